@@ -98,7 +98,7 @@ double AnalystView::medianPe() const
 {
     if (! itsMedianPe)
     {
-        const auto ratios = industry != nullptr ? exchange.figures().medianRatios (industry->code, 1, time) : std::vector<DayFigure>();
+        const auto ratios = industry != nullptr ? exchange.figures().medianPriceEarnings (industry->code, 1, time) : std::vector<DayFigure>();
         itsMedianPe = ratios.empty() ? 0 : ratios[0].value;
     }
     return *itsMedianPe;

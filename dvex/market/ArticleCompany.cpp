@@ -311,7 +311,7 @@ void Reporter::tellCompany()
 void Reporter::tellValuation (const v1::stBlock& industry)
 {
     const auto valuation = exchange.figures().valuation (about.code, article.time);
-    const auto medianOfLastDay = exchange.figures().medianRatios (industry.code, 1, article.time);
+    const auto medianOfLastDay = exchange.figures().medianPriceEarnings (industry.code, 1, article.time);
     facts.mark ("earns", valuation.pe > 0);
     tell ("pe", fixedText (valuation.pe, 2));
     tell ("pb", valuation.pb > 0 ? fixedText (valuation.pb, 2) : "");

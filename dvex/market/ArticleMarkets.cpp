@@ -1,5 +1,6 @@
 // What articles tell of sectors and indices: who moves them, how many go with them, and where the money goes.
 #include <algorithm>
+#include <numeric>
 
 #include "ArticleReporter.h"
 #include "ArticleSchedule.h"
@@ -55,7 +56,7 @@ void Reporter::tellMembers()
     const bool isDuringTrade = kind == ArticleKind::sectorNow, areTold = ! members.empty();
     if (block == nullptr || areTold || (! isDuringTrade && ! trade.known))
         return;
-    const bool isAboutOpening = ! isDuringTrade && trade.state == TradeAt::State::opened;
+    const bool isAboutOpening = ! isDuringTrade && trade.state == TradeAt::State::atOpening;
     members = standings (block->members, isDuringTrade ? article.time : trade.day + clock_times::afterHoursEnd, isAboutOpening);
     tellSides();
     constexpr size_t fewestWithLeaders = 6;
@@ -300,11 +301,8 @@ void Reporter::tellAmountOfMarket()
         codes.push_back (share.code);
     const auto amountUntil = [&] (int64_t time)
     {
-        constexpr bool withAmounts = true;
-        double sum = 0;
-        for (const auto& share : exchange.standingsAt (codes, time, withAmounts))
-            sum += share.amount;
-        return sum;
+        const auto amounts = exchange.amountsUntil (codes, time);
+        return std::accumulate (amounts.begin(), amounts.end(), 0.0);
     };
     const auto timeOfDay = article.time - beijingMidnight (article.time);
     const auto dayBefore = midnightOf (dayNumber (article.time) - 1);

@@ -140,7 +140,7 @@ void Reporter::tellTrade()
     tell ("clock", clockText (article.time));
     tell (about.isIndex() ? Word ("points") : Word ("price"), fixedText (trade.price, about.decimals));
     tell ("percent", percentText (trade.change));
-    tell ("move", trade.state == TradeAt::State::opened ? gapText (trade.change) : moveText (trade.change));
+    tell ("move", trade.state == TradeAt::State::atOpening ? gapText (trade.change) : moveText (trade.change));
     tell ("shortMove", shortMove (trade.change));
     if (trade.amount > 0)
         tell ("amount", moneyText (trade.amount));
@@ -178,24 +178,24 @@ void Reporter::tellTrend()
     facts.mark ("streakDown", isOver && trend->streak <= -3);
     facts.mark ("longUp", isOver && trend->streak >= 5);
     facts.mark ("longDown", isOver && trend->streak <= -5);
-    tell ("limits", std::to_string (std::abs (trend->limits)));
-    tell ("limitsMove", shortMove (trend->since (std::abs (trend->limits))));
-    facts.mark ("limits", std::abs (trend->limits) >= 2);
+    tell ("limits", std::to_string (std::abs (trend->daysAtLimit)));
+    tell ("limitsMove", shortMove (trend->since (std::abs (trend->daysAtLimit))));
+    facts.mark ("limits", std::abs (trend->daysAtLimit) >= 2);
     facts.mark ("highest", trend->highest);
     facts.mark ("lowest", trend->lowest);
     facts.show ("line", { .title = article.name + "近" + std::to_string (closes.size()) + "个交易日" + (about.isIndex() ? "" : "收盘价（前复权）"),
                           .lines = { { article.name, closes } },
-                          .from = dateText (trend->first),
+                          .from = dateText (trend->firstDay),
                           .to = dateText (trade.day),
                           .decimals = about.decimals });
-    if (trend->ratio != 0)                               // 0: the day isn't over, so its amount says nothing yet
+    if (trend->amountRatio != 0)                               // 0: the day isn't over, so its amount says nothing yet
         compareAmounts();
 }
 
 // Compares how much was traded on a day that is over with the day before, and with the average of the five days before.
 void Reporter::compareAmounts()
 {
-    const double timesAverage = trend->ratio;
+    const double timesAverage = trend->amountRatio;
     tell ("ratio", fixedText (timesAverage, 1));
     facts.mark ("more", timesAverage >= 1.4);
     facts.mark ("much", timesAverage >= 2.5);
@@ -204,8 +204,8 @@ void Reporter::compareAmounts()
     tell ("amountMove", (more > 0 ? "增加" : "减少") + moneyText (more));
     tell ("amountPercent", (more > 0 ? "放大" : "缩减") + fixedText (100 * std::abs (more) / trend->amountBefore, 0) + "%");
     facts.mark ("otherAmount", std::abs (more) >= 0.1 * trend->amountBefore);
-    if (trend->mainNet5 != 0)
-        tell ("flow5", flowText (trend->mainNet5));
+    if (trend->mainNet5Days != 0)
+        tell ("flow5", flowText (trend->mainNet5Days));
 }
 
 // Compares the price with an index, if the figures of both speak of the same day, and both of its opening or both of later trade.
@@ -213,8 +213,8 @@ void Reporter::compareWithIndex (const char* code)
 {
     const auto* index = exchange.find (code);
     const TradeAt market (exchange, *index, article.time);
-    const bool isAtOpening = market.state == TradeAt::State::opened;
-    if (! market.known || market.day != trade.day || isAtOpening != (trade.state == TradeAt::State::opened))
+    const bool isAtOpening = market.state == TradeAt::State::atOpening;
+    if (! market.known || market.day != trade.day || isAtOpening != (trade.state == TradeAt::State::atOpening))
         return;
     tell ("index", index->name);
     tell ("indexMove", isAtOpening ? gapText (market.change) : moveText (market.change));
@@ -232,9 +232,6 @@ void Reporter::compareWithIndexOfMarket()
 
 //======================================================================================================================
 // Others beside it
-
-// For the exchange's questions on many shares, which answer much sooner without these figures.
-constexpr bool withoutRanges = false, withoutAmounts = false;
 
 static std::vector<Member> strongestFirst (std::vector<Member> members)
 {
@@ -264,8 +261,8 @@ bool Reporter::mayName (const std::string& code) const { return code == about.co
 std::vector<Member> Reporter::membersOn (const std::vector<std::string>& codes, int64_t day) const
 {
     std::vector<Member> traded;
-    const bool isAboutOpening = trade.state == TradeAt::State::opened;
-    for (const auto& quote : exchange.quotesAt (codes, day + clock_times::afterHoursEnd, withoutRanges))
+    const bool isAboutOpening = trade.state == TradeAt::State::atOpening;
+    for (const auto& quote : exchange.quotesAt (codes, day + clock_times::afterHoursEnd))
     {
         const double price = isAboutOpening ? quote.open : quote.last;
         if (price > 0 && mayName (quote.code))
@@ -281,7 +278,7 @@ std::vector<Member> Reporter::membersOn (const std::vector<std::string>& codes, 
 std::vector<Member> Reporter::membersNow (const std::vector<std::string>& codes) const
 {
     std::vector<Member> traded;
-    for (const auto& quote : exchange.quotesAt (codes, article.time, withoutRanges))
+    for (const auto& quote : exchange.quotesAt (codes, article.time))
         if (quote.last > 0 && mayName (quote.code))
             traded.push_back (memberOf (quote, quote.last));
     return strongestFirst (std::move (traded));
@@ -291,7 +288,7 @@ std::vector<Member> Reporter::membersNow (const std::vector<std::string>& codes)
 std::vector<Member> Reporter::standings (const std::vector<std::string>& codes, int64_t time, bool withOpeningPrices) const
 {
     std::vector<Member> traded;
-    const auto all = exchange.standingsAt (codes, time, withoutAmounts);
+    const auto all = exchange.standingsAt (codes, time);
     for (size_t i = 0; i < codes.size(); ++i)
     {
         const auto& share = all[i];
@@ -307,7 +304,7 @@ std::vector<Member> Reporter::standings (const std::vector<std::string>& codes, 
 // A table of shares or sectors with their prices and changes, and, but for the opening, how much was traded.
 Exhibit Reporter::tableOf (const std::string& title, std::span<const Member> shown) const
 {
-    const bool isOfOpening = article.subject == Subject::markets && trade.state == TradeAt::State::opened && ! facts.has ("marketDuringTrade");
+    const bool isOfOpening = article.subject == Subject::markets && trade.state == TradeAt::State::atOpening && ! facts.has ("marketDuringTrade");
     const bool isOfClose = trade.isOver() && kind != ArticleKind::sectorNow;
     const char* priceTitle = isOfClose ? "收盘" : isOfOpening ? "开盘" : "最新";
     Exhibit table { .title = title, .columns = { "名称", priceTitle, "涨跌幅" } };

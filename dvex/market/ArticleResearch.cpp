@@ -450,7 +450,7 @@ void Analysis::comparePeWithIndustry()
 // Tells on how many days of the last year the share was cheaper beside its earnings than now.
 void Analysis::comparePeWithPast()
 {
-    const auto past = exchange.figures().ratios (article.code, tradingDaysOfYear, article.time);
+    const auto past = exchange.figures().priceEarnings (article.code, tradingDaysOfYear, article.time);
     const auto lowest = std::ranges::min_element (past, {}, &DayFigure::value), highest = std::ranges::max_element (past, {}, &DayFigure::value);
     if (past.size() != tradingDaysOfYear || lowest->value <= 0)          // the share is new, or its company lost money within this year
         return;

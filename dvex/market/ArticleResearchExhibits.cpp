@@ -56,8 +56,8 @@ void addPeriod (Exhibit& table, const AnalystView& view, const std::string& name
 // A year of the share's ratio of price to earnings, beside the median of its industry; nothing if it is younger or its company lost money.
 std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& article, const v1::stBlock& industry)
 {
-    const auto own = exchange.figures().ratios (article.code, tradingDaysOfYear, article.time);
-    const auto median = exchange.figures().medianRatios (industry.code, tradingDaysOfYear, article.time);
+    const auto own = exchange.figures().priceEarnings (article.code, tradingDaysOfYear, article.time);
+    const auto median = exchange.figures().medianPriceEarnings (industry.code, tradingDaysOfYear, article.time);
     if (own.size() != tradingDaysOfYear || median.size() != own.size() || std::ranges::min (own, {}, &DayFigure::value).value <= 0)
         return {};
     Exhibit chart { .title = "市盈率（倍）",

@@ -188,7 +188,7 @@ std::vector<Articles::Entry>& Articles::entriesOfDay (Subject subject, int64_t m
     }
     // Only the search for a headline shows whether there is anything to tell. Where there always is, the headline waits until somebody reads it.
     if (! alwaysHasHeadline (subject))
-        inTurns (newEntries.size(), [&] (size_t i) { write (newEntries[i]); });
+        forEachAtOnce (newEntries.size(), [&] (size_t i) { write (newEntries[i]); });
     std::erase_if (newEntries, [] (const Entry& entry) { return entry.hasNothingToTell(); });
 
     std::ranges::sort (newEntries, isNewer, &Entry::article);
@@ -313,7 +313,7 @@ void Articles::PartWriter::add (std::span<Entry*> next)
     for (size_t i = 0; i < next.size(); ++i)
         if (! next[i]->isWritten && needsHeadline (*next[i], part.total + i))
             awaited.push_back (next[i]);
-    inTurns (awaited.size(), [&] (size_t i) { articles.write (*awaited[i]); });
+    forEachAtOnce (awaited.size(), [&] (size_t i) { articles.write (*awaited[i]); });
 
     // An entry without anything to tell moves those behind it forward, so that others may need a headline, too.
     for (auto* entry : next)
@@ -402,7 +402,7 @@ std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t 
         for (auto& entry : entriesOfDay (subject, day))
             if (entry.article.time >= first && entry.article.time < end)
                 entries.push_back (&entry);
-    inTurns (entries.size(), [&] (size_t i) { write (*entries[i]); });           // several threads share the work
+    forEachAtOnce (entries.size(), [&] (size_t i) { write (*entries[i]); });           // several threads share the work
     std::vector<Article> articles;
     for (const auto* entry : entries)
         if (! entry->article.title.empty())

@@ -15,7 +15,7 @@ namespace
 {
 constexpr int minutesAfterAuction = minutesPerDay - 1;   // the opening auction counts as a minute, too
 
-int64_t weightOf (const DayFacts& facts) { return market::weightOf (facts.circulating, facts.bar.scale); }
+int64_t weightOf (const DayFacts& facts) { return market::weightOf (facts.circulatingShares, facts.bar.scale); }
 } // namespace
 
 BlockDays::BlockDays (const Directory& d, const DailyModel& m, const ShareDays& s)
@@ -30,7 +30,7 @@ double BlockDays::usualValueOf (int block) const
 {
     double value = 0;
     for (const int number : directory.memberShares (block))
-        value += directory.shares()[static_cast<size_t> (number)].size();
+        value += directory.shares()[static_cast<size_t> (number)].usualValue();
     return std::max (1.0, value);
 }
 
@@ -115,19 +115,19 @@ void BlockDays::beginDay (State& state, int block, int day) const
     {
         const auto& share = directory.shares()[static_cast<size_t> (number)];
         const auto facts = shares.facts (share, day);
-        const double partOfBlock = share.size() / usualValue;
-        dividends += facts.paid * partOfBlock;
+        const double partOfBlock = share.usualValue() / usualValue;
+        dividends += facts.dividends * partOfBlock;
         for (size_t i = 0; i < past.size(); ++i)
         {
             past[i].value += facts.past[i].value;
-            past[i].paid += facts.past[i].paid * partOfBlock;
+            past[i].dividends += facts.past[i].dividends * partOfBlock;
         }
         if (facts.bar.previousClose != 0)                // it is listed
-            state.members.push_back ({ number, facts.bar.traded, weightOf (facts), facts.bar.previousClose, facts.bar.scale, facts.fixed });
+            state.members.push_back ({ number, facts.bar.traded, weightOf (facts), facts.bar.previousClose, facts.bar.scale, facts.isFromFile });
     }
     // The same closes as in the bars of those days, but found sooner.
     const double pointsPerYuan = startingPoints (block) / usualValue;
-    const auto closeOf = [&] (const DayFacts::Past& then) { return hundredths (then.value * (pointsPerYuan * dividendFactor (then.paid))); };
+    const auto closeOf = [&] (const DayFacts::Past& then) { return hundredths (then.value * (pointsPerYuan * dividendFactor (then.dividends))); };
     state.previousClose = std::max (1, closeOf (past[0]));
     state.close3Days = closeOf (past[1]);
     state.close5Days = closeOf (past[2]);
@@ -281,7 +281,7 @@ std::vector<int64_t> BlockDays::amounts (int block, int day, Progress progress) 
             if (bars.empty() || ! bars[0].traded)
                 continue;
             const auto& bar = bars[0];
-            if (model.fixedHistory().daysOf (share.info->code) != nullptr)       // a bar from a file: the whole day counts in the first minute
+            if (model.isFromFile (share))                // a bar from a file: the whole day counts in the first minute
                 parts[part][0] += bar.scale.wholeYuan (bar.amount);
             else
                 addAmounts (parts[part], *shares.path (share, bar), bar.scale, progress);
@@ -346,7 +346,7 @@ void BlockDays::addFlowsOf (const BlockMember& member, int day, int first, std::
     shares.minutes (share, day, 0, count - 1, minutes);
     for (int m = 0; m < count; ++m)
     {
-        cursor.add (minutes.view[m], minutes.view.openOf (m), shares.flowKey (share, day, m));
+        cursor.add (minutes.view[m], minutes.view.firstPriceOf (m), shares.flowKey (share, day, m));
         if (m >= first)
             add (sums[static_cast<size_t> (m)], cursor.soFar(), facts.bar);
     }
@@ -407,7 +407,7 @@ static void addValues (BlockValues& sum, const DayFacts& facts, const ShareMomen
 {
     const auto weight = weightOf (facts);
     const int price = member.opened ? member.last : facts.bar.previousClose;
-    const bool isFromFile = facts.fixed, moves = member.opened && ! isFromFile;
+    const bool isFromFile = facts.isFromFile, moves = member.opened && ! isFromFile;
     sum.now += weight * price;
     sum.open += weight * (moves ? member.open : price);
     sum.minuteAgo += weight * (moves ? member.minuteAgo : price);
@@ -418,9 +418,9 @@ static void addValues (BlockValues& sum, const DayFacts& facts, const ShareMomen
 // Adds the shares, profit and equity of a member's company, and its usual trade. They count whether it is traded on this day or not.
 static void addCompany (BlockMoment& sum, const DayFacts& facts, int price)
 {
-    sum.circulating += facts.circulating;
-    sum.total += facts.total;
-    sum.totalValue += facts.total * facts.bar.scale.price (price);
+    sum.circulating += facts.circulatingShares;
+    sum.total += facts.totalShares;
+    sum.totalValue += facts.totalShares * facts.bar.scale.price (price);
     sum.profit += facts.profit;
     sum.equity += facts.equity;
     sum.usualVolumePerMinute += facts.lots5Days * facts.bar.scale.lot / 5 / minutesAfterAuction;

@@ -106,9 +106,11 @@ private:
     std::vector<BlockDay> compute (int block, int first, int last, int present, Content content = Content::everything) const;
     Sums   sumUpDays (int block, int first, int last, int present, Content content) const;
     void   addMemberDays (Sums& sums, const Share& share, double part, int first, int last, int present, Content content) const;
-    std::vector<DayBar> memberDays (const Share& share, int first, int last, int present, DailyModel::Whole whole = DailyModel::Whole::all) const;
+    std::vector<DayBar> memberDays (const Share& share, int first, int last, int present,
+                                    DailyModel::Content content = DailyModel::Content::wholeBars) const;
     std::vector<MemberDay> followMembers (int block, int day, int present) const;
     std::pair<int, int> rangeOf (int block, int day, int present) const;        // highest and lowest points of a day that is over
+    void   addValuesByMinute (const Share& share, int first, int present, std::vector<MinuteValues>& values) const;
     void   findRanges (const std::vector<int>& members, std::span<BlockDay> days, int present) const;
     std::vector<int> largestMembers (int block) const;
     void   completeRanges (std::vector<BlockDay>& history, int block, int from, int to, int present) const;

@@ -76,20 +76,20 @@ struct BlockDays::Sums
     std::vector<int64_t> volume, amount;
     std::vector<Flows>   flows;
     std::vector<double>  paid;            // dividends of that day as parts of the price, by weight
-    double paidBefore = 0;                // Capital::paid on the day before the first, by weight
+    double paidBefore = 0;                // Capital::dividends on the day before the first, by weight
 };
 
 // One bar of a member for each day from `first` to `last`. On a day without a bar, the share counts as if it was suspended: at its last close, or,
 // before its first day, at the price with which that day began. What a file says of days after the present one isn't known yet.
-std::vector<DayBar> BlockDays::memberDays (const Share& share, int first, int last, int present, DailyModel::Whole whole) const
+std::vector<DayBar> BlockDays::memberDays (const Share& share, int first, int last, int present, DailyModel::Content content) const
 {
-    const bool isFromFile = model.fixedHistory().daysOf (share.info->code) != nullptr;
-    auto bars = isFromFile ? model.days (share, 0, present, whole) : model.days (share, first, last, whole);
+    const bool isFromFile = model.isFromFile (share);
+    auto bars = isFromFile ? model.days (share, 0, present, content) : model.days (share, first, last, content);
     const bool hasBarForEachDay = ! isFromFile && std::ssize (bars) > last - first;
     if (hasBarForEachDay)
         return bars;
     if (bars.empty())                                    // the share is listed later: the first day of trade gives the price
-        bars = model.days (share, first, model.listedDay (share), whole);
+        bars = model.days (share, first, model.listedDay (share), content);
 
     auto suspended = bars.empty() ? DayBar() : bars.front();
     suspended.traded = false;
@@ -119,11 +119,12 @@ void BlockDays::addMemberDays (Sums& sums, const Share& share, double part, int 
 {
     const bool isEverythingNeeded = content == Content::everything;
     const auto capitalBefore = model.capital (share, first - 1);
-    sums.paidBefore += part * capitalBefore.paid;
-    double circulatingShares = share.circulating * capitalBefore.shares;
+    sums.paidBefore += part * capitalBefore.dividends;
+    double circulatingShares = share.circulatingShares * capitalBefore.shareFactor;
     const auto exRights = model.exRights (share, first, last);           // days on which the company paid a dividend or gave new shares
     auto nextExRights = exRights.begin();
-    for (const auto& bar : memberDays (share, first, last, present, isEverythingNeeded ? DailyModel::Whole::all : DailyModel::Whole::none))
+    const auto neededOfDays = isEverythingNeeded ? DailyModel::Content::wholeBars : DailyModel::Content::closesOnly;
+    for (const auto& bar : memberDays (share, first, last, present, neededOfDays))
     {
         const auto day = static_cast<size_t> (bar.day - first);
         for (; nextExRights != exRights.end() && nextExRights->day <= bar.day; ++nextExRights)
@@ -154,7 +155,7 @@ BlockDays::Sums BlockDays::sumUpDays (int block, int first, int last, int presen
         for (size_t i = part * partSize; i < end; ++i)
         {
             const auto& share = directory.shares()[static_cast<size_t> (members[i])];
-            addMemberDays (parts[part], share, share.size() / usualValue, first, last, present, content);
+            addMemberDays (parts[part], share, share.usualValue() / usualValue, first, last, present, content);
         }
     });
     auto sums = nothing;
@@ -168,7 +169,7 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last, int pr
 {
     const auto sums = sumUpDays (block, first, last, present, content);
     const double pointsPerYuan = startingPoints (block) / usualValueOf (block);
-    const auto key = model.mixed (hashText (directory.block (block).code));
+    const auto key = model.seedFor (hashText (directory.block (block).code));
     const bool hasManyMembers = directory.memberShares (block).size() > 40;
     double paid = sums.paidBefore;
     std::vector<BlockDay> days (sums.value.size());
@@ -199,7 +200,7 @@ struct MemberDay
     std::shared_ptr<const DayPath> path;  // null: it wasn't traded
     int64_t weight = 0;
     int     previousClose = 0;
-    double  paid = 0;                     // Capital::paid, by weight
+    double  paid = 0;                     // Capital::dividends, by weight
 
     bool tradedIn (int minute) const { return path != nullptr && (*path)[minute].lots > 0; }
     int  priceBefore (int minute) const { return path != nullptr ? (*path)[minute - 1].last : previousClose; }
@@ -311,8 +312,8 @@ std::vector<MemberDay> BlockDays::followMembers (int block, int day, int present
             const auto& share = directory.shares()[static_cast<size_t> (numbers[i])];
             const auto bar = memberDays (share, day, day, present).front();
             const auto capital = model.capital (share, day);             // what new shares and dividends since 2024 have changed
-            const double circulatingShares = std::floor (share.circulating * capital.shares);
-            const double dividends = capital.paid * (share.size() / usualValue);
+            const double circulatingShares = std::floor (share.circulatingShares * capital.shareFactor);
+            const double dividends = capital.dividends * (share.usualValue() / usualValue);
             members[i] = { shares.path (share, bar), weightOf (circulatingShares, bar.scale), bar.previousClose, dividends };
         }
     });
@@ -333,7 +334,7 @@ std::vector<int> BlockDays::largestMembers (int block) const
     auto members = directory.memberShares (block);
     if (members.size() <= membersFollowed)
         return members;
-    const auto sizeOf = [&] (int number) { return directory.shares()[static_cast<size_t> (number)].size(); };
+    const auto sizeOf = [&] (int number) { return directory.shares()[static_cast<size_t> (number)].usualValue(); };
     std::ranges::partial_sort (members, members.begin() + membersFollowed, [&] (int a, int b)
     {
         return std::pair (-sizeOf (a), a) < std::pair (-sizeOf (b), b);
@@ -342,11 +343,9 @@ std::vector<int> BlockDays::largestMembers (int block) const
     return members;
 }
 
-// The value of some members at the end of each minute of a day.
-using ValuesOfDay = std::array<double, minutesPerDay>;
-
-// Finds the extremes of a day with known open and close. Values are scaled so that the close fits; what is then missing at the open fades.
-static void setRange (DayBar& bar, const ValuesOfDay& values)
+// Finds the extremes of a day with known open and close. `values` says what some members were worth at the end of each minute. They are scaled so
+// that the close fits; what is then missing at the open fades.
+static void setRange (DayBar& bar, const MinuteValues& values)
 {
     const double pointsPerValue = bar.close / values.back(), missingAtOpen = bar.open - values.front() * pointsPerValue;
     double highest = 0, lowest = bar.close;
@@ -360,47 +359,50 @@ static void setRange (DayBar& bar, const ValuesOfDay& values)
     bar.low = std::min ({ bar.open, bar.close, static_cast<int> (lowest + 0.5) });
 }
 
+// Adds the value of a member at the end of each minute to that of its block. `values` has one entry for each day from `first` on.
+void BlockDays::addValuesByMinute (const Share& share, int first, int present, std::vector<MinuteValues>& values) const
+{
+    const int last = first + static_cast<int> (values.size()) - 1;
+    const auto exRights = model.exRights (share, first, last);
+    auto nextExRights = exRights.begin();
+    double circulatingShares = model.circulatingShares (share, first);
+    std::array<int, minutesPerDay> prices;
+    for (const auto& bar : memberDays (share, first, last, present))
+    {
+        if (nextExRights != exRights.end() && nextExRights->day <= bar.day)
+        {
+            circulatingShares = model.circulatingShares (share, nextExRights->day);
+            ++nextExRights;
+        }
+        if (bar.traded)
+            shares.findPrices (share, bar, prices);
+        else
+            prices.fill (bar.previousClose);
+        const double valuePerStep = circulatingShares * bar.scale.price (1);
+        auto& valuesOfDay = values[static_cast<size_t> (bar.day - first)];
+        for (size_t m = 0; m < minutesPerDay; ++m)
+            valuesOfDay[m] += valuePerStep * prices[m];
+    }
+}
+
 // Finds the highest and lowest points of days in a row from the prices of some members at the end of each minute.
 void BlockDays::findRanges (const std::vector<int>& members, std::span<BlockDay> days, int present) const
 {
-    const int first = days.front().bar.day, last = days.back().bar.day;
-    std::vector<std::vector<ValuesOfDay>> parts (partsOfWork, std::vector<ValuesOfDay> (days.size()));
-    const auto addMembers = [&] (size_t part, size_t begin, size_t end)
+    const int first = days.front().bar.day;
+    std::vector<std::vector<MinuteValues>> parts (partsOfWork, std::vector<MinuteValues> (days.size()));         // each sums up some members
+    const bool isMuchWork = members.size() * days.size() > 2000;
+    inParts (members.size(), [&] (size_t part, size_t firstMember, size_t endOfMembers)
     {
-        std::array<int, minutesPerDay> prices;
-        for (size_t i = begin; i < end; ++i)
-        {
-            const auto& share = directory.shares()[static_cast<size_t> (members[i])];
-            const auto exRights = model.exRights (share, first, last);
-            auto nextExRights = exRights.begin();
-            double circulatingShares = model.circulating (share, first);
-            for (const auto& bar : memberDays (share, first, last, present))
-            {
-                if (nextExRights != exRights.end() && nextExRights->day <= bar.day)
-                {
-                    circulatingShares = model.circulating (share, nextExRights->day);
-                    ++nextExRights;
-                }
-                if (bar.traded)
-                    shares.findPrices (share, bar, prices);
-                else
-                    prices.fill (bar.previousClose);
-                const double valuePerStep = circulatingShares * bar.scale.price (1);
-                auto& values = parts[part][static_cast<size_t> (bar.day - first)];
-                for (size_t m = 0; m < minutesPerDay; ++m)
-                    values[m] += valuePerStep * prices[m];
-            }
-        }
-    };
-    inParts (members.size(), addMembers, members.size() * days.size() > 2000);
+        for (size_t i = firstMember; i < endOfMembers; ++i)
+            addValuesByMinute (directory.shares()[static_cast<size_t> (members[i])], first, present, parts[part]);
+    }, isMuchWork);
 
     for (auto& day : days)
     {
         const auto place = static_cast<size_t> (day.bar.day - first);
         auto& values = parts[0][place];
         for (size_t part = 1; part < parts.size(); ++part)
-            for (size_t m = 0; m < minutesPerDay; ++m)
-                values[m] += parts[part][place][m];
+            std::ranges::transform (values, parts[part][place], values.begin(), std::plus());
         if (day.bar.traded && values.back() > 0)
             setRange (day.bar, values);
         day.hasTrueRange = true;

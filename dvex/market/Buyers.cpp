@@ -114,7 +114,7 @@ std::vector<std::string> Buyers::northboundChoice (int64_t time) const
     const int last = dayNumber (time) - 1;               // holdings are published the next morning
     std::vector<std::string> chosen;
     for (const auto& share : directory.shares())
-        if (share.connect && last >= 5 && northboundPart (share, last) - northboundPart (share, last - 5) > clearlyMore)
+        if (share.isInStockConnect && last >= 5 && northboundPart (share, last) - northboundPart (share, last - 5) > clearlyMore)
             chosen.push_back (share.info->code);
     return chosen;
 }
@@ -163,10 +163,10 @@ void Buyers::learnIndices (int first, int last) const
 double Buyers::indexChange (const Share& share, int day) const
 {
     const auto& changes = indexChanges[static_cast<size_t> (day)];
-    const bool isKnown = ! std::isnan (changes[share.shanghai]);
+    const bool isKnown = ! std::isnan (changes[share.isInShanghai]);
     if (! isKnown)
         learnIndices (day, day);                         // fills `changes`
-    return changes[share.shanghai];
+    return changes[share.isInShanghai];
 }
 
 // The part of its circulating shares that was traded on a day; 0 where it must be below 20%, which doesn't matter to anybody. Before 2024 there were
@@ -174,7 +174,7 @@ double Buyers::indexChange (const Share& share, int day) const
 double Buyers::turnoverIfLarge (const Share& share, const DayBar& bar) const
 {
     const double traded = static_cast<double> (bar.scale.shares (bar.lots));
-    return traded < 0.04 * share.circulating ? 0 : traded / model.circulating (share, bar.day);
+    return traded < 0.04 * share.circulatingShares ? 0 : traded / model.circulatingShares (share, bar.day);
 }
 
 // Why the exchange publishes which trading seats bought and sold most of a share on a day; null: it doesn't.
@@ -200,7 +200,7 @@ const char* Buyers::reasonOf (const Share& share, const DayBar& bar) const
     if (deviation <= -largestDeviation) return "日跌幅偏离值达7%";
     if (range >= 0.15)                  return "日振幅值达15%";
     if (turnover >= 0.2)                return "日换手率达20%";
-    const bool isExample = isExampleOfPurchases (share, bar.day, model.anchor()) && bar.day < model.anchor();
+    const bool isExample = isExampleOfPurchases (share, bar.day, model.programStartDay) && bar.day < model.programStartDay;
     return isExample ? "重点监控证券" : nullptr;
 }
 
@@ -249,7 +249,8 @@ void Buyers::addListed (const Share& share, const DayBar& bar, std::vector<Liste
         return;
     const auto flows = model.flowsOf (share, bar);
     found.push_back ({ share.info->code, midnightOf (bar.day), reason, bar.scale.price (bar.close), 100 * bar.change(),
-                       100 * static_cast<double> (bar.scale.shares (bar.lots)) / model.circulating (share, bar.day), bar.scale.yuan (bar.amount),
+                       100 * static_cast<double> (bar.scale.shares (bar.lots)) / model.circulatingShares (share, bar.day),
+                       bar.scale.yuan (bar.amount),
                        bar.scale.yuan (mainNetOf (flows)), seatsOf (share, bar, flows) });
 }
 
@@ -289,7 +290,7 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
     constexpr size_t mostDays = 3;
     const double unusual = share.limitPercent == 5 ? 12 : share.limitPercent == 20 ? 30 : 20;            // percent
     std::vector<double> deviations;                      // of the days since the last movement
-    for (const auto& bar : model.days (share, std::max (0, first - daysBeforeSwings), last, DailyModel::Whole::none))
+    for (const auto& bar : model.days (share, std::max (0, first - daysBeforeSwings), last, DailyModel::Content::closesOnly))
     {
         if (! bar.traded)
             continue;
@@ -348,7 +349,7 @@ std::vector<ExecutiveTrade> Buyers::tradesOf (const Share& share, const DayBar& 
         trades.push_back ({ share.info->code, midnightOf (bar.day), executiveName (share, post), posts[post],
                             sign * 100.0 * static_cast<double> (50 + bits % 5000), price });
     };
-    if (isExampleOfPurchases (share, bar.day, model.anchor()))
+    if (isExampleOfPurchases (share, bar.day, model.programStartDay))
         add (0, buys);
     else if (plan.action == ExecutivePlan::oneBuysForDays && dayOfPlan >= 0 && dayOfPlan < plan.daysOfBuying)
         add (plan.post, buys);
@@ -423,7 +424,7 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
     const bool arePublished = reasonOf (share, bar) != nullptr && midnightOf (bar.day) <= newestListedDay (time);
     if (! arePublished)
         return {};
-    const bool isExample = isExampleOfPurchases (share, bar.day, model.anchor()) && bar.day < model.anchor();            // it has seats of both kinds
+    const bool isExample = isExampleOfPurchases (share, bar.day, model.programStartDay) && bar.day < model.programStartDay;      // with both kinds of seats
     Purchase purchase { .day = midnightOf (bar.day) };
     for (const auto& seat : seatsOf (share, bar, model.flowsOf (share, bar)))
     {
@@ -540,7 +541,7 @@ int Buyers::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
                                       std::pair (Buyer::executives, executivesFlag) })
         if (purchaseOf (kind, share, bar, time))
             flags |= flag;
-    const bool isHoldingPublished = share.connect && bar.traded && bar.day > 0 && bar.day < dayNumber (time);
+    const bool isHoldingPublished = share.isInStockConnect && bar.traded && bar.day > 0 && bar.day < dayNumber (time);
     if (isHoldingPublished && northboundPart (share, bar.day) - northboundPart (share, bar.day - 1) > clearlyMore)
         flags |= northboundFlag;
     return flags;

@@ -77,7 +77,7 @@ std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& p
 
 std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present& present, int first) const
 {
-    const bool isFromFile = model.fixedHistory().daysOf (share.info->code) != nullptr;
+    const bool isFromFile = model.isFromFile (share);
     std::vector<Day> list;
     for (const auto& bar : model.days (share, first, present.day))
     {
@@ -149,7 +149,7 @@ public:
             return;
         for (const auto& event : charts.model.exRights (*share, oldest + 1, newest))
             for (const auto& bar : charts.model.days (*share, event.day, event.day))
-                exRightsFactors.emplace_back (bar.day, bar.exFactor);
+                exRightsFactors.emplace_back (bar.day, bar.exRightsFactor);
     }
 
     // What the prices of a day are multiplied by.
@@ -257,20 +257,22 @@ std::vector<v1::HisQuote> Charts::barsWithinDay (const v1::ObjInfo& info, const 
     return bars;
 }
 
-// Bars of some minutes each, ascending, that end before a time: at least one more than `count`, if the last `daysKept` days have so many.
-std::vector<v1::HisQuote> Charts::intradayBars (const v1::ObjInfo& info, const Present& present, int minutesEach, int daysKept,
-    size_t count, int64_t before, const Adjuster& adjuster) const
+// Bars of some minutes each, ascending: more than are asked for, if the days that are kept have so many.
+std::vector<v1::HisQuote> Charts::intradayBars (const v1::ObjInfo& info, const Present& present, const BarRequest& request,
+    const Adjuster& adjuster) const
 {
+    constexpr int minutesByPeriod[] = { 1, 5, 15, 30, 60 }, oneMinuteDaysKept = 30;
+    const int minutesEach = minutesByPeriod[request.period], daysKept = minutesEach == 1 ? oneMinuteDaysKept : minuteDaysKept;
     std::vector<std::vector<v1::HisQuote>> barsByDay;    // newest day first
     size_t found = 0;
     for (const int day : minuteDays (info, present))
     {
-        if (day <= present.day - daysKept || found > count)
+        if (day <= present.day - daysKept || found > request.count)
             break;
-        if (midnightOf (day) >= before)
+        if (midnightOf (day) >= request.before)
             continue;
         auto bars = barsWithinDay (info, present, day, minutesEach, adjuster);
-        std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= before; });
+        std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= request.before; });
         found += bars.size();
         barsByDay.push_back (std::move (bars));
     }
@@ -281,57 +283,44 @@ std::vector<v1::HisQuote> Charts::intradayBars (const v1::ObjInfo& info, const P
     return list;
 }
 
-// Bars of days, weeks, months or quarters before a time: more than `count`, if there are so many. The last `ranges` days have true extremes.
-std::vector<v1::HisQuote> Charts::longBars (const v1::ObjInfo& info, const Present& present, int period, int oldest,
-    size_t count, int64_t before, Adjustment adjustment, const Adjuster& adjuster, size_t ranges) const
+// Bars of days, weeks, months or quarters, from the day `oldest` on: more than are asked for, if there are so many.
+std::vector<v1::HisQuote> Charts::longBars (const v1::ObjInfo& info, const Present& present, const BarRequest& request, int oldest,
+    const Adjuster& adjuster) const
 {
     constexpr int daysByPeriod[] = { 1, 5, 23, 66 };
-    const int daysEach = daysByPeriod[period - dayPeriod];
-    const bool isLongerThanDay = period > dayPeriod, isShare = directory.findShare (info.code) != nullptr;
-    const auto average = info.isIndex() || adjustment != Adjustment::none ? Average::ofFourPrices : Average::ofTrades;
-    const int last = std::min (present.day, dayNumber (before - 1));
+    const int daysEach = daysByPeriod[request.period - dayPeriod];
+    const bool isLongerThanDay = request.period > dayPeriod, isShare = directory.findShare (info.code) != nullptr;
+    const auto average = info.isIndex() || request.adjustment != Adjustment::none ? Average::ofFourPrices : Average::ofTrades;
+    const int last = std::min (present.day, dayNumber (request.before - 1));
     const bool mayLastDayBeMissing = last == present.day;                        // it may not have begun: then one more day before it is shown
-    const int daysWithRange = static_cast<int> (std::min (count, ranges));
-    // A part of the history is usually enough. A share may have been suspended meanwhile, so some more days are looked at.
-    const int spareDays = isShare ? 70 : daysEach + 1;
-    int first = std::max (oldest, last - static_cast<int> (std::min<size_t> (count, 5000)) * daysEach - spareDays);
-    while (true)
+    const int daysWithTrueRange = static_cast<int> (std::min (request.count, request.barsWithTrueRange)) + (mayLastDayBeMissing ? 1 : 0);
+
+    const auto barsFrom = [&] (int first)
     {
-        const int firstWithRange = isLongerThanDay ? first : last - daysWithRange + (mayLastDayBeMissing ? 0 : 1);
-        auto bars = dayBars (info, present, first, last, { firstWithRange, last }, adjuster);
+        const int firstWithTrueRange = isLongerThanDay ? first : last - daysWithTrueRange + 1;
+        auto bars = dayBars (info, present, first, last, { firstWithTrueRange, last }, adjuster);
         if (isLongerThanDay)
-            bars = joined (bars, period, average);
+            bars = joined (bars, request.period, average);
         if (isLongerThanDay && first > oldest && ! bars.empty())
             bars.erase (bars.begin());                   // this week, month or quarter may have begun before `first`
-        std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= before; });
-        if (first == oldest || bars.size() > count)
-            return bars;
-        first = oldest;
-    }
+        std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= request.before; });
+        return bars;
+    };
+    // A part of the history is usually enough. A share may have been suspended meanwhile, so some more days are looked at.
+    const int spareDays = isShare ? 70 : daysEach + 1;
+    const int first = std::max (oldest, last - static_cast<int> (std::min<size_t> (request.count, 5000)) * daysEach - spareDays);
+    auto bars = barsFrom (first);
+    return first == oldest || bars.size() > request.count ? bars : barsFrom (oldest);
 }
 
-std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& present, int period, size_t count,
-    int64_t before, Adjustment adjustment, bool& earlier, size_t ranges) const
+std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const
 {
-    earlier = false;
-    if (period < 0 || period > quarterPeriod)
+    if (request.period < 0 || request.period > quarterPeriod)
         return {};
     const int oldest = model.fixedHistory().daysOf (info.code) != nullptr ? 0 : tenYearsBefore (present.day);
-    const Adjuster adjuster (*this, info, oldest, present.day, adjustment);
-    std::vector<v1::HisQuote> list;
-    if (period < dayPeriod)
-    {
-        constexpr int minutesByPeriod[] = { 1, 5, 15, 30, 60 }, oneMinuteDaysKept = 30;
-        const int daysKept = period == 0 ? oneMinuteDaysKept : minuteDaysKept;
-        list = intradayBars (info, present, minutesByPeriod[period], daysKept, count, before, adjuster);
-    }
-    else
-        list = longBars (info, present, period, oldest, count, before, adjustment, adjuster, ranges);
-    if (list.size() > count)
-    {
-        earlier = true;
-        list.erase (list.begin(), list.end() - static_cast<long> (count));
-    }
-    return list;
+    const Adjuster adjuster (*this, info, oldest, present.day, request.adjustment);
+    if (request.period < dayPeriod)
+        return intradayBars (info, present, request, adjuster);
+    return longBars (info, present, request, oldest, adjuster);
 }
 } // namespace market

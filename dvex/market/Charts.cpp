@@ -38,7 +38,7 @@ static Minute runningMinute (const DayPath& path, int number, int slots)
 {
     SlotTrades trades;
     path.trades (number, trades);
-    auto minute = minuteOf (std::span (trades).first (static_cast<size_t> (slots)), path.openOf (number));
+    auto minute = minuteOf (std::span (trades).first (static_cast<size_t> (slots)), path.firstPriceOf (number));
     if (minute.lots == 0)                                // no trade yet: the price at which the minute before ended
         minute.last = minute.high = minute.low = path[number - 1].last;
     return minute;
@@ -57,7 +57,7 @@ void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayP
     for (int m = 0; m < minutesPerDay && Progress { m, 0 } < progress; ++m)
     {
         const auto& wholeMinute = path[m];
-        const int open = path.openOf (m);
+        const int open = path.firstPriceOf (m);
         flows.add (wholeMinute, open, shares.flowKey (share, bar.day, m));
         auto flowsSoFar = flows.soFar();
         const bool isRunning = m == progress.minute;
@@ -175,7 +175,7 @@ static DayPath pathOfIndex (DayBar bar, uint64_t key, const IntradayShape& shape
 void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, std::vector<v1::HisQuote>& out) const
 {
     constexpr uint64_t pathSeed = 0x72, driftSeed = 0x11;
-    const auto key = mix (model.mixed (hashText (info.code)), pathSeed, static_cast<uint64_t> (day.bar.day));
+    const auto key = mix (model.seedFor (hashText (info.code)), pathSeed, static_cast<uint64_t> (day.bar.day));
     const auto path = pathOfIndex (day.bar, key, shares.shape (day.bar.day));
     FlowCursor flows (day.flows);
     const auto midnight = midnightOf (day.bar.day);
@@ -186,7 +186,7 @@ void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day,
     for (int m = 0; m < minutesPerDay; ++m)
     {
         const auto& minute = path[m];
-        flows.add (minute, path.openOf (m), mix (key, static_cast<uint64_t> (m)));
+        flows.add (minute, path.firstPriceOf (m), mix (key, static_cast<uint64_t> (m)));
         weighted += static_cast<double> (minute.last) * minute.lots;
         volume += minute.lots;
         high = std::max (high, minute.high);
@@ -196,7 +196,7 @@ void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day,
         v1::HisQuote quote;
         quote.time = endOfMinute (midnight, m);
         quote.price = quote.close = scale.price (minute.last);
-        quote.open = scale.price (path.openOf (m));
+        quote.open = scale.price (path.firstPriceOf (m));
         quote.high = scale.price (minute.high);
         quote.low = scale.price (minute.low);
         if (day.bar.lots > 0)                            // some indices have no volume
@@ -222,7 +222,7 @@ MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int 
     {
         const auto facts = shares.facts (share, day);
         bar = facts.bar;
-        if (facts.fixed)                                 // it comes from a file: such a day is over, whatever the time
+        if (facts.isFromFile)                            // such a day is over, whatever the time
             until.progress = wholeDay;
     }
     else

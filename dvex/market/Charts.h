@@ -5,6 +5,17 @@
 
 namespace market
 {
+// What somebody wants to see: `count` bars that end before a time. Only the newest ones of an index or a sector have true highest and lowest points:
+// these take long to find.
+struct BarRequest
+{
+    int        period = dayPeriod;
+    size_t     count = 0;
+    int64_t    before = 0;
+    Adjustment adjustment {};
+    size_t     barsWithTrueRange = 0;
+};
+
 class Charts
 {
 public:
@@ -13,8 +24,8 @@ public:
 
     MinuteDay minutes (const v1::ObjInfo& info, const Present& present, int day) const;
     std::vector<int> minuteDays (const v1::ObjInfo& info, const Present& present) const;       // newest first
-    std::vector<v1::HisQuote> bars (const v1::ObjInfo& info, const Present& present, int period, size_t count, int64_t before,
-                                    Adjustment adjustment, bool& earlier, size_t ranges) const;
+    // All bars that are asked for, and, if there are any, some before them.
+    std::vector<v1::HisQuote> bars (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const;
 
 private:
     class Adjuster;
@@ -28,10 +39,10 @@ private:
         DaySpan shown, const Adjuster& adjuster) const;
     std::vector<v1::HisQuote> barsWithinDay (const v1::ObjInfo& info, const Present& present, int day, int minutesEach,
         const Adjuster& adjuster) const;
-    std::vector<v1::HisQuote> intradayBars (const v1::ObjInfo& info, const Present& present, int minutesEach, int daysKept,
-        size_t count, int64_t before, const Adjuster& adjuster) const;
-    std::vector<v1::HisQuote> longBars (const v1::ObjInfo& info, const Present& present, int period, int oldest,
-        size_t count, int64_t before, Adjustment adjustment, const Adjuster& adjuster, size_t ranges) const;
+    std::vector<v1::HisQuote> intradayBars (const v1::ObjInfo& info, const Present& present, const BarRequest& request,
+        const Adjuster& adjuster) const;
+    std::vector<v1::HisQuote> longBars (const v1::ObjInfo& info, const Present& present, const BarRequest& request, int oldest,
+        const Adjuster& adjuster) const;
     void fillShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, const Present& present,
         std::vector<v1::HisQuote>& out) const;
     void fillAfterHours (const Share& share, const DayBar& bar, int minutes, std::vector<v1::HisQuote>& out) const;

@@ -12,26 +12,38 @@ namespace market
 {
 namespace
 {
-double valueOf (const Share& share, uint64_t subject) { return unitOf (mix (share.key, 0xf1, subject)); }
+enum Subject : uint64_t { traits = 0xf1, luckOfQuarter = 0xf2, incomeOfYear = 0xf3 };
+
+// In what a company differs from others, all its life.
+enum Trait : uint64_t { priceEarnings = 1, quality = 3, growth = 5, operatingProfit = 6, dayOfReport = 10,       // 11 to 14: one for each quarter
+                        debt = 20, currentLiabilities, currentAssets, fixedAssets, inventories, receivables, capitalReserve, undistributedProfit,
+                        cash, grossMargin };
+
+// From 0 to 1: where a company stands among all others.
+double traitOf (const Share& share, uint64_t trait) { return unitOf (mix (share.key, traits, trait)); }
 
 const Industry& industryOf (const Share& share)
 {
-    return share.industry >= 0 ? industryTable()[static_cast<size_t> (share.industry)] : industryTable().back();
+    const bool isKnown = share.industry >= 0;            // not that of B shares
+    return isKnown ? industryTable()[static_cast<size_t> (share.industry)] : industryTable().back();
 }
 
 bool isBank (const Industry& industry) { return industry.debt > 80; }    // banks earn, and owe, much the same at any time
 
-// Within its industry; the dearest shares earn best.
-double qualityOf (const Share& share) { return 0.67 + 0.6 * valueOf (share, 3) + 0.01 * std::sqrt (share.priceLevel); }
-constexpr double lossGrowth = 0.12;                      // of a loss, a year, where one follows the other
-constexpr double lastingLoss = 0.7, singleLoss = 0.9;    // parts of the usual profit
-double growthOf (const Share& share) { return -0.06 + 0.3 * valueOf (share, 5); }       // of the profit, a year
+// How well a company earns compared with others of its industry: around 1. The dearest shares earn best.
+double qualityOf (const Share& share) { return 0.67 + 0.6 * traitOf (share, quality) + 0.01 * std::sqrt (share.priceLevel); }
 
-// What changes little from one report to the next: around 1, at most so far away from it.
-double driftOf (const Share& share, uint64_t subject, const Report& report, double reach)
+// Losses as parts of the profit that would be usual: of companies that lose money every year, and of others in a single year.
+constexpr double lastingLoss = 0.7, singleLoss = 0.9;
+constexpr double lossGrowth = 0.12;                      // a lasting loss becomes larger by this part a year
+double profitGrowthOf (const Share& share) { return -0.06 + 0.3 * traitOf (share, growth); }             // a year
+
+// A factor around 1 for a figure of the balance that changes little from one report to the next. It is at most `reach` away from 1.
+double driftOf (const Share& share, Trait figure, const Report& report, double reach)
 {
-    const auto at = [&] (int year) { return valueOf (share, mix (subject, static_cast<uint64_t> (year))); };
-    return 1 + reach * (2 * std::lerp (at (report.year), at (report.year + 1), report.quarter / 4.0) - 1);
+    const auto atBeginningOf = [&] (int year) { return traitOf (share, mix (figure, static_cast<uint64_t> (year))); };
+    const double place = std::lerp (atBeginningOf (report.year), atBeginningOf (report.year + 1), report.quarter / 4.0);         // from 0 to 1
+    return 1 + reach * (2 * place - 1);
 }
 
 double rounded (double value) { return std::floor (value + 0.5); }
@@ -41,81 +53,132 @@ double tenThousandths (double value) { return std::floor (value * 10000 + 0.5) /
 
 double Company::usualYield (const Share& share, int year)
 {
-    return exponential (growthOf (share) * (year - 2024)) / (industryOf (share).priceEarnings * (0.65 + 0.75 * valueOf (share, 1)));
+    const double ratio = industryOf (share).priceEarnings * (0.65 + 0.75 * traitOf (share, priceEarnings));
+    return exponential (profitGrowthOf (share) * (year - 2024)) / ratio;
 }
 
-double Company::usualProfit (const Share& share) const { return share.priceLevel * share.total * usualYield (share, 2024); }
+double Company::usualProfit (const Share& share) const { return share.priceLevel * share.totalShares * usualYield (share, 2024); }
 
+// What a company earns in a quarter, in yuan: its profit or loss of that year, with the season and some luck.
 double Company::quarterProfit (const Share& share, int year, int quarter) const
 {
-    constexpr double season[] = { 0.22, 0.26, 0.28, 0.24 };
-    const double profit = (share.loses ? -lastingLoss : model.loses (share, year) ? -singleLoss : 1) * usualProfit (share);
-    const double noise = 1 + (share.story == Story::loss ? 0.01 : isBank (industryOf (share)) ? 0.02 : 0.16)
-        * bellOf (mix (model.mixed (share.key), 0xf2, static_cast<uint64_t> (year * 4 + quarter)));
-    const double level = exponential ((share.loses ? lossGrowth : growthOf (share)) * (year - 2024));
-    return rounded (profit * season[quarter - 1] * level * noise);
+    constexpr double season[] = { 0.22, 0.26, 0.28, 0.24 };              // parts of the year's profit
+    const double profitIn2024 = (share.losesEveryYear ? -lastingLoss : model.losesMoneyIn (share, year) ? -singleLoss : 1) * usualProfit (share);
+    const double growthSince2024 = exponential ((share.losesEveryYear ? lossGrowth : profitGrowthOf (share)) * (year - 2024));
+    const double deviation = share.story == Story::loss ? 0.01 : isBank (industryOf (share)) ? 0.02 : 0.16;
+    const double luck = 1 + deviation * bellOf (mix (model.seedOf (share), luckOfQuarter, static_cast<uint64_t> (year * 4 + quarter)));
+    return rounded (profitIn2024 * season[quarter - 1] * growthSince2024 * luck);
 }
 
+// The day on which a company publishes its report on a quarter. That on the fourth is the annual report, and comes out in the next spring.
 int64_t Company::publishedOn (const Share& share, int year, int quarter) const
 {
-    // Most wait until the last days. The first quarter's report is never there before that of the year.
-    const auto between = [&] (int64_t first, int64_t last)
+    const auto dayWithin = [&] (int64_t first, int64_t last)
     {
-        const double place = std::sqrt (valueOf (share, 10 + static_cast<uint64_t> (quarter)));
-        return first + static_cast<int64_t> (place * static_cast<double> ((last - first) / secondsPerDay + 1)) * secondsPerDay;
+        const double part = std::sqrt (traitOf (share, dayOfReport + static_cast<uint64_t> (quarter)));  // most wait until the last days
+        return first + static_cast<int64_t> (part * static_cast<double> ((last - first) / secondsPerDay + 1)) * secondsPerDay;
     };
-    switch (quarter)
+    switch (quarter)                                     // the first one's report waits for the annual report
     {
-        case 1:  return between (std::max (timeOfDate (year, 4, 12), publishedOn (share, year - 1, 4) + secondsPerDay), timeOfDate (year, 4, 30));
-        case 2:  return between (timeOfDate (year, 8, 1), timeOfDate (year, 8, 31));
-        case 3:  return between (timeOfDate (year, 10, 10), timeOfDate (year, 10, 31));
-        default: return between (timeOfDate (year + 1, 3, 5), timeOfDate (year + 1, 4, 28));
+        case 1:  return dayWithin (std::max (timeOfDate (year, 4, 12), publishedOn (share, year - 1, 4) + secondsPerDay), timeOfDate (year, 4, 30));
+        case 2:  return dayWithin (timeOfDate (year, 8, 1), timeOfDate (year, 8, 31));
+        case 3:  return dayWithin (timeOfDate (year, 10, 10), timeOfDate (year, 10, 31));
+        default: return dayWithin (timeOfDate (year + 1, 3, 5), timeOfDate (year + 1, 4, 28));
     }
 }
 
+// The latest report that a company has published at a time. A newcomer has published none: its report has quarter 0.
 Report Company::latestReport (const Share& share, int64_t time) const
 {
     Report report;
     if (share.story == Story::newcomer)
         return report;
-    report.year = yearOf (time);
-    report.quarter = 4;
-    while (publishedOn (share, report.year, report.quarter) > time)
-        if (--report.quarter == 0)
-        {
-            report.quarter = 4;
-            --report.year;
-        }
+    int quarters = 4 * yearOf (time) + 3;                // all since the year 0; first the last one of this year
+    while (publishedOn (share, quarters / 4, quarters % 4 + 1) > time)
+        --quarters;
+    report.year = quarters / 4;
+    report.quarter = quarters % 4 + 1;
 
-    for (int q = 1; q <= 4; ++q)
+    for (int quarter = 1; quarter <= 4; ++quarter)
     {
-        const double now = quarterProfit (share, report.year, q), before = quarterProfit (share, report.year - 1, q);
-        report.profitOfYear += q <= report.quarter ? now : 0;
-        report.profitOfYearBefore += q <= report.quarter ? before : 0;
-        report.profitOfFourQuarters += q <= report.quarter ? now : before;
+        const double profit = quarterProfit (share, report.year, quarter), yearBefore = quarterProfit (share, report.year - 1, quarter);
+        const bool isReported = quarter <= report.quarter;
+        report.profitOfYear += isReported ? profit : 0;
+        report.profitOfYearBefore += isReported ? yearBefore : 0;
+        report.profitOfFourQuarters += isReported ? profit : yearBefore;
     }
-    const double part = industryOf (share).netMargin / 100 * qualityOf (share);
-    const auto incomeOf = [&] (double profit, int year)
-    { return rounded (std::abs (profit) / part * (0.9 + 0.2 * unitOf (mix (share.key, 0xf3, static_cast<uint64_t> (year))))); };
-    report.incomeOfYear = incomeOf (report.profitOfYear, report.year);
-    report.incomeOfYearBefore = incomeOf (report.profitOfYearBefore, report.year - 1);
-    report.operatingOfYear = rounded (report.profitOfYear * (1.12 + 0.1 * valueOf (share, 6)));
-
-    const double years = report.year - 2024 + 0.25 * report.quarter;
-    const double equity = 100 * usualProfit (share) / (industryOf (share).equityReturn * qualityOf (share));           // of the beginning of 2024
-    const double profit = usualProfit (share) / equity, growth = 0.03 + 0.5 * growthOf (share);                         // parts of it, a year
-    double change = share.loses ? -lastingLoss * profit * (exponential (lossGrowth * years) - 1) / lossGrowth : growth * years;
-    // A year of loss eats up some of the equity, as far as it has passed. The equity of the beginning of 2024 is given, whatever was lost before.
-    for (int year = std::min (report.year, 2024); share.mayLose && year <= std::max (report.year, 2024); ++year)
-        if (model.loses (share, year))
-        {
-            const double passed = std::clamp (2024 + years - year, 0.0, 1.0), passedBefore2024 = year < 2024 ? 1 : 0;
-            change -= (growth + singleLoss * profit) * (passed - passedBefore2024);
-        }
-    report.equity = rounded (equity * exponential (change));
+    const double usualMargin = industryOf (share).netMargin / 100 * qualityOf (share);                   // profit as part of the income
+    const auto incomeFor = [&] (double profit, int year)
+    {
+        const double luck = 0.9 + 0.2 * unitOf (mix (share.key, incomeOfYear, static_cast<uint64_t> (year)));
+        return rounded (std::abs (profit) / usualMargin * luck);
+    };
+    report.incomeOfYear = incomeFor (report.profitOfYear, report.year);
+    report.incomeOfYearBefore = incomeFor (report.profitOfYearBefore, report.year - 1);
+    report.operatingOfYear = rounded (report.profitOfYear * (1.12 + 0.1 * traitOf (share, operatingProfit)));
+    report.equity = equityAfter (share, report.year, report.quarter);
     return report;
 }
 
+// What belongs to the owners of a company at the end of a quarter, in yuan. It grows or shrinks from the beginning of 2024 on, or back from there.
+double Company::equityAfter (const Share& share, int year, int quarter) const
+{
+    const double equityIn2024 = 100 * usualProfit (share) / (industryOf (share).equityReturn * qualityOf (share));
+    const double profit = usualProfit (share) / equityIn2024, usualGrowth = 0.03 + 0.5 * profitGrowthOf (share);         // parts of it, a year
+    const double yearsSince2024 = year - 2024 + 0.25 * quarter;
+    // The change is the logarithm of a factor. Losses that grow by the same part each year add up to an exponential function.
+    double change = share.losesEveryYear ? -lastingLoss * profit * (exponential (lossGrowth * yearsSince2024) - 1) / lossGrowth
+                                         : usualGrowth * yearsSince2024;
+    const auto partOver = [] (int each, double time) { return std::clamp (time - each, 0.0, 1.0); };    // of a year, at a time counted in years
+    if (share.mayLoseSomeYears)
+        for (int each = std::min (year, 2024); each <= std::max (year, 2024); ++each)
+            if (model.losesMoneyIn (share, each))        // the loss takes the place of that year's growth
+                change -= (usualGrowth + singleLoss * profit) * (partOver (each, 2024 + yearsSince2024) - partOver (each, 2024));
+    return rounded (equityIn2024 * exponential (change));
+}
+
+// Fills in what a company has and owes. Each company has parts of its own, which change a little from one report to the next.
+static void fillBalance (v1::Financial& f, const Share& share, const Report& report)
+{
+    const auto& industry = industryOf (share);
+    const double usualDebt = industry.debt / 100
+                           * (isBank (industry) ? 0.98 + 0.04 * traitOf (share, debt) : 0.6 + 0.65 * traitOf (share, debt));
+    const double partOwed = std::min (0.95, usualDebt * driftOf (share, debt, report, isBank (industry) ? 0.005 : 0.1));         // of all assets
+    f.totalLiabilities = rounded (f.equity * partOwed / (1 - partOwed));
+    f.totalAssets = f.equity + f.totalLiabilities;
+    f.debtRatio = hundredths (100 * f.totalLiabilities / f.totalAssets);
+    f.currentLiabilities = rounded (f.totalLiabilities * (0.6 + 0.35 * traitOf (share, currentLiabilities)));
+    f.longTermLiabilities = f.totalLiabilities - f.currentLiabilities;
+    f.currentAssets = rounded (f.totalAssets * (0.35 + 0.35 * traitOf (share, currentAssets)));
+    f.fixedAssets = rounded ((f.totalAssets - f.currentAssets) * (0.4 + 0.4 * traitOf (share, fixedAssets)));
+    f.inventories = rounded (f.currentAssets * (0.1 + 0.25 * traitOf (share, inventories)) * driftOf (share, inventories, report, 0.3));
+    f.receivables = rounded (f.currentAssets * (0.1 + 0.3 * traitOf (share, receivables)) * driftOf (share, receivables, report, 0.3));
+    f.capitalReserve = rounded (f.equity * (0.2 + 0.3 * traitOf (share, capitalReserve)) * driftOf (share, capitalReserve, report, 0.05));
+    f.reservePerShare = tenThousandths (f.capitalReserve / f.totalShares);
+    f.undistributedPerShare = tenThousandths (f.equity * (0.15 + 0.3 * traitOf (share, undistributedProfit)) / f.totalShares);
+    f.cashPerShare = tenThousandths (f.equity * (0.03 + 0.15 * traitOf (share, cash)) * driftOf (share, cash, report, 0.8) / f.totalShares);
+}
+
+// Fills in how much of its income a company keeps, and how profit and income have grown since the year before: all in percent.
+static void fillMarginsAndGrowth (v1::Financial& f, const Share& share, const Report& report)
+{
+    f.netMargin = hundredths (100 * report.profitOfYear / report.incomeOfYear);
+    f.operatingMargin = hundredths (100 * report.operatingOfYear / report.incomeOfYear);
+    const auto& industry = industryOf (share);
+    const bool sellsGoods = industry.grossMargin > 0;    // unlike banks
+    if (sellsGoods)
+    {
+        const double margin = industry.grossMargin * (0.8 + 0.4 * traitOf (share, grossMargin)) * qualityOf (share)
+                            * driftOf (share, grossMargin, report, 0.1);
+        f.grossMargin = hundredths (std::clamp (margin, std::max (2.0, f.operatingMargin + 2), 93.0));
+    }
+    const bool isComparable = (report.profitOfYear > 0) == (report.profitOfYearBefore > 0);      // between a profit and a loss, percent say nothing
+    if (isComparable)
+        f.profitGrowth = hundredths (100 * (report.profitOfYear - report.profitOfYearBefore) / std::abs (report.profitOfYearBefore));
+    f.incomeGrowth = hundredths (100 * (report.incomeOfYear / report.incomeOfYearBefore - 1));
+}
+
+// The company's figures as its latest report gives them at a time; null if it has published none.
 std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t time) const
 {
     const auto report = latestReport (share, time);
@@ -124,45 +187,20 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
 
     auto record = std::make_shared<v1::Financial>();
     auto& f = *record;
-    const int day = presentAt (time).day;                // the day of the quotes
+    const int dayOfQuotes = presentAt (time).day;
     f.code = share.info->code;
     f.name = share.info->name;
-    f.totalShares = model.total (share, day);
-    f.CirculateEquityA = share.isB() ? 0 : model.circulating (share, day);
-    f.CirculateEquityB = share.isB() ? model.circulating (share, day) : 0;
+    f.totalShares = model.totalShares (share, dayOfQuotes);
+    f.CirculateEquityA = share.isB() ? 0 : model.circulatingShares (share, dayOfQuotes);
+    f.CirculateEquityB = share.isB() ? model.circulatingShares (share, dayOfQuotes) : 0;
     f.equity = report.equity;
     f.basicEps = tenThousandths (report.profitOfYear / f.totalShares);
     f.netAssetsPerShare = tenThousandths (f.equity / f.totalShares);
     f.roe = hundredths (100 * report.profitOfYear / f.equity);
+    fillBalance (f, share, report);
+    fillMarginsAndGrowth (f, share, report);
 
-    const auto& industry = industryOf (share);
-    const double usualDebt = industry.debt / 100 * (isBank (industry) ? 0.98 + 0.04 * valueOf (share, 20) : 0.6 + 0.65 * valueOf (share, 20));
-    const double debt = std::min (0.95, usualDebt * driftOf (share, 20, report, isBank (industry) ? 0.005 : 0.1));
-    f.totalLiabilities = rounded (f.equity * debt / (1 - debt));
-    f.totalAssets = f.equity + f.totalLiabilities;
-    f.debtRatio = hundredths (100 * f.totalLiabilities / f.totalAssets);
-    f.currentLiabilities = rounded (f.totalLiabilities * (0.6 + 0.35 * valueOf (share, 21)));
-    f.longTermLiabilities = f.totalLiabilities - f.currentLiabilities;
-    f.currentAssets = rounded (f.totalAssets * (0.35 + 0.35 * valueOf (share, 22)));
-    f.fixedAssets = rounded ((f.totalAssets - f.currentAssets) * (0.4 + 0.4 * valueOf (share, 23)));
-    f.inventories = rounded (f.currentAssets * (0.1 + 0.25 * valueOf (share, 24)) * driftOf (share, 24, report, 0.3));
-    f.receivables = rounded (f.currentAssets * (0.1 + 0.3 * valueOf (share, 25)) * driftOf (share, 25, report, 0.3));
-    f.capitalReserve = rounded (f.equity * (0.2 + 0.3 * valueOf (share, 26)) * driftOf (share, 26, report, 0.05));
-    f.reservePerShare = tenThousandths (f.capitalReserve / f.totalShares);
-    f.undistributedPerShare = tenThousandths (f.equity * (0.15 + 0.3 * valueOf (share, 27)) / f.totalShares);
-    f.cashPerShare = tenThousandths (f.equity * (0.03 + 0.15 * valueOf (share, 28)) * driftOf (share, 28, report, 0.8) / f.totalShares);
-
-    f.netMargin = hundredths (100 * report.profitOfYear / report.incomeOfYear);
-    f.operatingMargin = hundredths (100 * report.operatingOfYear / report.incomeOfYear);
-    if (industry.grossMargin > 0)
-        f.grossMargin = hundredths (std::clamp (
-            industry.grossMargin * (0.8 + 0.4 * valueOf (share, 29)) * qualityOf (share) * driftOf (share, 29, report, 0.1),
-            std::max (2.0, f.operatingMargin + 2), 93.0));
-    if ((report.profitOfYear > 0) == (report.profitOfYearBefore > 0))       // between a profit and a loss, a percentage says nothing
-        f.profitGrowth = hundredths (100 * (report.profitOfYear - report.profitOfYearBefore) / std::abs (report.profitOfYearBefore));
-    f.incomeGrowth = hundredths (100 * (report.incomeOfYear / report.incomeOfYearBefore - 1));
-
-    constexpr const char* ends[] = { "03-31", "06-30", "09-30", "12-31" };
+    constexpr const char* ends[] = { "03-31", "06-30", "09-30", "12-31" };               // of the quarters
     auto more = std::make_shared<dvex::FinSupplement>();
     more->code = f.code;
     more->period = std::to_string (report.year) + "-" + ends[report.quarter - 1];

@@ -30,6 +30,7 @@ public:
 
 private:
     double usualProfit (const Share& share) const;       // what an ordinary year brings, in 2024
+    double equityAfter (const Share& share, int year, int quarter) const;
 
     const DailyModel& model;
 };

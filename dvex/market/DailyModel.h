@@ -30,8 +30,7 @@ struct Scale
     int64_t wholeYuan (int64_t amount) const { return amount * lot / steps; }
 };
 
-// One trading day of one security. Prices count the smallest price step (0.01 or 0.001 yuan), volumes lots, amounts steps
-// times lots.
+// One trading day of one security. Prices count the smallest price step (0.01 or 0.001 yuan), volumes lots, amounts steps times lots.
 struct DayBar
 {
     int     day = -1;
@@ -40,15 +39,15 @@ struct DayBar
     int     previousClose = 0;            // on an ex-rights day, the reference price
     int     open = 0, high = 0, low = 0, close = 0;
     int64_t lots = 0, amount = 0;
-    double  exFactor = 1;                 // reference price divided by the close of the day before
-    int     up = 0, down = 0;             // price limits; noLimit and 0: none
+    double  exRightsFactor = 1;           // reference price divided by the close of the day before
+    int     upperLimit = 0, lowerLimit = 0;              // of the price; noLimit and 0: none
 
     static constexpr int noLimit = std::numeric_limits<int>::max();
     int     lastPrice() const { return traded ? close : previousClose; }                 // at the end of the day
     double  change() const { return previousClose > 0 ? static_cast<double> (close) / previousClose - 1 : 0; }
 };
 
-// The highest price of a day, with a negative percentage the lowest.
+// The highest price that a day allows, or, with a negative percentage, the lowest. Halves are rounded up.
 constexpr int limitOf (int previousClose, int percent) { return static_cast<int> ((int64_t { previousClose } * (100 + percent) + 50) / 100); }
 
 // Inflow and outflow of super-large, large, medium and small orders; adds up to the amount.
@@ -67,8 +66,9 @@ struct ExRights
 };
 
 class DayPath;
+class Random;
 
-// A day that is not the model's own: given in a file, or changed by somebody's trade.
+// A day that isn't made up: its minutes are given in a file, or somebody's trade has changed it.
 struct SettledDay
 {
     DayBar bar;
@@ -79,29 +79,31 @@ struct SettledDay
 class DailyModel
 {
 public:
-    DailyModel (const FixedHistory& fixed, uint64_t seed, int anchorDay);
+    DailyModel (const FixedHistory& files, uint64_t seed, int programStartDay);
 
-    // All days from `first` to `last`, days without trade included. Bars that nobody needs whole cost half: they have a close only.
-    enum class Whole { all, none };
-    std::vector<DayBar> days (const Share& share, int first, int last, Whole whole = Whole::all) const;
+    // All days from `first` to `last`, days without trade included. Closes alone take half the time.
+    enum class Content { wholeBars, closesOnly };
+    std::vector<DayBar> days (const Share& share, int first, int last, Content content = Content::wholeBars) const;
     Flows  flowsOf (const Share& share, const DayBar& bar) const;
     int    listedDay (const Share& share) const;
-    bool   loses (const Share& share, int year) const;                   // money in that year, so that it pays no dividend in the next
+    bool   losesMoneyIn (const Share& share, int year) const;            // then it pays no dividend in the next year
     int    latestTradingDay (const Share& share, int day) const;         // `day`, or the one before a suspension
 
     // What ex-rights days did to a share from the beginning of 2024 to `day`; for an earlier `day`, the inverse.
-    struct Capital { double shares = 1, paid = 0; };             // factor of the number of its shares; dividends as parts of the price
+    struct Capital { double shareFactor = 1, dividends = 0; };   // of the number of its shares; parts of the price, added up
     Capital capital (const Share& share, int day) const;
-    double circulating (const Share& share, int day) const;
-    double total (const Share& share, int day) const;
+    double circulatingShares (const Share& share, int day) const;
+    double totalShares (const Share& share, int day) const;
     static double usualTurnover (const Share& share);            // part of the circulating shares that changes hands in a day
     std::vector<ExRights> exRights (const Share& share, int firstDay, int lastDay) const;
 
-    uint64_t seedOf (const Share& share) const { return mixed (share.key); }
-    uint64_t mixed (uint64_t key) const;
-    int    anchor() const { return anchorDay; }
+    uint64_t seedFor (uint64_t key) const;                       // for all random numbers that concern one thing
+    uint64_t seedOf (const Share& share) const { return seedFor (share.key); }
 
-    const FixedHistory& fixedHistory() const { return fixed; }
+    const FixedHistory& fixedHistory() const { return files; }
+    bool   isFromFile (const Share& share) const { return files.daysOf (share.info->code) != nullptr; }          // all its days are
+
+    const int programStartDay;                                   // when something happens to the shares with a story
 
     // Later days follow from a settled one.
     void settle (const Share& share, SettledDay day);
@@ -112,26 +114,30 @@ private:
     struct Rush;
     Rush   rushOf (const Share& share, int segment) const;
     bool   touchesLimit (const Share& share, const Segment& segment, int day) const;
-    static std::vector<float> commonPath (uint64_t key, double deviation, double keep);
-    const float* industryLog (int industry) const;
-    void   fillSegment (const Share& share, int segment, int from, int to, Segment& out) const;          // the targets of these days only
-    double knot (const Share& share, int segment) const;
+    static std::vector<float> commonPath (uint64_t key, double dailyMove, double partKept);
+    const float* industryPath (int industry) const;
+    void   drawWalk (const Share& share, int segment, Segment& out) const;
+    void   fillSegment (const Share& share, int segment, int from, int to, Segment& out) const;
+    double levelAtStart (const Share& share, int segment) const;
     ExRights yearlyEvent (const Share& share, int year) const;
     struct Stretch { int first = 0, end = 0; bool has (int day) const { return day >= first && day < end; } };
     Stretch suspensionOf (const Share& share, int segment) const;        // the only one that begins in this segment; it may end in the next
     bool   isSuspended (const Share& share, int day) const;
     int    closeOf (const Share& share, const DayBar& bar, double target) const;
     void   shapeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const;
+    void   shapePrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const;
+    void   shapeVolume (const Share& share, double usualTurnover, bool isSealed, Random& random, DayBar& bar) const;
+    using SettledDays = std::map<std::pair<int, int>, std::shared_ptr<const SettledDay>>;                // by share and day
+    SettledDays settledDaysOf (const Share& share, int first) const;
 
-    const FixedHistory& fixed;
+    const FixedHistory& files;
     const uint64_t seed;
-    const int anchorDay;
-    std::vector<float> marketLog;
-    struct IndustryLog { std::once_flag once; std::vector<float> path; };
-    std::unique_ptr<IndustryLog[]> industryLogs;     // made when a share of the industry is first looked at
-    std::vector<int> exRightsStarts;                 // by year: the first day on which a share can go ex-rights
+    std::vector<float> marketPath;                   // how all prices rise and fall together: a logarithm for each day
+    struct IndustryPath { std::once_flag once; std::vector<float> path; };
+    std::unique_ptr<IndustryPath[]> industryPaths;   // made when a share of the industry is first looked at
+    std::vector<int> firstPaymentDays;               // by year: when the season of dividends begins
     mutable std::shared_mutex mutex;
-    std::map<std::pair<int, int>, std::shared_ptr<const SettledDay>> settledDays;   // by share and day
+    SettledDays settledDays;
     std::atomic<bool> anySettled { false };
 };
 

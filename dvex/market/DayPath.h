@@ -26,7 +26,7 @@ struct Progress
 };
 constexpr Progress wholeDay { minutesPerDay, 0 };
 Progress progressAt (int64_t midnight, int64_t time);
-double   usualPart (Progress progress);                  // of a day's volume that has usually been traded by then
+double   usualPartOfVolume (Progress progress);          // of a day, that has usually been traded by then
 int64_t  slotTime (int64_t midnight, int minute, int slot);              // slot 1 to 20
 
 struct Minute
@@ -36,49 +36,50 @@ struct Minute
     int64_t  amount = 0;
 };
 
-// What was traded in one slot. Lots that changed hands at another price than the last one are named apart.
+// What was traded in one slot. Some of its lots may have changed hands at another price than the last one, and a single lot at a third price.
 struct SlotTrade
 {
-    int      price = 0;
-    uint32_t lots = 0;                   // 0: no trade
-    uint32_t otherLots = 0, oddLots = 0; // oddLots is 0 or 1
-    int      otherPrice = 0, oddPrice = 0;
+    int      price = 0;                  // the last one
+    uint32_t lots = 0;                   // all of them; 0: no trade
+    uint32_t lotsAtOtherPrice = 0, lotsAtThirdPrice = 0;
+    int      otherPrice = 0, thirdPrice = 0;
 
+    int64_t lotsAtLastPrice() const { return int64_t { lots } - lotsAtOtherPrice - lotsAtThirdPrice; }
     int64_t amount() const
     {
-        return int64_t { price } * (int64_t { lots } - otherLots - oddLots) + int64_t { otherPrice } * otherLots
-             + int64_t { oddPrice } * oddLots;
+        return price * lotsAtLastPrice() + int64_t { otherPrice } * lotsAtOtherPrice + int64_t { thirdPrice } * lotsAtThirdPrice;
     }
-    int highest() const { return std::max ({ price, otherLots > 0 ? otherPrice : price, oddLots > 0 ? oddPrice : price }); }
-    int lowest() const { return std::min ({ price, otherLots > 0 ? otherPrice : price, oddLots > 0 ? oddPrice : price }); }
+    int highest() const { return std::max ({ price, lotsAtOtherPrice > 0 ? otherPrice : price, lotsAtThirdPrice > 0 ? thirdPrice : price }); }
+    int lowest() const { return std::min ({ price, lotsAtOtherPrice > 0 ? otherPrice : price, lotsAtThirdPrice > 0 ? thirdPrice : price }); }
 };
 using SlotTrades = std::array<SlotTrade, slotsPerMinute>;
 using SlotPrices = std::array<int, slotsPerMinute>;      // 0: no trade
 Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice);     // what they add up to
 
 using IntradayShape = std::array<float, minutesPerDay>;  // what all securities of a day have in common
+using MinuteValues = std::array<double, minutesPerDay>;
 
 // Some minutes of a day, with their trades. Valid only as long as what it was made from.
 class PathView
 {
 public:
     PathView() = default;
-    PathView (const Minute* firstMinute, int first_, uint64_t key_, const std::map<int, SlotTrades>* changed_)
-        : minutes (firstMinute), changed (changed_), key (key_), first (first_) {}
+    PathView (const Minute* itsMinutes, int itsFirstMinute, uint64_t itsKey, const std::map<int, SlotTrades>* tradesFromOutside)
+        : minutes (itsMinutes), minutesWithOutsideTrade (tradesFromOutside), key (itsKey), firstMinute (itsFirstMinute) {}
 
-    const Minute& operator[] (int minute) const { return minutes[minute - first]; }
-    int  openOf (int minute) const;                      // first price of a minute; needs the minute before
-    uint32_t slotsWithTrade (int minute) const;          // bits
+    const Minute& operator[] (int minute) const { return minutes[minute - firstMinute]; }
+    int  firstPriceOf (int minute) const;                // needs the minute before
+    int  countSlotsWithTrade (int minute) const;
     void prices (int minute, SlotPrices& out) const;
     void trades (int minute, SlotTrades& out) const;
 
 private:
-    const SlotTrades* changedIn (int minute) const;      // null: nobody traded in this minute from outside
+    const SlotTrades* slotsIfTradedFromOutside (int minute) const;       // null: nobody did so in this minute
 
     const Minute* minutes = nullptr;
-    const std::map<int, SlotTrades>* changed = nullptr;
+    const std::map<int, SlotTrades>* minutesWithOutsideTrade = nullptr;
     uint64_t key = 0;
-    int first = 0;
+    int firstMinute = 0;
 };
 
 class DayPath
@@ -88,57 +89,55 @@ public:
 
     DayPath() = default;
     DayPath (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind);
-
-    // From the minutes in a file; the others of the day see no trade. `bar` becomes what they add up to.
-    static DayPath given (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t key);
-
-    // A trade at some moment of the day: later prices start from it. `bar` follows.
+    static DayPath fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t key);
     DayPath withTrade (Progress when, int price, int64_t lots, DayBar& bar) const;
 
     const Minute& operator[] (int minute) const { return minutes[static_cast<size_t> (minute)]; }
-    PathView view() const { return { minutes.data(), 0, key, changedMinutes.empty() ? nullptr : &changedMinutes }; }
-    int  openOf (int minute) const { return view().openOf (minute); }
+    PathView view() const { return { minutes.data(), 0, key, minutesWithOutsideTrade.empty() ? nullptr : &minutesWithOutsideTrade }; }
+    int  firstPriceOf (int minute) const { return view().firstPriceOf (minute); }
     void trades (int minute, SlotTrades& out) const { view().trades (minute, out); }
     uint64_t keyOfTrades() const { return key; }
 
-    // The last price of each minute alone, in a tenth of the time. A minute without trade may differ.
     static void findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, minutesPerDay>& prices);
-    // Exactly, in half the time of a whole day.
     static int  findPrice (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, int minute);
 
 private:
-    using Levels = std::array<double, minutesPerDay>;
-    static void draw (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, Levels& path, Levels* weights);      // null: not needed
-    static void holdLimit (const DayBar& bar, uint64_t key, Levels& path, Levels* weights);
-    static int  priceOf (const DayBar& bar, double level) { return std::clamp (static_cast<int> (std::floor (level + 0.5)), bar.low, bar.high); }
+    // The path has a price for each minute, the weights say how much is traded in it. Null: no weights are needed.
+    static void draw (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, MinuteValues& path, MinuteValues* weights);
+    static void holdLimit (const DayBar& bar, uint64_t key, MinuteValues& path, MinuteValues* weights);
     void sumUp (DayBar& bar) const;
-    void placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path,
-                       std::array<double, minutesPerDay>& weights, bool isShare);
-    void placePrices (const DayBar& bar, const std::array<double, minutesPerDay>& path);
-    void placeAmounts (const DayBar& bar, bool isShare);
+    void placeVolumes (const DayBar& bar, const MinuteValues& path, MinuteValues& weights, Kind kind);
+    void placePrices (const DayBar& bar, const MinuteValues& path);
+    void reachExtremes (const DayBar& bar);
+    void placeAmounts (const DayBar& bar);
+    void placeAmountsByVolume (const DayBar& bar);
+    void addAmounts (int64_t missing, int64_t room);
     void shiftLots (int64_t missing);
 
     std::array<Minute, minutesPerDay> minutes {};
     uint64_t key = 0;
-    int64_t  unplaced = 0;                               // the part of a given bar's amount that doesn't fit its prices
-    std::map<int, SlotTrades> changedMinutes;            // minutes in which somebody traded
+    int64_t  amountWithoutMinute = 0;                    // what the day's lots can't have cost at its prices: a file may say so
+    std::map<int, SlotTrades> minutesWithOutsideTrade;
 };
 
 // Splits the flows of a day over its minutes, one minute after the other.
 class FlowCursor
 {
 public:
-    explicit FlowCursor (const Flows& day = {}, int upperLimit = 0, int lowerLimit = 0);
+    explicit FlowCursor (const Flows& day = {}, int itsUpperLimit = 0, int itsLowerLimit = 0);           // of the price; 0: none
     void  add (const Minute& minute, int firstPrice, uint64_t random);   // the next minute
-    const Flows& soFar() const { return done; }
-    const Flows& latest() const { return last; }                         // of the minute added last
+    int   minutesAdded() const { return minutes; }
+    const Flows& soFar() const { return flowsSoFar; }
+    const Flows& latest() const { return latestFlows; }                  // of the minute added last
     int64_t boughtLots() const { return bought; }
-    int64_t latestBought() const { return lastBought; }
+    int64_t latestBought() const { return latestBoughtLots; }
 
 private:
-    Flows rest {}, done {}, last {};
-    int64_t restSum = 0, bought = 0, lastBought = 0;
-    int up = 0, down = 0;                                // price limits; 0: none
+    void takeFlows (int64_t amount, double lean, uint64_t random);
+
+    Flows flowsToCome {}, flowsSoFar {}, latestFlows {};
+    int64_t amountToCome = 0, bought = 0, latestBoughtLots = 0;
+    int upperLimit = 0, lowerLimit = 0, minutes = 0;
 };
 
 } // namespace market

@@ -9,18 +9,23 @@
 
 namespace market
 {
-int64_t endOfMinute (int64_t midnight, int minute)
+constexpr int minutesBeforeNoon = 120, secondsPerSlot = 3;
+
+int64_t endOfMinute (int64_t midnight, int minute)       // minute 0 is the opening auction, which ends at 9:30
 {
-    return midnight + (minute <= 120 ? clock_times::open + 60 * minute : clock_times::afternoon + 60 * (minute - 120));
+    if (minute <= minutesBeforeNoon)
+        return midnight + clock_times::open + 60 * minute;
+    return midnight + clock_times::afternoon + 60 * (minute - minutesBeforeNoon);
 }
 
-int64_t slotTime (int64_t midnight, int minute, int slot)
+int64_t slotTime (int64_t midnight, int minute, int slot)                // a minute has 20 slots of three seconds
 {
     if (minute == 0)
         return midnight + clock_times::auctionEnd;
-    return endOfMinute (midnight, minute) - 60 + 3 * slot;
+    return endOfMinute (midnight, minute) - 60 + secondsPerSlot * slot;
 }
 
+// How far the trade of a day has come at a time.
 Progress progressAt (int64_t midnight, int64_t time)
 {
     const auto second = static_cast<int> (std::clamp<int64_t> (time - midnight, 0, secondsPerDay));
@@ -28,127 +33,129 @@ Progress progressAt (int64_t midnight, int64_t time)
         return {};
     if (second >= clock_times::close)
         return wholeDay;
-    constexpr int morning = clock_times::noon - clock_times::open;
-    const int traded = second < clock_times::noon ? std::max (0, second - clock_times::open)
-                                                  : morning + std::max (0, second - clock_times::afternoon);
-    return { 1 + traded / 60, traded % 60 / 3 };
+    const int tradedSeconds = second < clock_times::noon ? std::max (0, second - clock_times::open)
+                                                         : 60 * minutesBeforeNoon + std::max (0, second - clock_times::afternoon);
+    return { 1 + tradedSeconds / 60, tradedSeconds % 60 / secondsPerSlot };      // minute 0 is the opening auction
 }
 
 namespace
 {
-uint64_t bitsOf (uint64_t key, int minute) { return mix (key ^ 0x51075, static_cast<uint64_t> (minute)); }
+uint64_t randomBitsOf (uint64_t key, int minute) { return mix (key ^ 0x51075, static_cast<uint64_t> (minute)); }
 
-// Which slots of a minute see a trade: all of them in busy minutes, the last one always.
-uint32_t slotsOf (uint32_t lots, uint64_t bits)
+// Which of a minute's 20 slots, of three seconds each, see a trade: one bit for each. The last one always does, and at least four do.
+uint32_t slotsFor (uint32_t lots, uint64_t random)
 {
-    const auto wanted = std::min<uint32_t> (slotsPerMinute, lots / lotsPerSlot);
-    uint32_t mask = wanted >= 16 ? static_cast<uint32_t> (bits | bits >> 20 | bits >> 40) : static_cast<uint32_t> (bits & bits >> 20);
-    mask = (mask & 0xfffff) | 1u << (slotsPerMinute - 1);
-    constexpr int others = slotsPerMinute - 1;           // a prime number: steps of 7 or 5 come to each of them
-    for (int i = 0; std::popcount (mask) > static_cast<int> (wanted); ++i)
-        mask &= ~(1u << (i * 7 % others));
-    for (int i = 0; std::popcount (mask) < 4; ++i)
-        mask |= 1u << (i * 5 % others);
-    return mask;
+    constexpr uint32_t allSlots = (1u << slotsPerMinute) - 1, lastSlot = 1u << (slotsPerMinute - 1);
+    const auto most = static_cast<int> (std::min<uint32_t> (slotsPerMinute, lots / lotsPerSlot));
+    const bool isBusy = most >= 16;
+    // At first a random choice: each slot gets its bit with a chance of seven in eight, or, in a quiet minute, of one in four.
+    const auto chosen = isBusy ? random | random >> 20 | random >> 40 : random & random >> 20;
+    uint32_t slots = (static_cast<uint32_t> (chosen) & allSlots) | lastSlot;
+    constexpr int otherSlots = slotsPerMinute - 1;       // a prime number: steps of 7 or 5 come to each of them
+    for (int i = 0; std::popcount (slots) > most; ++i)
+        slots &= ~(1u << (i * 7 % otherSlots));
+    for (int i = 0; std::popcount (slots) < 4; ++i)
+        slots |= 1u << (i * 5 % otherSlots);
+    return slots;
 }
 
-// Half of the trades happen at the price of the last one, others a level or more beside it; on average, `trades` of them reach
-// the target. `luck`: 0 to 63.
+// The price of the next trade. About `trades` trades lead to `target`, and half of them keep the price. `luck` is a random number from 0 to 63.
 int nextPrice (int price, int target, int trades, unsigned luck)
 {
-    constexpr int hurry[] { 0, 0, 0, 0, 1, 2, 2, 3 };    // 1 on average
-    const int levels = std::abs (target - price) >> stretchBits (price);
-    const int rate = hurry[luck & 7], steps = rate == 0 ? 0 : std::min (levels, (8 * levels * rate / trades + static_cast<int> (luck >> 3)) / 8);
-    const bool returns = steps == 0 && (luck & 7) < 2 && 2 * levels < trades;          // buyers and sellers take turns
-    return levelBeside (price, (target > price ? 1 : -1) * (steps - returns));
-}
-}
-
-inline const SlotTrades* PathView::changedIn (int minute) const
-{
-    if (changed == nullptr)
-        return nullptr;
-    const auto found = changed->find (minute);
-    return found != changed->end() ? &found->second : nullptr;
-}
-
-int PathView::openOf (int minute) const
-{
-    const auto& m = (*this)[minute];
-    if (const auto* known = changedIn (minute))
-        return std::ranges::find_if (*known, [] (const SlotTrade& trade) { return trade.lots > 0; })->price;
-    return isAuction (minute) || m.lots < fewLots ? m.last : (*this)[minute - 1].last;
-}
-
-uint32_t PathView::slotsWithTrade (int minute) const
-{
-    constexpr uint32_t last = 1u << (slotsPerMinute - 1);
-    if (const auto* known = changedIn (minute))
+    constexpr int hurries[] { 0, 0, 0, 0, 1, 2, 2, 3 };  // 1 on average
+    const int hurry = hurries[luck % 8], eighth = static_cast<int> (luck / 8);
+    const int direction = target > price ? 1 : -1, levelsToGo = std::abs (target - price) >> stretchBits (price);
+    if (hurry > 0)
     {
-        uint32_t mask = 0;
-        for (size_t i = 0; i < slotsPerMinute; ++i)
-            mask |= (*known)[i].lots > 0 ? 1u << i : 0;
-        return mask;
+        const int eighthsOfLevels = 8 * levelsToGo * hurry / trades;
+        const int levels = (eighthsOfLevels + eighth) / 8;               // rounded up or down at random
+        return levelBeside (price, direction * std::min (levelsToGo, levels));
     }
-    const auto lots = (*this)[minute].lots;
-    return isAuction (minute) || lots < fewLots ? (lots > 0 ? last : 0) : slotsOf (lots, bitsOf (key, minute));
+    const bool goesBack = luck % 8 < 2 && 2 * levelsToGo < trades;          // buyers and sellers take turns
+    return goesBack ? levelBeside (price, -direction) : price;
+}
 }
 
+// The trades of a minute in which somebody traded from outside. They are kept; those of other minutes are made up whenever they are needed.
+inline const SlotTrades* PathView::slotsIfTradedFromOutside (int minute) const
+{
+    if (minutesWithOutsideTrade == nullptr)
+        return nullptr;
+    const auto found = minutesWithOutsideTrade->find (minute);
+    return found != minutesWithOutsideTrade->end() ? &found->second : nullptr;
+}
+
+// The price of a minute's first trade: that of the minute before, unless this minute has only one price.
+int PathView::firstPriceOf (int minute) const
+{
+    if (const auto* slots = slotsIfTradedFromOutside (minute))
+        return std::ranges::find_if (*slots, [] (const SlotTrade& trade) { return trade.lots > 0; })->price;
+    const auto& m = (*this)[minute];
+    return hasOnePrice (minute, m) ? m.last : (*this)[minute - 1].last;
+}
+
+int PathView::countSlotsWithTrade (int minute) const
+{
+    if (const auto* slots = slotsIfTradedFromOutside (minute))
+        return static_cast<int> (std::ranges::count_if (*slots, [] (const SlotTrade& trade) { return trade.lots > 0; }));
+    const auto& m = (*this)[minute];
+    if (hasOnePrice (minute, m))
+        return m.lots > 0 ? 1 : 0;
+    return std::popcount (slotsFor (m.lots, randomBitsOf (key, minute)));
+}
+
+// Draws the last price of each slot with trade: from the first price of the minute to the last one, by way of its lowest and highest.
+static void drawPrices (const Minute& minute, int firstPrice, uint64_t random, SlotPrices& out)
+{
+    const auto slotsWithTrade = slotsFor (minute.lots, random);
+    int slots[slotsPerMinute], count = 0;
+    for (int i = 0; i < slotsPerMinute; ++i)
+        if (slotsWithTrade >> i & 1)
+            slots[count++] = i;
+
+    // The two extremes come in the order that fits the direction.
+    const bool isRising = minute.last >= firstPrice;
+    const int prices[4] = { firstPrice, isRising ? minute.low : minute.high, isRising ? minute.high : minute.low, minute.last };
+    const int firstTurn = 1 + static_cast<int> ((random >> 44) % 64) * (count - 3) / 64;
+    const int secondTurn = firstTurn + 1 + static_cast<int> ((random >> 52) % 64) * (count - 2 - firstTurn) / 64;
+    const int places[4] = { 0, firstTurn, secondTurn, count - 1 };       // of these prices among the slots with trade
+    auto luck = random;
+    for (int leg = 0; leg < 3; ++leg)
+    {
+        int price = prices[leg];
+        out[at (slots[places[leg]])] = price;
+        for (int place = places[leg] + 1; place < places[leg + 1]; ++place)
+        {
+            luck = luck * 6364136223846793005u + 1442695040888963407u;           // the next random number
+            const int tradesLeft = places[leg + 1] - place + 1;
+            price = std::clamp (nextPrice (price, prices[leg + 1], tradesLeft, static_cast<unsigned> (luck >> 58)), minute.low, minute.high);
+            out[at (slots[place])] = price;
+        }
+    }
+    out[at (slots[count - 1])] = minute.last;
+}
+
+// The last price of each slot in a minute; 0 for those without trade.
 void PathView::prices (int minute, SlotPrices& out) const
 {
     out.fill (0);
-    if (const auto* known = changedIn (minute))
-    {
-        for (size_t i = 0; i < slotsPerMinute; ++i)
-            out[i] = (*known)[i].lots > 0 ? (*known)[i].price : 0;
-        return;
-    }
     const auto& m = (*this)[minute];
-    if (m.lots == 0)
-        return;
-    if (isAuction (minute) || m.lots < fewLots)
-    {
-        out[slotsPerMinute - 1] = m.last;
-        return;
-    }
-
-    const auto bits = bitsOf (key, minute);
-    const auto mask = slotsOf (m.lots, bits);
-    int slots[slotsPerMinute], count = 0;
-    for (int i = 0; i < slotsPerMinute; ++i)
-        if (mask >> i & 1)
-            slots[count++] = i;
-
-    // Open, the two extremes in the order that fits the direction, close.
-    const int open = openOf (minute), close = m.last;
-    const int firstTurn = 1 + static_cast<int> ((bits >> 44) % 64) * (count - 3) / 64;
-    const int secondTurn = firstTurn + 1 + static_cast<int> ((bits >> 52) % 64) * (count - 2 - firstTurn) / 64;
-    const int points[4] = { 0, firstTurn, secondTurn, count - 1 };
-    const bool rising = close >= open;
-    const int values[4] = { open, rising ? m.low : m.high, rising ? m.high : m.low, close };
-    auto luck = bits;
-    for (int leg = 0; leg < 3; ++leg)
-    {
-        int price = values[leg];
-        out[static_cast<size_t> (slots[points[leg]])] = price;
-        for (int i = points[leg] + 1; i < points[leg + 1]; ++i)
-        {
-            luck = luck * 6364136223846793005u + 1442695040888963407u;
-            price = std::clamp (nextPrice (price, values[leg + 1], points[leg + 1] - i + 1, static_cast<unsigned> (luck >> 58)), m.low, m.high);
-            out[static_cast<size_t> (slots[i])] = price;
-        }
-    }
-    out[static_cast<size_t> (slots[count - 1])] = close;
+    if (const auto* slots = slotsIfTradedFromOutside (minute))
+        std::ranges::transform (*slots, out.begin(), [] (const SlotTrade& trade) { return trade.lots > 0 ? trade.price : 0; });
+    else if (m.lots > 0 && hasOnePrice (minute, m))
+        out.back() = m.last;
+    else if (m.lots > 0)
+        drawPrices (m, firstPriceOf (minute), randomBitsOf (key, minute), out);
 }
 
 namespace
 {
-// One lot for each slot with trade, and the rest by weight.
-void shareOut (uint32_t lots, const SlotPrices& path, uint64_t key, int minute, SlotTrades& out)
+// Divides the lots of a minute among its slots with trade, which are those with a price. Each gets one lot, and the rest goes by random weights.
+void shareOut (uint32_t lots, const SlotPrices& prices, uint64_t key, int minute, SlotTrades& out)
 {
     int64_t weights[slotsPerMinute] {}, sum = 0, shared = lots;
     for (size_t i = 0; i < slotsPerMinute; ++i)
-        if (path[i] != 0)
+        if (prices[i] != 0)
         {
             // Many small trades, and now and then one that is a hundred times as large.
             const auto burst = mix (key ^ 0x10c5, static_cast<uint64_t> (minute * slotsPerMinute) + i) & 0xff;
@@ -156,161 +163,184 @@ void shareOut (uint32_t lots, const SlotPrices& path, uint64_t key, int minute, 
             sum += weights[i];
             --shared;
         }
-    int64_t weight = 0, placed = 0;
+    int64_t weightSoFar = 0, lotsBefore = 0;
     for (size_t i = 0; i < slotsPerMinute; ++i)
-        if (path[i] != 0)
+        if (prices[i] != 0)
         {
-            weight += weights[i];
-            const auto next = shared * weight / sum;
-            out[i].price = path[i];
-            out[i].lots = static_cast<uint32_t> (1 + next - placed);
-            placed = next;
+            weightSoFar += weights[i];
+            const auto lotsSoFar = shared * weightSoFar / sum;
+            out[i].price = prices[i];
+            out[i].lots = static_cast<uint32_t> (1 + lotsSoFar - lotsBefore);
+            lotsBefore = lotsSoFar;
         }
 }
 
-// Up to `free` lots of a slot go at `price` instead of its own, and one at a price between. Returns what the amount still lacks.
-int64_t tradeBeside (SlotTrade& trade, int price, int64_t free, int64_t missing)
+// The money that a minute's trades lack when each slot has only its last price. Below 0, they cost too much.
+int64_t missingAmount (const Minute& minute, const SlotTrades& trades)
 {
-    trade.otherLots = trade.oddLots = 0;
-    const int64_t gain = price - trade.price;
-    if (missing == 0 || free <= 0 || gain == 0)
+    int64_t missing = minute.amount;
+    for (const auto& trade : trades)
+        missing -= int64_t { trade.price } * trade.lots;
+    return missing;
+}
+
+// Lets up to `most` lots change hands at another price, which brings in missing money (below 0: too much). Returns what is missing afterwards.
+int64_t tradeAtOtherPrice (SlotTrade& trade, int otherPrice, int64_t most, int64_t missing)
+{
+    trade.lotsAtOtherPrice = trade.lotsAtThirdPrice = 0;
+    const int64_t gain = otherPrice - trade.price;       // for each lot
+    if (missing == 0 || most <= 0 || gain == 0)
         return missing;
-    trade.otherPrice = price;
-    trade.otherLots = static_cast<uint32_t> (std::min<int64_t> (free, missing / gain));
-    missing -= gain * trade.otherLots;
-    if (missing == 0 || trade.otherLots == free)
+    trade.otherPrice = otherPrice;
+    trade.lotsAtOtherPrice = static_cast<uint32_t> (std::min<int64_t> (most, missing / gain));
+    missing -= gain * trade.lotsAtOtherPrice;
+    if (missing == 0 || trade.lotsAtOtherPrice == most)
         return missing;
-    trade.oddLots = 1;
-    trade.oddPrice = trade.price + static_cast<int> (missing);
+    trade.lotsAtThirdPrice = 1;                          // a single lot at a price between brings the rest
+    trade.thirdPrice = trade.price + static_cast<int> (missing);
     return 0;
 }
 
-// Lots wait for the first slot at `price`, if there is one. Returns what the amount still lacks.
-int64_t postpone (SlotTrades& trades, int price, int64_t missing)
+// Moves a part of a slot's lots to a later slot, whose price brings in missing money (below 0: too much). Returns what is missing afterwards.
+int64_t postponeLots (SlotTrade& slot, SlotTrade& later, int divisor, int64_t missing)
+{
+    const bool hasOtherPrice = slot.lotsAtOtherPrice > 0;
+    const int priceBefore = hasOtherPrice ? slot.otherPrice : slot.price;
+    const int64_t gain = later.price - priceBefore;      // for each lot
+    const int64_t most = (hasOtherPrice ? int64_t { slot.lotsAtOtherPrice } : int64_t { slot.lots } - 1) / divisor;      // one lot stays
+    if (most <= 0 || gain == 0)
+        return missing;
+    auto moved = static_cast<uint32_t> (std::min<int64_t> (most, missing / gain));
+    missing -= gain * moved;
+    if (missing != 0 && moved < most)                    // a single lot at a price between brings the rest
+    {
+        later.lotsAtThirdPrice = 1;
+        later.thirdPrice = priceBefore + static_cast<int> (missing);
+        missing = 0;
+        ++moved;
+    }
+    slot.lots -= moved;
+    slot.lotsAtOtherPrice -= hasOtherPrice ? moved : 0;
+    later.lots += moved;
+    return missing;
+}
+
+// Lets lots wait for the first slot that ends at `price`, which brings in missing money (below 0: too much). Returns what is missing afterwards.
+int64_t postponeUntil (int price, SlotTrades& trades, int64_t missing)
 {
     const auto later = std::ranges::find (trades, price, &SlotTrade::price);
     if (later == trades.end())
         return missing;
-    for (const int parts : { 3, 1 })                     // at first only a third of each slot's lots
-        for (auto trade = trades.begin(); trade != later && missing != 0; ++trade)
-        {
-            const bool others = trade->otherLots > 0;
-            const int before = others ? trade->otherPrice : trade->price;
-            const int64_t gain = price - before, free = (others ? int64_t { trade->otherLots } : int64_t { trade->lots } - 1) / parts;
-            if (free <= 0 || gain == 0)
-                continue;
-            auto moved = static_cast<uint32_t> (std::min<int64_t> (free, missing / gain));
-            missing -= gain * moved;
-            if (missing != 0 && moved < free)
-            {
-                later->oddLots = 1;
-                later->oddPrice = before + static_cast<int> (missing);
-                missing = 0;
-                ++moved;
-            }
-            trade->lots -= moved;
-            trade->otherLots -= others ? moved : 0;
-            later->lots += moved;
-        }
+    for (const int divisor : { 3, 1 })                   // at first only a third of each slot's lots
+        for (auto slot = trades.begin(); slot != later && missing != 0; ++slot)
+            missing = postponeLots (*slot, *later, divisor, missing);
+    return missing;
+}
+
+// Lets lots of each slot, but one, change hands at the highest price that the minute had seen by then, or at the lowest if there is too much money.
+int64_t tradeAtEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missing)
+{
+    const bool isMoneyMissing = missing > 0;
+    int extremes[slotsPerMinute], extreme = firstPrice;  // the highest or lowest prices up to each slot
+    for (size_t i = 0; i < slotsPerMinute; ++i)
+    {
+        if (trades[i].lots > 0)
+            extreme = isMoneyMissing ? std::max (extreme, trades[i].price) : std::min (extreme, trades[i].price);
+        extremes[i] = extreme;
+    }
+    for (size_t i = slotsPerMinute; i-- > 0;)
+        missing = tradeAtOtherPrice (trades[i], extremes[i], int64_t { trades[i].lots } - 1, missing);
     return missing;
 }
 }
 
+// The trades of a minute. Some lots go at other prices than the last one of their slot, or in a later slot, so that all cost what the minute tells.
 void PathView::trades (int minute, SlotTrades& out) const
 {
-    if (const auto* known = changedIn (minute))
+    if (const auto* slots = slotsIfTradedFromOutside (minute))
     {
-        out = *known;
+        out = *slots;
         return;
     }
     out.fill ({});
     const auto& m = (*this)[minute];
     if (m.lots == 0)
         return;
-    SlotPrices path;
-    prices (minute, path);
-    shareOut (m.lots, path, key, minute, out);
-    const auto lacking = [&]                             // when all lots go at the last price of their slot
-    {
-        int64_t rest = m.amount;
-        for (const auto& trade : out)
-            rest -= int64_t { trade.price } * trade.lots;
-        return rest;
-    };
-    auto missing = lacking();
+    SlotPrices lastPrices;
+    prices (minute, lastPrices);
+    shareOut (m.lots, lastPrices, key, minute, out);
+    auto missing = missingAmount (m, out);
+    if (missing != 0)
+        missing = tradeAtEarlierPrices (firstPriceOf (minute), out, missing);
+    if (missing != 0)
+        missing = postponeUntil (missing > 0 ? m.high : m.low, out, missing);
     if (missing == 0)
         return;
 
-    // So that the amount comes out, some lots went at another price than the last one of their slot: at a price that the minute
-    // had seen by then. If that isn't enough, lots wait for the slot that is the dearest, or the cheapest. In the last resort the
-    // slot's own price is given up.
-    int highest[slotsPerMinute], lowest[slotsPerMinute];         // up to each slot
-    int high = openOf (minute), low = high;
-    for (size_t i = 0; i < slotsPerMinute; ++i)
-    {
-        highest[i] = high = std::max (high, path[i]);
-        lowest[i] = low = path[i] == 0 ? low : std::min (low, path[i]);
-    }
-    for (size_t i = slotsPerMinute; i-- > 0;)            // one lot stays, so that the slot still ends at its price
-        missing = tradeBeside (out[i], missing > 0 ? highest[i] : lowest[i], int64_t { out[i].lots } - 1, missing);
-    if (missing != 0)
-        missing = postpone (out, missing > 0 ? m.high : m.low, missing);
-    if (missing == 0)
-        return;
-    missing = lacking();                                 // postponed lots have changed their slot
+    // In the last resort, no lot needs to keep the last price of its slot. All begin anew, as some have changed their slot.
+    missing = missingAmount (m, out);
     for (size_t i = slotsPerMinute; i-- > 0;)
-        missing = tradeBeside (out[i], missing > 0 ? m.high : m.low, out[i].lots, missing);
+        missing = tradeAtOtherPrice (out[i], missing > 0 ? m.high : m.low, out[i].lots, missing);
 }
 
-FlowCursor::FlowCursor (const Flows& day, int upperLimit, int lowerLimit) : rest (day), up (upperLimit), down (lowerLimit)
+FlowCursor::FlowCursor (const Flows& day, int itsUpperLimit, int itsLowerLimit)
+    : flowsToCome (day), upperLimit (itsUpperLimit), lowerLimit (itsLowerLimit)
 {
     for (const auto part : day)
-        restSum += part;
+        amountToCome += part;
 }
 
+// Takes the money of one minute out of the flows that the day still has to see, in proportion, with some luck. `lean` above 0: more purchases.
+void FlowCursor::takeFlows (int64_t amount, double lean, uint64_t random)
+{
+    const auto isPurchase = [] (size_t i) { return i % 2 == 0; };
+    double weights[8], sumOfWeights = 0;
+    for (size_t i = 0; i < 8; ++i)
+    {
+        const double luck = 128 + static_cast<double> (random >> 8 * i & 0xff);
+        weights[i] = static_cast<double> (flowsToCome[i]) * (1 + (isPurchase (i) ? lean : -lean)) * luck;
+        sumOfWeights += weights[i];
+    }
+    int64_t left = amount;
+    const double moneyPerWeight = static_cast<double> (amount) / sumOfWeights;
+    for (size_t i = 0; i < 8; ++i)
+    {
+        latestFlows[i] = std::min ({ flowsToCome[i], left, static_cast<int64_t> (weights[i] * moneyPerWeight) });
+        left -= latestFlows[i];
+    }
+    for (size_t i = 8; i-- > 0 && left > 0;)             // what rounding left over
+    {
+        const auto more = std::min (left, flowsToCome[i] - latestFlows[i]);
+        latestFlows[i] += more;
+        left -= more;
+    }
+    for (size_t i = 0; i < 8; ++i)
+        flowsToCome[i] -= latestFlows[i];
+    flowsSoFar += latestFlows;
+    amountToCome -= amount;
+}
+
+// Divides the next minute of a day into purchases, in which a buyer took what was offered, and sales, in which a seller did.
 void FlowCursor::add (const Minute& minute, int firstPrice, uint64_t random)
 {
-    last.fill (0);
-    lastBought = 0;
-    const auto amount = std::min (minute.amount, restSum);
+    ++minutes;
+    latestFlows.fill (0);
+    latestBoughtLots = 0;
+    const auto amount = std::min (minute.amount, amountToCome);
     if (amount > 0)
     {
-        // The flows that the day still has to see decide, and the direction of the price.
         const double lean = minute.last > firstPrice ? 0.25 : minute.last < firstPrice ? -0.25 : 0;
-        double weights[8], sum = 0;
-        for (size_t i = 0; i < 8; ++i)
-            sum += weights[i] = static_cast<double> (rest[i]) * (1 + (i % 2 == 0 ? lean : -lean))
-                * (128 + static_cast<double> (random >> 8 * i & 0xff));
-        int64_t left = amount;
-        const double part = static_cast<double> (amount) / sum;
-        for (size_t i = 0; i < 8; ++i)
-        {
-            last[i] = std::min ({ rest[i], left, static_cast<int64_t> (weights[i] * part) });
-            left -= last[i];
-        }
-        for (size_t i = 8; i-- > 0 && left > 0;)
-        {
-            const auto more = std::min (left, rest[i] - last[i]);
-            last[i] += more;
-            left -= more;
-        }
-        int64_t in = 0;
-        for (size_t i = 0; i < 8; ++i)
-        {
-            rest[i] -= last[i];
-            done[i] += last[i];
-            in += i % 2 == 0 ? last[i] : 0;
-        }
-        restSum -= amount;
-        lastBought = std::min<int64_t> (minute.lots, static_cast<int64_t> (minute.lots
-            * (static_cast<double> (in) / static_cast<double> (amount)) + 0.5));
+        takeFlows (amount, lean, random);
+        const auto purchases = latestFlows[0] + latestFlows[2] + latestFlows[4] + latestFlows[6];
+        const double partBought = static_cast<double> (purchases) / static_cast<double> (amount);
+        latestBoughtLots = std::min<int64_t> (minute.lots, static_cast<int64_t> (minute.lots * partBought + 0.5));
     }
-    // Nobody sells at the upper limit, nobody buys at the lower one: each trade takes an order of the queue.
-    if (minute.low == up)
-        lastBought = 0;
-    else if (minute.high == down)
-        lastBought = minute.lots;
-    bought += lastBought;
+    // At the upper limit buyers wait in a queue: each trade is a sale to one of them. At the lower limit, sellers wait.
+    if (minute.low == upperLimit)
+        latestBoughtLots = 0;
+    else if (minute.high == lowerLimit)
+        latestBoughtLots = minute.lots;
+    bought += latestBoughtLots;
 }
 
 } // namespace market

@@ -15,9 +15,8 @@ namespace
 {
 constexpr uint64_t directoryKey = 0x7a11c0de;
 
-// Code ranges of the boards, how many of each hundred codes are in use, and how large their companies are compared with others of
-// their industry.
-struct CodeRange { const char* prefix; int first, last, percentUsed; Board board; double size; int firstYear; };
+// Code ranges of the boards, how many percent of their codes are in use, and how large their companies are compared with others.
+struct CodeRange { const char* prefix; int first, last, percentUsed; Board board; double companySize; int firstYear; };
 constexpr CodeRange codeRanges[] = {
     { "SH", 600000, 600999, 82, Board::main, 1.1, 2010 },    { "SH", 601000, 601999, 24, Board::main, 4.0, 2010 },
     { "SH", 603000, 603999, 68, Board::main, 0.8, 2014 },    { "SH", 605000, 605599, 22, Board::main, 0.6, 2020 },
@@ -33,8 +32,8 @@ struct Special
     const char* name;          // null: invented
     const char* industry;
     Story  story;
-    double price, circulating;
-    bool   connect, margin;
+    double price, circulatingShares;
+    bool   isInStockConnect, isOnMarginList;
 };
 constexpr Special specials[] = {
     { "SH600000", "浦发银行", "银行", Story::dividends, 23.5, 2.9352e10, true, true },
@@ -94,14 +93,18 @@ template <typename Table> int rowOf (const Table& table, std::string_view name)
     return -1;
 }
 
-int pickByWeight (std::span<const Industry> table, Random& random)
+// Chooses an industry at random: the more companies usually work in it, the more often. Returns its row in the table.
+int pickIndustry (Random& random)
 {
-    static const int sum = std::accumulate (table.begin(), table.end(), 0,
-        [] (int total, const Industry& i) { return total + i.weight; });
-    int rest = random.below (sum);
+    const auto table = industryTable();
+    static const int sumOfWeights = std::accumulate (table.begin(), table.end(), 0, [] (int sum, const Industry& i) { return sum + i.weight; });
+    int luck = random.below (sumOfWeights);
     int row = 0;
-    while (rest >= table[static_cast<size_t> (row)].weight)
-        rest -= table[static_cast<size_t> (row++)].weight;
+    while (luck >= table[static_cast<size_t> (row)].weight)
+    {
+        luck -= table[static_cast<size_t> (row)].weight;
+        ++row;
+    }
     return row;
 }
 
@@ -138,107 +141,189 @@ const Special* specialOf (std::string_view code)         // null: an ordinary co
     return found == std::end (specials) ? nullptr : found;
 }
 
-// The price of a share, and how many there are.
+// Gives a share its usual price, and the company its number of shares.
 void setSize (Share& share, const CodeRange& range, const Industry& business, Random& random)
 {
     share.priceLevel = 13 * (0.5 + business.priceEarnings / 50) * exponential (0.6 * random.bell());
-    // The company's place in its industry; the leaders stand far above, most of all where the state runs the business.
+    // The company's place in its industry, 0 for the middle. The leaders stand far above, most of all where the state runs the business.
     const double place = std::min (random.bell(), 2.3);
-    double value = 1e8 * business.companyValue * range.size
-                 * exponential (place < 0 ? 0.65 * place : place * ((business.companyValue > 120 ? 1.1 : 0.85) + 0.15 * place));
+    const double leadership = (business.companyValue > 120 ? 1.1 : 0.85) + 0.15 * place;
+    double value = 1e8 * business.companyValue * range.companySize * exponential (place < 0 ? 0.65 * place : place * leadership);
     value = std::min (value, 2e12);                      // no company is worth more
     if (range.board == Board::star)
         share.priceLevel *= 1.7;
-    if (share.st)
+    if (share.hasRiskWarning)
     {
         share.priceLevel = 2.2 + 4 * random.unit();
         value = std::min (0.4 * value, 6e9);
     }
     if (share.isB())
-        share.priceLevel = (share.shanghai ? 0.5 : 4) * exponential (0.4 * random.bell());
+        share.priceLevel = (share.isInShanghai ? 0.5 : 4) * exponential (0.4 * random.bell());
     share.priceLevel = std::max (share.priceLevel, share.isB() ? 0.2 : 1.8);
-    share.total = std::max (value / share.priceLevel, 6e7);
-    share.circulating = share.total * (random.below (100) < 45 ? 1 : 0.35 + 0.6 * random.unit());
+    share.totalShares = std::max (value / share.priceLevel, 6e7);
+    share.circulatingShares = share.totalShares * (random.below (100) < 45 ? 1 : 0.35 + 0.6 * random.unit());
 }
 
+// The day on which a share was listed. Of those listed before 2011, no day is known: they are there from the beginning of the exchange's records.
 void setListedDay (Share& share, const CodeRange& range, Random& random)
 {
     const int year = range.firstYear + (random.below (100) < 45 ? 0 : random.below (2024 - range.firstYear));
-    const int firstDay = year == 2019 && range.board == Board::star ? 134 : 1;           // of that year: the STAR board opened in July
+    const bool isFirstYearOfStarBoard = year == 2019 && range.board == Board::star;
+    const int tradingDaysBefore = isFirstYearOfStarBoard ? 134 : 1;      // the board opened in July
     if (year > 2010)
-        share.listedDay = dayNumber (timeOfDate (year, 1, 1)) + firstDay + random.below (100);
+        share.listedDay = dayNumber (timeOfDate (year, 1, 1)) + tradingDaysBefore + random.below (100);
     share.listedDay = std::min (share.listedDay, static_cast<int> (allTradingDays().size()) - 1);
 }
 
+// Gives a share the figures that the table of well-known companies and examples has for it. All but the newcomer have been listed for long.
 void makeSpecial (Share& share, const Special& special)
 {
     share.story = special.story;
     share.isReal = special.name != nullptr;
     share.priceLevel = special.price;
-    share.circulating = special.circulating;
-    share.total = special.circulating;
-    share.connect = special.connect;
-    share.margin = special.margin;
-    constexpr int youngBoardsOpen = 2400;                // a day in 2019, when both had begun
+    share.circulatingShares = special.circulatingShares;
+    share.totalShares = special.circulatingShares;
+    share.isInStockConnect = special.isInStockConnect;
+    share.isOnMarginList = special.isOnMarginList;
+    constexpr int bothYoungBoardsOpen = 2400;            // a day in 2019
     if (share.story != Story::newcomer)
-        share.listedDay = std::min (share.listedDay, share.board == Board::star || share.board == Board::chiNext ? youngBoardsOpen : 0);
+        share.listedDay = std::min (share.listedDay, share.isOnYoungBoard() ? bothYoungBoardsOpen : 0);
 }
 
-// Whether it loses money, and what analysts say about it.
+// Whether a company loses money, and whether analysts write about it.
 void setProspects (Share& share, const Industry& business, std::string_view code)
 {
-    // Large companies hardly ever lose money.
-    const double chance = share.st ? 0.7 : share.priceLevel * share.total > 3e10 || business.business == finance ? 0 : 0.16;
-    share.loses = share.story == Story::loss || (share.story == Story::none && unitOf (mix (share.key, 0xf1, 2)) < chance);
-    share.isForecast = share.story != Story::none || unitOf (mix (share.key, 0xd3)) >= 0.2;
+    enum Subject : uint64_t { losses = 0xf1, forecasts = 0xd3 };
+    const bool hasStory = share.story != Story::none;
+    const bool isSafe = share.priceLevel * share.totalShares > 3e10 || business.business == finance;     // large companies hardly ever lose money
+    const double chanceOfLoss = share.hasRiskWarning ? 0.7 : isSafe ? 0 : 0.16;
+    share.losesEveryYear = share.story == Story::loss || (! hasStory && unitOf (mix (share.key, losses, 2)) < chanceOfLoss);
+    share.isForecast = hasStory || unitOf (mix (share.key, forecasts)) >= 0.2;
     share.hasResearch = mix (hashText (code), 3) % 3 == 0;
-    // Chosen among companies that nobody has followed. Now analysts do: everybody wants to know whether the profit turns into a loss.
-    share.mayLose = chance > 0 && ! share.loses && ! share.st && ! share.isB() && ! share.isForecast && ! share.hasResearch;
-    share.isForecast = share.isForecast || share.mayLose;
-    share.hasResearch = share.hasResearch || share.mayLose;
+    // Companies that turn from a profit to a loss and back are chosen among those that analysts have left alone. From now on they follow them, too.
+    const bool isLeftAlone = ! share.isForecast && ! share.hasResearch;
+    share.mayLoseSomeYears = chanceOfLoss > 0 && isLeftAlone && ! share.losesEveryYear && ! share.hasRiskWarning && ! share.isB();
+    if (share.mayLoseSomeYears)
+        share.isForecast = share.hasResearch = true;
 }
 
-v1::ObjInfo infoOf (const Share& share, const std::string& code, const std::string& name)
+v1::ObjInfo infoOf (const std::string& code, const std::string& name, int type, int kind)
 {
     v1::ObjInfo info;
     info.code = code;
     info.name = name;
     info.shortCode = code.substr (2);
-    info.type = share.isB() ? securityTypes::bShare : securityTypes::share;
-    info.decimals = share.isB() && share.shanghai ? 3 : 2;
-    info.connect = share.connect ? 3 : 0;
+    info.type = type;
+    info.kind = kind;
+    return info;
+}
+
+v1::ObjInfo infoOf (const Share& share, const std::string& code, const std::string& name)
+{
+    constexpr int inStockConnect = 3, notInStockConnect = 0;
+    auto info = infoOf (code, name, share.isB() ? securityTypes::bShare : securityTypes::share, searchKinds::share);
+    info.decimals = share.isB() && share.isInShanghai ? 3 : 2;
+    info.connect = share.isInStockConnect ? inStockConnect : notInStockConnect;
     info.limit = share.limitPercent / 100.0;
     return info;
 }
+
+constexpr std::string_view specialWithRiskWarning = "SH600950";
+
+// Draws everything about a company but its name. `special` is null for an ordinary one.
+Share makeShare (const std::string& code, const CodeRange& range, const Special* special, Random& random)
+{
+    const auto industries = industryTable();
+    const auto businessOf = [&] (int industry) -> const Industry& { return industries[static_cast<size_t> (industry)]; };
+    Share share;
+    share.key = random.next();
+    share.board = range.board;
+    share.isInShanghai = code.starts_with ("SH");
+    const bool hasGivenIndustry = special != nullptr && special->industry != nullptr;
+    share.industry = hasGivenIndustry ? rowOf (industries, special->industry) : pickIndustry (random);
+    while (special == nullptr && ! isListedOn (range.board, businessOf (share.industry)))
+        share.industry = pickIndustry (random);
+    const auto& business = businessOf (share.industry);
+
+    if (range.board == Board::main)
+        share.hasRiskWarning = code == specialWithRiskWarning
+                            || (special == nullptr && random.below (100) < 4 && business.business != finance);
+    share.limitPercent = share.isOnYoungBoard() ? 20 : share.hasRiskWarning ? 5 : 10;
+    setSize (share, range, business, random);
+    setListedDay (share, range, random);
+    const bool isSound = ! share.isB() && ! share.hasRiskWarning;
+    share.isInStockConnect = isSound && share.usualValue() > 4e9 && random.below (100) < 88;
+    share.isOnMarginList = isSound && random.below (100) < 72;
+    if (special != nullptr)
+        makeSpecial (share, *special);
+    setProspects (share, business, code);
+    for (auto* shares : { &share.circulatingShares, &share.totalShares })
+        *shares = static_cast<double> (static_cast<int64_t> (*shares / 10000)) * 10000;
+    return share;
+}
+
+std::vector<std::string_view> wordsOf (std::string_view text)
+{
+    std::vector<std::string_view> words;
+    while (! text.empty())
+    {
+        const auto end = std::min (text.find (' '), text.size());
+        words.push_back (text.substr (0, end));
+        text.remove_prefix (std::min (end + 1, text.size()));
+    }
+    return words;
+}
+
+template <typename Texts> auto pickOne (const Texts& texts, Random& random)
+{
+    return texts[static_cast<size_t> (random.below (static_cast<int> (texts.size())))];
+}
+
+bool isA (const Share& share) { return ! share.isB(); }
+bool isShanghaiA (const Share& share) { return isA (share) && share.isInShanghai; }
+bool isShenzhenA (const Share& share) { return isA (share) && ! share.isInShanghai; }
+bool isShanghaiB (const Share& share) { return share.isB() && share.isInShanghai; }
+bool isShenzhenB (const Share& share) { return share.isB() && ! share.isInShanghai; }
+bool isOnStarBoard (const Share& share) { return share.board == Board::star; }
+bool isOnChiNext (const Share& share) { return share.board == Board::chiNext; }
+bool isOnSmallBoard (const Share& share) { return isA (share) && share.info->code.starts_with ("SZ002"); }
+
+// Which shares an index counts: those of a market, or only its largest companies, from one rank to another.
+struct IndexRule
+{
+    std::string_view code;
+    bool (*isOfMarket) (const Share&);
+    size_t firstRank = 0, endRank = 0;                   // endRank 0: all shares of the market
+};
+constexpr IndexRule indexRules[] = {
+    { "SH000001", isShanghaiA },           { "SH000002", isShanghaiA },         { "SH000003", isShanghaiB },
+    { "SH000009", isShanghaiA, 180, 560 }, { "SH000010", isShanghaiA, 0, 180 }, { "SH000016", isShanghaiA, 0, 50 },
+    { "SH000300", isA, 0, 300 },           { "SH000688", isOnStarBoard, 0, 50 }, { "SH000852", isA, 800, 1800 },
+    { "SH000905", isA, 300, 800 },         { "SZ399001", isShenzhenA, 0, 500 }, { "SZ399005", isOnSmallBoard, 0, 100 },
+    { "SZ399006", isOnChiNext, 0, 100 },   { "SZ399102", isOnChiNext },         { "SZ399106", isShenzhenA },
+    { "SZ399107", isShenzhenA },           { "SZ399108", isShenzhenB },         { "SZ399330", isShenzhenA, 0, 100 },
+    { "SZ399673", isOnChiNext, 0, 50 },
+};
 } // namespace
 
 // Invented company names, each once.
 class Names
 {
 public:
+    // A name of four or five characters. The last ones tell the industry: mostly by its usual word of two characters instead of a longer one.
     std::string make (const Industry& industry, Random& random)
     {
-        const auto starts = nameBeginnings(), middles = nameMiddles();
-        std::vector<std::string_view> words;
-        for (std::string_view rest = industry.companyWords; ! rest.empty();)
+        const auto words = wordsOf (industry.companyWords);
+        while (true)
         {
-            const auto end = std::min (rest.find (' '), rest.size());
-            words.push_back (rest.substr (0, end));
-            rest.remove_prefix (std::min (end + 1, rest.size()));
-        }
-        for (;;)
-        {
-            std::string name = starts[static_cast<size_t> (random.below (static_cast<int> (starts.size())))];
-            const std::string middle = middles[static_cast<size_t> (random.below (static_cast<int> (middles.size())))];
-            if (name == middle)
+            const std::string_view first = pickOne (nameBeginnings(), random), second = pickOne (nameMiddles(), random);
+            auto name = std::string (first).append (second);
+            if (first == second || std::ranges::find (takenNames, name) != std::end (takenNames))
                 continue;
-            name += middle;
-            if (std::find (std::begin (takenNames), std::end (takenNames), name) != std::end (takenNames))
-                continue;
-            const auto word = words[static_cast<size_t> (random.below (static_cast<int> (words.size())))];
+            const auto word = pickOne (words, random);
             const bool isLong = word.size() >= 3 * bytesOfCharacter;
             name += isLong && random.below (3) != 0 ? words[0] : word;
-            if (used.insert (name).second)
+            if (used.insert (name).second)               // nobody has it yet
                 return name;
         }
     }
@@ -251,113 +336,109 @@ Directory::Directory()
 {
     makeShares();
     chooseConcepts();
-    makeBlocks();
+    makeSectors();
+    makeThemes();
+    makeIndices();
     makeLists();
+    learnPlaces();
 }
 
+// The name that lists show: B shares and shares with a risk warning are marked, and have room for two characters besides.
+static std::string shownName (const Share& share, const std::string& code, const std::string& name, Random& random)
+{
+    const auto shortName = name.substr (0, 2 * bytesOfCharacter);
+    if (share.isB())
+        return shortName + "B股";
+    if (! share.hasRiskWarning)
+        return name;
+    const bool isWarningUsual = code == specialWithRiskWarning || random.below (3) != 0;
+    return (isWarningUsual ? "ST" : "*ST") + shortName;
+}
+
+// Decides for each possible code whether a company has it, and draws this company.
 void Directory::makeShares()
 {
     Names names;
-    const auto industries = industryTable();
     shareList.reserve (5400);
-    all.reserve (5900);   // Share::info points into it
-
+    all.reserve (5900);                                  // Share::info points into it
     for (const auto& range : codeRanges)
         for (int number = range.first; number <= range.last; ++number)
         {
             const auto code = codeText (range.prefix, number);
             const auto* special = specialOf (code);
             Random random (mix (directoryKey, hashText (code)));
-            if (random.below (100) >= range.percentUsed && special == nullptr)
+            const bool isInUse = random.below (100) < range.percentUsed;
+            if (! isInUse && special == nullptr)
                 continue;
 
-            Share share;
-            share.key = random.next();
+            auto share = makeShare (code, range, special, random);
             share.number = static_cast<int> (shareList.size());
-            share.board = range.board;
-            share.shanghai = code[1] == 'H';
-
-            int industry = special != nullptr && special->industry != nullptr ? rowOf (industries, special->industry)
-                : pickByWeight (industries, random);
-            while (special == nullptr && ! isListedOn (range.board, industries[static_cast<size_t> (industry)]))
-                industry = pickByWeight (industries, random);
-            const auto& business = industries[static_cast<size_t> (industry)];
-            share.st = range.board == Board::main
-                    && (code == "SH600950" || (special == nullptr && random.below (100) < 4 && business.business != finance));
-            share.limitPercent = range.board == Board::star || range.board == Board::chiNext ? 20 : share.st ? 5 : 10;
-            setSize (share, range, business, random);
-            setListedDay (share, range, random);
-            share.connect = ! share.isB() && ! share.st && share.size() > 4e9 && random.below (100) < 88;
-            share.margin = ! share.isB() && ! share.st && random.below (100) < 72;
-            if (special != nullptr)
-                makeSpecial (share, *special);
-            setProspects (share, business, code);
-            for (auto* shares : { &share.circulating, &share.total })
-                *shares = static_cast<double> (static_cast<int64_t> (*shares / 10000)) * 10000;
-
-            auto name = names.make (business, random);
+            auto name = names.make (industryTable()[static_cast<size_t> (share.industry)], random);
             if (share.isReal)
                 name = special->name;
-            const int home = homeOf (name);
-            if (share.isB())
-                name = name.substr (0, 2 * bytesOfCharacter) + "B股";
-            if (share.st)
-                name = (code == "SH600950" || random.below (3) != 0 ? "ST" : "*ST") + name.substr (0, 2 * bytesOfCharacter);
-            if (! share.isB())
-            {
-                share.industry = industry;
-                share.region = random.below (static_cast<int> (regionTable().size()));
-                if (home >= 0)
-                    share.region = home;
-            }
-
-            all.push_back (infoOf (share, code, name));
+            all.push_back (infoOf (share, code, shownName (share, code, name, random)));
             share.info = &all.back();
+            if (share.isB())
+                share.industry = -1;
+            else
+            {
+                const int anyRegion = random.below (static_cast<int> (regionTable().size())), home = homeOf (name);
+                share.region = home >= 0 ? home : anyRegion;
+            }
             shareCodes.push_back (code);
             shareList.push_back (share);
         }
 }
 
+// How likely companies of one kind of business belong to each theme: running sums over the rows of the table.
+static std::vector<int> sumsOfWeights (unsigned business)
+{
+    std::vector<int> sums;
+    int sum = 0;
+    for (const auto& theme : conceptTable())
+    {
+        const bool isPossible = (theme.businesses & business) != 0;
+        if (isPossible)
+            sum += theme.weight * (theme.businesses == everyBusiness ? 1 : 4);
+        sums.push_back (sum);
+    }
+    return sums;
+}
+
+// Chooses some themes for each company, among those that fit its business.
 void Directory::chooseConcepts()
 {
-    const auto table = conceptTable();
-    const int marginRow = rowOf (table, "融资融券"), usualRow = rowOf (table, "专精特新");
+    const int marginTrading = rowOf (conceptTable(), "融资融券"), specialisedCompanies = rowOf (conceptTable(), "专精特新");
     shareConcepts.resize (shareList.size());
-
-    // How often companies of each kind of business belong to each concept, as running sums.
-    std::unordered_map<unsigned, std::vector<int>> weights;
-    const auto weightsFor = [&] (unsigned business) -> const std::vector<int>&
-    {
-        auto& sums = weights[business];
-        int sum = 0;
-        if (sums.empty())
-            for (const auto& row : table)
-                sums.push_back (sum += (row.businesses & business) != 0 ? row.weight * (row.businesses == everyBusiness ? 1 : 4) : 0);
-        return sums;
-    };
-
+    std::unordered_map<unsigned, std::vector<int>> sumsByBusiness;
     for (const auto& share : shareList)
     {
         if (share.isB())
             continue;
-        Random random (mix (share.key, 0xc0));
-        const auto& sums = weightsFor (industryTable()[static_cast<size_t> (share.industry)].business);
+        const unsigned business = industryTable()[static_cast<size_t> (share.industry)].business;
+        auto& sums = sumsByBusiness[business];
+        if (sums.empty())
+            sums = sumsOfWeights (business);
+
         auto& chosen = shareConcepts[static_cast<size_t> (share.number)];
+        constexpr uint64_t themesOfCompany = 0xc0;
+        Random random (mix (share.key, themesOfCompany));
         chosen.reserve (7);
         for (int wanted = 1 + random.below (6); wanted > 0; --wanted)
         {
-            const int row = static_cast<int> (std::upper_bound (sums.begin(), sums.end(), random.below (sums.back())) - sums.begin());
-            if (row != marginRow && std::find (chosen.begin(), chosen.end(), row) == chosen.end())
-                chosen.push_back (row);
+            const int theme = static_cast<int> (std::ranges::upper_bound (sums, random.below (sums.back())) - sums.begin());
+            if (theme != marginTrading && std::ranges::find (chosen, theme) == chosen.end())
+                chosen.push_back (theme);
         }
-        if (share.margin)
-            chosen.push_back (marginRow);
+        if (share.isOnMarginList)
+            chosen.push_back (marginTrading);
         if (chosen.empty())
-            chosen.push_back (usualRow);
-        std::sort (chosen.begin(), chosen.end());
+            chosen.push_back (specialisedCompanies);
+        std::ranges::sort (chosen);
     }
 }
 
+// Adds an index, a sector or a list of shares. Returns its number.
 int Directory::addBlock (std::string id, std::string name, std::string code, int kind, std::vector<int> shares)
 {
     const int number = static_cast<int> (blockList.size());
@@ -372,175 +453,148 @@ int Directory::addBlock (std::string id, std::string name, std::string code, int
     return number;
 }
 
-void Directory::makeBlocks()
+// What examples did in the last days depends on the day on which the program was started. The figures of an index or a sector must stay the same.
+static std::vector<int> withoutExamples (std::vector<int> numbers, const std::vector<Share>& shares)
 {
-    const auto industries = industryTable();
-    const auto concepts = conceptTable();
-    const auto regions = regionTable();
-    std::vector<std::vector<int>> byIndustry (industries.size()), byRegion (regions.size()), byConcept (concepts.size());
-    std::vector<int> connectShanghai, connectShenzhen;
+    std::erase_if (numbers, [&] (int share) { return shares[static_cast<size_t> (share)].isExample(); });
+    return numbers;
+}
 
+template <typename Condition> static std::vector<int> numbersOf (const std::vector<Share>& shares, const Condition& isWanted)
+{
+    std::vector<int> numbers;
+    for (const auto& share : shares)
+        if (isWanted (share))
+            numbers.push_back (share.number);
+    return numbers;
+}
+
+// Adds an industry, a region or a theme. Its figures don't count examples, but each share knows all sectors it belongs to.
+void Directory::addSector (int code, const char* name, int kind, std::vector<int> shares)
+{
+    const auto text = "QZ" + std::to_string (code);
+    all.push_back (infoOf (text, name, securityTypes::sector, searchKinds::sector));
+    sectorCodes[kind - blockKinds::theme].push_back (text);
+    const int number = addBlock (text, name, text, kind, withoutExamples (shares, shareList));
+    for (const int share : shares)
+        shareBlocks[static_cast<size_t> (share)].push_back (number);
+}
+
+// The sectors of all industries and regions.
+void Directory::makeSectors()
+{
+    constexpr int firstIndustryCode = 881101, firstRegionCode = 882001;
+    const auto industries = industryTable();
+    const auto regions = regionTable();
+    std::vector<std::vector<int>> sharesByIndustry (industries.size()), sharesByRegion (regions.size());
     for (const auto& share : shareList)
     {
         if (share.isB())
             continue;
-        byIndustry[static_cast<size_t> (share.industry)].push_back (share.number);
-        byRegion[static_cast<size_t> (share.region)].push_back (share.number);
-        for (const int row : shareConcepts[static_cast<size_t> (share.number)])
-            byConcept[static_cast<size_t> (row)].push_back (share.number);
-        if (share.connect)
-            (share.shanghai ? connectShanghai : connectShenzhen).push_back (share.number);
+        sharesByIndustry[static_cast<size_t> (share.industry)].push_back (share.number);
+        sharesByRegion[static_cast<size_t> (share.region)].push_back (share.number);
     }
-
-    const auto addSector = [&] (int code, std::string name, int kind, std::vector<int> shares)
-    {
-        const auto text = "QZ" + std::to_string (code);
-        v1::ObjInfo info;
-        info.code = text;
-        info.name = name;
-        info.shortCode = text.substr (2);
-        info.kind = 9900;
-        info.type = 1;
-        all.push_back (std::move (info));
-        sectorCodes[kind - blockKinds::theme].push_back (text);
-        addBlock (text, std::move (name), text, kind, std::move (shares));
-    };
-
-    for (size_t i = 0; i < industries.size(); ++i)
-        addSector (881101 + static_cast<int> (i), industries[i].name, blockKinds::industry, std::move (byIndustry[i]));
-    for (size_t i = 0; i < regions.size(); ++i)
-        addSector (882001 + static_cast<int> (i), regions[i], blockKinds::region, std::move (byRegion[i]));
-
-    for (int code = 885301, row = 0; row < static_cast<int> (concepts.size()) || code <= 885694; ++code)
-    {
-        if (code == 885520)
-            addSector (code, "沪股通", blockKinds::theme, std::move (connectShanghai));
-        else if (code == 885694)
-            addSector (code, "深股通", blockKinds::theme, std::move (connectShenzhen));
-        else if (row < static_cast<int> (concepts.size()))
-        {
-            addSector (code, concepts[static_cast<size_t> (row)].name, blockKinds::theme, std::move (byConcept[static_cast<size_t> (row)]));
-            ++row;
-        }
-    }
-
     shareBlocks.resize (shareList.size());
-    for (size_t block = 0; block < members.size(); ++block)
-        for (const int share : members[block])
-            shareBlocks[static_cast<size_t> (share)].push_back (static_cast<int> (block));
-    for (auto& shares : members)
-        std::erase_if (shares, [this] (int share) { return shareList[static_cast<size_t> (share)].isExample(); });
+    for (size_t row = 0; row < industries.size(); ++row)
+        addSector (firstIndustryCode + static_cast<int> (row), industries[row].name, blockKinds::industry, std::move (sharesByIndustry[row]));
+    for (size_t row = 0; row < regions.size(); ++row)
+        addSector (firstRegionCode + static_cast<int> (row), regions[row], blockKinds::region, std::move (sharesByRegion[row]));
 }
 
-void Directory::makeLists()
+// The sectors of all themes. Two have codes that the program knows: the shares of Stock Connect in Shanghai and in Shenzhen.
+void Directory::makeThemes()
 {
-    const auto choose = [&] (auto&& wanted)
+    constexpr int firstCode = 885301, connectShanghai = 885520, connectShenzhen = 885694;
+    const auto themes = conceptTable();
+    std::vector<std::vector<int>> sharesByTheme (themes.size());
+    for (const auto& share : shareList)
+        for (const int theme : shareConcepts[static_cast<size_t> (share.number)])
+            sharesByTheme[static_cast<size_t> (theme)].push_back (share.number);
+    size_t next = 0;                                     // the first theme that has no code yet
+    for (int code = firstCode; next < themes.size() || code <= connectShenzhen; ++code)
     {
-        std::vector<int> chosen;
-        for (const auto& share : shareList)
-            if (wanted (share))
-                chosen.push_back (share.number);
-        return chosen;
-    };
-    const auto isA = [] (const Share& s) { return ! s.isB(); };
-    const auto shanghaiA = choose ([&] (const Share& s) { return isA (s) && s.shanghai; });
-    const auto shenzhenA = choose ([&] (const Share& s) { return isA (s) && ! s.shanghai; });
-    const auto star = choose ([] (const Share& s) { return s.board == Board::star; });
-    const auto chiNext = choose ([] (const Share& s) { return s.board == Board::chiNext; });
-    const auto smallBoard = choose ([&] (const Share& s) { return isA (s) && s.info->code.starts_with ("SZ002"); });
-    const auto shanghaiB = choose ([] (const Share& s) { return s.isB() && s.shanghai; });
-    const auto shenzhenB = choose ([] (const Share& s) { return s.isB() && ! s.shanghai; });
-    const auto everyA = choose (isA);
+        if (code == connectShanghai)
+            addSector (code, "沪股通", blockKinds::theme, numbersOf (shareList, [] (const Share& s) { return s.isInStockConnect && s.isInShanghai; }));
+        else if (code == connectShenzhen)
+            addSector (code, "深股通", blockKinds::theme, numbersOf (shareList, [] (const Share& s) { return s.isInStockConnect && ! s.isInShanghai; }));
+        else if (next < themes.size())
+        {
+            addSector (code, themes[next].name, blockKinds::theme, std::move (sharesByTheme[next]));
+            ++next;
+        }
+    }
+}
 
-    // The largest companies of a kind, from one rank to another, in code order.
-    std::vector<std::pair<double, int>> bySize;
-    bySize.reserve (everyA.size());
-    for (const int i : everyA)
-        if (const auto& s = shareList[static_cast<size_t> (i)]; ! s.st && ! s.isExample())
-            bySize.emplace_back (-s.size(), i);
-    std::sort (bySize.begin(), bySize.end());
-    const auto largest = [&] (size_t first, size_t last, auto&& wanted)
-    {
-        std::vector<int> list;
-        size_t rank = 0;
-        for (const auto& [size, i] : bySize)
-            if (wanted (shareList[static_cast<size_t> (i)]) && rank++ >= first)
-            {
-                if (rank > last)
-                    break;
-                list.push_back (i);
-            }
-        std::sort (list.begin(), list.end());
-        return list;
-    };
-    const auto inShanghai = [] (const Share& s) { return s.shanghai; };
-    const auto inShenzhen = [] (const Share& s) { return ! s.shanghai; };
-    const auto onStar = [] (const Share& s) { return s.board == Board::star; };
-    const auto onChiNext = [] (const Share& s) { return s.board == Board::chiNext; };
-    const auto membersOfIndex = [&] (std::string_view code) -> std::vector<int>
-    {
-        if (code == "SH000001" || code == "SH000002") return shanghaiA;
-        if (code == "SH000003") return shanghaiB;
-        if (code == "SH000009") return largest (180, 560, inShanghai);
-        if (code == "SH000010") return largest (0, 180, inShanghai);
-        if (code == "SH000016") return largest (0, 50, inShanghai);
-        if (code == "SH000300") return largest (0, 300, isA);
-        if (code == "SH000688") return largest (0, 50, onStar);
-        if (code == "SH000852") return largest (800, 1800, isA);
-        if (code == "SH000905") return largest (300, 800, isA);
-        if (code == "SZ399001") return largest (0, 500, inShenzhen);
-        if (code == "SZ399005") return largest (0, 100, [] (const Share& s) { return s.info->code.starts_with ("SZ002"); });
-        if (code == "SZ399006") return largest (0, 100, onChiNext);
-        if (code == "SZ399102") return chiNext;
-        if (code == "SZ399108") return shenzhenB;
-        if (code == "SZ399330") return largest (0, 100, inShenzhen);
-        if (code == "SZ399673") return largest (0, 50, onChiNext);
-        return shenzhenA;
-    };
+// The companies of a market from one rank up to another, in the order of their codes.
+static std::vector<int> companiesByRank (const std::vector<const Share*>& largestFirst, const IndexRule& rule)
+{
+    std::vector<int> numbers;
+    size_t rank = 0;
+    for (const auto* share : largestFirst)
+        if (rule.isOfMarket (*share))
+        {
+            if (rank >= rule.firstRank && rank < rule.endRank)
+                numbers.push_back (share->number);
+            ++rank;
+        }
+    std::ranges::sort (numbers);
+    return numbers;
+}
+
+void Directory::makeIndices()
+{
+    std::vector<const Share*> largestFirst;
+    for (const auto& share : shareList)
+        if (isA (share) && ! share.hasRiskWarning && ! share.isExample())
+            largestFirst.push_back (&share);
+    std::ranges::stable_sort (largestFirst, std::greater(), &Share::usualValue);
     for (const auto& index : indexTable())
     {
-        v1::ObjInfo info;
-        info.code = index.code;
-        info.name = index.name;
-        info.shortCode = info.code.substr (2);
-        info.kind = 0;
-        info.type = 0;
-        all.push_back (std::move (info));
+        all.push_back (infoOf (index.code, index.name, securityTypes::index, searchKinds::index));
         indexCodes.emplace_back (index.code);
-        auto shares = membersOfIndex (index.code);
-        std::erase_if (shares, [this] (int share) { return shareList[static_cast<size_t> (share)].isExample(); });
+        const auto& rule = *std::ranges::find (indexRules, index.code, &IndexRule::code);
+        auto shares = rule.endRank > 0 ? companiesByRank (largestFirst, rule) : withoutExamples (numbersOf (shareList, rule.isOfMarket), shareList);
         addBlock (index.code, index.name, index.code, 0, std::move (shares));
     }
+}
 
-    const auto addList = [&] (const char* id, const char* name, const std::vector<int>& shares)
-    { addBlock (id, name, "", 0, shares); };
-    addList ("qz_1_sec_8", "沪深A股", everyA);
-    addList ("SHind365", "上证A股", shanghaiA);
-    addList ("SZI00051", "深证A股", shenzhenA);
-    addList ("qz_1_sec_101", "科创板", star);
-    addList ("SZI00052", "中小板", smallBoard);
-    addList ("SZI00131", "创业板", chiNext);
-    addList ("SHind366", "上证B股", shanghaiB);
-    addList ("SZI00132", "深证B股", shenzhenB);
-    addList ("qz_1_sec_10", "沪深股通", choose ([] (const Share& s) { return s.connect; }));
+// The lists of shares, sectors and indices that the program asks for.
+void Directory::makeLists()
+{
+    const auto addList = [&] (const char* id, const char* name, auto isWanted) { addBlock (id, name, "", 0, numbersOf (shareList, isWanted)); };
+    addList ("qz_1_sec_8", "沪深A股", isA);
+    addList ("SHind365", "上证A股", isShanghaiA);
+    addList ("SZI00051", "深证A股", isShenzhenA);
+    addList ("qz_1_sec_101", "科创板", isOnStarBoard);
+    addList ("SZI00052", "中小板", isOnSmallBoard);
+    addList ("SZI00131", "创业板", isOnChiNext);
+    addList ("SHind366", "上证B股", isShanghaiB);
+    addList ("SZI00132", "深证B股", isShenzhenB);
+    addList ("qz_1_sec_10", "沪深股通", [] (const Share& share) { return share.isInStockConnect; });
 
     const auto addCodes = [&] (const char* id, const char* name, std::vector<std::string> codes)
-    { blockList[static_cast<size_t> (addBlock (id, name, "", 0, {}))].members = std::move (codes); };
+    {
+        const int number = addBlock (id, name, "", 0, {});
+        blockList[static_cast<size_t> (number)].members = std::move (codes);
+    };
     std::vector<std::string> sectors, shanghaiIndices, shenzhenIndices;
     for (const auto& codes : sectorCodes)
         sectors.insert (sectors.end(), codes.begin(), codes.end());
-    std::sort (sectors.begin(), sectors.end());
+    std::ranges::sort (sectors);
     for (const auto& code : indexCodes)
-        (code[1] == 'H' ? shanghaiIndices : shenzhenIndices).push_back (code);
+        (code.starts_with ("SH") ? shanghaiIndices : shenzhenIndices).push_back (code);
     addCodes ("qz_1_sec_1", "全部板块", sectors);
     addCodes ("qz_1_sec_3", "概念板块", sectorCodes[0]);
     addCodes ("qz_1_sec_4", "地区板块", sectorCodes[1]);
     addCodes ("qz_1_sec_5", "行业板块", sectorCodes[2]);
-    addCodes ("qz_1_sec_2", "重要指数", { "SH000001", "SZ399001", "SZ399006", "SH000688", "SH000300", "SH000016", "SZ399005",
-        "SZ399106" });
+    addCodes ("qz_1_sec_2", "重要指数", { "SH000001", "SZ399001", "SZ399006", "SH000688", "SH000300", "SH000016", "SZ399005", "SZ399106" });
     addCodes ("qz_1_sec_6", "上证指数", shanghaiIndices);
     addCodes ("qz_1_sec_7", "深证指数", shenzhenIndices);
+}
 
+// Remembers the place of each security, so that it is found by its code, and its initials. Shares come first among all securities.
+void Directory::learnPlaces()
+{
     filled = std::make_unique<std::once_flag[]> (blockList.size());
     initials.reserve (all.size());
     for (size_t i = 0; i < all.size(); ++i)
@@ -552,70 +606,70 @@ void Directory::makeLists()
     }
 }
 
+// An index, a sector or a list with its members, written when it is first asked for. Examples are listed, though they don't count for its figures.
 const v1::stBlock& Directory::block (int number) const
 {
     auto& block = blockList[static_cast<size_t> (number)];
-    std::call_once (filled[static_cast<size_t> (number)], [&]
-                    {
-                        auto shares = members[static_cast<size_t> (number)];
-                        for (const auto& share : shareList)
-                            if (share.isExample() && std::ranges::count (blocksOfShare (share.number), number) > 0)
-                                shares.insert (std::ranges::lower_bound (shares, share.number), share.number);
-                        block.members.reserve (shares.size());
-                        for (const int share : shares)
-                            block.members.push_back (shareList[static_cast<size_t> (share)].info->code);
-                    });
+    const auto writeMembers = [&]
+    {
+        auto shares = members[static_cast<size_t> (number)];
+        for (const auto& share : shareList)
+            if (share.isExample() && std::ranges::count (blocksOfShare (share.number), number) > 0)
+                shares.insert (std::ranges::lower_bound (shares, share.number), share.number);
+        block.members.reserve (shares.size());
+        for (const int share : shares)
+            block.members.push_back (shareList[static_cast<size_t> (share)].info->code);
+    };
+    std::call_once (filled[static_cast<size_t> (number)], writeMembers);
     return block;
 }
 
-const Directory::Place* Directory::place (std::string_view code) const
+Directory::Place Directory::place (std::string_view code) const
 {
     const auto found = places.find (upperCase (code));
-    return found == places.end() ? nullptr : &found->second;
+    return found != places.end() ? found->second : Place();
 }
 
 const v1::ObjInfo* Directory::find (std::string_view code) const
 {
-    const auto* at = place (code);
-    return at == nullptr || at->info < 0 ? nullptr : &all[static_cast<size_t> (at->info)];
+    const int number = place (code).info;
+    return number < 0 ? nullptr : &all[static_cast<size_t> (number)];
 }
 
 const Share* Directory::findShare (std::string_view code) const
 {
-    const auto* at = place (code);
-    return at == nullptr || at->share < 0 ? nullptr : &shareList[static_cast<size_t> (at->share)];
+    const int number = place (code).share;
+    return number < 0 ? nullptr : &shareList[static_cast<size_t> (number)];
 }
 
 std::string_view Directory::initialsOf (std::string_view code) const
 {
-    const auto* at = place (code);
-    return at == nullptr || at->info < 0 ? std::string_view() : std::string_view (initials[static_cast<size_t> (at->info)]);
+    const int number = place (code).info;
+    return number < 0 ? std::string_view() : std::string_view (initials[static_cast<size_t> (number)]);
 }
 
-int Directory::findBlock (std::string_view idOrCode) const
-{
-    const auto* at = place (idOrCode);
-    return at == nullptr ? -1 : at->block;
-}
+int Directory::findBlock (std::string_view idOrCode) const { return place (idOrCode).block; }
 
+// The codes of all securities of the same kind: shares, indices, industries, regions or themes.
 const std::vector<std::string>& Directory::listOf (std::string_view code) const
 {
     static const std::vector<std::string> none;
     const auto* info = find (code);
     if (info == nullptr)
         return none;
-    if (info->type == 0)
+    if (info->type == securityTypes::index)
         return indexCodes;
-    if (info->type == 1)
+    if (info->type == securityTypes::sector)
         return sectorCodes[blockList[static_cast<size_t> (findBlock (code))].kind - blockKinds::theme];
     return shareCodes;
 }
 
+// The industries, regions or themes, ordered by the first letters of their names.
 std::vector<int> Directory::blocksOfKind (int kind) const
 {
-    std::vector<std::pair<std::string_view, int>> sorted;
+    std::vector<std::pair<std::string_view, int>> sorted;                // by initials
     for (size_t i = 0; i < blockList.size(); ++i)
-        if (kind != 0 && blockList[i].kind == kind)
+        if (blockList[i].kind == kind)
             sorted.emplace_back (initialsOf (blockList[i].code), static_cast<int> (i));
     std::sort (sorted.begin(), sorted.end());
     std::vector<int> numbers;

@@ -36,24 +36,26 @@ struct Share
     int      industry = -1, region = -1;  // rows of the tables; -1 for B shares
     Board    board = Board::main;
     Story    story = Story::none;
-    bool     shanghai = false, st = false, connect = false, margin = false;
-    bool     loses = false;               // money, year after year
-    bool     mayLose = false;             // money in single years: DailyModel::loses
+    bool     isInShanghai = false, isInStockConnect = false, isOnMarginList = false;
+    bool     hasRiskWarning = false;      // "ST" before its name
+    bool     losesEveryYear = false;      // money
+    bool     mayLoseSomeYears = false;    // see DailyModel::losesMoneyIn
     bool     isForecast = true;           // analysts say what they expect it to earn
     bool     hasResearch = false;         // houses write about it
     bool     isReal = false;              // the name belongs to a company outside this exchange
     int      limitPercent = 10;
     int      listedDay = 0;               // day number; 0: before the exchange's records begin
     double   priceLevel = 10;             // the price that it keeps coming back to
-    double   circulating = 0, total = 0;  // shares at the beginning of 2024
+    double   circulatingShares = 0, totalShares = 0;     // at the beginning of 2024
 
     bool isB() const { return board == Board::bShares; }
+    bool isOnYoungBoard() const { return board == Board::star || board == Board::chiNext; }              // for young companies
     // It has other last days whenever the exchange is started on another day. So no index or sector counts it: their past must stay the same.
     bool isExample() const
     {
         return story == Story::suspended || story == Story::limitRun || story == Story::limitBroken || story == Story::newcomer;
     }
-    double size() const { return priceLevel * circulating; }
+    double usualValue() const { return priceLevel * circulatingShares; }
 };
 
 class Directory
@@ -80,13 +82,17 @@ public:
     std::vector<int> blocksOfKind (int kind) const;                                  // of blockKinds; by name initials
 
 private:
-    struct Place { int info = -1, share = -1, block = -1; };
-    const Place* place (std::string_view code) const;
+    struct Place { int info = -1, share = -1, block = -1; };                         // -1: none
+    Place place (std::string_view code) const;
 
     void makeShares();
     void chooseConcepts();
-    void makeBlocks();
+    void makeSectors();
+    void makeThemes();
+    void addSector (int code, const char* name, int kind, std::vector<int> shares);
+    void makeIndices();
     void makeLists();
+    void learnPlaces();
     int  addBlock (std::string id, std::string name, std::string code, int kind, std::vector<int> shares);
 
     std::vector<v1::ObjInfo> all;

@@ -14,13 +14,13 @@ namespace market
 struct Exchange::Inside
 {
     explicit Inside (const Settings& settings)
-        : clock (settings.start, settings.speed), fixed (settings.folder + "/bars", settings.log),
-            model (fixed, settings.seed, clock.present().day)
+        : clock (settings.start, settings.speed), files (settings.folder + "/bars", settings.log),
+            model (files, settings.seed, clock.present().day)
     {
-        for (const auto& [code, bars] : fixed.allDays())
+        for (const auto& [code, bars] : files.allDays())
             if (directory.find (code) == nullptr)
                 settings.log (code + ": no such security, file skipped");
-        for (const auto& file : fixed.minuteFiles())
+        for (const auto& file : files.minuteFiles())
             settleMinutes (file, settings);
     }
 
@@ -37,16 +37,70 @@ struct Exchange::Inside
         }
         SettledDay settled;
         settled.bar = bars[0];
-        settled.path = std::make_shared<const DayPath> (DayPath::given (file.minutes, settled.bar, share->key));
+        settled.path = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, settled.bar, share->key));
         settled.flows = model.flowsOf (*share, settled.bar);
         model.settle (*share, std::move (settled));
     }
 
+    // What a company paid for each share on an ex-rights day. It depends on the close of the day before.
     Dividend dividendOf (const Share& share, const ExRights& event) const
     {
-        const auto before = model.days (share, event.day - 1, event.day - 1);
-        const double cash = before.empty() ? 0 : before[0].scale.price (event.cash (before[0].lastPrice()));
+        const auto dayBefore = model.days (share, event.day - 1, event.day - 1);
+        const double cash = dayBefore.empty() ? 0 : dayBefore[0].scale.price (event.cash (dayBefore[0].lastPrice()));
         return { midnightOf (event.day), cash, event.bonusTenths };
+    }
+
+    // The quotes of shares, indices and sectors at a moment. Those not traded on its day keep an empty one.
+    std::vector<v1::Dyna> readQuotes (const Quotes& source, std::span<const std::string> codes, const Present& then, bool withRanges) const
+    {
+        std::vector<v1::Dyna> list (codes.size());
+        forEachAtOnce (codes.size(), [&] (size_t i)
+        {
+            if (const auto* info = directory.find (codes[i]))
+                if (auto quote = source.moment (*info, then, withRanges).quote; quote.time >= then.midnight)
+                    list[i] = std::move (quote);
+        });
+        return list;
+    }
+
+    // The quotes at a time; one that is still to come today stands for now. `withRanges`: also the highest, lowest and average points of indices.
+    std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
+    {
+        const auto then = presentAt (std::min (clock.now(), time));
+        if (then.midnight != beijingMidnight (time))
+            return std::vector<v1::Dyna> (codes.size());
+        const bool isStillToCome = then.time < time;
+        if (isStillToCome)
+            return readQuotes (quotes, codes, then, withRanges);
+        // A second set of shares and sectors: the first one keeps what it has computed of the present moment.
+        const ShareDays sharesThen (shares);
+        const BlockDays blocksThen (directory, model, sharesThen);
+        return readQuotes (Quotes (directory, model, sharesThen, blocksThen), codes, then, withRanges);
+    }
+
+    bool isOver (const Share& share, const Present& then) const { return then.progress == wholeDay || model.isFromFile (share); }
+
+    // What `read` finds of each share at a time. Codes that are no shares, or weren't traded by then, get an empty value.
+    template <typename Value, typename Read> std::vector<Value> readShares (std::span<const std::string> codes, int64_t time, const Read& read) const
+    {
+        std::vector<Value> list (codes.size());
+        const auto then = presentAt (std::min (clock.now(), time));
+        const bool hadTradeBegun = then.midnight == beijingMidnight (time) && then.progress.minute > 0;
+        forEachAtOnce (hadTradeBegun ? codes.size() : 0, [&] (size_t i)
+        {
+            if (const auto* share = directory.findShare (codes[i]))
+                if (const auto bars = model.days (*share, then.day, then.day); ! bars.empty() && bars[0].traded)
+                    list[i] = read (*share, bars[0], then);
+        });
+        return list;
+    }
+
+    void addEvents (const Share& share, int64_t firstDay, int64_t lastDay, int today, std::vector<CompanyEvent>& list) const;
+
+    template <typename Fact> bool isTrueOf (const std::string& code, Fact fact) const    // false: the code is no share
+    {
+        const auto* share = directory.findShare (code);
+        return share != nullptr && std::invoke (fact, share);
     }
 
     const v1::stBlock* block (int number) const { return number < 0 ? nullptr : &directory.block (number); }
@@ -60,7 +114,7 @@ struct Exchange::Inside
 
     Clock        clock;
     Directory    directory;
-    FixedHistory fixed;
+    FixedHistory files;
     DailyModel   model;
     Company      company { model };
     ShareDays    shares { directory, model, company };
@@ -83,15 +137,18 @@ int64_t Exchange::now() const { return inside->clock.now(); }
 void    Exchange::moveClock (int64_t time, std::optional<double> speed) { inside->clock.move (time, speed); }
 int64_t Exchange::currentDay() const { return inside->clock.present().midnight; }
 
+// The day that the quotes of a security speak of. If its days are from a file, it is the latest one in the file.
 int64_t Exchange::currentDay (const std::string& code) const
 {
-    auto day = currentDay();
-    if (const auto* given = inside->fixed.daysOf (code))
-        if (const auto later = std::ranges::upper_bound (*given, day, {}, &FixedBar::time); later != given->begin())
-            day = std::prev (later)->time;
-    return day;
+    const auto today = currentDay();
+    const auto* days = inside->files.daysOf (code);
+    if (days == nullptr)
+        return today;
+    const auto firstLater = std::ranges::upper_bound (*days, today, {}, &FixedBar::time);
+    return firstLater != days->begin() ? std::prev (firstLater)->time : today;
 }
 
+// Sets the clock to half a minute before the first auction of the next trading day.
 void Exchange::nextDay()
 {
     const auto& days = allTradingDays();
@@ -119,21 +176,9 @@ bool Exchange::isTrading (int64_t time) const
 
 const std::vector<v1::ObjInfo>& Exchange::securities() const { return inside->directory.securities(); }
 const v1::ObjInfo* Exchange::find (std::string_view code) const { return inside->directory.find (code); }
-bool               Exchange::isExample (const std::string& code) const
-{
-    const auto* share = inside->directory.findShare (code);
-    return share != nullptr && share->isExample();
-}
-bool               Exchange::hasResearch (const std::string& code) const
-{
-    const auto* share = inside->directory.findShare (code);
-    return share != nullptr && share->hasResearch;
-}
-bool               Exchange::isReal (const std::string& code) const
-{
-    const auto* share = inside->directory.findShare (code);
-    return share != nullptr && share->isReal;
-}
+bool Exchange::isExample (const std::string& code) const { return inside->isTrueOf (code, &Share::isExample); }
+bool Exchange::hasResearch (const std::string& code) const { return inside->isTrueOf (code, &Share::hasResearch); }
+bool Exchange::isReal (const std::string& code) const { return inside->isTrueOf (code, &Share::isReal); }
 std::string_view   Exchange::initialsOf (const std::string& code) const { return inside->directory.initialsOf (code); }
 const v1::stBlock* Exchange::findBlock (std::string_view idOrCode) const { return inside->block (inside->directory.findBlock (idOrCode)); }
 const std::vector<std::string>& Exchange::listOf (const std::string& code) const { return inside->directory.listOf (code); }
@@ -174,23 +219,19 @@ std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, i
 {
     const auto present = inside->clock.present();
     std::vector<double> values (codes.size(), dvex::unknown);
-    const auto fill = [&] (size_t first, size_t last)
+    // The first ranking of a day has to get to know each share: several threads share that work.
+    const bool isLongList = codes.size() >= 1000;
+    const bool isFirstOfDay = isLongList && inside->rankedDay.exchange (present.day) != present.day;
+    inParts (codes.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
             if (const auto* info = find (codes[i]))
                 values[i] = inside->quotes.value (*info, present, fieldId);
-    };
-
-    // The first ranking of a day has to get to know each share: four threads share that work.
-    if (codes.size() < 1000 || inside->rankedDay.exchange (present.day) == present.day)
-    {
-        fill (0, codes.size());
-        return values;
-    }
-    inParts (codes.size(), [&] (size_t, size_t first, size_t last) { fill (first, last); });
+    }, isFirstOfDay);
     return values;
 }
 
+// A number that grows whenever something about a security may have changed: with each slot of three seconds, and each trade from outside.
 uint64_t Exchange::changeCount (const std::string& code) const
 {
     const auto* info = find (code);
@@ -198,15 +239,20 @@ uint64_t Exchange::changeCount (const std::string& code) const
         return 0;
     const auto present = inside->clock.present();
     const auto* share = inside->directory.findShare (info->code);
-    auto progress = present.progress;
-    if (progress.minute == 0)                            // until the first trade, only the quotes of the day before are cleared
-        progress.slots = ! present.isTimeToClear();
-    else if (share != nullptr && inside->shares.sleeps (*share, present.day))
-        progress = { 1, 0 };
+    auto [minute, slot] = present.progress;
+    const bool hasTradeBegun = minute > 0;
+    if (! hasTradeBegun)                                 // the only change is that the quotes of the day before are cleared
+        slot = present.isTimeToClear() ? 0 : 1;
+    else if (share != nullptr && inside->shares.isAtRest (*share, present.day))
+    {
+        minute = 1;                                      // nothing changes any more
+        slot = 0;
+    }
     else if (share != nullptr && share->board == Board::star)
-        progress.minute += present.afterHoursMinutes;
-    const auto slot = static_cast<uint64_t> ((present.day * 300 + progress.minute) * 32 + progress.slots);
-    return (slot << 16) + inside->shares.tradesFromOutside();
+        minute += present.afterHoursMinutes;
+    constexpr int minutesEnough = 300, slotsEnough = 32; // more than a day and a minute have: so each slot has a number of its own
+    const auto slotNumber = static_cast<uint64_t> ((present.day * minutesEnough + minute) * slotsEnough + slot);
+    return (slotNumber << 16) + inside->shares.tradesFromOutside();
 }
 
 std::vector<v1::Tick> Exchange::ticks (const std::string& code, int64_t after) const
@@ -224,43 +270,50 @@ std::vector<v1::stPriVol> Exchange::priceVolumes (const std::string& code) const
 // --- history
 
 std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, size_t count, int64_t before,
-    Adjustment adjustment, bool* earlier, size_t ranges) const
+    Adjustment adjustment, bool* hasEarlier, size_t barsWithTrueRange) const
 {
-    bool more = false;
-    const auto* info = find (code);
-    auto list = info == nullptr ? std::vector<v1::HisQuote>()
-        : inside->charts.bars (*info, inside->clock.present(), period, count, before, adjustment, more, ranges);
-    if (earlier != nullptr)
-        *earlier = more;
+    std::vector<v1::HisQuote> list;
+    if (const auto* info = find (code))
+        list = inside->charts.bars (*info, inside->clock.present(), { period, count, before, adjustment, barsWithTrueRange });
+    const bool areMoreThanAsked = list.size() > count;
+    if (areMoreThanAsked)
+        list.erase (list.begin(), list.end() - static_cast<std::ptrdiff_t> (count));
+    if (hasEarlier != nullptr)
+        *hasEarlier = areMoreThanAsked;
     return list;
 }
 
 std::vector<v1::HisQuote> Exchange::dayBars (const std::string& code, size_t count, int64_t before, Adjustment adjustment) const
 {
-    return bars (code, dayPeriod, count, before, adjustment, nullptr, 0);
+    constexpr size_t barsWithTrueRange = 0;
+    return bars (code, dayPeriod, count, before, adjustment, nullptr, barsWithTrueRange);
 }
 
+// The minutes of a trading day; 0 stands for today. On other days there are none.
 MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
 {
     const auto* info = find (code);
     const auto present = inside->clock.present();
     const int number = day == 0 ? present.day : dayNumber (day);
-    if (info == nullptr || number < 0 || (day != 0 && midnightOf (number) != beijingMidnight (day)))
+    const bool isTradingDay = day == 0 || (number >= 0 && midnightOf (number) == beijingMidnight (day));
+    if (info == nullptr || ! isTradingDay)
         return {};
     return inside->charts.minutes (*info, present, number);
 }
 
+// What was traded in each minute of a day. Of an index or a sector, members are added up today and on the day before; older days only have a bar.
 std::vector<double> Exchange::amounts (const std::string& code, int64_t day) const
 {
-    std::vector<double> list;
     const auto* info = find (code);
     const auto present = inside->clock.present();
     const int number = dayNumber (day), block = info == nullptr ? -1 : inside->directory.findBlock (info->code);
-    if (block >= 0 && number >= present.day - 1 && inside->blocks.fileOf (block) == nullptr)
+    const bool isSumOfMembers = block >= 0 && number >= present.day - 1 && inside->blocks.fileOf (block) == nullptr;
+    if (isSumOfMembers)
     {
         const auto amounts = inside->blocks.amounts (block, number, number == present.day ? present.progress : wholeDay);
         return { amounts.begin(), amounts.end() };
     }
+    std::vector<double> list;
     for (const auto& minute : minutes (code, day).minutes)
         list.push_back (minute.amount);
     return list;
@@ -277,72 +330,41 @@ std::vector<int64_t> Exchange::minuteDays (const std::string& code) const
 
 std::vector<v1::Dyna> Exchange::quotesOn (std::span<const std::string> codes, int64_t day) const
 {
-    return presentAt (now()).midnight < day ? std::vector<v1::Dyna> (codes.size()) : quotesAt (codes, day + clock_times::afterHoursEnd);
+    constexpr bool withRanges = true;
+    const bool isDayToCome = presentAt (now()).midnight < day;
+    return isDayToCome ? std::vector<v1::Dyna> (codes.size()) : inside->quotesAt (codes, day + clock_times::afterHoursEnd, withRanges);
 }
 
-std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
+std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, int64_t time) const
 {
-    std::vector<v1::Dyna> list (codes.size());
-    const auto present = presentAt (std::min (now(), time));
-    if (present.midnight != beijingMidnight (time))
-        return list;
-    const auto read = [&] (const Quotes& quotes)
-    {
-        inTurns (codes.size(), [&] (size_t i)
-        {
-            if (const auto* info = find (codes[i]))
-                if (auto quote = quotes.moment (*info, present, withRanges).quote; quote.time >= present.midnight)
-                    list[i] = std::move (quote);
-        });
-    };
-    if (present.time < time)                             // still to come: as it is now
-        read (inside->quotes);
-    else                                                 // a second set: the first keeps what it has computed of the present moment
-    {
-        const ShareDays shares (inside->shares);
-        const BlockDays blocks (inside->directory, inside->model, shares);
-        read (Quotes (inside->directory, inside->model, shares, blocks));
-    }
-    return list;
+    constexpr bool withRanges = false;
+    return inside->quotesAt (codes, time, withRanges);
 }
 
-std::vector<Standing> Exchange::standingsAt (std::span<const std::string> codes, int64_t time, bool withAmounts) const
+// How shares stood at the end of the latest minute that was over at a time: price, open, and limits.
+std::vector<Standing> Exchange::standingsAt (std::span<const std::string> codes, int64_t time) const
 {
-    std::vector<Standing> list (codes.size());
-    const auto then = presentAt (std::min (now(), time));
-    if (then.midnight != beijingMidnight (time) || then.progress.minute == 0)
-        return list;
-    const auto read = [&] (const Share& share, Standing& standing)
+    return inside->readShares<Standing> (codes, time, [&] (const Share& share, const DayBar& bar, const Present& then) -> Standing
     {
-        const auto bars = inside->model.days (share, then.day, then.day);
-        if (bars.empty() || ! bars[0].traded)
-            return;
-        const auto& bar = bars[0];
         const auto& scale = bar.scale;
-        standing = { scale.price (bar.close), scale.price (bar.open), scale.price (bar.previousClose),
-                     bar.up == DayBar::noLimit ? 0 : scale.price (bar.up), scale.price (bar.down), scale.yuan (bar.amount) };
-        if (then.progress == wholeDay || inside->fixed.daysOf (share.info->code) != nullptr)
-            return;
-        const int latest = then.progress.minute - 1;
-        if (! withAmounts)
-        {
-            standing.price = scale.price (inside->shares.findPrice (share, bar, latest));
-            standing.amount = 0;
-            return;
-        }
+        const int price = inside->isOver (share, then) ? bar.close : inside->shares.findPrice (share, bar, then.progress.minute - 1);
+        return { scale.price (price), scale.price (bar.open), scale.price (bar.previousClose),
+                 bar.upperLimit == DayBar::noLimit ? 0 : scale.price (bar.upperLimit), scale.price (bar.lowerLimit) };
+    });
+}
+
+std::vector<double> Exchange::amountsUntil (std::span<const std::string> codes, int64_t time) const
+{
+    return inside->readShares<double> (codes, time, [&] (const Share& share, const DayBar& bar, const Present& then)
+    {
+        if (inside->isOver (share, then))
+            return bar.scale.yuan (bar.amount);
         const auto path = inside->shares.path (share, bar);
-        standing.price = scale.price ((*path)[latest].last);
         int64_t amount = 0;
         for (int m = 0; m < then.progress.minute; ++m)
             amount += (*path)[m].amount;
-        standing.amount = scale.yuan (amount);
-    };
-    inTurns (codes.size(), [&] (size_t i)
-    {
-        if (const auto* share = inside->directory.findShare (codes[i]))
-            read (*share, list[i]);
+        return bar.scale.yuan (amount);
     });
-    return list;
 }
 
 std::shared_ptr<v1::Financial> Exchange::financial (const std::string& code) const
@@ -372,67 +394,79 @@ std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count
     const int today = dayNumber (now());
     if (share == nullptr || today < 1)
         return list;
-    const auto events = inside->model.exRights (*share, std::max (1, today - 2500), today);
+    constexpr int daysOfTenYears = 2500;
+    const auto events = inside->model.exRights (*share, std::max (1, today - daysOfTenYears), today);
     for (auto event = events.rbegin(); event != events.rend() && list.size() < count; ++event)
         if (const auto dividend = inside->dividendOf (*share, *event); dividend.pays())
             list.push_back (dividend);
     return list;
 }
 
-// Not the sum of 365 days: a company pays once a year, up to two months earlier or later than the year before, so that would be two payments or none.
+// What a company pays on a share in a year: its latest dividend. Up to 14 months lie between two; if it is older, the company no longer pays any.
 double Exchange::yearlyDividend (const std::string& code, int64_t time) const
 {
-    constexpr int64_t longest = 427 * secondsPerDay;
+    constexpr int64_t longestDistance = 427 * secondsPerDay;
     for (const auto& payment : dividends (code, 8))
         if (payment.day <= time)
-            return payment.day > time - longest ? payment.cash / (1 + payment.bonusTenths / 10.0) : 0;
+            return payment.day > time - longestDistance ? payment.cash / (1 + payment.bonusTenths / 10.0) : 0;
     return 0;
 }
 
-// The days on which a share began to rest, or was traded again.
-static void addRests (std::vector<CompanyEvent>& list, const DailyModel& model, const Share& share, int first, int last)
+// Adds the days on which a suspension of a share began, or was over.
+static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& model, const Share& share, int first, int last)
 {
+    const auto isTradedOn = [&] (int day) { return model.latestTradingDay (share, day) == day; };
+    const auto countDaysWithoutTrade = [&] (int day, int direction)      // from this day on; direction -1: back from it
+    {
+        int count = 0;
+        for (; ! isTradedOn (day); day += direction)
+            ++count;
+        return count;
+    };
+    bool wasTraded = isTradedOn (first - 1);
     for (int day = first; day <= last; ++day)
     {
-        const int latest = model.latestTradingDay (share, day - 1);
-        const bool traded = latest == day - 1, trades = model.latestTradingDay (share, day) == day;
-        if (trades == traded)
-            continue;
-        int rested = day - 1 - latest;                   // 0 when a suspension begins: its days are still to come
-        while (! trades && model.latestTradingDay (share, day + rested) < day + rested)
-            ++rested;
-        const auto kind = trades ? CompanyEvent::Kind::resumption : CompanyEvent::Kind::suspension;
-        list.push_back ({ .kind = kind, .code = share.info->code, .day = midnightOf (day), .rested = rested });
+        const bool isTraded = isTradedOn (day);
+        if (isTraded != wasTraded)
+            list.push_back ({ .kind = isTraded ? CompanyEvent::Kind::resumption : CompanyEvent::Kind::suspension,
+                              .code = share.info->code, .day = midnightOf (day),
+                              .rested = isTraded ? countDaysWithoutTrade (day - 1, -1) : countDaysWithoutTrade (day, 1) });
+        wasTraded = isTraded;
     }
 }
 
-std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay, std::string_view wanted) const
+// Adds what happens to a company from one day to another: dividends, its listing, suspensions and reports.
+void Exchange::Inside::addEvents (const Share& share, int64_t firstDay, int64_t lastDay, int today, std::vector<CompanyEvent>& list) const
 {
     using Kind = CompanyEvent::Kind;
-    constexpr int daysAhead = 10;
-    const auto& model = inside->model;
-    // Companies tell before the quotes speak of the new day.
-    const int today = dayNumber (now()), first = std::max (1, firstDayFrom (firstDay)), last = dayNumber (lastDay);
+    constexpr int daysAhead = 10;                        // ex-rights days are known so early
+    const int first = std::max (1, firstDayFrom (firstDay)), last = dayNumber (lastDay);
+    const auto& code = share.info->code;
+    for (const auto& event : model.exRights (share, first, std::min (last, today + daysAhead)))
+        if (const auto dividend = dividendOf (share, event); dividend.pays())
+            list.push_back ({ Kind::exRights, code, dividend.day, dividend });
+    const int listed = model.listedDay (share);
+    if (listed > 0 && listed >= first && listed <= last)
+        list.push_back ({ Kind::listing, code, midnightOf (listed) });
+    if (! model.isFromFile (share))
+        addSuspensions (list, model, share, std::max (first, listed + 1), std::min (last, today));
+    if (share.story == Story::newcomer)                  // it has published nothing yet
+        return;
+    for (int year = yearOf (firstDay) - 1; year <= yearOf (lastDay); ++year)
+        for (int quarter = 1; quarter <= 4; ++quarter)
+            if (const auto day = beijingMidnight (company.publishedOn (share, year, quarter)); day >= firstDay && day <= lastDay)
+                list.push_back ({ Kind::report, code, day, {}, year, quarter });
+}
+
+std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay, std::string_view code) const
+{
+    const int today = dayNumber (now());                 // from midnight on: companies tell before the quotes speak of the new day
     std::vector<CompanyEvent> list;
-    const auto* only = wanted.empty() ? nullptr : inside->directory.findShare (wanted);
-    if (only == nullptr && ! wanted.empty())
-        return list;
-    for (const auto& share : only != nullptr ? std::span (only, 1) : std::span (inside->directory.shares()))
-    {
-        const auto& code = share.info->code;
-        for (const auto& event : model.exRights (share, first, std::min (last, today + daysAhead)))
-            if (const auto dividend = inside->dividendOf (share, event); dividend.pays())
-                list.push_back ({ Kind::exRights, code, dividend.day, dividend });
-        const int listed = model.listedDay (share);
-        if (listed > 0 && listed >= first && listed <= last)
-            list.push_back ({ Kind::listing, code, midnightOf (listed) });
-        if (inside->fixed.daysOf (code) == nullptr)
-            addRests (list, model, share, std::max (first, listed + 1), std::min (last, today));
-        for (int year = yearOf (firstDay) - 1; year <= yearOf (lastDay) && share.story != Story::newcomer; ++year)
-            for (int quarter = 1; quarter <= 4; ++quarter)
-                if (const auto day = beijingMidnight (inside->company.publishedOn (share, year, quarter)); day >= firstDay && day <= lastDay)
-                    list.push_back ({ Kind::report, code, day, {}, year, quarter });
-    }
+    if (code.empty())
+        for (const auto& share : inside->directory.shares())
+            inside->addEvents (share, firstDay, lastDay, today, list);
+    else if (const auto* share = inside->directory.findShare (code))
+        inside->addEvents (*share, firstDay, lastDay, today, list);
     std::ranges::stable_sort (list, {}, &CompanyEvent::kind);
     return list;
 }
@@ -440,7 +474,7 @@ std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay, s
 double Exchange::capitalOn (const std::string& code, int64_t time) const
 {
     const auto* share = inside->directory.findShare (code);
-    return share == nullptr ? 0 : inside->model.circulating (*share, std::max (0, dayNumber (time)));
+    return share == nullptr ? 0 : inside->model.circulatingShares (*share, std::max (0, dayNumber (time)));
 }
 
 bool Exchange::wasListed (const std::string& code, int64_t time) const
@@ -454,13 +488,14 @@ const Buyers&  Exchange::buyers() const { return inside->buyers; }
 const ShareFigures& Exchange::figures() const { return inside->figures; }
 const PeriodFlows& Exchange::periodFlows() const { return inside->periodFlows; }
 
+// Trades a share from outside. false: it isn't possible now, at this price. In the auctions it never is.
 bool Exchange::trade (const std::string& code, double price, int64_t volume)
 {
     const auto* share = inside->directory.findShare (code);
     const auto present = inside->clock.present();
     const auto second = present.time - present.midnight;
-    const bool open = isTrading (present.time) && second >= clock_times::open && second < clock_times::closeAuction;
-    return share != nullptr && open && inside->shares.trade (*share, present.day, present.progress, price, volume);
+    const bool isOpen = isTrading (present.time) && second >= clock_times::open && second < clock_times::closeAuction;
+    return share != nullptr && isOpen && inside->shares.trade (*share, present.day, present.progress, price, volume);
 }
 
 } // namespace market

@@ -36,7 +36,7 @@ struct Moment
 };
 
 // A share at the end of a minute: what thousands can be asked for at once. price 0: it hadn't been traded that day.
-struct Standing { double price = 0, open = 0, previousClose = 0, limitUp = 0, limitDown = 0, amount = 0; };            // amount: where asked for
+struct Standing { double price = 0, open = 0, previousClose = 0, limitUp = 0, limitDown = 0; };
 
 struct MinuteDay { v1::MinHead head; std::vector<v1::HisQuote> minutes; };
 
@@ -82,14 +82,12 @@ public:
     std::vector<int64_t> tradingDays() const;                             // Beijing midnight, ascending, from ten years ago to the end of this year
     bool    isTrading (int64_t time) const;                               // auctions included
     int64_t currentDay() const;                                           // Beijing midnight of the day that quotes speak of
-    // The day of one security's quotes: an earlier one after the last day of its file in bars/.
-    int64_t currentDay (const std::string& code) const;
+    int64_t currentDay (const std::string& code) const;                   // of one security: an earlier one after the last day of its file in bars/
 
     // --- securities and blocks. The references live as long as the exchange.
     const std::vector<v1::ObjInfo>& securities() const;                   // shares, indices and sector blocks
     const v1::ObjInfo* find (std::string_view code) const;                // case does not matter; null: unknown
-    // What the share did in the last days depends on the day of the start: figures of the whole market leave it out.
-    bool isExample (const std::string& code) const;
+    bool isExample (const std::string& code) const;                       // its last days depend on the day of the start: no sum counts them
     bool hasResearch (const std::string& code) const;                     // houses write about it: more than one company in three
     bool isReal (const std::string& code) const;                          // a company of that name exists: nothing that could harm it may be made up
     std::string_view   initialsOf (const std::string& code) const;        // "PFYX"
@@ -102,19 +100,15 @@ public:
 
     // --- today
     Moment moment (const std::string& code) const;
-    // One value per member, as sorted by that field; NaN: none (suspended). Fast enough for 5,000 members every 3 seconds.
-    std::vector<double> fieldValues (std::span<const std::string> codes, int fieldId) const;
-    // A number that grows when something about the security has changed; equal numbers mean an equal moment.
-    uint64_t changeCount (const std::string& code) const;
-
+    std::vector<double> fieldValues (std::span<const std::string> codes, int fieldId) const; // NaN: none. 5,000 of them every 3 seconds are fine
+    uint64_t changeCount (const std::string& code) const;                 // equal numbers mean an equal moment
     std::vector<v1::Tick>     ticks (const std::string& code, int64_t after = 0) const;     // today's, later than `after`, up to now
     std::vector<v1::stPriVol> priceVolumes (const std::string& code) const;
 
     // --- history. Bars up to now, ascending; the last one is still growing.
-    // `count` bars before `time` (not included); `earlier` says whether older ones exist. The highest and lowest points of an index
-    // or sector need a look at its members' minutes: only the last `ranges` day bars have true ones.
+    // `count` bars that end before a time. Only the newest ones of indices and sectors have true highest and lowest points: these take long to find.
     std::vector<v1::HisQuote> bars (const std::string& code, int period, size_t count, int64_t before, Adjustment adjustment,
-        bool* earlier = nullptr, size_t ranges = 5000) const;
+        bool* hasEarlier = nullptr, size_t barsWithTrueRange = 5000) const;
     // Day bars, those of indices and sectors without their highest and lowest points: what most need, and much sooner.
     std::vector<v1::HisQuote> dayBars (const std::string& code, size_t count, int64_t before, Adjustment adjustment = Adjustment::none) const;
     MinuteDay minutes (const std::string& code, int64_t day) const;       // day: Beijing midnight; 0 is today. STAR shares have 26 after the close
@@ -122,16 +116,15 @@ public:
     std::vector<int64_t> minuteDays (const std::string& code) const;      // newest first
     // The quotes of shares at the end of a day (Beijing midnight), today's as they are now. `last` is 0 for shares without trade.
     std::vector<v1::Dyna> quotesOn (std::span<const std::string> codes, int64_t day) const;
-    // Of shares, indices and sectors during that day. Without ranges, indices and sectors lack their highest, lowest and average points.
-    std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges = true) const;
-    std::vector<Standing> standingsAt (std::span<const std::string> codes, int64_t time, bool withAmounts) const;
+    // During a day; without the highest, lowest and average points of indices and sectors, which take long to find.
+    std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time) const;
+    std::vector<Standing> standingsAt (std::span<const std::string> codes, int64_t time) const;
+    std::vector<double>   amountsUntil (std::span<const std::string> codes, int64_t time) const;         // traded on that day, in yuan
     std::shared_ptr<v1::Financial> financial (const std::string& code) const;   // null: nothing published
     std::vector<AnnualReport> annualReports (const std::string& code, int count) const;     // published ones, newest first
     std::vector<Dividend>     dividends (const std::string& code, size_t count) const;      // newest first
-    // Cash of the latest dividend at that time, on a share as it was afterwards; 0: none for over a year.
-    double yearlyDividend (const std::string& code, int64_t time) const;
-    // Both days included; by kind and share. No code: of all.
-    std::vector<CompanyEvent> events (int64_t firstDay, int64_t lastDay, std::string_view code = {}) const;
+    double yearlyDividend (const std::string& code, int64_t time) const;  // 0: none for over a year
+    std::vector<CompanyEvent> events (int64_t firstDay, int64_t lastDay, std::string_view code = {}) const;      // by kind and share; no code: of all
     double  capitalOn (const std::string& code, int64_t time) const;      // circulating shares
     bool    wasListed (const std::string& code, int64_t time) const;
     const Signals& signals() const;                                       // Signals.h

@@ -12,6 +12,7 @@ namespace market
 {
 namespace
 {
+// Divides a line at its commas.
 std::vector<std::string_view> fieldsOf (std::string_view line)
 {
     std::vector<std::string_view> fields;
@@ -27,6 +28,7 @@ std::vector<std::string_view> fieldsOf (std::string_view line)
     }
 }
 
+// Reads the numbers of a line, which stand behind its day or time. false: there are more or fewer fields, or one isn't such a number.
 bool readNumbers (const std::vector<std::string_view>& fields, std::initializer_list<double*> values)
 {
     if (fields.size() != values.size() + 1)
@@ -42,20 +44,22 @@ bool readNumbers (const std::vector<std::string_view>& fields, std::initializer_
     return true;
 }
 
+// Reads a line such as "2024-05-10,10.1,10.4,10.0,10.2,51300,523260". false: it isn't a trading day with prices that can be.
 bool readDay (std::string_view line, FixedBar& bar)
 {
     const auto fields = fieldsOf (line);
     bar.time = parseTime (std::string (fields[0]));
-    return bar.time != 0 && bar.time == beijingMidnight (bar.time)
-        && readNumbers (fields, { &bar.open, &bar.high, &bar.low, &bar.close, &bar.volume, &bar.amount })
+    const bool isDay = bar.time != 0 && bar.time == beijingMidnight (bar.time);
+    return isDay && readNumbers (fields, { &bar.open, &bar.high, &bar.low, &bar.close, &bar.volume, &bar.amount })
         && bar.low > 0 && bar.low <= std::min (bar.open, bar.close) && bar.high >= std::max (bar.open, bar.close) && bar.high < 1e5
         && isTradingDay (bar.time);
 }
 
+// Reads a line such as "10:31,10.2,1300,13260": close, volume and amount of a minute. false: it isn't one.
 bool readMinute (int64_t day, std::string_view line, FixedBar& bar)
 {
     const auto fields = fieldsOf (line);
-    if (fields[0].size() != 5)
+    if (fields[0].size() != std::string_view ("10:31").size())
         return false;
     bar.time = parseTime (dateText (day) + " " + std::string (fields[0]) + ":00");
     return bar.time != 0 && readNumbers (fields, { &bar.close, &bar.volume, &bar.amount }) && bar.close > 0 && bar.close < 1e5;
@@ -69,57 +73,67 @@ struct File
     std::string complaint;                // for the log
 };
 
-File readFile (const std::filesystem::path& path)
+// Reads all days or minutes of a file. Returns the numbers of lines that can't be read, as a text for the log: "3, 7, 12".
+std::string readLines (std::istream& file, File& result)
 {
-    File result;
-    auto& [code, day, bars, complaint] = result;
-    code = path.stem().string();
-    if (const auto dash = code.find ('-'); dash != std::string::npos)
-    {
-        day = parseTime (code.substr (dash + 1));
-        code.resize (dash);
-        if (day == 0)
-        {
-            complaint = "the name holds no date, file skipped";
-            return result;
-        }
-    }
-    for (auto& c : code)
-        c = c >= 'a' && c <= 'z' ? static_cast<char> (c - 32) : c;
-
-    std::ifstream file (path);
     std::string line, unreadable;
-    int numUnreadable = 0;
+    int unreadableLines = 0;
     for (int number = 1; std::getline (file, line); ++number)
     {
         if (number == 1 && line.starts_with ("\xef\xbb\xbf"))                    // spreadsheets begin their files with this mark
             line.erase (0, 3);
         FixedBar bar;
-        const bool good = day == 0 ? readDay (line, bar) : readMinute (day, line, bar);
-        if (good && (bars.empty() || bar.time > bars.back().time))
-            bars.push_back (bar);
-        else if (! line.empty() && ! (number == 1 && line.find_first_of ("0123456789") != 0))       // the first line may be a heading
+        const bool isReadable = result.day == 0 ? readDay (line, bar) : readMinute (result.day, line, bar);
+        if (isReadable && (result.bars.empty() || bar.time > result.bars.back().time))
         {
-            constexpr int namedLines = 10;
-            if (++numUnreadable <= namedLines)
-                unreadable += (unreadable.empty() ? "" : ", ") + std::to_string (number);
-            else if (numUnreadable == namedLines + 1)
-                unreadable += " and more";
+            result.bars.push_back (bar);
+            continue;
         }
+        const bool isHeading = number == 1 && line.find_first_of ("0123456789") != 0;
+        if (line.empty() || isHeading)
+            continue;
+        constexpr int mostNamed = 10;
+        ++unreadableLines;
+        if (unreadableLines <= mostNamed)
+            unreadable += (unreadable.empty() ? "" : ", ") + std::to_string (number);
+        else if (unreadableLines == mostNamed + 1)
+            unreadable += " and more";
     }
+    return unreadable;
+}
+
+// Reads "sh600000.csv", which holds the days of a security, or "sh600000-20240510.csv", the minutes of one day.
+File readFile (const std::filesystem::path& path)
+{
+    File result;
+    const auto name = path.stem().string();
+    const auto dash = name.find ('-');
+    result.code = name.substr (0, dash);
+    for (auto& c : result.code)
+        c = c >= 'a' && c <= 'z' ? static_cast<char> (c - 'a' + 'A') : c;
+    if (dash != std::string::npos)
+        result.day = parseTime (name.substr (dash + 1));
+    if (dash != std::string::npos && result.day == 0)
+    {
+        result.complaint = "the name holds no date, file skipped";
+        return result;
+    }
+    std::ifstream file (path);
+    const auto unreadable = readLines (file, result);
     if (! file.is_open() || file.bad())
     {
-        bars.clear();
-        complaint = "can't be read, file skipped";
+        result.bars.clear();
+        result.complaint = "can't be read, file skipped";
     }
-    else if (bars.empty())
-        complaint = "no line can be read, file skipped";
+    else if (result.bars.empty())
+        result.complaint = "no line can be read, file skipped";
     else if (! unreadable.empty())
-        complaint = "unreadable, out of order or on no trading day since 2010, skipped: line " + unreadable;
+        result.complaint = "unreadable, out of order or on no trading day since 2010, skipped: line " + unreadable;
     return result;
 }
 } // namespace
 
+// Reads all files of a folder. What is wrong with them goes to the log.
 FixedHistory::FixedHistory (const std::string& folder, const std::function<void (const std::string&)>& log)
 {
     std::error_code error;
@@ -130,12 +144,7 @@ FixedHistory::FixedHistory (const std::string& folder, const std::function<void 
     std::sort (paths.begin(), paths.end());
 
     std::vector<File> files (paths.size());
-    inParts (paths.size(), [&] (size_t, size_t first, size_t last)
-    {
-        for (size_t i = first; i < last; ++i)
-            files[i] = readFile (paths[i]);
-    }, paths.size() > 20);
-
+    forEachAtOnce (paths.size(), [&] (size_t i) { files[i] = readFile (paths[i]); });
     for (size_t i = 0; i < files.size(); ++i)
     {
         auto& [code, day, bars, complaint] = files[i];
@@ -143,7 +152,7 @@ FixedHistory::FixedHistory (const std::string& folder, const std::function<void 
             log (paths[i].string() + ": " + complaint);
         if (bars.empty())
             continue;
-        if (day == 0)
+        if (day == 0)                                    // the file holds days
             days[code] = std::move (bars);
         else
             minutes.push_back ({ code, day, std::move (bars) });

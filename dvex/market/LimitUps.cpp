@@ -47,9 +47,7 @@ LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)
 
 void LimitUps::beginDay (int64_t midnight)
 {
-    auto day = std::make_shared<Day>();
-    day->midnight = midnight;
-    latest = std::move (day);
+    latest = std::make_shared<Day> (Day { midnight, {}, {} });
     limits = exchange.fieldValues (codes, fieldIds::limitUp);
     shares.clear();
     seenProgress.reset();

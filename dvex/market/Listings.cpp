@@ -176,7 +176,6 @@ constexpr Concept concepts[] = {
     { "自贸区", transport | building | retail, 4 }, { "粤港澳大湾区", everyBusiness, 6 }, { "长三角一体化", everyBusiness, 7 },
     { "成渝经济圈", everyBusiness, 3 }, { "海南自贸港", everyBusiness, 2 }, { "业绩预增", everyBusiness, 8 }, { "独角兽", technology, 2 },
     { "毫米波雷达", technology | machinery, 2 }, { "安防", technology, 4 },
-    
 };
 
 constexpr const char* regions[] = { "北京", "天津", "河北", "山西", "内蒙古", "辽宁", "吉林", "黑龙江", "上海", "江苏", "浙江",

@@ -16,18 +16,25 @@ inline size_t at (int minute) { return static_cast<size_t> (minute); }
 // A minute with fewer lots has one price. The others have at most one slot with trade for every six lots, so that there are
 // always lots enough to be dearer or cheaper than the slot's last price.
 constexpr uint32_t fewLots = 24, lotsPerSlot = 6;
+constexpr bool hasOnePrice (int number, const Minute& minute) { return isAuction (number) || minute.lots < fewLots; }
 
 // The amounts that a minute's lots can make, each price of its slots being kept by one lot.
 inline int64_t keptAmount (const Minute& m) { return (int64_t { m.high - m.low } * m.lots + lotsPerSlot - 1) / lotsPerSlot; }
 inline int64_t leastAmount (const Minute& m) { return int64_t { m.low } * m.lots + keptAmount (m); }
 inline int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots - keptAmount (m); }
 
-// Dear shares are ordered and traded at some prices only: one in each stretch of 2^stretchBits steps. Extremes may lie between.
+// Dear shares are ordered and traded at some prices only, their levels: one in each stretch of 2^stretchBits steps. Extremes may lie between.
 inline int stretchBits (int price) { return static_cast<int> (std::bit_width (static_cast<unsigned> (std::max (0, price / 2000)) | 1u)) - 1; }
-inline int levelBeside (int price, int count)            // the price `count` levels above `price`, or below it if negative
+
+// The price `count` levels above another one; below it if `count` is negative. Where a level lies in its stretch of prices is random, but fixed.
+inline int levelBeside (int price, int count)
 {
-    const int bits = stretchBits (price), place = (price >> bits) + count;
-    return bits == 0 || count == 0 ? price + count : (place << bits) + static_cast<int> (mix (static_cast<uint64_t> (place)) & ((1u << bits) - 1));
+    const int bits = stretchBits (price);
+    if (bits == 0 || count == 0)
+        return price + count;
+    const int stretch = (price >> bits) + count, stretchLength = 1 << bits;
+    const auto randomPlace = mix (static_cast<uint64_t> (stretch)) & static_cast<unsigned> (stretchLength - 1);
+    return stretch * stretchLength + static_cast<int> (randomPlace);
 }
 
 } // namespace market

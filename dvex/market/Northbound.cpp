@@ -8,29 +8,30 @@
 
 namespace market
 {
-std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint64_t seed, bool shanghai)
+// What foreign investors have traded through one channel of Stock Connect after each minute of today. They follow prices, and have their own will.
+std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint64_t seed, Channel channel)
 {
+    const bool isShanghai = channel == Channel::shanghai;
+    const auto* sharesOfChannel = isShanghai ? "QZ885520" : "QZ885694";          // the sectors 沪股通 and 深股通
     const auto now = exchange.now(), day = exchange.currentDay();
-    const auto key = mix (seed, shanghai ? 0xb1 : 0xb2, static_cast<uint64_t> (day));
-    const double part = 0.08 + 0.06 * unitOf (key), mood = 0.05 * bellOf (mix (key));
+    const auto key = mix (seed, isShanghai ? 0xb1 : 0xb2, static_cast<uint64_t> (day));
+    const double partOfTrade = 0.08 + 0.06 * unitOf (key), mood = 0.05 * bellOf (mix (key));
     std::vector<NorthboundMinute> list;
     NorthboundMinute sum;
-    double lean = mood;
-    const auto* sector = shanghai ? "QZ885520" : "QZ885694";             // 沪股通, 深股通
-    for (const auto& minute : exchange.minutes (sector, 0).minutes)
+    double lean = mood;                                  // above 0, they buy more than they sell
+    for (const auto& minute : exchange.minutes (sharesOfChannel, day).minutes)
     {
         if (minute.time > now)
             break;
-        // Northbound investors follow the prices, and have a will of their own.
         const auto random = mix (key, static_cast<uint64_t> (minute.time));
         lean = 0.95 * lean + 0.05 * (mood + 6 * (minute.price / minute.previousClose - 1)) + 0.012 * bellOf (random);
-        const double amount = std::floor (part * minute.amount * (0.8 + 0.4 * unitOf (mix (random))));
+        const double amount = std::floor (partOfTrade * minute.amount * (0.8 + 0.4 * unitOf (mix (random))));
         const double bought = std::floor (amount * (0.5 + std::clamp (lean, -0.6, 0.6) / 2));
         sum.time = minute.time;
         sum.bought += bought;
         sum.sold += amount - bought;
-        const double ordered = std::floor (sum.bought * (0.03 + 0.02 * unitOf (mix (key, 1))));   // not traded yet
-        sum.used = sum.bought - sum.sold + ordered;
+        const double orderedOnly = std::floor (sum.bought * (0.03 + 0.02 * unitOf (mix (key, 1))));      // not traded yet, but it counts as used
+        sum.used = sum.bought - sum.sold + orderedOnly;
         list.push_back (sum);
     }
     return list;
@@ -41,6 +42,7 @@ namespace
 {
 int scoreOf (double value, int most) { return static_cast<int> (std::lround (std::clamp (value, -1.0, 1.0) * most)); }
 
+// Of the last `count` closes before the place `end`.
 double average (const std::vector<double>& closes, size_t end, size_t count)
 {
     double sum = 0;
@@ -50,15 +52,17 @@ double average (const std::vector<double>& closes, size_t end, size_t count)
 }
 
 constexpr size_t trendDays = 20;
-constexpr int64_t slotLength = 300;                      // seconds in which the advice stays as it is
+constexpr int64_t timeBetweenAdvice = 300;               // seconds
 
-// 100 above the averages, -100 below them. `end`: behind the last day.
+// 100 if an index and its average over 5 days are above its average over 20 days, -100 if both are below it. `end`: behind the last close.
 int trendOf (const std::vector<double>& closes, size_t end)
 {
     if (end < trendDays)
         return 0;
     const double slow = average (closes, end, trendDays), fast = average (closes, end, 5), close = closes[end - 1];
-    return close > slow && fast > slow ? 100 : close < slow && fast < slow ? -100 : 0;
+    if (close > slow && fast > slow)
+        return 100;
+    return close < slow && fast < slow ? -100 : 0;
 }
 
 std::vector<double> closesOf (const std::vector<v1::HisQuote>& bars)
@@ -76,24 +80,23 @@ int volumeOf (double ratio, bool rises) { return scoreOf ((ratio - 1) * (rises ?
 
 constexpr auto index = "SH000001", otherIndex = "SZ399106";
 
-// What a day that is over looked like in the end, as far as the index alone tells. `pe`: of its close.
+// How a day that is over is assessed, as far as the index alone tells. `pe` is the ratio of price to earnings at its close.
 PositionScores scoresOf (const std::vector<v1::HisQuote>& bars, const std::vector<double>& closes, size_t day, double pe)
 {
     const auto& bar = bars[day];
-    double net = 0, volume = 0;
+    double netOfFiveDays = 0, usualVolume = 0;
     for (size_t i = day - 4; i <= day; ++i)
-    {
-        net += mainNetOf (bars[i]);
-        volume += static_cast<double> (bars[i - 1].volume) / 5;
-    }
+        netOfFiveDays += mainNetOf (bars[i]);
+    for (size_t i = day - 5; i < day; ++i)               // the average of the days before
+        usualVolume += static_cast<double> (bars[i].volume) / 5;
     const double amount = std::max (1.0, bar.amount), change = closes[day] / closes[day - 1] - 1;
-    const int byVolume = volumeOf (static_cast<double> (bar.volume) / std::max (1.0, volume), change >= 0);
+    const int byVolume = volumeOf (static_cast<double> (bar.volume) / std::max (1.0, usualVolume), change >= 0);
     return { .trend = trendOf (closes, day + 1), .fundamentals = fundamentalsOf (pe), .sentiment = scoreOf (change / 0.018, 100),
-             .balance = balanceOf (net / amount), .purchase = purchaseOf (mainNetOf (bar) / amount),
+             .balance = balanceOf (netOfFiveDays / amount), .purchase = purchaseOf (mainNetOf (bar) / amount),
              .shanghaiVolume = byVolume, .shenzhenVolume = byVolume };
 }
 
-// The advice is what the four assessments say on average.
+// Which part of one's money is well kept in shares, in tenths: what the four assessments say on average.
 int tenthsOf (const PositionScores& s)
 {
     const int money = s.balance + s.purchase + s.shanghaiVolume + s.shenzhenVolume;
@@ -101,11 +104,12 @@ int tenthsOf (const PositionScores& s)
 }
 }
 
+// How the market is assessed now. An assessment holds for five minutes.
 PositionScores PositionAdvice::scores() const
 {
     std::lock_guard lock (mutex);
-    const auto present = exchange.now() / slotLength;
-    if (slot == present)
+    const auto fiveMinutes = exchange.now() / timeBetweenAdvice;
+    if (latestFiveMinutes == fiveMinutes)
         return latest;
 
     const auto shanghai = exchange.moment (index), shenzhen = exchange.moment (otherIndex);
@@ -116,7 +120,7 @@ PositionScores PositionAdvice::scores() const
     const auto net = [&] (int64_t v1::FundFlow::* figure) { return static_cast<double> (shanghai.flows.*figure + shenzhen.flows.*figure) / amount; };
     const auto volume = [] (const v1::Dyna& quote) { return volumeOf (quote.volumeRatio, quote.change >= 0); };
 
-    if (shanghai.quote.last == 0 && bars.size() == trendDays)                // nothing is known of the new day
+    if (shanghai.quote.last == 0 && bars.size() == trendDays)                // nothing is known of the new day: the day before counts
         latest = scoresOf (bars, closes, bars.size() - 1, shanghai.quote.pe);
     else
         latest = { .trend = trendOf (closes, closes.size()),
@@ -126,23 +130,26 @@ PositionScores PositionAdvice::scores() const
                    .purchase = purchaseOf (net (&v1::FundFlow::mainNet)),
                    .shanghaiVolume = volume (shanghai.quote),
                    .shenzhenVolume = volume (shenzhen.quote) };
-    slot = present;
+    latestFiveMinutes = fiveMinutes;
     return latest;
 }
 
+// Which part of one's money was well kept in shares on each of the latest days.
 std::vector<PositionWeight> PositionAdvice::weights (size_t days) const
 {
     const auto today = exchange.currentDay();
     const auto bars = exchange.dayBars (index, days + trendDays, today);
     const auto closes = closesOf (bars);
     const auto quote = exchange.moment (index).quote;
+    const double latestPrice = quote.last > 0 ? quote.last : quote.previousClose;
     std::vector<PositionWeight> list;
     for (size_t i = trendDays; i < bars.size(); ++i)
-        list.push_back ({ bars[i].time + clock_times::close,
-                          tenthsOf (scoresOf (bars, closes, i,
-                              quote.pe * closes[i] / (quote.last > 0 ? quote.last : quote.previousClose))) });
-    if (today + clock_times::open <= exchange.now())
-        list.push_back ({ quote.time / slotLength * slotLength, tenthsOf (scores()) });      // of the latest trades
+    {
+        const double pe = quote.pe * closes[i] / latestPrice;            // as if the companies had earned the same then
+        list.push_back ({ bars[i].time + clock_times::close, tenthsOf (scoresOf (bars, closes, i, pe)) });
+    }
+    if (exchange.now() >= today + clock_times::open)     // today has begun
+        list.push_back ({ quote.time / timeBetweenAdvice * timeBetweenAdvice, tenthsOf (scores()) });
     if (list.size() > days)
         list.erase (list.begin(), list.end() - static_cast<std::ptrdiff_t> (days));
     return list;

@@ -13,7 +13,7 @@ namespace
 struct Job
 {
     const std::function<void (size_t)>& work;
-    const size_t count;
+    const size_t count;                   // of its parts
     size_t begun = 0, done = 0;
     std::exception_ptr failure {};
 };
@@ -25,17 +25,12 @@ class Workers
 public:
     Workers()
     {
-        for (size_t i = 1; i < std::max<size_t> (partsOfWork, std::thread::hardware_concurrency()); ++i)
-            std::thread ([this]
-            {
-                for (std::unique_lock lock (mutex);;)
-                {
-                    jobCame.wait (lock, [this] { return ! jobs.empty(); });
-                    runPart (*jobs.back(), lock);
-                }
-            }).detach();
+        const auto threadsAtOnce = std::max<size_t> (partsOfWork, std::thread::hardware_concurrency());      // with the one that brings a job
+        for (size_t i = 1; i < threadsAtOnce; ++i)
+            std::thread ([this] { workForever(); }).detach();
     }
 
+    // Runs all parts of a job, with the help of free threads. Whoever begins the last part takes the job off the list.
     void run (Job job)
     {
         std::unique_lock lock (mutex);
@@ -50,6 +45,17 @@ public:
     }
 
 private:
+    void workForever()
+    {
+        std::unique_lock lock (mutex);
+        while (true)
+        {
+            jobCame.wait (lock, [this] { return ! jobs.empty(); });
+            runPart (*jobs.back(), lock);
+        }
+    }
+
+    // Runs the next part of a job. The lock is held before and afterwards, but not while the part runs.
     void runPart (Job& job, std::unique_lock<std::mutex>& lock)
     {
         const auto part = job.begun++;
@@ -78,10 +84,13 @@ private:
 };
 } // namespace
 
-void runAtOnce (size_t count, const std::function<void (size_t)>& work)
+// Calls work (0), work (1) ... work (count - 1), on this thread and on free ones, and returns when all are done. A part may call this, too.
+void runAtOnce (size_t count, const std::function<void (size_t part)>& work)
 {
+    if (count == 1)
+        work (0);
     if (count < 2)
-        return count == 1 ? work (0) : void();
+        return;
     static auto& workers = *new Workers;  // never deleted: somebody may still compute while the program ends
     workers.run ({ work, count });
 }

@@ -1,6 +1,7 @@
 #include "PeriodFlows.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "Calendar.h"
 #include "Clock.h"
@@ -10,17 +11,11 @@ namespace market
 {
 namespace
 {
-int64_t netInYuan (const Flows& flows, const Scale& scale, int64_t amount)
-{
-    return mainNetOf (inWholeYuan (flows, scale, amount));
-}
+int64_t netInYuan (const Flows& flows, const Scale& scale, int64_t amount) { return mainNetOf (inWholeYuan (flows, scale, amount)); }
 
-std::vector<PeriodFlow> ascending (std::vector<PeriodFlow> list)
+std::vector<PeriodFlow> smallestFirst (std::vector<PeriodFlow> list)
 {
-    std::sort (list.begin(), list.end(), [] (const PeriodFlow& a, const PeriodFlow& b)
-    {
-        return a.mainNet != b.mainNet ? a.mainNet < b.mainNet : a.code < b.code;
-    });
+    std::ranges::sort (list, {}, [] (const PeriodFlow& flow) { return std::tie (flow.mainNet, flow.code); });
     return list;
 }
 }
@@ -30,6 +25,7 @@ PeriodFlows::PeriodFlows (const Directory& d, const DailyModel& m, const ShareDa
 {
 }
 
+// What the main force put into each share from one day to another. Today counts as far as it has come; a day from a file is over.
 std::vector<PeriodFlows::Sum> PeriodFlows::sums (int64_t firstDay, int64_t lastDay) const
 {
     const auto present = clock.present();
@@ -48,22 +44,18 @@ std::vector<PeriodFlows::Sum> PeriodFlows::sums (int64_t firstDay, int64_t lastD
             const auto& share = all[i];
             if (share.isB())
                 continue;
-            const bool fixed = model.fixedHistory().daysOf (share.info->code) != nullptr;
-            for (const auto& bar : model.days (share, first, last))
+            const bool isFromFile = model.isFromFile (share);
+            const auto add = [&] (const Flows& flows, const Scale& scale, int64_t amount)
             {
-                if (! bar.traded)
-                    continue;
-                if (bar.day < present.day || fixed)
-                {
-                    result[i].net += netInYuan (model.flowsOf (share, bar), bar.scale, bar.amount);
-                    result[i].traded = true;
-                }
-                else if (const auto moment = shares.moment (share, present.day, present.progress, ShareDays::flows); moment.opened)
-                {
-                    result[i].net += netInYuan (moment.flows, bar.scale, moment.amount);
-                    result[i].traded = true;
-                }
-            }
+                result[i].net += netInYuan (flows, scale, amount);
+                result[i].traded = true;
+            };
+            for (const auto& bar : model.days (share, first, last))
+                if (bar.traded && (bar.day < present.day || isFromFile))
+                    add (model.flowsOf (share, bar), bar.scale, bar.amount);
+                else if (bar.traded)
+                    if (const auto moment = shares.moment (share, present.day, present.progress, ShareDays::flows); moment.opened)
+                        add (moment.flows, bar.scale, moment.amount);
         }
     });
     return result;
@@ -76,9 +68,10 @@ std::vector<PeriodFlow> PeriodFlows::ofShares (int64_t firstDay, int64_t lastDay
     for (size_t i = 0; i < byShare.size(); ++i)
         if (byShare[i].traded)
             list.push_back ({ directory.shares()[i].info->code, byShare[i].net });
-    return ascending (std::move (list));
+    return smallestFirst (std::move (list));
 }
 
+// What the main force put into each sector. Examples don't count: what they did depends on the day on which the program was started.
 std::vector<PeriodFlow> PeriodFlows::ofSectors (int64_t firstDay, int64_t lastDay) const
 {
     const auto byShare = sums (firstDay, lastDay);
@@ -94,6 +87,6 @@ std::vector<PeriodFlow> PeriodFlows::ofSectors (int64_t firstDay, int64_t lastDa
     for (size_t i = 0; i < bySector.size(); ++i)
         if (bySector[i].traded)
             list.push_back ({ directory.block (static_cast<int> (i)).code, bySector[i].net });
-    return ascending (std::move (list));
+    return smallestFirst (std::move (list));
 }
 } // namespace market

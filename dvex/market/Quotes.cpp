@@ -1,7 +1,6 @@
 #include "Quotes.h"
 
 #include <algorithm>
-#include <bit>
 
 #include "Calendar.h"
 #include "MinuteRules.h"
@@ -11,7 +10,9 @@ namespace market
 {
 namespace
 {
-// Numbers that every quote derives in the same way.
+enum Subject : uint64_t { afterHoursTrade = 0xa5, ordersAtPrice = 0x0b, orderChanges = 0x0c, latestBuyers = 0x0d };
+
+// Fills in the numbers of a quote that follow from others.
 void derive (v1::Dyna& q)
 {
     if (q.previousClose > 0 && q.last > 0)
@@ -29,18 +30,20 @@ void derive (v1::Dyna& q)
 double ratio (double value, double figure) { return figure != 0 ? value / figure : dvex::unknown; }      // figure 0: nothing published
 double growth (double now, double before) { return before > 0 && now > 0 ? now / before - 1 : 0; }
 
-void fillFlows (const Flows& flows, v1::FundFlow& record)
+// How far the price has moved within some minutes and days. A moment of a share and one of an index name its prices alike.
+template <typename Moment> void fillMoves (const Moment& moment, double close3Days, double close5Days, v1::Dyna& q)
 {
-    record.superLarge = { flows[0], flows[1] };
-    record.large = { flows[2], flows[3] };
-    record.medium = { flows[4], flows[5] };
-    record.small = { flows[6], flows[7] };
-    record.mainIn = flows[0] + flows[2];
-    record.mainOut = flows[1] + flows[3];
-    record.mainNet = record.mainIn - record.mainOut;
+    q.speed = growth (moment.last, moment.threeMinutesAgo);
+    q.change1Minute = growth (moment.last, moment.minuteAgo);
+    q.change5Minutes = growth (moment.last, moment.fiveMinutesAgo);
+    q.change3Days = growth (moment.last, close3Days);
+    q.change5Days = growth (moment.last, close5Days);
 }
 
-// Today's flows, which `record` has already, plus those of the days before.
+// How many minutes of trade there have been today, the opening auction left out. A day from a file is over, whatever the time.
+int minutesOfTrade (bool isFromFile, Progress progress) { return std::clamp (isFromFile ? minutesPerDay : progress.minute, 1, minutesPerDay - 1); }
+
+// The net flows of several days: today's, which `record` has already, if they are asked for, and those of the days before.
 template <typename Days> void fillLongerFlows (const Days& days, v1::FundFlow& record)
 {
     record.mainNet3Days = record.mainNet + days.net2Days;
@@ -48,252 +51,299 @@ template <typename Days> void fillLongerFlows (const Days& days, v1::FundFlow& r
     record.mainNet10Days = record.mainNet + days.net9Days;
 }
 
-constexpr int lastVolumeField = 195, orderRatioField = 203;
-constexpr bool isKnownWithoutTrade (int field)          // previous close, limits, valuation, flows of several days
-{ return field == 34 || field == 216 || field == 217 || (field >= 258 && field <= 261) || (field >= 1001 && field <= 1003); }
-// What was bought and sold, and net amounts of the main force.
-constexpr bool needsFlows (int field) { return field == 196 || field == 197 || field == 289 || (field >= 1000 && field <= 1003); }
-// What is made of the highest or lowest price: indices and sectors have 0 there unless it is asked for.
-constexpr bool needsRange (int field) { return field == 37 || field == 38 || field == 201 || field == 202; }
-
-double fieldOf (const v1::Dyna& q, const v1::FundFlow& f, const v1::FiveOrder& o, int field)
+template <typename Days> void fillFlows (const Flows& today, const Days& daysBefore, v1::FundFlow& record)
 {
+    record.superLarge = { today[0], today[1] };
+    record.large = { today[2], today[3] };
+    record.medium = { today[4], today[5] };
+    record.small = { today[6], today[7] };
+    record.mainIn = today[0] + today[2];
+    record.mainOut = today[1] + today[3];
+    record.mainNet = record.mainIn - record.mainOut;
+    fillLongerFlows (daysBefore, record);
+}
+
+bool isOneOf (std::initializer_list<int> fields, int field) { return std::ranges::find (fields, field) != fields.end(); }
+
+// What a field needs or has, by its number. Indices and sectors have no highest and lowest price unless these are asked for.
+namespace id = fieldIds;
+bool isOfLongerFlows (int field) { return isOneOf ({ id::mainNet3Days, id::mainNet5Days, id::mainNet10Days }, field); }
+bool needsFlows (int field) { return isOfLongerFlows (field) || isOneOf ({ id::soldVolume, id::boughtVolume, id::mainNet, id::sameMainNet }, field); }
+bool needsRange (int field) { return isOneOf ({ id::highest, id::lowest, id::amplitude, id::averagePrice }, field); }
+bool isKnownWithoutTrade (int field)
+{
+    return isOfLongerFlows (field)
+        || isOneOf ({ id::previousClose, id::limitUp, id::limitDown, id::pe, id::pb, id::circulatingValue, id::totalValue }, field);
+}
+
+// The value that a list shows in one of its columns.
+double fieldOf (const v1::Dyna& q, const v1::FundFlow& flows, const v1::FiveOrder& orders, int field)
+{
+    using namespace fieldIds;
     switch (field)
     {
-        case 33: case 40: return q.last;
-        case 34:  return q.previousClose;
-        case 36:  return q.open;
-        case 37:  return q.high;
-        case 38:  return q.low;
-        case 42:  return static_cast<double> (q.volume);
-        case 43:  return q.amount;
-        case 195: return static_cast<double> (q.lastVolume);
-        case 196: return q.inner;
-        case 197: return q.outer;
-        case 198: return q.change;
-        case 199: return q.changePercent;
-        case 200: return q.speed;
-        case 201: return q.amplitude;
-        case 202: return q.averagePrice;
-        case 203: return o.orderRatio;
-        case 205: return q.volumeRatio;
-        case 213: return q.rising;
-        case 214: return q.falling;
-        case 216: return q.limitUp;
-        case 217: return q.limitDown;
-        case 220: return q.change3Days;
-        case 222: return q.change5Days;
-        case 230: return q.change1Minute;
-        case 231: return q.change5Minutes;
-        case 256: return q.turnover;
-        case 258: return q.pe;
-        case 259: return q.pb;
-        case 260: return q.circulatingValue;
-        case 261: return q.totalValue;
-        case 289: case 1000: return static_cast<double> (f.mainNet);
-        case 1001: return static_cast<double> (f.mainNet3Days);
-        case 1002: return static_cast<double> (f.mainNet5Days);
-        case 1003: return static_cast<double> (f.mainNet10Days);
-        default:  return 0;
+        case price: case samePrice: return q.last;
+        case previousClose:    return q.previousClose;
+        case opening:          return q.open;
+        case highest:          return q.high;
+        case lowest:           return q.low;
+        case volume:           return static_cast<double> (q.volume);
+        case amount:           return q.amount;
+        case lastVolume:       return static_cast<double> (q.lastVolume);
+        case soldVolume:       return q.inner;
+        case boughtVolume:     return q.outer;
+        case changeInYuan:     return q.change;
+        case change:           return q.changePercent;
+        case speed:            return q.speed;
+        case amplitude:        return q.amplitude;
+        case averagePrice:     return q.averagePrice;
+        case orderRatio:       return orders.orderRatio;
+        case volumeRatio:      return q.volumeRatio;
+        case rising:           return q.rising;
+        case falling:          return q.falling;
+        case limitUp:          return q.limitUp;
+        case limitDown:        return q.limitDown;
+        case change3Days:      return q.change3Days;
+        case change5Days:      return q.change5Days;
+        case change1Minute:    return q.change1Minute;
+        case change5Minutes:   return q.change5Minutes;
+        case turnover:         return q.turnover;
+        case pe:               return q.pe;
+        case pb:               return q.pb;
+        case circulatingValue: return q.circulatingValue;
+        case totalValue:       return q.totalValue;
+        case mainNet: case sameMainNet: return static_cast<double> (flows.mainNet);
+        case mainNet3Days:     return static_cast<double> (flows.mainNet3Days);
+        case mainNet5Days:     return static_cast<double> (flows.mainNet5Days);
+        case mainNet10Days:    return static_cast<double> (flows.mainNet10Days);
+        default:               return 0;
     }
 }
-} // namespace
 
-int64_t tradeCountOf (const DayBar& bar, int64_t lots, int64_t slots)
+// How many of the numbers that a day counts make a lot of 100 shares: bars of a file count single shares.
+int unitsPerLot (const DayBar& bar) { return 100 / bar.scale.lot; }
+
+// In how many trades the first `lots` of a day were made: at least one in each slot with trade. On busy days, single trades are larger.
+int64_t tradeCountOf (const DayBar& bar, int64_t lots, int64_t slotsWithTrade)
 {
-    const int hand = 100 / bar.scale.lot;                // the bars of a file count single shares
-    return slots + (lots - slots) / hand / (4 + bar.lots / hand / 30000);
+    const auto lotsOfDay = bar.lots / unitsPerLot (bar), lotsPerTrade = 4 + lotsOfDay / 30000;
+    return slotsWithTrade + (lots - slotsWithTrade) / unitsPerLot (bar) / lotsPerTrade;
 }
+
+struct BoughtAndSold { int64_t bought = 0, sold = 0; };  // lots
+using VolumesByPrice = std::map<int, BoughtAndSold>;
+
+// Adds a trade to the volumes of its prices. `bought` of its lots count as purchases, first those at its last price.
+void addTrade (const SlotTrade& trade, int64_t bought, VolumesByPrice& volumes)
+{
+    const auto add = [&] (int price, int64_t lots)
+    {
+        if (lots == 0)
+            return;
+        const auto boughtHere = std::min (bought, lots);
+        auto& volume = volumes[price];
+        volume.bought += boughtHere;
+        volume.sold += lots - boughtHere;
+        bought -= boughtHere;
+    };
+    add (trade.price, trade.lotsAtLastPrice());
+    add (trade.otherPrice, trade.lotsAtOtherPrice);
+    add (trade.thirdPrice, trade.lotsAtThirdPrice);
+}
+} // namespace
 
 Quotes::Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b)
     : directory (d), model (m), shares (s), blocks (b)
 {
 }
 
+// What has been traded of a share in the first `minutes` after the close, at its closing price: only on the STAR board, and on eight days in ten.
 AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minutes) const
 {
-    const auto bits = mix (model.mixed (share.key), 0xa5, static_cast<uint64_t> (bar.day));
-    if (share.board != Board::star || ! bar.traded || minutes <= 0 || bits % 10 >= 8)
+    const auto random = mix (model.seedOf (share), afterHoursTrade, static_cast<uint64_t> (bar.day));
+    if (share.board != Board::star || ! bar.traded || minutes <= 0 || random % 10 >= 8)
         return {};
-    const double usual = static_cast<double> (bar.lots) * (0.0004 + 0.003 * unitOf (mix (bits)));
-    const auto total = std::max<int64_t> (afterHoursMinutes, static_cast<int64_t> (usual));
-    const double part = minutes >= afterHoursMinutes ? 1
-                      : (minutes - 0.8 * unitOf (mix (bits, static_cast<uint64_t> (minutes)))) / afterHoursMinutes;
-    const auto lots = static_cast<int64_t> (static_cast<double> (total) * part);
+    const auto usualLots = static_cast<int64_t> (static_cast<double> (bar.lots) * (0.0004 + 0.003 * unitOf (mix (random))));
+    const auto lotsInAll = std::max<int64_t> (afterHoursMinutes, usualLots);
+    const double lateness = 0.8 * unitOf (mix (random, static_cast<uint64_t> (minutes)));         // minutes: some bring more than others
+    const double part = minutes >= afterHoursMinutes ? 1 : (minutes - lateness) / afterHoursMinutes;
+    const auto lots = static_cast<int64_t> (static_cast<double> (lotsInAll) * part);
     return { bar.scale.shares (lots), bar.scale.yuan (lots * bar.close) };
 }
 
-// Orders at one price: they come and go within minutes, each price in its own time, so that a book changes little from one
-// moment to the next.
+// How many shares are ordered at one price, compared with the usual number. Each price changes in its own time, and slowly.
 double Quotes::ordersAt (const Share& share, const Present& present, int price) const
 {
-    constexpr int period = 60;                           // slots of three seconds
-    const auto key = mix (model.mixed (share.key), 0x0b, static_cast<uint64_t> (price));
-    int slot = (present.day * minutesPerDay + present.progress.minute) * slotsPerMinute + present.progress.slots
-             + static_cast<int> (key >> 20 & 0xff) % period;
-    slot -= slot % (2 + static_cast<int> (key >> 40 & 0xff) % 9);                        // nothing happens for some moments
-    const auto volumeAt = [&] (int knot) { const double luck = unitOf (mix (key, static_cast<uint64_t> (knot))); return 0.25 + 2.2 * luck * luck; };
+    constexpr int period = 60;                           // slots of three seconds, from one random number to the next
+    const auto key = mix (model.seedOf (share), ordersAtPrice, static_cast<uint64_t> (price));
+    const int shift = static_cast<int> (key >> 20 & 0xff) % period;
+    int slot = (present.day * minutesPerDay + present.progress.minute) * slotsPerMinute + present.progress.slots + shift;
+    const int slotsWithoutChange = 2 + static_cast<int> (key >> 40 & 0xff) % 9;
+    slot -= slot % slotsWithoutChange;
+    const auto volumeAtBeginningOf = [&] (int number)
+    {
+        const double luck = unitOf (mix (key, static_cast<uint64_t> (number)));
+        return 0.25 + 2.2 * luck * luck;
+    };
     const double part = static_cast<double> (slot % period) / period;
-    const double volume = volumeAt (slot / period) * (1 - part) + volumeAt (slot / period + 1) * part;
-    return volume * (0.94 + 0.12 * unitOf (mix (key, 0x0c, static_cast<uint64_t> (slot))));
+    const double ordered = volumeAtBeginningOf (slot / period) * (1 - part) + volumeAtBeginningOf (slot / period + 1) * part;
+    return ordered * (0.94 + 0.12 * unitOf (mix (key, orderChanges, static_cast<uint64_t> (slot))));
 }
 
-void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present,
-    v1::FiveOrder& orders) const
+// Fills in the five best prices at which somebody wants to buy, and the five best at which somebody wants to sell, with the shares ordered there.
+void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present, v1::FiveOrder& orders) const
 {
     const auto& bar = facts.bar;
-    const auto key = model.mixed (share.key);
-    const bool lastWasBuy = moment.last > moment.minuteAgo
-        || (moment.last == moment.minuteAgo && (mix (key, 0x0d, static_cast<uint64_t> (present.progress.minute)) & 1) != 0);
-    const bool atTop = moment.last >= bar.up, atBottom = moment.last <= bar.down;
-    // The book skips neither the limit nor the price of the next trade, also where few prices are used.
-    const auto beside = [&] (int price, int direction)
+    const bool isAtUpperLimit = moment.last >= bar.upperLimit, isAtLowerLimit = moment.last <= bar.lowerLimit;
+    // The next price that can be ordered, up or down. Dear shares skip some prices, but never a limit or the price of the next trade.
+    const auto nextLevel = [&] (int from, int direction)
     {
-        int next = levelBeside (price, direction);
-        for (const int stop : { direction > 0 ? bar.up : bar.down, moment.next })
-            if ((stop - price) * direction > 0 && (next - stop) * direction > 0)
-                next = stop;
+        int next = levelBeside (from, direction);
+        for (const int neverSkipped : { direction > 0 ? bar.upperLimit : bar.lowerLimit, moment.nextPrice })
+            if ((neverSkipped - from) * direction > 0 && (next - neverSkipped) * direction > 0)
+                next = neverSkipped;
         return next;
     };
-    int bid = atTop ? bar.up : lastWasBuy ? beside (moment.last, -1) : moment.last;
-    int ask = atBottom ? bar.down : lastWasBuy ? moment.last : beside (moment.last, 1);
-    const int hand = 100 / bar.scale.lot;                // the bars of a file count single shares
-    const double usual = std::max (3.0 * hand, facts.lotsPerMinute / 4);
-
-    double bids = 0, asks = 0;
-    const auto fill = [&] (double& price, int64_t& volume, double& sum, int level, bool queue)
+    const double usualVolume = std::max (3.0 * unitsPerLot (bar), facts.lotsPerMinute / 4);
+    // One side of the orders, from the best price on. Returns how many shares are ordered there. At a limit, many wait in a queue.
+    const auto fillSide = [&] (int best, int direction, bool hasQueue, double (&prices)[5], int64_t (&volumes)[5])
     {
-        price = bar.scale.price (level);
-        volume = bar.scale.shares (std::max<int64_t> (hand, static_cast<int64_t> (usual * (queue ? 60 : 1) * ordersAt (share, present, level))));
-        sum += static_cast<double> (volume);
+        double sum = 0;
+        int level = best;
+        for (int i = 0; i < 5 && level > 0 && level >= bar.lowerLimit && level <= bar.upperLimit; ++i)
+        {
+            const double ordered = usualVolume * (hasQueue && i == 0 ? 60 : 1) * ordersAt (share, present, level);
+            prices[i] = bar.scale.price (level);
+            volumes[i] = bar.scale.shares (std::max<int64_t> (unitsPerLot (bar), static_cast<int64_t> (ordered)));
+            sum += static_cast<double> (volumes[i]);
+            level = nextLevel (level, direction);
+        }
+        return sum;
     };
-    for (int i = 0; i < 5; ++i)
+
+    // If a buyer came last, he took the best offer to sell, and the latest price is still the one that sellers want. Otherwise buyers still offer it.
+    const bool tossedCoin = (mix (model.seedOf (share), latestBuyers, static_cast<uint64_t> (present.progress.minute)) & 1) != 0;
+    const bool didBuyerComeLast = moment.last > moment.minuteAgo || (moment.last == moment.minuteAgo && tossedCoin);
+    double bids = 0, asks = 0;
+    if (! isAtLowerLimit)                                // there, nobody wants to buy
     {
-        if (! atBottom && bid >= bar.down && bid > 0)
-            fill (orders.bid[i], orders.bidVolume[i], bids, bid, atTop && i == 0);
-        if (! atTop && ask <= bar.up)
-            fill (orders.ask[i], orders.askVolume[i], asks, ask, atBottom && i == 0);
-        bid = beside (bid, -1);
-        ask = beside (ask, 1);
+        const int best = didBuyerComeLast && ! isAtUpperLimit ? nextLevel (moment.last, -1) : moment.last;
+        bids = fillSide (best, -1, isAtUpperLimit, orders.bid, orders.bidVolume);
+    }
+    if (! isAtUpperLimit)                                // there, nobody wants to sell
+    {
+        const int best = didBuyerComeLast || isAtLowerLimit ? moment.last : nextLevel (moment.last, 1);
+        asks = fillSide (best, 1, isAtLowerLimit, orders.ask, orders.askVolume);
     }
     orders.orderDifference = bids - asks;
     orders.orderRatio = bids + asks > 0 ? 100 * (bids - asks) / (bids + asks) : 0;
 }
 
-void Quotes::fillShare (const Share& share, const Present& present, unsigned parts, v1::Dyna& q, v1::FundFlow* flows,
-    v1::FiveOrder* orders) const
+// Fills in what has been traded of a share today, and how its price has moved.
+void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present, v1::Dyna& q) const
+{
+    const auto& scale = facts.bar.scale;
+    q.last = scale.price (moment.last);
+    q.open = scale.price (moment.open);
+    q.high = scale.price (moment.high);
+    q.low = scale.price (moment.low);
+    q.volume = scale.shares (moment.lots);
+    q.amount = scale.yuan (moment.amount);
+    q.averagePrice = static_cast<double> (moment.amount) / static_cast<double> (moment.lots) / scale.steps;
+    q.tradeCount = tradeCountOf (facts.bar, moment.lots, moment.slotsWithTrade);
+    q.lastVolume = scale.shares (moment.lastLots);
+    q.time = moment.lastTime;
+    derive (q);
+    fillMoves (moment, facts.close3Days, facts.close5Days, q);
+    const double lotsPerMinute = static_cast<double> (moment.lots) / minutesOfTrade (facts.isFromFile, present.progress);
+    q.volumeRatio = facts.lotsPerMinute > 0 ? lotsPerMinute / facts.lotsPerMinute : 0;
+    const auto after = afterHours (share, facts.bar, present.afterHoursMinutes);
+    q.afterHoursVolume = after.volume;
+    q.afterHoursAmount = after.amount;
+}
+
+// Fills in the quote of a share, and those of `parts` and orders that are asked for.
+void Quotes::fillShare (const Share& share, const Present& present, unsigned parts, v1::Dyna& q, v1::FundFlow& flows, v1::FiveOrder* orders) const
 {
     DayFacts facts;
-    const auto m = shares.moment (share, present.day, present.progress, parts, &facts);
+    const auto moment = shares.moment (share, present.day, present.progress, parts, &facts);
     const auto& bar = facts.bar;
-    const auto& scale = bar.scale;
-    q.previousClose = scale.price (bar.previousClose);
-    q.circulatingShares = facts.circulating;
-    q.totalShares = facts.total;
-    q.limitUp = bar.up == DayBar::noLimit ? 0 : scale.price (bar.up);
-    q.limitDown = scale.price (bar.down);
-    const double price = m.opened ? scale.price (m.last) : q.previousClose;
-    q.circulatingValue = price * q.circulatingShares;
-    q.totalValue = price * q.totalShares;
+    q.previousClose = bar.scale.price (bar.previousClose);
+    q.circulatingShares = facts.circulatingShares;
+    q.totalShares = facts.totalShares;
+    q.limitUp = bar.upperLimit == DayBar::noLimit ? 0 : bar.scale.price (bar.upperLimit);
+    q.limitDown = bar.scale.price (bar.lowerLimit);
+    const double latestPrice = moment.opened ? bar.scale.price (moment.last) : q.previousClose;
+    q.circulatingValue = latestPrice * q.circulatingShares;
+    q.totalValue = latestPrice * q.totalShares;
     q.pe = ratio (q.totalValue, facts.profit);
     q.pb = ratio (q.totalValue, facts.equity);
     if (orders != nullptr)
         orders->previousClose = q.previousClose;
-    if (flows != nullptr)
-        fillLongerFlows (facts, *flows);
-    if (! m.opened)
+    fillLongerFlows (facts, flows);
+    if (! moment.opened)
         return;
 
-    q.last = price;
-    q.open = scale.price (m.open);
-    q.high = scale.price (m.high);
-    q.low = scale.price (m.low);
-    q.volume = scale.shares (m.lots);
-    q.amount = scale.yuan (m.amount);
-    q.averagePrice = static_cast<double> (m.amount) / static_cast<double> (m.lots) / scale.steps;
-    q.tradeCount = tradeCountOf (bar, m.lots, m.trades);
-    q.lastVolume = scale.shares (m.lastLots);
-    q.time = m.lastTime;
-    derive (q);
-
-    q.speed = growth (m.last, m.threeMinutesAgo);
-    q.change1Minute = growth (m.last, m.minuteAgo);
-    q.change5Minutes = growth (m.last, m.fiveMinutesAgo);
-    q.change3Days = growth (m.last, facts.close3Days);
-    q.change5Days = growth (m.last, facts.close5Days);
-    const int minutes = facts.fixed ? minutesPerDay - 1 : std::clamp (present.progress.minute, 1, minutesPerDay - 1);
-    q.volumeRatio = facts.lotsPerMinute > 0 ? static_cast<double> (m.lots) / minutes / facts.lotsPerMinute : 0;
-    const auto after = afterHours (share, bar, present.afterHoursMinutes);
-    q.afterHoursVolume = after.volume;
-    q.afterHoursAmount = after.amount;
-
+    fillTrades (share, facts, moment, present, q);
     if ((parts & ShareDays::flows) != 0)
     {
-        q.outer = static_cast<double> (scale.shares (m.bought));
+        q.outer = static_cast<double> (bar.scale.shares (moment.bought));
         q.inner = static_cast<double> (q.volume) - q.outer;
-        if (flows != nullptr && ! share.isB())
+        if (! share.isB())
         {
-            fillFlows (inWholeYuan (m.flows, scale, m.amount), *flows);
-            fillLongerFlows (facts, *flows);
-            q.mainNet = static_cast<double> (flows->mainNet);
+            fillFlows (inWholeYuan (moment.flows, bar.scale, moment.amount), facts, flows);
+            q.mainNet = static_cast<double> (flows.mainNet);
         }
     }
     if (orders != nullptr)
     {
-        fillOrders (share, facts, m, present, *orders);
+        fillOrders (share, facts, moment, present, *orders);
         q.orderRatio = orders->orderRatio;
     }
 }
 
-void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool wide, v1::Dyna& q, v1::FundFlow* flows) const
+// Fills in the quote of an index or a sector, whose points are counted in hundredths.
+void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool withRange, v1::Dyna& q, v1::FundFlow& flows) const
 {
-    const auto m = blocks.moment (block, present.day, present.progress, parts, wide);
+    const auto moment = blocks.moment (block, present.day, present.progress, parts, withRange);
     const auto points = [] (double value) { return value / 100.0; };
-    q.previousClose = points (m->previousClose);
-    q.circulatingShares = m->circulating;
-    q.totalShares = m->total;
-    q.rising = m->rising;
-    q.falling = m->falling;
-    q.circulatingValue = m->circulatingValue;
-    q.totalValue = m->totalValue;
-    q.pe = ratio (q.totalValue, m->profit);
-    q.pb = ratio (q.totalValue, m->equity);
-    if (flows != nullptr)
-        fillLongerFlows (*m, *flows);
-    if (! m->opened)
+    q.previousClose = points (moment->previousClose);
+    q.circulatingShares = moment->circulating;
+    q.totalShares = moment->total;
+    q.rising = moment->rising;
+    q.falling = moment->falling;
+    q.circulatingValue = moment->circulatingValue;
+    q.totalValue = moment->totalValue;
+    q.pe = ratio (q.totalValue, moment->profit);
+    q.pb = ratio (q.totalValue, moment->equity);
+    fillLongerFlows (*moment, flows);
+    if (! moment->opened)
         return;
-    q.last = points (m->last);
-    q.open = points (m->open);
-    q.high = points (m->high);
-    q.low = points (m->low);
-    q.averagePrice = m->average > 0 ? m->average / 100 : q.last;
-    q.volume = m->volume;
-    q.amount = static_cast<double> (m->amount);
-    q.time = m->lastTime;
-    q.lastVolume = m->lastVolume;
-    if (m->leader >= 0)
-        q.leadingStock = directory.shares()[static_cast<size_t> (m->leader)].info->code;
+
+    q.last = points (moment->last);
+    q.open = points (moment->open);
+    q.high = points (moment->high);
+    q.low = points (moment->low);
+    q.averagePrice = moment->average > 0 ? points (moment->average) : q.last;
+    q.volume = moment->volume;
+    q.amount = static_cast<double> (moment->amount);
+    q.time = moment->lastTime;
+    q.lastVolume = moment->lastVolume;
+    if (moment->leader >= 0)
+        q.leadingStock = directory.shares()[static_cast<size_t> (moment->leader)].info->code;
     derive (q);
-    q.speed = growth (m->last, m->threeMinutesAgo);
-    q.change1Minute = growth (m->last, m->minuteAgo);
-    q.change5Minutes = growth (m->last, m->fiveMinutesAgo);
-    q.change3Days = growth (m->last, m->close3Days);
-    q.change5Days = growth (m->last, m->close5Days);
-    const int minutes = m->isFromFile ? minutesPerDay - 1 : std::clamp (present.progress.minute, 1, minutesPerDay - 1);
-    q.volumeRatio = m->usualVolumePerMinute > 0 ? static_cast<double> (m->volume) / minutes / m->usualVolumePerMinute : 0;
-    if ((parts & ShareDays::flows) != 0)
-    {
-        q.outer = static_cast<double> (m->bought);
-        q.inner = static_cast<double> (m->volume - m->bought);
-        if (flows != nullptr)
-        {
-            fillFlows (m->flows, *flows);
-            fillLongerFlows (*m, *flows);
-            q.mainNet = static_cast<double> (flows->mainNet);
-        }
-    }
+    fillMoves (*moment, moment->close3Days, moment->close5Days, q);
+    const double volumePerMinute = static_cast<double> (moment->volume) / minutesOfTrade (moment->isFromFile, present.progress);
+    q.volumeRatio = moment->usualVolumePerMinute > 0 ? volumePerMinute / moment->usualVolumePerMinute : 0;
+    if ((parts & ShareDays::flows) == 0)
+        return;
+    q.outer = static_cast<double> (moment->bought);
+    q.inner = static_cast<double> (moment->volume - moment->bought);
+    fillFlows (moment->flows, *moment, flows);
+    q.mainNet = static_cast<double> (flows.mainNet);
 }
 
+// Everything that is known of a security, an index or a sector at one moment: quote, money flows and orders.
 Moment Quotes::moment (const v1::ObjInfo& info, const Present& present, bool withRange) const
 {
     Moment moment;
@@ -302,10 +352,10 @@ Moment Quotes::moment (const v1::ObjInfo& info, const Present& present, bool wit
     q.name = moment.flows.name = moment.orders.name = info.name;
     moment.timeToClear = present.isTimeToClear();
     if (const auto* share = directory.findShare (info.code))
-        fillShare (*share, present, ShareDays::everything, q, &moment.flows, &moment.orders);
+        fillShare (*share, present, ShareDays::everything, q, moment.flows, &moment.orders);
     else
     {
-        fillBlock (directory.findBlock (info.code), present, ShareDays::flows | ShareDays::latestTrade, withRange, q, &moment.flows);
+        fillBlock (directory.findBlock (info.code), present, ShareDays::flows | ShareDays::latestTrade, withRange, q, moment.flows);
         moment.orders.previousClose = q.previousClose;
     }
     if (q.time == 0)
@@ -313,69 +363,84 @@ Moment Quotes::moment (const v1::ObjInfo& info, const Present& present, bool wit
     return moment;
 }
 
+// One value of a quote, for lists that are sorted by it. Only what this value needs is computed.
 double Quotes::value (const v1::ObjInfo& info, const Present& present, int field) const
 {
     v1::Dyna quote;
     v1::FundFlow flows;
     v1::FiveOrder orders;
-    const unsigned parts = (needsFlows (field) ? ShareDays::flows : 0u) | (field == lastVolumeField ? ShareDays::latestTrade : 0u);
+    const unsigned parts = (needsFlows (field) ? ShareDays::flows : 0u) | (field == id::lastVolume ? ShareDays::latestTrade : 0u);
     if (const auto* share = directory.findShare (info.code))
-        fillShare (*share, present, parts, quote, &flows, field == orderRatioField ? &orders : nullptr);
+        fillShare (*share, present, parts, quote, flows, field == id::orderRatio ? &orders : nullptr);
     else
-        fillBlock (directory.findBlock (info.code), present, parts, needsRange (field), quote, &flows);
+        fillBlock (directory.findBlock (info.code), present, parts, needsRange (field), quote, flows);
     return quote.last > 0 || isKnownWithoutTrade (field) ? fieldOf (quote, flows, orders, field) : dvex::unknown;
 }
 
+// The entries of an index or a sector: one for each minute that is over.
+std::vector<v1::Tick> Quotes::ticksOfBlock (const v1::ObjInfo& info, const Present& present, int64_t after) const
+{
+    const int block = directory.findBlock (info.code);
+    if (blocks.fileOf (block) != nullptr)                // a file has no minutes
+        return {};
+    std::vector<v1::Tick> list;
+    const auto minutes = blocks.minutes (block, present.day, { present.progress.minute, 0 });
+    for (int m = 0; m < std::ssize (minutes); ++m)
+    {
+        const auto& minute = minutes[at (m)];
+        const auto time = slotTime (present.midnight, m, slotsPerMinute);
+        if (time > after && minute.volume > 0)
+            list.push_back ({ info.code, time, minute.last / 100.0, minute.volume, 0, isAuction (m) });
+    }
+    return list;
+}
+
+// How many slots of a minute are over.
+static int slotsOver (int minute, Progress progress) { return minute < progress.minute ? slotsPerMinute : progress.slots; }
+
+// The trades of today that came after a time, one entry for each slot of three seconds.
 std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& present, int64_t after) const
 {
-    std::vector<v1::Tick> list;
     const auto* share = directory.findShare (info.code);
-    if (share == nullptr)   // an index has one entry a minute
-    {
-        const int block = directory.findBlock (info.code);
-        const auto minutes = blocks.fileOf (block) != nullptr ? std::vector<BlockMinute>()
-            : blocks.minutes (block, present.day, { present.progress.minute, 0 });
-        for (int m = 0; m < std::ssize (minutes); ++m)
-        {
-            const auto& minute = minutes[at (m)];
-            if (const auto time = slotTime (present.midnight, m, slotsPerMinute); time > after && minute.volume > 0)
-                list.push_back ({ info.code, time, minute.last / 100.0, minute.volume, 0, isAuction (m) });
-        }
-        return list;
-    }
+    if (share == nullptr)
+        return ticksOfBlock (info, present, after);
 
+    std::vector<v1::Tick> list;
     const auto facts = shares.facts (*share, present.day);
-    const auto whole = shares.presentPath (*share, present.day);
-    if (whole == nullptr)
+    const auto path = shares.presentPath (*share, present.day);
+    if (path == nullptr)
         return list;
-    const auto progress = facts.fixed ? wholeDay : present.progress;
-    const auto midnight = midnightOf (facts.bar.day);
-    SlotTrades trades;
-    int64_t lots = 0, slots = 0;
+    const auto& bar = facts.bar;
+    const auto progress = facts.isFromFile ? wholeDay : present.progress;
+    const auto midnight = midnightOf (bar.day);
+    SlotTrades slots;
+    int64_t lots = 0, slotsWithTrade = 0;
     for (int m = 0; m < minutesPerDay && Progress { m, 0 } < progress; ++m)
     {
         if (endOfMinute (midnight, m) <= after)
         {
-            lots += (*whole)[m].lots;
-            slots += std::popcount (whole->view().slotsWithTrade (m));
+            lots += (*path)[m].lots;
+            slotsWithTrade += path->view().countSlotsWithTrade (m);
             continue;
         }
-        whole->trades (m, trades);
-        for (int i = 0; i < slotsPerMinute && (m < progress.minute || i < progress.slots); ++i)
+        path->trades (m, slots);
+        for (int slot = 1; slot <= slotsOver (m, progress); ++slot)
         {
-            const auto& trade = trades[static_cast<size_t> (i)];
+            const auto& trade = slots[at (slot - 1)];
             if (trade.lots == 0)
                 continue;
-            const auto before = tradeCountOf (facts.bar, lots, slots++);
+            const auto tradesBefore = tradeCountOf (bar, lots, slotsWithTrade);
             lots += trade.lots;
-            if (const auto time = slotTime (midnight, m, i + 1); time > after)
-                list.push_back ({ info.code, time, facts.bar.scale.price (trade.price), facts.bar.scale.shares (trade.lots),
-                                  tradeCountOf (facts.bar, lots, slots) - before, isAuction (m) });
+            ++slotsWithTrade;
+            if (const auto time = slotTime (midnight, m, slot); time > after)
+                list.push_back ({ info.code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots),
+                                  tradeCountOf (bar, lots, slotsWithTrade) - tradesBefore, isAuction (m) });
         }
     }
     return list;
 }
 
+// How many shares were bought and sold at each price today.
 std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const Present& present) const
 {
     std::vector<v1::stPriVol> list;
@@ -383,49 +448,33 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const P
     if (share == nullptr)
         return list;
     const auto facts = shares.facts (*share, present.day);
-    const auto whole = shares.path (*share, facts.bar);
-    if (whole == nullptr)
+    const auto path = shares.path (*share, facts.bar);
+    if (path == nullptr)
         return list;
-    const auto& path = *whole;
-    const auto progress = facts.fixed ? wholeDay : present.progress;
 
-    struct Volume { int64_t buy = 0, sell = 0; };
-    std::map<int, Volume> prices;
+    const auto progress = facts.isFromFile ? wholeDay : present.progress;
+    VolumesByPrice volumes;
     auto flows = shares.flowCursor (*share, facts.bar);
-    SlotTrades trades;
+    SlotTrades slots;
     for (int m = 0; m < minutesPerDay && Progress { m, 0 } < progress; ++m)
     {
-        flows.add (path[m], path.openOf (m), shares.flowKey (*share, facts.bar.day, m));
-        if (path[m].lots == 0)
+        const auto& minute = (*path)[m];
+        flows.add (minute, path->firstPriceOf (m), shares.flowKey (*share, facts.bar.day, m));
+        if (minute.lots == 0)
             continue;
-        path.trades (m, trades);
-        int64_t lots = 0, bought = 0;
-        for (int i = 0; i < slotsPerMinute && (m < progress.minute || i < progress.slots); ++i)
+        path->trades (m, slots);
+        int64_t lots = 0, boughtBefore = 0;              // in this minute
+        for (const auto& trade : std::span (slots).first (at (slotsOver (m, progress))))
         {
-            const auto& trade = trades[static_cast<size_t> (i)];
-            if (trade.lots == 0)
-                continue;
             lots += trade.lots;
-            int64_t buys = flows.latestBought() * lots / path[m].lots - bought;
-            bought += buys;
-            const auto add = [&] (int price, int64_t count)
-            {
-                if (count == 0)
-                    return;
-                auto& volume = prices[price];
-                const auto buy = std::min (buys, count);
-                volume.buy += buy;
-                volume.sell += count - buy;
-                buys -= buy;
-            };
-            add (trade.price, int64_t { trade.lots } - trade.otherLots - trade.oddLots);
-            add (trade.otherPrice, trade.otherLots);
-            add (trade.oddPrice, trade.oddLots);
+            const auto boughtSoFar = flows.latestBought() * lots / minute.lots;          // purchases spread evenly over the minute
+            addTrade (trade, boughtSoFar - boughtBefore, volumes);
+            boughtBefore = boughtSoFar;
         }
     }
-    for (const auto& [price, volume] : prices)
-        list.push_back ({ facts.bar.scale.price (price), facts.bar.scale.shares (volume.buy),
-            facts.bar.scale.shares (volume.sell), 0 });
+    const auto& scale = facts.bar.scale;
+    for (const auto& [price, lots] : volumes)
+        list.push_back ({ scale.price (price), scale.shares (lots.bought), scale.shares (lots.sold), 0 });
     return list;
 }
 

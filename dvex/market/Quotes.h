@@ -36,20 +36,17 @@ public:
     AfterHours afterHours (const Share& share, const DayBar& bar, int minutes) const;
 
 private:
-    void fillShare (const Share& share, const Present& present, unsigned parts, v1::Dyna& quote, v1::FundFlow* flows,
-        v1::FiveOrder* orders) const;
-    void fillBlock (int block, const Present& present, unsigned parts, bool wide, v1::Dyna& quote, v1::FundFlow* flows) const;
-    double ordersAt (const Share& share, const Present& present, int price) const;       // volume of the orders at this price; 1: the usual one
-    void fillOrders (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present,
-        v1::FiveOrder& orders) const;
+    void fillShare (const Share& share, const Present& present, unsigned parts, v1::Dyna& quote, v1::FundFlow& flows, v1::FiveOrder* orders) const;
+    void fillTrades (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present, v1::Dyna& quote) const;
+    void fillBlock (int block, const Present& present, unsigned parts, bool withRange, v1::Dyna& quote, v1::FundFlow& flows) const;
+    double ordersAt (const Share& share, const Present& present, int price) const;
+    void fillOrders (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present, v1::FiveOrder& orders) const;
+    std::vector<v1::Tick> ticksOfBlock (const v1::ObjInfo& info, const Present& present, int64_t after) const;
 
     const Directory& directory;
     const DailyModel& model;
     const ShareDays& shares;
     const BlockDays& blocks;
 };
-
-// In how many trades the first `lots` of a day were made: at least one in each slot that saw some.
-int64_t tradeCountOf (const DayBar& bar, int64_t lots, int64_t slots);
 
 } // namespace market

@@ -8,7 +8,7 @@
 
 namespace market
 {
-// A well mixed number for up to three numbers. A constant among them, such as 0xe7, only keeps this use of a key apart from others.
+// Turns a number into another one that looks random, but is always the same for it.
 constexpr uint64_t mix (uint64_t a)
 {
     a ^= a >> 30;
@@ -17,9 +17,11 @@ constexpr uint64_t mix (uint64_t a)
     a *= 0x94d049bb133111ebu;
     return a ^ (a >> 31);
 }
+// One such number of two or three. Whoever draws several with the same key names the subject of each, so that they have nothing in common.
 constexpr uint64_t mix (uint64_t a, uint64_t b) { return mix (a * 0x9e3779b97f4a7c15u + mix (b + 0x632be59bd9b4e019u)); }
-constexpr uint64_t mix (uint64_t a, uint64_t b, uint64_t c) { return mix (mix (a, b), c); }
+constexpr uint64_t mix (uint64_t key, uint64_t subject, uint64_t c) { return mix (mix (key, subject), c); }
 
+// A number that looks random, and is always the same for a text. The method is FNV-1a.
 constexpr uint64_t hashText (std::string_view text)
 {
     uint64_t hash = 0xcbf29ce484222325u;
@@ -28,14 +30,15 @@ constexpr uint64_t hashText (std::string_view text)
     return mix (hash);
 }
 
-// 0 <= result < 1
+// Turns random bits into a number from 0 up to 1, but never 1 itself.
 constexpr double unitOf (uint64_t bits) { return static_cast<double> (bits >> 11) * (1.0 / 9007199254740992.0); }
 
-// Bell-shaped with deviation 1, never beyond 3.47: the sum of the number's four parts.
+// Turns random bits into a number around 0, mostly a small one, never beyond 3.47. Its standard deviation is 1. Sums of four numbers are like that.
 constexpr double bellOf (uint64_t bits)
 {
     const auto sum = (bits & 0xffff) + ((bits >> 16) & 0xffff) + ((bits >> 32) & 0xffff) + (bits >> 48);
-    return (static_cast<double> (sum) - 131070.0) * (1.7320508075688772 / 65536.0);
+    constexpr double averageSum = 131070, deviationsPerStep = 1.7320508075688772 / 65536.0;
+    return (static_cast<double> (sum) - averageSum) * deviationsPerStep;
 }
 
 class Random
@@ -52,31 +55,32 @@ private:
     uint64_t state;
 };
 
-// e to the power of x, to eight digits
+// e to the power of x, to eight digits, the same on every machine: 2^n * e^rest, where a short series is enough for the small rest.
 constexpr double exponential (double x)
 {
-    constexpr double ln2 = 0.6931471805599453;
-    if (x < -700)
+    constexpr double ln2 = 0.6931471805599453, largest = 700;            // beyond that, a double has no room for the result
+    if (x < -largest)
         return 0;
-    if (x > 700)
-        x = 700;
+    if (x > largest)
+        x = largest;
     const auto n = static_cast<int64_t> (x * (1 / ln2) + (x < 0 ? -0.5 : 0.5));
-    const double r = x - static_cast<double> (n) * ln2, square = r * r;
-    const double sum = 1 + r + square * (1.0 / 2 + r * (1.0 / 6)) + square * square
-        * ((1.0 / 24 + r * (1.0 / 120)) + square * (1.0 / 720 + r * (1.0 / 5040)));
-    return sum * std::bit_cast<double> (static_cast<uint64_t> (n + 1023) << 52);
+    const double rest = x - static_cast<double> (n) * ln2, square = rest * rest;
+    const double series = 1 + rest + square * (1.0 / 2 + rest * (1.0 / 6)) + square * square
+        * ((1.0 / 24 + rest * (1.0 / 120)) + square * (1.0 / 720 + rest * (1.0 / 5040)));
+    const double twoToTheN = std::bit_cast<double> (static_cast<uint64_t> (n + 1023) << 52);     // a double keeps its exponent there
+    return series * twoToTheN;
 }
 
-// Smooth between random knots, each `length` days apart.
+// A number between 0 and 1 that changes smoothly from day to day. Every `length` days it reaches a new random value.
 constexpr double wave (uint64_t key, uint64_t subject, int day, int length)
 {
-    const auto knot = static_cast<uint64_t> (day / length);
-    const double part = (day % length) / static_cast<double> (length), smooth = part * part * (3 - 2 * part);
-    const double from = unitOf (mix (key, subject, knot)), to = unitOf (mix (key, subject, knot + 1));
-    return from + (to - from) * smooth;
+    const auto stretch = static_cast<uint64_t> (day / length);
+    const double part = (day % length) / static_cast<double> (length), smoothPart = part * part * (3 - 2 * part);
+    const double from = unitOf (mix (key, subject, stretch)), to = unitOf (mix (key, subject, stretch + 1));
+    return from + (to - from) * smoothPart;
 }
 
-// Wanders between 0 and 1: over half a year, within weeks, and from day to day.
+// A number between 0 and 1 that wanders from day to day: slowly over half a year, and a little within weeks and days.
 constexpr double wander (uint64_t key, uint64_t subject, int day)
 {
     return 0.7 * wave (key, subject, day, 110) + 0.2 * wave (key, subject + 0x100, day, 17) + 0.08 * wave (key, subject + 0x200, day, 4)

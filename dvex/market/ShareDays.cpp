@@ -1,15 +1,17 @@
 #include "ShareDays.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
-#include <utility>
 
 #include "Calendar.h"
 #include "Random.h"
 
 namespace market
 {
+constexpr uint64_t pathOfDay = 0x70, flowsOfDay = 0x71, shapeOfDay = 0x5a9e;             // subjects of random numbers
+
+static bool hasTrade (const SlotTrade& slot) { return slot.lots > 0; }
+
 struct ShareDays::State
 {
     std::mutex mutex;
@@ -17,108 +19,105 @@ struct ShareDays::State
     DayFacts   facts;
     uint64_t   flowKey = 0;
 
-    // The minutes around the present one. The whole day is made anew when they are used up: that takes microseconds, and
-    // keeping it for every ranked share would take much memory.
+    // The minutes around the present one. When they are used up, the whole day is made anew: keeping it for all shares would take much memory.
     std::array<Minute, 32> window;
     int      windowStart = 0, windowEnd = 0;
     uint64_t pathKey = 0;
-    int      open = 0;
-    std::shared_ptr<const DayPath> settled;   // the whole day, kept once somebody has changed it
-    std::shared_ptr<const DayPath> followed;  // the whole day, kept once its trades are asked for
+    int      firstPriceOfDay = 0;
+    std::shared_ptr<const DayPath> settledPath;          // the whole day, if its minutes are from a file, or somebody has traded from outside
+    std::shared_ptr<const DayPath> pathForTrades;        // the whole day, kept once its trades are asked for
 
-    // Sums of the minutes that are over.
-    int     minute = 0;
-    int     high = 0, low = 0;
-    int64_t lots = 0, amount = 0;
-    int     countedMinute = 0;        // up to which trades are counted
-    int64_t trades = 0;
+    // What the minutes that are over add up to.
+    struct { int minutes = 0, high = 0, low = 0; int64_t lots = 0, amount = 0; } finished;
+    int        minutesCounted = 0;                       // so many have added to `slotsWithTrade`
+    int64_t    slotsWithTrade = 0;
 
-    int        slotsMinute = -1;      // whose trades `slots` holds
+    int        minuteOfSlots = -1;                       // whose trades `slots` holds
     SlotTrades slots;
-    int        earlierMinute = -1;    // the next two are the latest trade before it
-    int64_t    earlierLots = 0, earlierTime = 0;
+    int        minuteAfterLatestTrade = -1;              // the next two are the latest trade before this minute
+    int64_t    latestLots = 0, latestTime = 0;
 
     FlowCursor flows;
-    int        flowMinute = 0;        // the next minute to be added to `flows`
-    Flows      minuteFlows {};        // of flowMinute, not yet over
-    int64_t    minuteBought = 0;
-    int        splitMinute = -1;
+    int        splitMinute = -1;                         // it isn't over
+    FlowCursor flowsAfterSplit;                          // as they will be at its end
 
-    void rewind()
+    // The day will be summed up anew: after a trade from outside, or when somebody asks for an earlier moment.
+    void forgetSums()
     {
-        minute = countedMinute = 0;
-        high = low = 0;
-        lots = amount = trades = 0;
-        slotsMinute = splitMinute = earlierMinute = -1;
+        finished = {};
+        minutesCounted = 0;
+        slotsWithTrade = 0;
+        minuteOfSlots = splitMinute = minuteAfterLatestTrade = -1;
     }
 
-    // Minutes that are over by now.
-    void addMinutes (const PathView& path, int end, bool withTrades)
+    // Adds the minutes up to `end`, which are over.
+    void addMinutes (const PathView& path, int end, bool withSlots)
     {
-        for (; minute < end; ++minute)
+        for (; finished.minutes < end; ++finished.minutes)
         {
-            const auto& over = path[minute];
-            if (over.lots == 0)
+            const auto& minute = path[finished.minutes];
+            if (minute.lots == 0)
                 continue;
-            high = std::max (high, over.high);
-            low = low == 0 ? over.low : std::min (low, over.low);
-            lots += over.lots;
-            amount += over.amount;
+            finished.high = std::max (finished.high, minute.high);
+            finished.low = finished.low == 0 ? minute.low : std::min (finished.low, minute.low);
+            finished.lots += minute.lots;
+            finished.amount += minute.amount;
         }
-        for (; withTrades && countedMinute < end; ++countedMinute)
-            trades += std::popcount (path.slotsWithTrade (countedMinute));
+        for (; withSlots && minutesCounted < end; ++minutesCounted)
+            slotsWithTrade += path.countSlotsWithTrade (minutesCounted);
     }
 
-    // What the minute that runs has brought so far.
+    // Adds to the moment what the minute that still runs has brought so far.
     void addSlots (const PathView& path, Progress progress, ShareMoment& moment)
     {
-        if (std::exchange (slotsMinute, progress.minute) != progress.minute)
+        if (minuteOfSlots != progress.minute)
             path.trades (progress.minute, slots);
-        int64_t newLots = 0, newAmount = 0;
-        for (int i = 0; i < progress.slots; ++i)
+        minuteOfSlots = progress.minute;
+        int latestSlot = 0;                              // counted from 1; 0: no trade yet
+        for (int slot = 1; slot <= progress.slots; ++slot)
         {
-            const auto& trade = slots[static_cast<size_t> (i)];
-            if (trade.lots == 0)
+            const auto& trade = slots[static_cast<size_t> (slot - 1)];
+            if (! hasTrade (trade))
                 continue;
+            latestSlot = slot;
             moment.last = trade.price;
             moment.lastLots = trade.lots;
-            moment.lastTime = i;          // only its slot: ShareDays::moment makes a time of it
-            ++moment.trades;
-            newLots += trade.lots;
-            newAmount += trade.amount();
             moment.high = std::max (moment.high, trade.highest());
             moment.low = moment.low == 0 ? trade.lowest() : std::min (moment.low, trade.lowest());
+            moment.lots += trade.lots;
+            moment.amount += trade.amount();
+            ++moment.slotsWithTrade;
         }
-        moment.lots += newLots;
-        moment.amount += newAmount;
-        const auto next = std::find_if (slots.begin() + progress.slots, slots.end(), [] (const SlotTrade& trade) { return trade.lots > 0; });
-        moment.next = next != slots.end() ? next->price : moment.last;
+        if (latestSlot > 0)
+            moment.lastTime = slotTime (midnightOf (facts.bar.day), progress.minute, latestSlot);
+        const auto next = std::find_if (slots.begin() + progress.slots, slots.end(), hasTrade);
+        moment.nextPrice = next != slots.end() ? next->price : moment.last;
     }
 
-    // The flows of the minutes that are over, and those of the running one so far.
-    void addFlows (const PathView& path, int running, ShareMoment& moment)
+    // Adds to the moment who has bought and sold: in the minutes that are over, and, in proportion, in the running one so far.
+    void addFlows (const PathView& path, int runningMinute, ShareMoment& moment)
     {
-        const auto addTo = [&] (FlowCursor& cursor, int added)
+        const auto addNextMinute = [&] (FlowCursor& cursor)
         {
-            cursor.add (path[added], path.openOf (added), mix (flowKey, static_cast<uint64_t> (added)));
+            const int minute = cursor.minutesAdded();
+            cursor.add (path[minute], path.firstPriceOf (minute), mix (flowKey, static_cast<uint64_t> (minute)));
         };
-        for (; flowMinute < running; ++flowMinute)
-            addTo (flows, flowMinute);
+        while (flows.minutesAdded() < runningMinute)
+            addNextMinute (flows);
         moment.flows = flows.soFar();
         moment.bought = flows.boughtLots();
-        if (moment.lots == lots)          // nothing yet in the running minute
+        const auto lotsInMinute = moment.lots - finished.lots;
+        if (lotsInMinute == 0)
             return;
-
-        if (std::exchange (splitMinute, running) != running)
+        if (splitMinute != runningMinute)
         {
-            auto next = flows;
-            addTo (next, running);
-            minuteFlows = next.latest();
-            minuteBought = next.latestBought();
+            flowsAfterSplit = flows;
+            addNextMinute (flowsAfterSplit);
+            splitMinute = runningMinute;
         }
-        const auto& whole = path[running];
-        moment.flows += partOf (minuteFlows, moment.amount - amount, whole.amount);
-        moment.bought += minuteBought * (moment.lots - lots) / whole.lots;
+        const auto& wholeMinute = path[runningMinute];
+        moment.flows += partOf (flowsAfterSplit.latest(), moment.amount - finished.amount, wholeMinute.amount);
+        moment.bought += flowsAfterSplit.latestBought() * lotsInMinute / wholeMinute.lots;
     }
 };
 
@@ -131,6 +130,7 @@ ShareDays::ShareDays (const ShareDays& other) : ShareDays (other.directory, othe
 
 ShareDays::~ShareDays() = default;
 
+// The random walk that all securities have in common on a day: each goes a little with it.
 const IntradayShape& ShareDays::shape (int day) const
 {
     std::lock_guard lock (shapeMutex);
@@ -138,34 +138,39 @@ const IntradayShape& ShareDays::shape (int day) const
     if (shape == nullptr)
     {
         shape = std::make_unique<IntradayShape>();
-        Random random (mix (model.mixed (0x5a9e), static_cast<uint64_t> (day)));
+        Random random (mix (model.seedFor (shapeOfDay), static_cast<uint64_t> (day)));
         float level = 0;
         for (auto& value : *shape)
-            value = level += static_cast<float> (random.bell());
+        {
+            level += static_cast<float> (random.bell());
+            value = level;
+        }
     }
     return *shape;
 }
 
+// All minutes of a share's day; null if it isn't traded on that day.
 std::shared_ptr<const DayPath> ShareDays::path (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded)
         return nullptr;
     if (const auto settled = model.settled (share, bar.day); settled != nullptr && settled->path != nullptr)
         return settled->path;
-    return std::make_shared<const DayPath> (make (share, bar));
+    return std::make_shared<const DayPath> (makePath (share, bar));
 }
 
+// All minutes of the present day, for callers that ask for its trades again and again; null if the share isn't traded.
 std::shared_ptr<const DayPath> ShareDays::presentPath (const Share& share, int day) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     if (state.day != day)
-        begin (state, share, day);
-    if (state.settled != nullptr || ! state.facts.bar.traded)
-        return state.settled;
-    if (state.followed == nullptr)
-        state.followed = std::make_shared<const DayPath> (make (share, state.facts.bar));
-    return state.followed;
+        beginDay (state, share, day);
+    if (state.settledPath != nullptr || ! state.facts.bar.traded)
+        return state.settledPath;
+    if (state.pathForTrades == nullptr)
+        state.pathForTrades = std::make_shared<const DayPath> (makePath (share, state.facts.bar));
+    return state.pathForTrades;
 }
 
 static DayPath::Kind kindOf (const Share& share)
@@ -173,13 +178,14 @@ static DayPath::Kind kindOf (const Share& share)
     return share.story != Story::none && share.story != Story::limitRun ? DayPath::Kind::lively : DayPath::Kind::share;
 }
 
-uint64_t ShareDays::pathKey (const Share& share, int day) const { return mix (model.mixed (share.key), 0x70, static_cast<uint64_t> (day)); }
+uint64_t ShareDays::pathKey (const Share& share, int day) const { return mix (model.seedOf (share), pathOfDay, static_cast<uint64_t> (day)); }
 
-DayPath ShareDays::make (const Share& share, const DayBar& bar) const
+DayPath ShareDays::makePath (const Share& share, const DayBar& bar) const
 {
     return DayPath (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share));
 }
 
+// The last price of each minute: much sooner than the whole path. In a minute without trade it may differ a little.
 void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<int, minutesPerDay>& pricesOut) const
 {
     if (const auto settled = model.settled (share, bar.day); settled != nullptr && settled->path != nullptr)
@@ -196,34 +202,34 @@ int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) con
     return DayPath::findPrice (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share), minute);
 }
 
-// A view that has the minutes from `first` to `last`, and the one before. `scratch` holds the day when it had to be made.
+// The minutes from `first` to `last`, and the one before. If they aren't kept, the day is made again: `scratch` holds it as long as they are used.
 PathView ShareDays::viewOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& scratch) const
 {
-    first = std::max (0, first - 1);
-    if (state.settled != nullptr)
-        return state.settled->view();
-    if (first >= state.windowStart && last < state.windowEnd)
+    if (state.settledPath != nullptr)
+        return state.settledPath->view();
+    const bool areKept = std::max (0, first - 1) >= state.windowStart && last < state.windowEnd;
+    if (areKept)
         return { state.window.data(), state.windowStart, state.pathKey, nullptr };
-
-    const auto& path = scratch.emplace (make (share, state.facts.bar));
-    state.open = path.openOf (0);
+    const auto& path = scratch.emplace (makePath (share, state.facts.bar));
+    state.firstPriceOfDay = path.firstPriceOf (0);
     state.pathKey = path.keyOfTrades();
-    // So that not all shares need a new window at the same minute.
-    const int ahead = state.windowEnd == 0 ? 2 + share.number % 24 : 25;
-    state.windowStart = std::max (0, last - 6);
-    state.windowEnd = std::min (minutesPerDay, last + ahead);
+    // The price of five minutes ago is often asked for. The first time, each share keeps another number of minutes: so not all need new ones at once.
+    const int minutesBack = 6, minutesAhead = state.windowEnd == 0 ? 2 + share.number % 24 : 25;
+    state.windowStart = std::max (0, last - minutesBack);
+    state.windowEnd = std::min (minutesPerDay, last + minutesAhead);
     for (int m = state.windowStart; m < state.windowEnd; ++m)
         state.window[static_cast<size_t> (m - state.windowStart)] = path[m];
     return path.view();
 }
 
+// Gives a caller some minutes of the present day, from `first` to `last`, and the one before. `out` holds them.
 void ShareDays::minutes (const Share& share, int day, int first, int last, Part& out) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     if (state.day != day)
-        begin (state, share, day);
-    out.whole = state.settled;
+        beginDay (state, share, day);
+    out.whole = state.settledPath;
     if (out.whole != nullptr)
     {
         out.view = out.whole->view();
@@ -231,90 +237,98 @@ void ShareDays::minutes (const Share& share, int day, int first, int last, Part&
     }
     std::optional<DayPath> scratch;
     const auto view = viewOf (state, share, first, last, scratch);
+    const int firstCopied = std::max (0, first - 1);
     out.buffer.clear();
-    for (int m = std::max (0, first - 1); m <= last; ++m)
+    for (int m = firstCopied; m <= last; ++m)
         out.buffer.push_back (view[m]);
-    out.view = { out.buffer.data(), std::max (0, first - 1), state.pathKey, nullptr };
+    out.view = { out.buffer.data(), firstCopied, state.pathKey, nullptr };
 }
 
-// What a share was worth at the end of an earlier day. `days` and `events` reach up to today, whose capital is given.
+// What all circulating shares were worth at the end of an earlier day, and which dividends had been paid by then, going back from today's `capital`.
 static DayFacts::Past worthOn (int then, const Share& share, const std::vector<DayBar>& days, const std::vector<ExRights>& events,
                                DailyModel::Capital capital)
 {
-    for (const auto& event : events)
+    for (const auto& event : events)                     // from today back to that day
         if (event.day > then)
         {
-            capital.shares /= 1 + event.bonusTenths / 10.0;
-            capital.paid -= event.yield;
+            capital.shareFactor /= 1 + event.bonusTenths / 10.0;
+            capital.dividends -= event.yield;
         }
-    const auto* bar = &days.front();
-    for (const auto& each : days)
-        if (each.day <= then)
-            bar = &each;
-    const bool isKnown = bar->day <= then;               // else the price before the first of `days`
-    const int price = isKnown ? bar->lastPrice() : bar->previousClose;
-    return { share.circulating * capital.shares * bar->scale.price (price), capital.paid };
+    const auto* latest = &days.front();
+    for (const auto& day : days)
+        if (day.day <= then)
+            latest = &day;
+    const bool isKnown = latest->day <= then;            // else it is the first of `days`, which begins with the price that is wanted
+    const int price = isKnown ? latest->lastPrice() : latest->previousClose;
+    return { share.circulatingShares * capital.shareFactor * latest->scale.price (price), capital.dividends };
 }
 
-// Closes, volumes and money flows of the days before the last of `days`. Flows and lots5Days count days of the market, closes and
-// lotsPerMinute those on which the share traded.
+// Finds closes, volumes and flows before the last of `days`. Closes and lotsPerMinute count days with trade only, the others all days.
 void ShareDays::lookBack (DayFacts& facts, const Share& share, const std::vector<DayBar>& days) const
 {
-    double factor = facts.bar.exFactor;                  // carries closes to today's terms
+    double factor = facts.bar.exRightsFactor;            // makes earlier closes comparable with today's price
     double lots = 0;
-    int traded = 0;
-    for (size_t i = days.size() - 1; i-- > 0;)
+    int daysWithTrade = 0;
+    for (size_t i = days.size() - 1; i-- > 0;)           // newest first
     {
         const auto& bar = days[i];
         const double close = bar.close * factor;
-        factor *= bar.exFactor;
+        factor *= bar.exRightsFactor;
         if (! bar.traded)
             continue;
 
-        ++traded;
-        if (traded == 3)
+        ++daysWithTrade;
+        if (daysWithTrade == 3)
             facts.close3Days = close;
-        if (traded == 5)
+        if (daysWithTrade == 5)
             facts.close5Days = close;
-        if (traded <= 5)
+        if (daysWithTrade <= 5)
             lots += static_cast<double> (bar.lots);
 
-        const int ago = facts.bar.day - bar.day;
-        if (ago <= 5)
+        const int daysAgo = facts.bar.day - bar.day;
+        if (daysAgo <= 5)
             facts.lots5Days += static_cast<double> (bar.lots);
-        if (share.isB() || ago > 9)
+        if (share.isB() || daysAgo > 9)
             continue;
         const auto net = bar.scale.wholeYuan (mainNetOf (model.flowsOf (share, bar)));
         facts.net9Days += net;
-        facts.net4Days += ago <= 4 ? net : 0;
-        facts.net2Days += ago <= 2 ? net : 0;
+        facts.net4Days += daysAgo <= 4 ? net : 0;
+        facts.net2Days += daysAgo <= 2 ? net : 0;
     }
-    facts.lotsPerMinute = traded > 0 ? lots / std::min (traded, 5) / (minutesPerDay - 1) : 0;
+    facts.lotsPerMinute = daysWithTrade > 0 ? lots / std::min (daysWithTrade, 5) / (minutesPerDay - 1) : 0;
 }
 
-void ShareDays::begin (State& state, const Share& share, int day) const
+// The latest days of a share, at least five with trade: after a suspension they lie further back. In a file, the last day stays the present one.
+static std::vector<DayBar> latestDays (const DailyModel& model, const Share& share, int day)
+{
+    if (model.isFromFile (share))
+        return model.days (share, 0, day);
+    auto days = model.days (share, day - 9, day);
+    const bool hasRested = std::ranges::count (days, false, &DayBar::traded) > 4;
+    return hasRested ? model.days (share, day - 40, day) : days;
+}
+
+// Forgets the day before, and finds out what stays the same all day.
+void ShareDays::beginDay (State& state, const Share& share, int day) const
 {
     auto& facts = state.facts = {};
     state.day = day;
-    state.settled = state.followed = nullptr;
+    state.settledPath = state.pathForTrades = nullptr;
     state.windowStart = state.windowEnd = 0;
-    state.rewind();
+    state.forgetSums();
 
-    facts.fixed = model.fixedHistory().daysOf (share.info->code) != nullptr;
-    const int first = facts.fixed ? 0 : day - 9;         // the last day of a file stays the present one, however old it is
-    auto days = model.days (share, first, day);
-    if (! facts.fixed && std::ranges::count (days, false, &DayBar::traded) > 4)          // a suspension; five days with trade are needed before today
-        days = model.days (share, day - 40, day);
     const auto capital = model.capital (share, day);
-    facts.circulating = std::floor (share.circulating * capital.shares);
-    facts.total = std::floor (share.total * capital.shares);
-    facts.paid = capital.paid;
+    facts.isFromFile = model.isFromFile (share);
+    facts.circulatingShares = std::floor (share.circulatingShares * capital.shareFactor);
+    facts.totalShares = std::floor (share.totalShares * capital.shareFactor);
+    facts.dividends = capital.dividends;
     if (! share.isB())
         if (const auto report = company.latestReport (share, midnightOf (day)); report.quarter > 0)
         {
             facts.profit = report.profitOfFourQuarters;
             facts.equity = report.equity;
         }
+    const auto days = latestDays (model, share, day);
     if (days.empty())
         return;
 
@@ -326,9 +340,8 @@ void ShareDays::begin (State& state, const Share& share, int day) const
 
     state.flowKey = flowKey (share, facts.bar.day);
     if (const auto settled = model.settled (share, facts.bar.day); settled != nullptr)
-        state.settled = settled->path;
+        state.settledPath = settled->path;
     state.flows = flowCursor (share, facts.bar);
-    state.flowMinute = 0;
 }
 
 DayFacts ShareDays::facts (const Share& share, int day) const
@@ -336,164 +349,159 @@ DayFacts ShareDays::facts (const Share& share, int day) const
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     if (state.day != day)
-        begin (state, share, day);
+        beginDay (state, share, day);
     return state.facts;
 }
 
-bool ShareDays::sleeps (const Share& share, int day) const
+bool ShareDays::isAtRest (const Share& share, int day) const
 {
     const auto present = facts (share, day);
-    return ! present.bar.traded || present.fixed;
+    return ! present.bar.traded || present.isFromFile;
 }
 
+// A share at one moment of the present day: its prices, and those of `parts` that are asked for. A day from a file is over, whatever the time.
 ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, unsigned parts, DayFacts* factsOut) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     if (state.day != day)
-        begin (state, share, day);
+        beginDay (state, share, day);
     if (factsOut != nullptr)
         *factsOut = state.facts;
-
-    ShareMoment moment;
-    if (! state.facts.bar.traded)
-        return moment;
-    if (state.facts.fixed)
+    if (state.facts.isFromFile)
         progress = wholeDay;
-    if (progress.minute == 0)
+    ShareMoment moment;
+    if (! state.facts.bar.traded || progress.minute == 0)
         return moment;
 
-    const bool withFlows = (parts & flows) != 0, withTrades = (parts & tradeCount) != 0;
-    if (state.minute > progress.minute)
-        state.rewind();
-    if (withFlows && state.flowMinute > progress.minute)
-    {
+    const bool withFlows = (parts & flows) != 0, withSlots = (parts & tradeCount) != 0, withLatestTrade = (parts & latestTrade) != 0;
+    if (state.finished.minutes > progress.minute)        // somebody has asked for a later moment before
+        state.forgetSums();
+    if (withFlows && state.flows.minutesAdded() > progress.minute)
         state.flows = flowCursor (share, state.facts.bar);
-        state.flowMinute = 0;
-    }
-    const int running = std::min (progress.minute, minutesPerDay - 1);
-    int first = std::min (state.minute, progress.minute - 5);            // for the price of five minutes ago
+    int firstNeeded = std::min (state.finished.minutes, progress.minute - 5);            // for the price of five minutes ago
     if (withFlows)
-        first = std::min (first, state.flowMinute);
-    if (withTrades)
-        first = std::min (first, state.countedMinute);
+        firstNeeded = std::min (firstNeeded, state.flows.minutesAdded());
+    if (withSlots)
+        firstNeeded = std::min (firstNeeded, state.minutesCounted);
     std::optional<DayPath> scratch;
-    const auto path = viewOf (state, share, first, running, scratch);
+    const auto path = viewOf (state, share, firstNeeded, std::min (progress.minute, minutesPerDay - 1), scratch);
 
-    state.addMinutes (path, progress.minute, withTrades);
-    moment.open = state.settled != nullptr ? path.openOf (0) : state.open;
-    moment.high = state.high;
-    moment.low = state.low;
-    moment.last = moment.next = path[progress.minute - 1].last;
-    moment.lots = state.lots;
-    moment.amount = state.amount;
-    moment.trades = state.trades;
+    state.addMinutes (path, progress.minute, withSlots);
+    moment.open = state.settledPath != nullptr ? path.firstPriceOf (0) : state.firstPriceOfDay;
+    moment.high = state.finished.high;
+    moment.low = state.finished.low;
+    moment.last = moment.nextPrice = path[progress.minute - 1].last;
+    moment.lots = state.finished.lots;
+    moment.amount = state.finished.amount;
+    moment.slotsWithTrade = state.slotsWithTrade;
     if (progress.minute < minutesPerDay && progress.slots > 0)
         state.addSlots (path, progress, moment);
     moment.opened = moment.lots > 0;
 
-    const auto earlier = [&] (int minutes)               // between the prices at which two minutes ended
+    const auto priceBefore = [&] (int minutes)           // between the prices at which two minutes ended
     {
-        const int before = path[std::max (0, progress.minute - 1 - minutes)].last, after = path[std::max (0, progress.minute - minutes)].last;
-        return before + (after - before) * progress.slots / slotsPerMinute;
+        const int earlier = path[std::max (0, progress.minute - 1 - minutes)].last, later = path[std::max (0, progress.minute - minutes)].last;
+        return earlier + (later - earlier) * progress.slots / slotsPerMinute;
     };
-    moment.minuteAgo = earlier (1);
-    moment.threeMinutesAgo = earlier (3);
-    moment.fiveMinutesAgo = earlier (5);
-
+    moment.minuteAgo = priceBefore (1);
+    moment.threeMinutesAgo = priceBefore (3);
+    moment.fiveMinutesAgo = priceBefore (5);
     if (withFlows)
         state.addFlows (path, progress.minute, moment);
-    if ((parts & latestTrade) == 0)
-        return moment;
-    if (moment.lots > state.lots)
-        moment.lastTime = slotTime (midnightOf (state.facts.bar.day), progress.minute, static_cast<int> (moment.lastTime) + 1);
-    else
+
+    const bool hasTradeInMinute = moment.lots > state.finished.lots;
+    if (withLatestTrade && ! hasTradeInMinute)
     {
-        if (std::exchange (state.earlierMinute, progress.minute) != progress.minute)
-            findEarlierTrade (state, share);             // called last, since it may change `window`
-        moment.lastLots = state.earlierLots;
-        moment.lastTime = state.earlierTime;
+        if (state.minuteAfterLatestTrade != progress.minute)
+            findLatestTradeBefore (progress.minute, state, share);       // called last, since `path` may change
+        moment.lastLots = state.latestLots;
+        moment.lastTime = state.latestTime;
     }
     return moment;
 }
 
-// The latest trade before state.earlierMinute.
-void ShareDays::findEarlierTrade (State& state, const Share& share) const
+// Finds the latest trade of the minutes before this one. There may be none.
+void ShareDays::findLatestTradeBefore (int minute, State& state, const Share& share) const
 {
-    const auto start = midnightOf (state.facts.bar.day);
-    state.earlierLots = state.earlierTime = 0;
+    state.minuteAfterLatestTrade = minute;
+    state.latestLots = state.latestTime = 0;
     std::optional<DayPath> scratch;
-    for (int minute = state.earlierMinute - 1; minute >= 0 && state.earlierLots == 0; --minute)
-        if (const auto path = viewOf (state, share, minute, minute, scratch); path[minute].lots > 0)
-        {
-            SlotTrades others;
-            if (state.slotsMinute != minute)
-                path.trades (minute, others);
-            const auto& slots = state.slotsMinute == minute ? state.slots : others;
-            for (int i = slotsPerMinute; i-- > 0 && state.earlierLots == 0;)
-            {
-                state.earlierLots = slots[static_cast<size_t> (i)].lots;
-                state.earlierTime = slotTime (start, minute, i + 1);
-            }
-        }
+    while (--minute >= 0)
+    {
+        const auto path = viewOf (state, share, minute, minute, scratch);
+        if (path[minute].lots == 0)
+            continue;
+        auto slots = state.slots;
+        if (state.minuteOfSlots != minute)
+            path.trades (minute, slots);
+        const auto latest = std::find_if (slots.rbegin(), slots.rend(), hasTrade);
+        const auto slotNumber = static_cast<int> (slots.rend() - latest);
+        state.latestLots = latest->lots;
+        state.latestTime = slotTime (midnightOf (state.facts.bar.day), minute, slotNumber);
+        return;
+    }
 }
 
+// Somebody trades from outside, now, and the rest of the day goes on from his price. false: that price isn't possible today.
 bool ShareDays::trade (const Share& share, int day, Progress progress, double price, int64_t volume)
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     if (state.day != day)
-        begin (state, share, day);
+        beginDay (state, share, day);
     auto& facts = state.facts;
     const auto& scale = facts.bar.scale;
-    const double inSteps = std::floor (price * scale.steps + 0.5);
+    const double roundedPrice = std::floor (price * scale.steps + 0.5);
+    const bool isWithinLimits = roundedPrice >= facts.bar.lowerLimit && roundedPrice <= facts.bar.upperLimit;
     const auto lots = std::max<int64_t> (1, volume / scale.lot);
-    if (! facts.bar.traded || facts.fixed || ! (inSteps >= facts.bar.down && inSteps <= facts.bar.up) || volume <= 0
-        || lots > 100000000)
+    constexpr int64_t mostLots = 100000000;
+    if (! facts.bar.traded || facts.isFromFile || ! isWithinLimits || volume <= 0 || lots > mostLots)
         return false;
 
-    const auto formerFlows = model.flowsOf (share, facts.bar);
-    const auto whole = path (share, facts.bar);
-    const int step = static_cast<int> (inSteps), before = (*whole)[std::min (progress.minute, minutesPerDay - 1)].last;
-    SettledDay traded;
-    traded.bar = facts.bar;
-    traded.path = std::make_shared<const DayPath> (whole->withTrade (progress, step, lots, traded.bar));
+    const auto flowsBefore = model.flowsOf (share, facts.bar);
+    const auto pathBefore = path (share, facts.bar);
+    const int newPrice = static_cast<int> (roundedPrice), priceBefore = (*pathBefore)[progress.minute].last;
+    SettledDay changed;
+    changed.bar = facts.bar;
+    changed.path = std::make_shared<const DayPath> (pathBefore->withTrade (progress, newPrice, lots, changed.bar));
 
-    // The trade itself is one order; the others keep their proportions.
-    const int64_t own = step * lots, others = traded.bar.amount - own;
-    traded.flows = partOf (formerFlows, others, facts.bar.amount);
-    const double yuan = scale.yuan (own);
-    const size_t size = yuan >= 1000000 ? 0 : yuan >= 200000 ? 2 : yuan >= 40000 ? 4 : 6;
-    traded.flows[size + (step >= before ? 0 : 1)] += own;
+    // The trade is one order, a purchase if the price doesn't fall. All others keep their proportions.
+    const int64_t amount = newPrice * lots;
+    changed.flows = partOf (flowsBefore, changed.bar.amount - amount, facts.bar.amount);
+    const double yuan = scale.yuan (amount);
+    const size_t sizeOfOrder = yuan >= 1000000 ? 0 : yuan >= 200000 ? 1 : yuan >= 40000 ? 2 : 3;         // super-large, large, medium, small
+    changed.flows[2 * sizeOfOrder + (newPrice >= priceBefore ? 0 : 1)] += amount;
 
-    facts.bar = traded.bar;
-    state.settled = traded.path;
-    state.rewind();
-    state.flows = FlowCursor (traded.flows, facts.bar.up, facts.bar.down);
-    state.flowMinute = 0;
-    model.settle (share, std::move (traded));
+    facts.bar = changed.bar;
+    state.settledPath = changed.path;
+    state.forgetSums();
+    state.flows = FlowCursor (changed.flows, facts.bar.upperLimit, facts.bar.lowerLimit);
+    model.settle (share, std::move (changed));
     ++outsideTrades;
     return true;
 }
 
-uint64_t ShareDays::flowKey (const Share& share, int day) const { return mix (model.mixed (share.key), 0x71, static_cast<uint64_t> (day)); }
+uint64_t ShareDays::flowKey (const Share& share, int day) const { return mix (model.seedOf (share), flowsOfDay, static_cast<uint64_t> (day)); }
 uint64_t ShareDays::flowKey (const Share& share, int day, int minute) const { return mix (flowKey (share, day), static_cast<uint64_t> (minute)); }
 
+// Scales purchases and sales that add up to `whole`, so that they add up to `amount`, exactly.
 Flows partOf (const Flows& flows, int64_t amount, int64_t whole)
 {
-    Flows part {};
-    int64_t sum = 0, placed = 0;
+    Flows scaled {};
+    const double factor = static_cast<double> (amount) / static_cast<double> (whole);
+    int64_t sum = 0, scaledSumBefore = 0;
     for (size_t i = 0; i < flows.size(); ++i)
     {
         sum += flows[i];
-        const auto next = sum == whole ? amount : static_cast<int64_t> (static_cast<double> (sum)
-            * (static_cast<double> (amount) / static_cast<double> (whole)));
-        part[i] = next - placed;
-        placed = next;
+        const auto scaledSum = sum == whole ? amount : static_cast<int64_t> (static_cast<double> (sum) * factor);
+        scaled[i] = scaledSum - scaledSumBefore;
+        scaledSumBefore = scaledSum;
     }
-    return part;
+    return scaled;
 }
 
+// Turns purchases and sales, which count price steps times lots, into yuan. `amount` is their sum.
 Flows inWholeYuan (const Flows& flows, const Scale& scale, int64_t amount)
 {
     return scale.steps == scale.lot ? flows : partOf (flows, scale.wholeYuan (amount), amount);

@@ -17,18 +17,17 @@ namespace market
 struct DayFacts
 {
     DayBar  bar;                          // the whole day up to its close
-    double  circulating = 0, total = 0;   // shares
-    double  paid = 0;                     // Capital::paid
+    double  circulatingShares = 0, totalShares = 0;
+    double  dividends = 0;                // Capital::dividends
     double  profit = 0, equity = 0;       // of the last four quarters; 0: nothing published
     double  close3Days = 0, close5Days = 0;   // closes before the last three and five days, in today's terms; 0: none
     int64_t net2Days = 0, net4Days = 0, net9Days = 0;   // main-force net amounts of the days before, yuan
     double  lotsPerMinute = 0;            // average of the five days before on which it was traded
     double  lots5Days = 0;                // of the market's five days before
-    struct Past { double value = 0, paid = 0; };
+    struct Past { double value = 0, dividends = 0; };    // circulating value, and Capital::dividends
     static constexpr std::array daysAgo { 1, 3, 5 };
-    std::array<Past, daysAgo.size()> past;               // circulating value, and Capital::paid, so many days ago
-    bool    fixed = false;                // from a file: its last day stays the present one, and is over
-
+    std::array<Past, daysAgo.size()> past;
+    bool    isFromFile = false;           // its last day stays the present one, and is over
 };
 
 // A share at one moment, in the whole numbers of its scale.
@@ -37,9 +36,9 @@ struct ShareMoment
     bool    opened = false;               // something was traded today
     int     open = 0, high = 0, low = 0, last = 0;
     int     minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0;
-    int     next = 0;                     // price of the next trade
+    int     nextPrice = 0;                // of the next trade
     int64_t lots = 0, amount = 0;
-    int64_t trades = 0;                   // slots with trade
+    int64_t slotsWithTrade = 0;
     int64_t lastLots = 0, lastTime = 0;   // of the latest trade
     int64_t bought = 0;                   // lots bought from asks
     Flows   flows {};                     // in the scale of the amount
@@ -59,7 +58,7 @@ public:
     // Some minutes of the present day. `buffer` holds them.
     struct Part { PathView view; std::vector<Minute> buffer; std::shared_ptr<const DayPath> whole; };
     void        minutes (const Share& share, int day, int first, int last, Part& out) const;
-    bool        sleeps (const Share& share, int day) const;                                    // nothing changes today
+    bool        isAtRest (const Share& share, int day) const;                                  // nothing changes on this day
     std::shared_ptr<const DayPath> path (const Share& share, const DayBar& bar) const;        // any day
     std::shared_ptr<const DayPath> presentPath (const Share& share, int day) const;           // kept: asked for again and again
     void        findPrices (const Share& share, const DayBar& bar, std::array<int, minutesPerDay>& prices) const;      // at the end of each minute
@@ -67,22 +66,24 @@ public:
     const IntradayShape& shape (int day) const;
 
     // The flows of any day, minute by minute: add each minute with its key.
-    FlowCursor flowCursor (const Share& share, const DayBar& bar) const { return FlowCursor (model.flowsOf (share, bar), bar.up, bar.down); }
+    FlowCursor flowCursor (const Share& share, const DayBar& bar) const
+    {
+        return FlowCursor (model.flowsOf (share, bar), bar.upperLimit, bar.lowerLimit);
+    }
     uint64_t   flowKey (const Share& share, int day, int minute) const;
 
-    // A trade from outside. False when the share doesn't trade at that price today.
     bool     trade (const Share& share, int day, Progress progress, double price, int64_t volume);
     unsigned tradesFromOutside() const { return outsideTrades; }
 
 private:
     struct State;
-    DayPath make (const Share& share, const DayBar& bar) const;
+    DayPath makePath (const Share& share, const DayBar& bar) const;
     uint64_t pathKey (const Share& share, int day) const;
     uint64_t flowKey (const Share& share, int day) const;
     PathView viewOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& scratch) const;
-    void   begin (State& state, const Share& share, int day) const;
+    void   beginDay (State& state, const Share& share, int day) const;
     void   lookBack (DayFacts& facts, const Share& share, const std::vector<DayBar>& days) const;
-    void   findEarlierTrade (State& state, const Share& share) const;
+    void   findLatestTradeBefore (int minute, State& state, const Share& share) const;
 
     const Directory& directory;
     DailyModel& model;
@@ -93,7 +94,6 @@ private:
     mutable std::map<int, std::unique_ptr<IntradayShape>> shapes;
 };
 
-// The part of a minute's flows that belongs to the first `amount` of its `whole`; adds up exactly.
 Flows partOf (const Flows& flows, int64_t amount, int64_t whole);
 Flows inWholeYuan (const Flows& flows, const Scale& scale, int64_t amount);              // amount: their sum, in steps times lots
 

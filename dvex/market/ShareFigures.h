@@ -32,7 +32,7 @@ inline constexpr std::array holdingPeriods { 1, 5, 10, 20, 30 };                
 
 struct YearOnYear  { double profit = 0, before = 0; };                  // before: a year earlier
 struct YearFigures { int64_t year = 0, published = 0; double profit = 0, income = 0; };  // year: its last day
-struct DayFlags    { int64_t day = 0; int flags = 0; };
+struct DayBuyers   { int64_t day = 0; int flags = 0; };                  // flags: ShareFigures::buyersByDay
 // day: of its last trade; value: of all shares, yuan. 0: not known
 struct Valuation   { int64_t day = 0; double price = 0, value = 0, pe = 0, pb = 0; };
 
@@ -42,15 +42,14 @@ public:
     ShareFigures (const Directory& directory, const DailyModel& model, const Company& company, const Buyers& buyers, const Clock& clock);
 
     // All ascending, up to the last finished day.
-    std::vector<DayFigure>  ratios (const std::string& code, int count) const;           // price to profit of the last four quarters
-    std::vector<DayFigure>  medianRatios (const std::string& industry, int count) const; // of its members that earn money
+    std::vector<DayFigure>  priceEarnings (const std::string& code, int count) const;    // the price as a multiple of four quarters' profit
+    std::vector<DayFigure>  medianPriceEarnings (const std::string& industry, int count) const;          // of its members that earn money
     std::vector<DayHolding> northbound (const std::string& code) const;                  // Stock Connect shares only
     std::vector<DayMargin>  marginTrading (const std::string& code, int days = 800) const;               // shares of the margin list only
 
     std::optional<MarginFigures>  newestMargin (const std::string& code) const;          // of a share, not of a sector
     std::optional<HoldingFigures> newestHolding (const std::string& code) const;
 
-    // What the company had published of the same quarter a year before its latest report; null: nothing.
     std::shared_ptr<v1::Financial> yearBefore (const std::string& code) const;
     // As the report tells on its day, also before that: the company knows first.
     std::shared_ptr<v1::Financial> ofQuarter (const std::string& code, int year, int quarter) const;
@@ -60,26 +59,24 @@ public:
     // For what is written at some time, and reads the same ever after: reports published until then, and prices up to the close before that day.
     std::vector<Report> reports (const std::string& code, int64_t time, size_t count) const;             // newest first
     std::shared_ptr<v1::Financial> financial (const std::string& code, int64_t time) const;
-    // Of an industry's companies: in one quarter, or in a year (quarter 0).
     std::vector<YearOnYear> profits (const std::string& industry, int year, int quarter, int64_t time) const;
     Valuation valuation (const std::string& code, int64_t time) const;
-    // Of the price between the closes before two days, percent, as its holders saw it.
     double  change (const std::string& code, int64_t from, int64_t time) const;
     int64_t publishedOn (const std::string& code, int year, int quarter) const;
-    std::vector<DayFigure> ratios (const std::string& code, int count, int64_t time) const;
-    std::vector<DayFigure> medianRatios (const std::string& industry, int count, int64_t time) const;
+    std::vector<DayFigure> priceEarnings (const std::string& code, int count, int64_t time) const;
+    std::vector<DayFigure> medianPriceEarnings (const std::string& industry, int count, int64_t time) const;
 
-    // Bits: 1 funds, 2 private funds, 4 abroad, 8 social security, 16 insurers, 32 northbound, 64 seats, 128 main force,
-    // 256 executives, 512 margin buyers
-    std::vector<DayFlags> rotation (const std::string& code, int days = 800) const;
-    DayFlags newestRotation (const std::string& code) const;
+    // 1 funds, 2 private funds, 4 abroad, 8 social security, 16 insurers, 32 northbound, 64 seats, 128 main force, 256 executives, 512 on margin
+    std::vector<DayBuyers> buyersByDay (const std::string& code, int days = 800) const;
+    DayBuyers buyersOfToday (const std::string& code) const;
 
 private:
     int lastFinishedDay() const;
-    std::vector<DayFigure> ratiosOf (const Share& share, int first, int last) const;
-    std::vector<DayFigure> ratiosOf (const Share& share, int count, int64_t time) const;
+    std::vector<DayFigure> priceEarningsOf (const Share& share, int first, int last) const;
+    std::vector<DayFigure> priceEarningsBefore (int64_t time, const Share& share, int count) const;
     template <typename RatiosOf>
-    std::vector<DayFigure> medianRatios (const std::string& industry, int first, int last, const RatiosOf& ratiosOfMember) const;
+    std::vector<DayFigure> medianByDay (const std::string& industry, int first, int last, const RatiosOf& ratiosOfMember) const;
+    void addForecasts (const Share& share, const YearFigures& yearBefore, std::vector<YearFigures>& list) const;
     DayHolding holdingOn (const Share& share, int day, double circulating) const;
     double marginBalance (const Share& share, const DayBar& bar) const;
     int flagsOf (const Share& share, const DayBar& bar, int64_t time) const;

@@ -8,11 +8,12 @@ namespace market
 {
 struct TradeAt
 {
-    enum class State { before, opened, running, closed };                        // opened: only the first price is looked at
+    // Before the opening, the figures are those of the trading day before. At the opening, only the first price counts.
+    enum class State { beforeOpening, atOpening, duringTrade, closed };
 
     TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t time);
 
-    bool isOver() const { return state == State::closed || state == State::before; }
+    bool isOver() const { return state == State::closed || state == State::beforeOpening; }
 
     State state;
     bool known = false;                                  // it was traded on that day
@@ -36,10 +37,15 @@ struct Trend
     double ofStreak() const { return since (std::abs (streak)); }
 
     std::vector<double> closes;                          // up to the price that the article speaks of, ex-rights days evened out
-    int64_t first = 0;                                   // the day of the first one
+    int64_t firstDay = 0;                                // of the first one
     // Days in a row on which the price rose, below 0 fell; was at its upper limit, below 0 the lower one.
-    int  streak = 0, limits = 0;
+    int  streak = 0, daysAtLimit = 0;
     bool highest = false, lowest = false;                // of all these closes, when the day was over
-    double ratio = 0, amountBefore = 0, mainNet5 = 0;    // its amount, compared with the five days before; 0: the day isn't over
+    // What was traded on the day, compared with the average of the five days before; what was traded the day before. 0: the day isn't over.
+    double amountRatio = 0, amountBefore = 0, mainNet5Days = 0;
+
+private:
+    void readStreaks (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& about, const TradeAt& trade);
+    void readAmounts (const std::vector<v1::HisQuote>& bars, const TradeAt& trade);
 };
 } // namespace market

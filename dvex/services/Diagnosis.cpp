@@ -34,7 +34,7 @@ struct Evidence
           isExample (exchange.isExample (code))
     {
         bars = exchange.dayBars (code, quarter, lastDay + market::secondsPerDay, market::Adjustment::forward);
-        for (const auto& [day, past] : exchange.figures().ratios (code, 250))
+        for (const auto& [day, past] : exchange.figures().priceEarnings (code, 250))
             ratios.push_back (past);
         if (! ratios.empty())
             ratio = ratios.back();

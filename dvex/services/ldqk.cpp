@@ -18,7 +18,7 @@ void watch (service::Library& library, const service::Arguments& arguments, serv
         updates.push (arguments, service::node ("/ldqk/zijin_bs", std::to_string (look.now * 1000)));
 }
 
-json::Value toJson (const market::DayFlags& entry)
+json::Value toJson (const market::DayBuyers& entry)
 {
     return json::Object { { "dt", market::dateText (entry.day) }, { "flag", entry.flags } };
 }
@@ -29,7 +29,7 @@ void ldqk::getHistoryResult (const std::string& code, JsonCallback callback)
 {
     service::answer ("ldqk::getHistoryResult", { code }, std::move (callback), [=] (service::Library& library)
     {
-        return service::dataAnswer (service::newestFirst (library.exchange.figures().rotation (code), toJson));
+        return service::dataAnswer (service::newestFirst (library.exchange.figures().buyersByDay (code), toJson));
     });
 }
 
@@ -38,7 +38,7 @@ void ldqk::getNewestResult (const std::string& code, JsonCallback callback)
 {
     service::answer ("ldqk::getNewestResult", { code }, std::move (callback), [=] (service::Library& library)
     {
-        const auto entry = library.exchange.figures().newestRotation (code);
+        const auto entry = library.exchange.figures().buyersOfToday (code);
         const bool hasResult = entry.day != 0;
         return service::dataAnswer (hasResult ? toJson (entry) : json::Value (json::Object()));
     });

@@ -11,7 +11,8 @@ using service::Library;
 // The minutes of today that are over in one of the two channels.
 std::vector<market::NorthboundMinute> minutesOf (Library& library, bool shanghai)
 {
-    return market::northboundMinutes (library.exchange, library.settings.market.seed, shanghai);
+    const auto channel = shanghai ? market::Channel::shanghai : market::Channel::shenzhen;
+    return market::northboundMinutes (library.exchange, library.settings.market.seed, channel);
 }
 
 // What northbound investors have bought and sold today, and how much of the day's limit is left. Before trade begins, nothing is used.

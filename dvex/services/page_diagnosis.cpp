@@ -58,10 +58,10 @@ json::Value ratioRecord (const Exchange& exchange, const std::string& code, cons
 {
     constexpr int days = 250;
     std::map<int64_t, double> usual;
-    for (const auto& [day, ratio] : exchange.figures().medianRatios (industry.code, days))
+    for (const auto& [day, ratio] : exchange.figures().medianPriceEarnings (industry.code, days))
         usual[day] = ratio;
 
-    const auto past = exchange.figures().ratios (code, days);
+    const auto past = exchange.figures().priceEarnings (code, days);
     const auto rounded = [] (double ratio) { return std::round (100 * ratio) / 100; };
     json::Array dates, own, others;
     for (const auto& [day, ratio] : past)

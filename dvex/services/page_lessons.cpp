@@ -45,8 +45,8 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
 
     const auto& figures = exchange.figures();
     const auto* industry = exchange.industryOf (info->code);
-    const auto ratios = figures.ratios (info->code, count);
-    const auto medians = industry != nullptr ? figures.medianRatios (industry->code, count) : std::vector<market::DayFigure>();
+    const auto ratios = figures.priceEarnings (info->code, count);
+    const auto medians = industry != nullptr ? figures.medianPriceEarnings (industry->code, count) : std::vector<market::DayFigure>();
     const auto holdings = figures.northbound (info->code);
     const auto margins = figures.marginTrading (info->code, count);
     json::Array rows;
@@ -117,7 +117,7 @@ json::Value makeHistory (Library& library)
     for (const auto& bar : exchange.bars (busiest->code, hourPeriod, shownHours, day + market::secondsPerDay, market::Adjustment::forward))
         hours.add (json::Object { { "time", market::timeText (bar.time).substr (5, 11) }, { "open", bar.open }, { "high", bar.high },
                                   { "low", bar.low }, { "close", bar.close } });
-    for (const auto& [buyingDay, kindsOfBuyers] : figures.rotation (busiest->code, daysOfBuyers))        // a bit for each kind
+    for (const auto& [buyingDay, kindsOfBuyers] : figures.buyersByDay (busiest->code, daysOfBuyers))        // a bit for each kind
         buyers.add (json::Object { { "date", market::dateText (buyingDay) }, { "flags", kindsOfBuyers } });
     return json::Object { { "share", makeBars (library, busiest->code, day, noLaterDays, daysBefore) }, { "hours", hours }, { "buyers", buyers },
                           { "years", yearsOf (figures, busiest->code) } };
@@ -128,16 +128,19 @@ json::Value makeHistory (Library& library)
 json::Value makeAdvice (Library& library)
 {
     constexpr int adviceDays = 60;
-    const auto minutesOf = [&] (bool isShanghai) { return market::northboundMinutes (library.exchange, library.settings.market.seed, isShanghai); };
+    const auto minutesOf = [&] (market::Channel channel)
+    {
+        return market::northboundMinutes (library.exchange, library.settings.market.seed, channel);
+    };
     json::Array weights, times, shanghai, shenzhen;
     for (const auto& weight : library.positionAdvice.weights (adviceDays))
         weights.add (json::Object { { "date", market::dateText (weight.time) }, { "tenths", weight.tenths } });
-    for (const auto& minute : minutesOf (true))
+    for (const auto& minute : minutesOf (market::Channel::shanghai))
     {
         times.add (market::timeText (minute.time).substr (11, 5));
         shanghai.add (minute.bought - minute.sold);
     }
-    for (const auto& minute : minutesOf (false))
+    for (const auto& minute : minutesOf (market::Channel::shenzhen))
         shenzhen.add (minute.bought - minute.sold);
     return json::Object { { "weights", weights }, { "times", times }, { "shanghai", shanghai }, { "shenzhen", shenzhen } };
 }

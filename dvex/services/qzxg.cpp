@@ -88,7 +88,7 @@ Pool basic { "MuBiao_JC", [] (Library& library, int64_t)
 {
     std::vector<std::string> codes;
     for (const auto& code : allShares (library.exchange))
-        if (const auto ratio = library.exchange.figures().ratios (code, 1); ! ratio.empty() && ratio.back().value > 0 && ratio.back().value < 60)
+        if (const auto pe = library.exchange.figures().priceEarnings (code, 1); ! pe.empty() && pe.back().value > 0 && pe.back().value < 60)
             codes.push_back (code);
     return itemsOf (codes);
 } };

@@ -13,7 +13,7 @@ void dvex::QZdata_getPE (const std::string& code, int count, JsonCallback callba
 {
     service::answer ("dvex::QZdata_getPE", { code, std::to_string (count) }, std::move (callback), [=] (Library& library)
     {
-        return dataAnswer (newestFirst (library.exchange.figures().ratios (code, count), [] (const market::DayFigure& entry)
+        return dataAnswer (newestFirst (library.exchange.figures().priceEarnings (code, count), [] (const market::DayFigure& entry)
                                         { return json::Object { { "tdDate", market::dateText (entry.day) }, { "ttmpe", entry.value } }; }));
     });
 }
@@ -30,7 +30,7 @@ void dvex::QZdata_getMedianPE (const std::string& blockShortCode, int count, Jso
             return info != nullptr && info->shortCode == blockShortCode;
         });
         const auto list = industry == industries.end() ? std::vector<market::DayFigure>()
-                                                       : library.exchange.figures().medianRatios ((*industry)->code, count);
+                                                       : library.exchange.figures().medianPriceEarnings ((*industry)->code, count);
         return dataAnswer (newestFirst (list, [] (const market::DayFigure& entry)
                                         { return json::Object { { "tdDate", market::dateText (entry.day) }, { "medianTtmpe", entry.value } }; }));
     });

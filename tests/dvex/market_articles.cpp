@@ -737,7 +737,7 @@ TEST_F (MarketArticles, ATrendBeginsWithTheFirstDayOfAYoungShare)
 {
     const auto& share = *exchange.find ("SZ002950");
     const auto first = exchange.dayBars (share.code, 60, exchange.now())[0].time, second = midnightOf (dayNumber (first) + 1);
-    EXPECT_EQ (Trend (exchange, share, TradeAt (exchange, share, second + clock_times::open + 3600)).first, first);
+    EXPECT_EQ (Trend (exchange, share, TradeAt (exchange, share, second + clock_times::open + 3600)).firstDay, first);
 }
 
 TEST_F (MarketArticles, AnEveningKnowsOneSumOfTheMarketsMoney)

@@ -219,7 +219,7 @@ TEST (MarketDay, TheNewestRatioLeadsToThatOfTheQuote)
     {
         const Exchange exchange (settingsAt (time));
         for (const auto& code : sampleOfShares (exchange, 11))
-            if (const auto ratios = exchange.figures().ratios (code, 1); ! ratios.empty())
+            if (const auto ratios = exchange.figures().priceEarnings (code, 1); ! ratios.empty())
             {
                 const auto quote = exchange.moment (code).quote;
                 EXPECT_NEAR (ratios[0].value * (1 + quote.changePercent / 100), quote.pe, 0.007) << code;
@@ -229,11 +229,11 @@ TEST (MarketDay, TheNewestRatioLeadsToThatOfTheQuote)
         {
             std::vector<double> ofMembers;                   // 估值方位 shows them beside that of their industry
             for (const auto& code : industry->members)
-                if (const auto ratios = exchange.figures().ratios (code, 1); ! ratios.empty() && ratios[0].value > 0 && ! exchange.isExample (code))
-                    ofMembers.push_back (ratios[0].value);
+                if (const auto pe = exchange.figures().priceEarnings (code, 1); ! pe.empty() && pe[0].value > 0 && ! exchange.isExample (code))
+                    ofMembers.push_back (pe[0].value);
             std::ranges::sort (ofMembers);
             const double median = (ofMembers.at ((ofMembers.size() - 1) / 2) + ofMembers.at (ofMembers.size() / 2)) / 2;
-            EXPECT_EQ (exchange.figures().medianRatios (industry->code, 1).at (0).value, median) << time << industry->name;
+            EXPECT_EQ (exchange.figures().medianPriceEarnings (industry->code, 1).at (0).value, median) << time << industry->name;
         }
     }
 }

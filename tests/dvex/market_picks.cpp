@@ -155,8 +155,8 @@ TEST (MarketPicks, BuyersAreToldTheSameEverywhere)
             EXPECT_TRUE (std::any_of (pool.begin(), pool.end(), [] (const auto& p) { return p.code == "SH600953"; }));
             for (size_t i = 0; i < pool.size(); i += 7)
             {
-                const auto days = exchange.figures().rotation (pool[i].code);
-                const auto today = exchange.figures().newestRotation (pool[i].code);
+                const auto days = exchange.figures().buyersByDay (pool[i].code);
+                const auto today = exchange.figures().buyersOfToday (pool[i].code);
                 const auto marked = std::find_if (days.begin(), days.end(), [&] (const auto& day) { return day.day == pool[i].day; });
                 EXPECT_TRUE (((today.day == pool[i].day ? today.flags : marked == days.end() ? 0 : marked->flags) & flag) != 0) << pool[i].code;
                 EXPECT_GT (pool[i].money, 0);
