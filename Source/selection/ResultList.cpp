@@ -90,7 +90,7 @@ template <typename Base> struct WithWholeTitles : Base
         for (auto& column : columns)
             column.width = juce::jmax (column.width, getTextWidth (font, column.title) + arrowRoom);
 
-        const auto paperColumn = std::ranges::find (columns, researchPaperColumn, &stTableColumn::key);
+        const auto paperColumn = std::ranges::find (columns, juce::String (researchPaperColumn), &stTableColumn::key);
         if (paperColumn != columns.end())
             paperColumn->width = researchPaperWidth;     // it takes the room that the other columns leave
     }
