@@ -23,7 +23,10 @@ struct stSearchCategory
     ConstantText caption;
 };
 
-inline constexpr stSearchCategory SearchCategories[] = { { 0, "指数" }, { 1, "股票" }, { FunctionKeyKind, "功能" }, { IndicatorKind, "指标" }, { 9900, "板块" } };
+inline constexpr stSearchCategory SearchCategories[] =
+{
+    { 0, "指数" }, { 1, "股票" }, { FunctionKeyKind, "功能" }, { IndicatorKind, "指标" }, { 9900, "板块" }
+};
 
 inline constexpr ConstantText LineWidthNames[] = { "细", "中", "粗" };
 inline constexpr ConstantText LineStyleNames[] = { "实  线 ______", "点划线 ._._._", "虚  线 ......" };

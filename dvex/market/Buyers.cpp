@@ -424,7 +424,8 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
     const bool arePublished = reasonOf (share, bar) != nullptr && midnightOf (bar.day) <= newestListedDay (time);
     if (! arePublished)
         return {};
-    const bool isExample = isExampleOfPurchases (share, bar.day, model.programStartDay) && bar.day < model.programStartDay;      // with both kinds of seats
+    const bool isExample = isExampleOfPurchases (share, bar.day, model.programStartDay)          // with both kinds of seats
+                           && bar.day < model.programStartDay;
     Purchase purchase { .day = midnightOf (bar.day) };
     for (const auto& seat : seatsOf (share, bar, model.flowsOf (share, bar)))
     {

@@ -481,7 +481,7 @@ void paintFoldStrip (juce::Graphics& g, const juce::Component& button)
 
 void BaseContent::paint (juce::Graphics& g)
 {
-    g.fillAll (getSkinColour (panel != nullptr ? skin::window::background : skin::window::pageGaps));    // seen while a panel without a security hides
+    g.fillAll (getSkinColour (panel != nullptr ? skin::window::background : skin::window::pageGaps));    // seen while a panel without security hides
     if (foldButton != nullptr && ! isStacked)
         paintFoldStrip (g, *foldButton);
 }
