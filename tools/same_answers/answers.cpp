@@ -399,7 +399,8 @@ struct Securities
 
         // Those with a story of their own: suspended, at the limit, new, with a loss, and so on.
         chosen = { "SH600000", "SZ000001", "SZ000002", "SH600519", "SH688100", "SZ300800", "SH900950", "SZ200950", "SH600950", "SH600951", "SH600952",
-                   "SH600953", "SZ002950", "SZ000950", "SH000001", "SZ399001", "SZ399006", "SH000300", "SH000688", "SH000003", "QZ885520", "QZ885694" };
+                   "SH600953", "SZ002950", "SZ000950", "SH000001", "SZ399001", "SZ399006", "SH000300", "SH000688", "SH000003", "QZ885520",
+                   "QZ885694" };
         for (const char* list : { "SHind365", "SZI00052", "SZI00131", "qz_1_sec_101" })
             add (chosen, some (membersOf (list), 6));
         for (const char* list : { "qz_1_sec_3", "qz_1_sec_4", "qz_1_sec_5" })
@@ -492,7 +493,8 @@ void Asker::askLookups()
                 std::vector<v1::stBlock> blocks;
                 v1::QZdata_GetGoodsinfo (info, code, 0);
                 v1::QZdata_getRelationBlockWithObj (code, blocks);
-                text += textOf (info) + line ("index", v1::QZdata_getIndexStockWithCode (code), "industry", dvex::QZdata_getIndustryBlockWithObj (code).id);
+                text += textOf (info) + line ("index", v1::QZdata_getIndexStockWithCode (code),
+                                              "industry", dvex::QZdata_getIndustryBlockWithObj (code).id);
                 for (const auto& block : blocks)
                     text += line ("in", block.id, block.name);
             }
@@ -527,15 +529,30 @@ void Asker::askLookups()
                 const bool known = v1::QZdata_GetGoodsinfo (info, code, step);
                 return line (known) + textOf (info);
             });
-        plain ("v1::QZdata_GetCNName " + code, [=] { v1::Minimal m; const bool known = v1::QZdata_GetCNName (m, code); return line (known) + textOf (m); });
-        plain ("v1::QZdata_GetObjList " + code, [=] { Codes list; const int count = v1::QZdata_GetObjList (code, list); return line (count) + linesOf (list); });
+        plain ("v1::QZdata_GetCNName " + code, [=]
+        {
+            v1::Minimal m;
+            const bool known = v1::QZdata_GetCNName (m, code);
+            return line (known) + textOf (m);
+        });
+        plain ("v1::QZdata_GetObjList " + code, [=]
+        {
+            Codes list;
+            const int count = v1::QZdata_GetObjList (code, list);
+            return line (count) + linesOf (list);
+        });
     }
     auto blocks = securities.sectors;
     blocks.insert (blocks.end(), securities.indices.begin(), securities.indices.end());
     blocks.insert (blocks.end(), std::begin (lists), std::end (lists));
     blocks.emplace_back ("nothing");
     for (const auto& block : blocks)
-        plain ("v1::QZdata_GetBlockInfo " + block, [=] { v1::stBlock b; const bool known = v1::QZdata_GetBlockInfo (block, b); return line (known) + textOf (b); });
+        plain ("v1::QZdata_GetBlockInfo " + block, [=]
+        {
+            v1::stBlock b;
+            const bool known = v1::QZdata_GetBlockInfo (block, b);
+            return line (known) + textOf (b);
+        });
     for (const int type : { 0, 1, 2, 3, 4 })
         plain (joined ("v1::QZdata_GetBlockInfoWithType", type), [=]
         {
@@ -580,7 +597,10 @@ void Asker::askBars()
     const auto bars = [this] (const std::string& code, int period, unsigned count, int64_t before)
     {
         plain (joined ("IKStock::GetKline", code, periodNames[period], count, "before", before == newest ? "now" : joined (before)),
-               [=] { return messageOf ([&] (IKStock::Callback callback) { IKStock::GetKline ({ code, period }, count, before, std::move (callback)); }); });
+               [=]
+               {
+                   return messageOf ([&] (IKStock::Callback callback) { IKStock::GetKline ({ code, period }, count, before, std::move (callback)); });
+               });
     };
     const auto now = dvex::marketTime();
     for (const auto& code : securities.chosen)
@@ -628,12 +648,12 @@ void Asker::askSorts()
 {
     const auto sort = [this] (const LabelExSort& label)
     {
-        plain (joined ("IBlockSort", label.blockId, "field", label.fieldId, label.descending ? "descending" : "ascending", "from", label.start, "count",
-                       label.count),
+        plain (joined ("IBlockSort", label.blockId, "field", label.fieldId, label.descending ? "descending" : "ascending", "from", label.start,
+                       "count", label.count),
                [=] { return messageOf ([&] (IBlockSort::Callback callback) { IBlockSort::get_once (label, std::move (callback)); }); });
     };
-    for (const int field : { 33, 34, 36, 37, 38, 40, 42, 43, 195, 196, 197, 198, 199, 200, 201, 202, 203, 205, 213, 214, 216, 217, 220, 222, 230, 231, 256,
-                             258, 259, 260, 261, 289, 1000, 1001, 1002, 1003, 12345 })
+    for (const int field : { 33, 34, 36, 37, 38, 40, 42, 43, 195, 196, 197, 198, 199, 200, 201, 202, 203, 205, 213, 214, 216, 217, 220, 222, 230, 231,
+                             256, 258, 259, 260, 261, 289, 1000, 1001, 1002, 1003, 12345 })
     {
         for (const char* block : { "qz_1_sec_8", "qz_1_sec_1", "qz_1_sec_2", "SHind366" })
             sort ({ block, field, true, 0, 0 });
@@ -782,8 +802,8 @@ void Asker::askPast()
                 past (joined ("qzxg::QZdata_get20CeLueXuanGu", type, pool),
                       [=] (const auto& from, const auto& to, TitleTech sort, bool descending, JsonCallback c, int page, int size)
                       {
-                          qzxg::QZdata_get20CeLueXuanGu (static_cast<qzxg::ZiJinType> (type), encoded (pool), from, to, sort, descending, std::move (c), page,
-                                                         size);
+                          qzxg::QZdata_get20CeLueXuanGu (static_cast<qzxg::ZiJinType> (type), encoded (pool), from, to, sort, descending,
+                                                         std::move (c), page, size);
                       }, false);
     for (int group = 0; group <= 6; ++group)
         past (joined ("yjsd::getHistoryResult", group),
@@ -803,25 +823,28 @@ void Asker::askFilter()
         plain (joined ("filter::QZdata_f10Filter", text, blocks, stocks, shown, all ? "all" : "one"), [=]
         {
             const Mail mail;
-            filter::QZdata_f10Filter ("id", blocks, { text, predicates, all }, stocks, [mail] (const std::string& id, const Codes& codes, Status status)
-            {
-                mail.put (textOf (status) + line (id) + linesOf (codes));
-            });
+            filter::QZdata_f10Filter ("id", blocks, { text, predicates, all }, stocks,
+                                      [mail] (const std::string& id, const Codes& codes, Status status)
+                                      {
+                                          mail.put (textOf (status) + line (id) + linesOf (codes));
+                                      });
             return mail.wait();
         });
     };
     const std::pair<const char*, std::vector<const char*>> terms[] {
-        { "NewPrice", { "20", "8.88" } }, { "IncreaseRatio", { "0", "2" } }, { "IncomeRatio", { "25" } }, { "Volume", { "5000000" } }, { "NetRatio", { "2" } },
-        { "TotalMarketValue", { "10000000000" } }, { "CirculateMarketValue", { "5e9" } }, { "EPS", { "0.3" } }, { "BPS", { "5" } }, { "ReservePS", { "1" } },
-        { "UndistributedPS", { "1" } }, { "CashPS", { "0.2" } }, { "ROE", { "3" } }, { "GrossMargin", { "30" } }, { "NetMargin", { "10" } },
-        { "OperatingMargin", { "10" } }, { "ProfitGrowth", { "10" } }, { "IncomeGrowth", { "10" } }, { "Income", { "1000000000" } },
-        { "NetProfit", { "100000000" } }, { "DebtRatio", { "50" } }, { "CurrentRatio", { "1.5" } }, { "TotalAssets", { "5e9" } }, { "Equity", { "3e9" } },
-        { "TotalShares", { "5e8" } }, { "FloatShares", { "4e8" } }, { "Unknown", { "1" } } };
+        { "NewPrice", { "20", "8.88" } }, { "IncreaseRatio", { "0", "2" } }, { "IncomeRatio", { "25" } }, { "Volume", { "5000000" } },
+        { "NetRatio", { "2" } }, { "TotalMarketValue", { "10000000000" } }, { "CirculateMarketValue", { "5e9" } }, { "EPS", { "0.3" } },
+        { "BPS", { "5" } }, { "ReservePS", { "1" } }, { "UndistributedPS", { "1" } }, { "CashPS", { "0.2" } }, { "ROE", { "3" } },
+        { "GrossMargin", { "30" } }, { "NetMargin", { "10" } }, { "OperatingMargin", { "10" } }, { "ProfitGrowth", { "10" } },
+        { "IncomeGrowth", { "10" } }, { "Income", { "1000000000" } }, { "NetProfit", { "100000000" } }, { "DebtRatio", { "50" } },
+        { "CurrentRatio", { "1.5" } }, { "TotalAssets", { "5e9" } }, { "Equity", { "3e9" } }, { "TotalShares", { "5e8" } },
+        { "FloatShares", { "4e8" } }, { "Unknown", { "1" } } };
     for (const auto& [keyword, numbers] : terms)
         for (const auto* number : numbers)
             for (const char* sign : { ">", "<", "=" })
                 choose (std::string (keyword) + sign + number, { "qz_1_sec_8" });
-    for (const char* text : { "ROE>3 and GrossMargin>30", "ROE>3 or GrossMargin>30", "EPS>0.5 and EPS<0.6 or ROE>8", "ROE>3 and  and NetMargin>30", "ROE>x", "" })
+    for (const char* text : { "ROE>3 and GrossMargin>30", "ROE>3 or GrossMargin>30", "EPS>0.5 and EPS<0.6 or ROE>8", "ROE>3 and  and NetMargin>30",
+                              "ROE>x", "" })
         choose (text, { "SHind365", "QZ882001" }, { "SZ002950", "SH600000", "SH000001", "XX1" });
     for (int field = 0; field <= 7; ++field)
         for (const bool all : { true, false })
@@ -831,22 +854,26 @@ void Asker::askFilter()
 //======================================================================================================================
 void Asker::askMoneyFlows()
 {
-    for (const auto& [first, last] : std::vector<std::pair<int, int>> { { 0, 0 }, { 1, 0 }, { 1, 1 }, { 6, 0 }, { 16, 1 }, { 30, 0 }, { 70, 40 }, { 365, 0 }, { 6, 5 } })
+    for (const auto& [first, last] : std::vector<std::pair<int, int>> { { 0, 0 }, { 1, 0 }, { 1, 1 }, { 6, 0 }, { 16, 1 }, { 30, 0 }, { 70, 40 },
+                                                                        { 365, 0 }, { 6, 5 } })
         for (const auto type : { dvex::SecType::sectors, dvex::SecType::stocks })
         {
             const auto start = daysBefore (first, "%Y%m%d"), end = daysBefore (last, "%Y%m%d");
             json (joined ("dvex::QZdata_getFundFlow", start, end, type == dvex::SecType::sectors ? "sectors" : "stocks"),
                   [=] (JsonCallback c) { dvex::QZdata_getFundFlow (start, end, type, std::move (c)); });
         }
-    const char* margin[] { "marginTradingBalance", "marginTradingSellAmt", "marginTradingPayAmt", "netMarginTradingSellAmt", "marginTradingSellAmtRatio",
-                           "netMarginTradingSellAmt5", "netMarginTradingSellAmt10", "netMarginTradingSellAmt20", "netMarginTradingSellAmt30",
-                           "shortSellingAmtBalance", "shortSellingSellVol", "shortSellingPaymentVol", "netShortSellingSellVol", "shortSellingSellVolRatio", "none" };
+    const char* margin[] { "marginTradingBalance", "marginTradingSellAmt", "marginTradingPayAmt", "netMarginTradingSellAmt",
+                           "marginTradingSellAmtRatio", "netMarginTradingSellAmt5", "netMarginTradingSellAmt10", "netMarginTradingSellAmt20",
+                           "netMarginTradingSellAmt30", "shortSellingAmtBalance", "shortSellingSellVol", "shortSellingPaymentVol",
+                           "netShortSellingSellVol", "shortSellingSellVolRatio", "none" };
     for (const char* key : margin)
-        for (const auto& [list, member] : std::vector<std::pair<const char*, const char*>> { { "qz_1_sec_8", "" }, { "qz_1_sec_5", "" }, { "qz_1_sec_3", "" },
-                                                                                             { "qz_1_sec_5", "881101" }, { "qz_1_sec_4", "QZ882005" } })
+        for (const auto& [list, member] : std::vector<std::pair<const char*, const char*>> { { "qz_1_sec_8", "" }, { "qz_1_sec_5", "" },
+                                                                                             { "qz_1_sec_3", "" }, { "qz_1_sec_5", "881101" },
+                                                                                             { "qz_1_sec_4", "QZ882005" } })
             json (joined ("dvex::QZdata_getMTSSRank", list, member, key),
                   [=] (JsonCallback c) { dvex::QZdata_getMTSSRank (list, member, key, key != margin[0], std::move (c)); });
-    for (const char* key : { "ccass_holding", "net_buy_vol", "holding_ratio", "holding_ratio2", "lidu1", "lidu5", "lidu10", "lidu20", "lidu30", "none" })
+    for (const char* key : { "ccass_holding", "net_buy_vol", "holding_ratio", "holding_ratio2", "lidu1", "lidu5", "lidu10", "lidu20", "lidu30",
+                             "none" })
         for (const bool ascending : { true, false })
             json (joined ("dvex::QZdata_getGeGuJiHui", key, ascending ? "ascending" : ""),
                   [=] (JsonCallback c) { dvex::QZdata_getGeGuJiHui (key, ascending, std::move (c)); });
@@ -907,8 +934,9 @@ void Asker::askSecurityPages (const Codes& codes)
             figures (std::string (name) + "?code=" + code);
 }
 
-constexpr const char* rankings[] { "lh_list", "lh_lhmm", "lh_jgzc", "lh_yztp", "ztzb_review", "gg_new", "gg_buy", "gg_sell", "dy_new", "dy_rank", "yq_up",
-                                   "yq_growth", "jz_pool", "sd_reports", "yb_new", "yb_up", "yb_first", "theme", "hot", "hotspots", "picks", "none" };
+constexpr const char* rankings[] { "lh_list", "lh_lhmm", "lh_jgzc", "lh_yztp", "ztzb_review", "gg_new", "gg_buy", "gg_sell", "dy_new", "dy_rank",
+                                   "yq_up", "yq_growth", "jz_pool", "sd_reports", "yb_new", "yb_up", "yb_first", "theme", "hot", "hotspots", "picks",
+                                   "none" };
 
 void Asker::askRankings()
 {
@@ -921,9 +949,10 @@ void Asker::askRankings()
 
 void Asker::askMarketPages()
 {
-    for (const char* name : { "clock", "company", "peers", "analysis", "outlook", "glance", "rotation?kind=theme", "rotation?kind=hot", "tiles", "summary", "turnover",
-                              "calendar", "day", "advisers", "papers", "account", "history", "advice", "holdings", "group", "screening", "minutes", "industries",
-                              "none", "article", "articles", "summary?date=1990-01-01", "turnover?date=2024-02-30", "day?date=-1", "calendar?month=2010-01" })
+    for (const char* name : { "clock", "company", "peers", "analysis", "outlook", "glance", "rotation?kind=theme", "rotation?kind=hot", "tiles",
+                              "summary", "turnover", "calendar", "day", "advisers", "papers", "account", "history", "advice", "holdings", "group",
+                              "screening", "minutes", "industries", "none", "article", "articles", "summary?date=1990-01-01",
+                              "turnover?date=2024-02-30", "day?date=-1", "calendar?month=2010-01" })
         figures (name);
     for (const char* level : { "", "0", "3", "4", "5", "6", "66" })
         figures (std::string ("lesson?level=") + level);
@@ -971,9 +1000,9 @@ void Asker::askPages()
         if (path.ends_with (".html"))
             plain ("page " + address + " without ending", [=] { return page (path.substr (0, path.size() - 5), host); });
     }
-    for (const char* path : { "/", "/rank?kind=lh_list&user=0", "/rank?kind=sd_reports", "/strategy?kind=theme", "/invest?kind=hot", "/invest?kind=none",
-                              "/center/0?token=1", "/info_detail/2?url=10/xw/1.html", "/../secret.txt", "/%2e%2e/secret.txt", "/none", "/a/b/c", "no-slash",
-                              "/api/getVideo?rid=34", "/films/lesson.html" })
+    for (const char* path : { "/", "/rank?kind=lh_list&user=0", "/rank?kind=sd_reports", "/strategy?kind=theme", "/invest?kind=hot",
+                              "/invest?kind=none", "/center/0?token=1", "/info_detail/2?url=10/xw/1.html", "/../secret.txt", "/%2e%2e/secret.txt",
+                              "/none", "/a/b/c", "no-slash", "/api/getVideo?rid=34", "/films/lesson.html" })
         plain (joined ("page web.tarnwick.test", path), [=] { return page (path); });
 }
 
@@ -1008,8 +1037,8 @@ void Asker::askArticles()
         figures ("article?id=" + id);
     figures ("article?id=1");
 
-    for (const char* kind : { "news", "notice", "report", "focus", "markets", "flash", "industries", "concepts", "press", "all", "finance", "company", "research",
-                              "industry" })
+    for (const char* kind : { "news", "notice", "report", "focus", "markets", "flash", "industries", "concepts", "press", "all", "finance", "company",
+                              "research", "industry" })
     {
         for (const int first : { 0, 200, 1000 })
             list (addressOf (kind, first, 200));
@@ -1017,7 +1046,8 @@ void Asker::askArticles()
         figures (std::string ("article?kind=") + kind);
         figures (std::string ("articles?codes=&kind=") + kind);
         for (size_t i = 0; i < securities.chosen.size(); i += 3)
-            figures ("articles?kind=" + std::string (kind) + "&count=60&codes=" + securities.chosen[i] + "," + securities.chosen[i + 1 < securities.chosen.size() ? i + 1 : 0]);
+            figures ("articles?kind=" + std::string (kind) + "&count=60&codes=" + securities.chosen[i] + ","
+                     + securities.chosen[i + 1 < securities.chosen.size() ? i + 1 : 0]);
     }
 
     const auto papers = [this] (const char* name, auto call, const Codes& codes, int pageNumber, int size)
@@ -1125,7 +1155,11 @@ void Asker::followTheClock()
     if (const auto object = IFullQuoteStock::get ("SH600000"))
     {
         const Mail mail;
-        const auto key = object->addCallback ([mail, &quote] (const auto& message, Status) { quote = IFullQuoteStock::to_dyna (message); mail.put (""); });
+        const auto key = object->addCallback ([mail, &quote] (const auto& message, Status)
+        {
+            quote = IFullQuoteStock::to_dyna (message);
+            mail.put ("");
+        });
         mail.wait();
         object->removeCallback (key);
     }
@@ -1166,7 +1200,10 @@ void Asker::useAccounts()
     const auto tell = [&, this] (const std::string& name, const std::string& answer) { plain (name, [text = known (answer)] { return text; }); };
     const auto post = [&] (const std::string& request, const std::string& body, const std::string& shown)
     {
-        const auto answer = answerOf ([&] (JsonCallback c) { dvex::QZdata_postLogin ("https://account.tarnwick.test", 443, "/api/twk/v1/" + request, body, std::move (c)); });
+        const auto answer = answerOf ([&] (JsonCallback c)
+        {
+            dvex::QZdata_postLogin ("https://account.tarnwick.test", 443, "/api/twk/v1/" + request, body, std::move (c));
+        });
         tell (request + " " + shown, answer);
         return answer;
     };
@@ -1180,10 +1217,13 @@ void Asker::useAccounts()
     tell ("dvexctl accounts", accounts);
     for (const char* name : { "demo1", "demo2", "demo4", "demo8", "demo16", "demo32", "demo64", "demo128", "demo1040" })
     {
-        const auto token = memberOf (post ("login", std::string ("deviceid=d&username=") + name + "&password=" + encoded (passwordOf (name)), name), "token");
+        const auto token = memberOf (post ("login", std::string ("deviceid=d&username=") + name + "&password=" + encoded (passwordOf (name)), name),
+                                     "token");
         post ("login_info", "token=" + token, name);
-        tell (joined ("dvex::QZdata_getPermission", name), answerOf ([&] (JsonCallback c) { dvex::QZdata_getPermission (token, "d", std::move (c)); }));
-        tell (joined ("dvex::QZdata_hasAgreement", name), answerOf ([&] (JsonCallback c) { dvex::QZdata_hasAgreement (token, name, "1", std::move (c)); }));
+        tell (joined ("dvex::QZdata_getPermission", name),
+              answerOf ([&] (JsonCallback c) { dvex::QZdata_getPermission (token, "d", std::move (c)); }));
+        tell (joined ("dvex::QZdata_hasAgreement", name),
+              answerOf ([&] (JsonCallback c) { dvex::QZdata_hasAgreement (token, name, "1", std::move (c)); }));
         tell (joined ("figures/account", name), page ("/figures/account?token=" + token));
         tell (joined ("figures/agreement", name), page ("/figures/agreement?sign=1&token=" + token));
         tell (joined ("figures/unread", name), page ("/figures/unread?count=2&token=" + token));
@@ -1213,7 +1253,10 @@ void Asker::useAccounts()
     for (const std::string user : { "10016", "77" })
     {
         const Mail groups, combinations;
-        const auto into = [] (const Mail& mail) { return [mail] (const std::string& text, const std::string&, Status status) { mail.put (textOf (status) + text + "\n"); }; };
+        const auto into = [] (const Mail& mail)
+        {
+            return [mail] (const std::string& text, const std::string&, Status status) { mail.put (textOf (status) + text + "\n"); };
+        };
         zxg::subscribe (user, into (groups));
         yjsd::subscribe (user, into (combinations));
         const auto show = [&] (const std::string& when)
@@ -1230,12 +1273,14 @@ void Asker::useAccounts()
         const auto add = [&] (const char* name)
         {
             return memberOf (ask (joined ("yjsd::add", user, name),
-                                  [&] (JsonCallback c) { yjsd::add (user, encoded (name), "qz_1_sec_8", encoded ("orva蓝变粉"), true, std::move (c)); }), "key");
+                                  [&] (JsonCallback c) { yjsd::add (user, encoded (name), "qz_1_sec_8", encoded ("orva蓝变粉"), true, std::move (c)); }),
+                             "key");
         };
         const auto key = add ("组合");
         add ("");
         ask ("yjsd::rename " + user, [&] (JsonCallback c) { yjsd::rename (user, key, "SHind365", "a,b", "Second", false, std::move (c)); });
-        ask ("yjsd::rename an unknown one " + user, [&] (JsonCallback c) { yjsd::rename (user, "1", "SHind365", "a,b", "Third", false, std::move (c)); });
+        ask ("yjsd::rename an unknown one " + user,
+             [&] (JsonCallback c) { yjsd::rename (user, "1", "SHind365", "a,b", "Third", false, std::move (c)); });
         show ("changed");
         ask ("zxg::remove " + user, [&] (JsonCallback c) { zxg::remove (user, encoded ("旧组"), std::move (c)); });
         ask ("zxg::remove again " + user, [&] (JsonCallback c) { zxg::remove (user, encoded ("旧组"), std::move (c)); });
