@@ -247,7 +247,7 @@ Value Evaluator::placeByTime (const CDataArray& output, const Bars& outputBars, 
             ++next;
         const int latest = static_cast<int> (next) - 1;
         series->values[i] = latest >= 0 ? output.getValue (latest) : invalidValue;
-        if (firstValid < 0 && latest >= output.firstValid)
+        if (firstValid < 0 && output.isValid() && latest >= output.firstValid)
             firstValid = static_cast<int> (i);
     }
     series->setSize (barCount, firstValid);

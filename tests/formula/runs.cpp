@@ -181,6 +181,10 @@ TEST (Runs, placeOtherPeriodsByTime)
     EXPECT_EQ (market.line().getValue (7), 10.2);
     EXPECT_EQ (market.line().getLast(), 11.2);
 
+    market.add ("NEW", "X:REF(C,9);");                // has a value on the newest day only, so the day before has none
+    ASSERT_EQ (market.evaluate ("X:\"NEW.X##DAY\";", 0, 4), 0);
+    EXPECT_FALSE (market.line().isValid());
+
     // Bars within a day are stamped with their end.
     auto& minutes = market.series[{ "SH600000", 1 }];
     for (const int64_t end : { 10 * hour, 10 * hour + 30 * minute, 10 * hour + 35 * minute, 13 * hour + 5 * minute })
