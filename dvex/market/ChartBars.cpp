@@ -310,7 +310,9 @@ std::vector<v1::HisQuote> Charts::longBars (const v1::ObjInfo& info, const Prese
     const int spareDays = isShare ? 70 : daysEach + 1;
     const int first = std::max (oldest, last - static_cast<int> (std::min<size_t> (request.count, 5000)) * daysEach - spareDays);
     auto bars = barsFrom (first);
-    return first == oldest || bars.size() > request.count ? bars : barsFrom (oldest);
+    if (first == oldest || bars.size() > request.count)
+        return bars;
+    return barsFrom (oldest);
 }
 
 std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const
