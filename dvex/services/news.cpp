@@ -1,28 +1,31 @@
 // What was written: about one security by the day bar it belongs to, and page by page.
 #include <dvex/news.h>
 
+#include <ranges>
+
 #include "services/Service.h"
 
-// The news about one security by the day on which a chart marks them. The days are in milliseconds.
+// The news about one security by the days on which its chart marks them. These days are in milliseconds.
 static v1::NewsOfDays newsOf (const service::Library& library, const std::string& code)
 {
-    constexpr size_t yearOfBars = 260;
+    constexpr size_t barsOfYear = 260;
     const auto& exchange = library.exchange;
-    std::vector<int64_t> barDays;
-    for (const auto& bar : exchange.dayBars (code, yearOfBars, exchange.currentDay()))
-        barDays.push_back (bar.time);
-    barDays.push_back (exchange.currentDay());           // the bars above end with the day before
+    std::vector<int64_t> days;                           // with a bar in the chart
+    for (const auto& bar : exchange.dayBars (code, barsOfYear, exchange.currentDay()))           // up to yesterday
+        days.push_back (bar.time);
+    days.push_back (exchange.currentDay());
 
-    v1::NewsOfDays days;
+    v1::NewsOfDays news;
     for (const auto& article : library.articles.ofSecurity (code))
     {
-        // News of a weekend or of a suspension stands on the next day with trade.
-        const auto written = market::beijingMidnight (article.time);
-        const auto day = std::lower_bound (barDays.begin(), barDays.end(), written);
-        if (day != barDays.end() && written >= barDays.front())
-            days[static_cast<uint64_t> (*day) * 1000].emplace_back (article.title, article.link);
+        // News of a weekend or of a suspension stands on the next day with trade, which may be still to come.
+        const auto dayOfArticle = market::beijingMidnight (article.time);
+        const auto markedDay = std::ranges::lower_bound (days, dayOfArticle);
+        const bool isOnChart = dayOfArticle >= days.front() && markedDay != days.end();
+        if (isOnChart)
+            news[static_cast<uint64_t> (*markedDay) * 1000].emplace_back (article.title, article.link);
     }
-    return days;
+    return news;
 }
 
 // Sends the news that a security's chart marks. If the request fails, there are no marks.
@@ -40,17 +43,18 @@ void v1::QZdata_getNews (const std::string& code, NewsCallback callback)
 namespace service
 {
 // An announcement or a research paper as the program's lists read it.
-static json::Value write (const market::Article& article)
+static json::Value recordOf (const market::Article& article)
 {
-    const bool paper = article.subject == market::Subject::research;
-    const auto page = "http://news.tarnwick.test/soft_news/" + std::string (paper ? "info_3.0" : "info_gg_3.0") + ".html?url=" + article.link;
-    return json::Object { { "id", article.id }, { "secCode", article.code }, { "secName", paper ? "" : article.name }, { "title", article.title },
-                          { "date", market::timeText (article.time) }, { "sources", article.source }, { "link", page }, { "abs", "" },
-                          { "researcherName", article.author }, { "researchOrgShortName", paper ? article.source : "" },
-                          { "classiName", paper ? "个股研报" : "公司公告" }, { "content", paper ? article.link : "" } };
+    const bool isPaper = article.subject == market::Subject::research;
+    const std::string page = isPaper ? "info_3.0" : "info_gg_3.0";
+    return json::Object { { "id", article.id }, { "secCode", article.code }, { "secName", isPaper ? "" : article.name },
+                          { "title", article.title }, { "date", market::timeText (article.time) }, { "sources", article.source },
+                          { "link", "http://news.tarnwick.test/soft_news/" + page + ".html?url=" + article.link }, { "abs", "" },
+                          { "researcherName", article.author }, { "researchOrgShortName", isPaper ? article.source : "" },
+                          { "classiName", isPaper ? "个股研报" : "公司公告" }, { "content", isPaper ? article.link : "" } };
 }
 
-// Answers one page of the newest announcements or research papers on some shares.
+// Answers one page of the newest announcements or research papers on some shares. The first page has the number 1.
 static void answerList (const std::string& call, market::Subject subject, const std::vector<std::string>& codes, int page,
                         CodesCallback callback, int pageSize)
 {
@@ -60,12 +64,12 @@ static void answerList (const std::string& call, market::Subject subject, const 
         if (page < 1 || pageSize < 1)
             throw std::invalid_argument ("there is no such page");
         const auto size = static_cast<size_t> (pageSize);
-        const auto part = library.articles.latest (subject, (static_cast<size_t> (page) - 1) * size, size, codes);
-        json::Array list;
-        for (const auto& article : part.articles)
-            list.add (write (article));
-        return json::Object { { "state", true }, { "data", json::Object { { "pageNum", page }, { "pageSize", pageSize }, { "total", part.total },
-                                                                          { "pages", (part.total + size - 1) / size }, { "list", list } } } }.text();
+        const auto articlesBefore = (static_cast<size_t> (page) - 1) * size;
+        const auto found = library.articles.latest (subject, articlesBefore, size, codes);
+        const auto pages = (found.total + size - 1) / size;              // the last one may be shorter
+        const json::Object data { { "pageNum", page }, { "pageSize", pageSize }, { "total", found.total }, { "pages", pages },
+                                  { "list", json::Array (found.articles | std::views::transform (recordOf)) } };
+        return json::Object { { "state", true }, { "data", data } }.text();
     });
 }
 }

@@ -15,14 +15,14 @@ std::vector<market::NorthboundMinute> minutesOf (Library& library, bool shanghai
     return market::northboundMinutes (library.exchange, library.settings.market.seed, channel);
 }
 
-// What northbound investors have bought and sold today, and how much of the day's limit is left. Before trade begins, nothing is used.
+// What northbound investors have bought and sold today, and how much of the day's limit is left. Each minute has the sums since the opening.
 json::Value amountsOf (const std::vector<market::NorthboundMinute>& minutes)
 {
-    const auto now = minutes.empty() ? market::NorthboundMinute() : minutes.back();
-    return json::Object { { "used_amt", now.used }, { "daily_amount_balance", market::northboundLimit - now.used },
-                          { "daily_amount_limit", market::northboundLimit }, { "total_amount", now.bought + now.sold },
-                          { "buy_amount", now.bought }, { "sell_amount", now.sold },
-                          { "net_buy", now.bought - now.sold }, { "net_in", now.used } };
+    const auto today = minutes.empty() ? market::NorthboundMinute() : minutes.back();
+    return json::Object { { "used_amt", today.used }, { "daily_amount_balance", market::northboundLimit - today.used },
+                          { "daily_amount_limit", market::northboundLimit }, { "total_amount", today.bought + today.sold },
+                          { "buy_amount", today.bought }, { "sell_amount", today.sold },
+                          { "net_buy", today.bought - today.sold }, { "net_in", today.used } };
 }
 
 // A point of the line: what was bought less what was sold until this minute, and how much of the day's limit that used.
@@ -82,8 +82,8 @@ void bxzj::getLine (bool shanghai, MarketCallback callback)
 {
     service::answer ("bxzj::getLine", channelName (shanghai), service::forMarket (std::move (callback), shanghai), [=] (Library& library)
     {
-        return json::Object { { "data", service::newestFirst (minutesOf (library, shanghai), [] (const auto& minute)
-                                        { return json::Object { { "p", pointOf (minute) } }; }) } }.text();
+        const auto writePoint = [] (const market::NorthboundMinute& minute) { return json::Object { { "p", pointOf (minute) } }; };
+        return json::Object { { "data", service::newestFirst (minutesOf (library, shanghai), writePoint) } }.text();
     });
 }
 
