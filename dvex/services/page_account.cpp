@@ -21,25 +21,27 @@ static json::Value signInsOf (const Account& account)
 // A mobile number as pages may show it: "138****5678". A text that is no such number isn't shown.
 static std::string hiddenNumber (const std::string& phone) { return phone.size() == 11 ? phone.substr (0, 3) + "****" + phone.substr (7) : ""; }
 
-// What the user may use: each function of the program with his right to it, and the sample accounts that have it. Who isn't signed in has the
-// rights of a visitor, and no phone, adviser or devices.
+// A function of the program with the user's right to it, and the sample accounts that may use it.
+static json::Value functionRecord (const FunctionRight& function, const Account& user, const std::vector<std::pair<Account, std::string>>& samples)
+{
+    json::Array accounts;
+    for (const auto& [sample, password] : samples)
+        if ((function.levels & sample.level) != 0)       // each level is a bit
+            accounts.add (sample.username);
+    return json::Object { { "code", function.code }, { "name", function.name }, { "right", rightOf (user, function) }, { "accounts", accounts } };
+}
+
+// What the user may use, and what a page shows of his account. Who isn't signed in has the rights of a visitor, and no phone, adviser or devices.
 json::Value makeAccount (Library& library, const std::string& token)
 {
     Account visitor;
     visitor.level = 1;
     const auto account = library.accounts.byToken (token);
     const auto samples = library.accounts.samples();
-
     json::Array functions;
     for (const auto& function : functionRights)
-    {
-        json::Array others;                              // the sample accounts that may use this function
-        for (const auto& [sample, password] : samples)
-            if ((function.levels & sample.level) != 0)
-                others.add (sample.username);
-        const auto right = rightOf (account ? *account : visitor, function);
-        functions.add (json::Object { { "code", function.code }, { "name", function.name }, { "right", right }, { "accounts", others } });
-    }
+        functions.add (functionRecord (function, account ? *account : visitor, samples));
+
     json::Object answer { { "functions", functions }, { "samples", samples.size() } };
     if (! account)
         return answer;
@@ -50,15 +52,16 @@ json::Value makeAccount (Library& library, const std::string& token)
     return answer;
 }
 
-// Tells a page whether an agreement still waits for the user's signature: that is what `agreement` means. With `signs`, he signs it now.
+// Tells a page whether an agreement waits for the user's signature. With `signs`, he signs it now.
 json::Value makeAgreement (Library& library, const std::string& token, bool signs)
 {
     const auto account = library.accounts.byToken (token);
     if (! account)
         throw std::runtime_error ("nobody is signed in");
-    if (account->agreement && signs)
-        library.accounts.change (account->userid, [] (Account& a) { a.agreement = false; });
-    return json::Object { { "waits", account->agreement && ! signs } };
+    const bool isUnsigned = account->agreement;
+    if (isUnsigned && signs)
+        library.accounts.change (account->userid, [] (Account& signer) { signer.agreement = false; });
+    return json::Object { { "waits", isUnsigned && ! signs } };
 }
 
 // The sample users who can sign in by WeChat, each with the code that stands for scanning the picture with his phone.
@@ -68,20 +71,20 @@ json::Value makeWeChatUsers (Library& library)
     return library.codes.listWeChat();
 }
 
-// The user has looked at the message centre, so he has no unread messages any more. `notices` counts the announcements on his own shares that are
-// still unread. There is no such count while the message centre shows the announcements of the whole market: then the last count stays.
+// Notes that the user has looked at the message centre: he has no unread messages any more. `notices` counts the announcements on his own shares
+// that he hasn't read yet. Without this count, the former one stays.
 json::Value keepUnread (Library& library, const std::string& token, std::optional<int> notices)
 {
     const auto account = library.accounts.byToken (token);
     if (! account)
         return json::Object();
-    library.accounts.change (account->userid, [&] (Account& a)
+    library.accounts.change (account->userid, [&] (Account& reader)
     {
-        a.unreadMessages = 0;
+        reader.unreadMessages = 0;
         if (! notices)
             return;
-        a.unreadNotices = *notices;
-        a.unreadSince = library.exchange.now();
+        reader.unreadNotices = *notices;
+        reader.unreadSince = library.exchange.now();     // later announcements are unread, too
     });
     return json::Object();
 }

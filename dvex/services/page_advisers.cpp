@@ -1,6 +1,7 @@
 // Research papers: who writes them, and how the shares that they are about have done since. All of them count, those that fell, too.
 #include <algorithm>
 #include <map>
+#include <numeric>
 #include <ranges>
 
 #include "market/Parts.h"
@@ -28,57 +29,61 @@ struct Paper
     std::vector<double> dailyLeads;                      // how far the share was ahead of the index after 0, 1, 2 ... trading days, in percent
 };
 
-using Bars = std::vector<v1::HisQuote>;
-
-// Finds out how the share of a paper did since, beside the index. A paper has no result until a trading day has followed the first close at
-// which its readers could have bought.
-void findResult (Paper& paper, const Bars& bars, const Bars& index)
+// How far a share was ahead of the index at the end of each day, in percent. Both are compared with the close of their first bar.
+std::vector<double> dailyLeads (std::span<const v1::HisQuote> share, std::span<const v1::HisQuote> index)
 {
-    const auto closeOf = [] (const v1::HisQuote& bar) { return bar.time + market::clock_times::close; };
-    const auto firstBar = std::ranges::find_if (bars, [&] (const v1::HisQuote& bar) { return closeOf (bar) >= paper.article.time; });
-    if (firstBar == bars.end())
+    std::vector<double> leads;
+    for (const auto& day : index)
+    {
+        // A share that was suspended on this day has no bar, and keeps the close of its latest one.
+        const auto laterBar = std::ranges::upper_bound (share, day.time, {}, &v1::HisQuote::time);
+        const double shareGrowth = std::prev (laterBar)->close / share.front().close;
+        const double indexGrowth = day.close / index.front().close;
+        leads.push_back (100 * (shareGrowth - indexGrowth));
+    }
+    return leads;
+}
+
+// Finds out how the share of a research paper did, beside the index, since the first close at which readers of the paper could have bought it.
+void findResult (Paper& paper, const std::vector<v1::HisQuote>& shareBars, const std::vector<v1::HisQuote>& indexBars)
+{
+    const auto closesAfterPaper = [&] (const v1::HisQuote& bar) { return bar.time + market::clock_times::close >= paper.article.time; };
+    const auto firstBar = std::ranges::find_if (shareBars, closesAfterPaper);
+    if (firstBar == shareBars.end())
         return;
-    const auto firstOfIndex = std::ranges::find (index, firstBar->time, &v1::HisQuote::time);
-    if (firstOfIndex == index.end())
-        return;
-    const bool isLatestDay = std::next (firstOfIndex) == index.end();
-    if (isLatestDay)
+    const std::span share (firstBar, shareBars.end());
+    const std::span index (std::ranges::find (indexBars, firstBar->time, &v1::HisQuote::time), indexBars.end());
+    if (index.size() < 2)                                // no trading day has followed yet
         return;
 
-    paper.firstDay = firstBar->time;
-    paper.firstClose = firstBar->close;
-    paper.latestClose = bars.back().close;
+    paper.firstDay = share.front().time;
+    paper.firstClose = share.front().close;
+    paper.latestClose = share.back().close;
     paper.change = 100 * (paper.latestClose / paper.firstClose - 1);
-    paper.indexChange = 100 * (index.back().close / firstOfIndex->close - 1);
-    for (auto day = firstOfIndex; day != index.end(); ++day)
-    {
-        // A suspended share has no bar on this day, and keeps the price of its latest one.
-        const auto laterBar = std::ranges::upper_bound (firstBar, bars.end(), day->time, {}, &v1::HisQuote::time);
-        const double shareGrowth = std::prev (laterBar)->close / paper.firstClose, indexGrowth = day->close / firstOfIndex->close;
-        paper.dailyLeads.push_back (100 * (shareGrowth - indexGrowth));
-    }
+    paper.indexChange = 100 * (index.back().close / index.front().close - 1);
+    paper.dailyLeads = dailyLeads (share, index);
 }
 
 // The research papers of the latest trading days, newest first, each with what became of its share.
 std::vector<Paper> latestPapers (Library& library, int days)
 {
     const auto& exchange = library.exchange;
-    const auto end = exchange.now() + market::secondsPerDay;
+    const auto now = exchange.now();
+    const auto firstDay = daysAgo (exchange, days - 1);                  // today is one of these days
+    std::vector<Paper> papers;
+    for (auto& article : library.articles.between (Subject::research, firstDay, now + 1))
+        papers.push_back ({ std::move (article) });
+
     const auto barsOf = [&] (const std::string& code)
     {
-        return exchange.dayBars (code, static_cast<size_t> (days) + 1, end, market::Adjustment::forward);
+        return exchange.dayBars (code, static_cast<size_t> (days) + 1, now + market::secondsPerDay, market::Adjustment::forward);
     };
-    std::vector<Paper> papers;
-    for (auto& article : library.articles.between (Subject::research, daysAgo (exchange, days - 1), exchange.now() + 1))
-        papers.push_back ({ std::move (article) });
-    const auto index = barsOf ("SH000300");
-    market::inParts (papers.size(), [&] (size_t, size_t first, size_t last)
+    const auto indexBars = barsOf ("SH000300");
+    market::forEachAtOnce (papers.size(), [&] (size_t i)
     {
-        for (auto& paper : std::span (papers).subspan (first, last - first))
-        {
-            paper.industry = exchange.industryOf (paper.article.code);
-            findResult (paper, barsOf (paper.article.code), index);
-        }
+        auto& paper = papers[i];
+        paper.industry = exchange.industryOf (paper.article.code);
+        findResult (paper, barsOf (paper.article.code), indexBars);
     });
     return papers;
 }
@@ -86,24 +91,24 @@ std::vector<Paper> latestPapers (Library& library, int days)
 // How the shares of some papers did on average. Papers without a result aren't counted.
 struct Record
 {
-    explicit Record (const std::vector<const Paper*>& papers)
+    explicit Record (const std::vector<Paper>& papers)
     {
-        double changes = 0, indexChanges = 0;
         int rose = 0, wereAhead = 0;
-        for (const auto* paper : papers)
-            if (paper->hasResult())
-            {
-                ++counted;
-                rose += paper->change > 0;
-                wereAhead += paper->leadOverIndex() > 0;
-                changes += paper->change;
-                indexChanges += paper->indexChange;
-            }
-        const double all = std::max (1, counted);
-        averageChange = changes / all;
-        averageIndexChange = indexChanges / all;
-        percentThatRose = rose * (100 / all);
-        percentAheadOfIndex = wereAhead * (100 / all);
+        double changes = 0, indexChanges = 0;
+        for (const auto& paper : papers | std::views::filter (&Paper::hasResult))
+        {
+            ++counted;
+            rose += paper.change > 0 ? 1 : 0;
+            wereAhead += paper.leadOverIndex() > 0 ? 1 : 0;
+            changes += paper.change;
+            indexChanges += paper.indexChange;
+        }
+        if (counted == 0)
+            return;
+        averageChange = changes / counted;
+        averageIndexChange = indexChanges / counted;
+        percentThatRose = rose * (100.0 / counted);
+        percentAheadOfIndex = wereAhead * (100.0 / counted);
     }
 
     int    counted = 0;
@@ -111,86 +116,78 @@ struct Record
     double percentThatRose = 0, percentAheadOfIndex = 0; // of the papers that are counted
 };
 
-std::vector<const Paper*> pointersTo (const std::vector<Paper>& papers)
-{
-    std::vector<const Paper*> list;
-    for (const auto& paper : papers)
-        list.push_back (&paper);
-    return list;
-}
-
 // How far the share of each paper has risen or fallen since.
-json::Array changesOf (const std::vector<const Paper*>& papers)
+json::Array changesOf (const std::vector<Paper>& papers)
 {
     json::Array changes;
-    for (const auto* paper : papers)
-        if (paper->hasResult())
-            changes.add (paper->change);
+    for (const auto& paper : papers)
+        if (paper.hasResult())
+            changes.add (paper.change);
     return changes;
 }
 
-// How far the shares of an adviser's papers were ahead of the index on average, after 0, 1, 2 ... trading days, and how many papers each average
-// is made of. Recent papers have few days yet. So the averages end where fewer than half of the papers are left: these few say little of all.
-json::Object courseOf (const std::vector<const Paper*>& papers)
+// How far the shares of some papers were ahead of the index, a number of trading days later. Newer papers are left out.
+std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
 {
-    constexpr size_t fewest = 4;
+    std::vector<double> leads;
+    for (const auto& paper : papers)
+        if (days < paper.dailyLeads.size())
+            leads.push_back (paper.dailyLeads[days]);
+    return leads;
+}
+
+// How far the shares of an adviser's papers were ahead of the index on average, after 0, 1, 2 ... trading days, and how many papers each average
+// is made of. It ends where fewer than half of the papers, or fewer than four, are old enough: these few say little of the adviser.
+json::Object courseOf (const std::vector<Paper>& papers)
+{
+    constexpr size_t fewestPapers = 4;
     const auto withResult = static_cast<size_t> (std::ranges::count_if (papers, &Paper::hasResult));
-    const auto enough = std::max (fewest, withResult / 2);
+    const auto enoughPapers = std::max (fewestPapers, withResult / 2);
     json::Array averages, counts;
-    for (size_t day = 0; ; ++day)
+    for (size_t days = 0; ; ++days)
     {
-        double sum = 0;
-        size_t count = 0;
-        for (const auto* paper : papers)
-            if (day < paper->dailyLeads.size())
-            {
-                sum += paper->dailyLeads[day];
-                ++count;
-            }
-        if (count < enough)
+        const auto leads = leadsAfter (papers, days);
+        if (leads.size() < enoughPapers)
             break;
-        averages.add (sum / static_cast<double> (count));
-        counts.add (count);
+        averages.add (std::accumulate (leads.begin(), leads.end(), 0.0) / static_cast<double> (leads.size()));
+        counts.add (leads.size());
     }
     return { { "leads", averages }, { "counts", counts } };
 }
 
 // The industries that most of the papers are about.
-json::Array industriesOf (const std::vector<const Paper*>& papers)
+json::Array industriesOf (const std::vector<Paper>& papers)
 {
     constexpr size_t most = 4;
-    json::Array industries;
-    for (const auto& [name, count] : countNames (papers, &Paper::industryName) | std::views::take (most))
-        industries.add (name);
-    return industries;
+    return json::Array (countNames (papers, &Paper::industryName) | std::views::take (most) | std::views::keys);
 }
 }
 
 // The newest papers of one adviser, with what became of each share.
-static FigureTable tableOf (const std::vector<const Paper*>& papers)
+static FigureTable tableOf (const std::vector<Paper>& papers)
 {
     constexpr size_t shown = 60;
     FigureTable table;
     table.columns = { { "日期" }, { "研报" }, { "行业" }, { "起计价", Kind::price }, { "最新价", Kind::price }, { "至今涨跌", Kind::percent },
                       { "相对沪深300", Kind::percent } };
-    for (const auto* paper : papers | std::views::take (shown))
+    for (const auto& paper : papers | std::views::take (shown))
     {
-        const auto& article = paper->article;
+        const auto& article = paper.article;
         table.rows.push_back ({ article.code, article.name, article.link,
-                                { market::dateText (article.time), titleWithoutName (article), paper->industryName(),
-                                  paper->resultOrNone (paper->firstClose), paper->resultOrNone (paper->latestClose),
-                                  paper->resultOrNone (paper->change), paper->resultOrNone (paper->leadOverIndex()) } });
+                                { market::dateText (article.time), titleWithoutName (article), paper.industryName(),
+                                  paper.resultOrNone (paper.firstClose), paper.resultOrNone (paper.latestClose),
+                                  paper.resultOrNone (paper.change), paper.resultOrNone (paper.leadOverIndex()) } });
     }
     return table;
 }
 
 // One adviser: his house, what he writes about, and how the shares of his papers did.
-static json::Value adviserRecord (const std::string& name, const std::vector<const Paper*>& papers)
+static json::Value adviserRecord (const std::string& name, const std::vector<Paper>& papers)
 {
     const Record record (papers);
     return json::Object {
         { "name", name },
-        { "house", papers.front()->article.source },
+        { "house", papers.front().article.source },
         { "industries", industriesOf (papers) },
         { "papers", papers.size() },
         { "rose", record.percentThatRose },
@@ -206,10 +203,9 @@ static json::Value adviserRecord (const std::string& name, const std::vector<con
 json::Value makeAdvisers (Library& library)
 {
     constexpr int days = 60;
-    const auto papers = latestPapers (library, days);
-    std::map<std::string, std::vector<const Paper*>> authors;
-    for (const auto& paper : papers)
-        authors[paper.article.author].push_back (&paper);
+    std::map<std::string, std::vector<Paper>> authors;
+    for (auto& paper : latestPapers (library, days))
+        authors[paper.article.author].push_back (std::move (paper));
 
     json::Array advisers;
     for (const auto& [name, papersOfAuthor] : authors)
@@ -223,8 +219,9 @@ json::Value makeAdvisers (Library& library)
 static std::string reasonOf (const Paper& paper)
 {
     const auto& article = paper.article;
-    return article.source + article.author + "：" + titleWithoutName (article) + "。自" + market::dateText (paper.firstDay).substr (5) + "收盘"
-         + market::moveText (paper.change) + "，同期沪深300" + market::moveText (paper.indexChange) + "。";
+    const auto firstDay = market::dateText (paper.firstDay).substr (5);          // without the year
+    return article.source + article.author + "：" + titleWithoutName (article) + "。自" + firstDay + "收盘" + market::moveText (paper.change)
+         + "，同期沪深300" + market::moveText (paper.indexChange) + "。";
 }
 
 // The shares that research papers of the latest 20 trading days are about, with what became of them. Those that fell are listed, too.
@@ -245,7 +242,7 @@ void rankPicks (Library& library, const std::string&, FigureTable& table)
                                 reasonOf (paper) });
     }
 
-    const Record record (pointersTo (papers));
+    const Record record (papers);
     table.facts = { { "研报", std::to_string (record.counted) + "篇", "近" + std::to_string (days) + "个交易日" },
                     percentFact ("平均涨跌", record.averageChange),
                     percentFact ("同期沪深300", record.averageIndexChange),

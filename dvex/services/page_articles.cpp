@@ -1,5 +1,6 @@
 // Lists of articles, and one article with its tables and charts.
 #include <algorithm>
+#include <ranges>
 
 #include "services/PageFigures.h"
 
@@ -37,13 +38,12 @@ const ArticleList& findList (std::string_view kind)
     return found != std::end (lists) ? *found : lists[0];
 }
 
-// The newest articles that fit a page's choice, without the `first` newest ones. A choice without a word on securities is for all of them. One
-// with an empty list comes from a user without shares, and finds nothing.
+// The newest articles that fit a page's choice, without the `first` newest ones.
 market::Articles::Part newestArticles (Library& library, const ArticleChoice& choice, int first, int count)
 {
-    if (choice.codes && choice.codes->empty())
+    if (choice.codes && choice.codes->empty())           // the page asks for articles on the user's shares, and he has none
         return {};
-    auto codes = choice.codes.value_or (std::vector<std::string>());
+    auto codes = choice.codes.value_or (std::vector<std::string>());                     // no codes: articles on all securities
     const auto& list = findList (choice.kind);
     if (list.sectors)
         for (const auto* block : library.exchange.blocksOfType (*list.sectors))
@@ -54,7 +54,7 @@ market::Articles::Part newestArticles (Library& library, const ArticleChoice& ch
 // A table or chart within an article, as pages draw it. The tone of a cell says whether it tells of a gain or a loss.
 json::Value exhibitRecord (const market::Exhibit& exhibit)
 {
-    json::Array rows, lines;
+    json::Array rows;
     for (const auto& row : exhibit.rows)
     {
         json::Array cells;
@@ -62,6 +62,7 @@ json::Value exhibitRecord (const market::Exhibit& exhibit)
             cells.add (json::Object { { "text", text }, { "tone", tone } });
         rows.add (json::Object { { "code", row.code }, { "cells", cells } });
     }
+    json::Array lines;
     for (const auto& line : exhibit.lines)
         lines.add (json::Object { { "name", line.name }, { "values", json::Array (line.values) } });
     return json::Object { { "title", exhibit.title }, { "columns", json::Array (exhibit.columns) }, { "rows", rows }, { "hasBars", exhibit.hasBars },
@@ -96,30 +97,29 @@ std::string titleWithoutName (const market::Article& article)
 json::Value makeArticles (Library& library, const ArticleChoice& choice, int first, int count)
 {
     constexpr int most = 200;
-    const auto part = newestArticles (library, choice, first, std::min (count, most));
-    json::Array list;
-    for (const auto& article : part.articles)
-        list.add (articleCard (article));
-    return json::Object { { "total", part.total }, { "list", list } };
+    const auto found = newestArticles (library, choice, first, std::min (count, most));
+    return json::Object { { "total", found.total }, { "list", json::Array (found.articles | std::views::transform (articleCard)) } };
 }
 
-// One article with its text, and up to nine others on the same securities. Without an id it is the newest one of the page's choice.
+// One article with its text, and the newest others on the same securities. Without an id it is the newest article of the page's choice.
 json::Value makeArticle (Library& library, const std::string& id, const ArticleChoice& choice)
 {
     auto article = library.articles.find (id);
     if (id.empty())
-        if (const auto newest = newestArticles (library, choice, 0, 1).articles; ! newest.empty())
-            article = newest.front();
+    {
+        const auto newest = newestArticles (library, choice, 0, 1).articles;
+        article = newest.empty() ? std::nullopt : std::optional (newest.front());
+    }
     if (! article)
         return json::Object();
 
-    constexpr int related = 9;                           // one of them may be this article, which is left out below
-    json::Array passages, more;
-    for (const auto& passage : library.articles.passages (*article))
-        passages.add (passageRecord (passage));
-    for (const auto& other : newestArticles (library, { "all", runtime::split (article->code, ",") }, 0, related).articles)
+    constexpr int mostOthers = 9;
+    const ArticleChoice onSameSecurities { "all", runtime::split (article->code, ",") };
+    json::Array others;
+    for (const auto& other : newestArticles (library, onSameSecurities, 0, mostOthers).articles)
         if (other.id != article->id)
-            more.add (articleCard (other));
-    return articleCard (*article).add ("passages", passages).add ("more", more);
+            others.add (articleCard (other));
+    const json::Array passages (library.articles.passages (*article) | std::views::transform (passageRecord));
+    return articleCard (*article).add ("passages", passages).add ("more", others);
 }
 }
