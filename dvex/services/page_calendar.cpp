@@ -42,24 +42,33 @@ std::string suspensionText (const Exchange& exchange, const CompanyEvent& event)
     return bars.empty() ? "" : "停牌前收盘价" + market::priceText (bars[0].close, *exchange.find (event.code));
 }
 
-// "2026年报，净利润同比增长12.00%". The growth is known only for the company's latest report; older and coming ones are just named. There is no growth
-// in percent where a profit became a loss, or a loss a profit.
+// How a company's profit changed since the year before: "净利润同比增长12.00%". If a profit became a loss, or the reverse, there is no percentage.
+std::string profitText (const v1::Financial& report)
+{
+    const bool isLoss = report.supplement()->netProfit < 0;
+    if (std::isnan (report.profitGrowth))
+        return isLoss ? "由盈转亏" : "扭亏为盈";
+    const bool isWorse = report.profitGrowth < 0;
+    const auto percent = market::percentText (report.profitGrowth);
+    if (isLoss)
+        return (isWorse ? "亏损同比扩大" : "亏损同比收窄") + percent;
+    return (isWorse ? "净利润同比下降" : "净利润同比增长") + percent;
+}
+
+// "2026年报，净利润同比增长12.00%": the company's latest report with the change of the profit. Older and coming reports are just named.
 std::string reportText (const Exchange& exchange, const CompanyEvent& event)
 {
     constexpr std::array names { "一季报", "半年报", "三季报", "年报" };
-    constexpr std::array ends { "-03-31", "-06-30", "-09-30", "-12-31" };
+    constexpr std::array lastDays { "-03-31", "-06-30", "-09-30", "-12-31" };
     const auto quarter = static_cast<size_t> (event.quarter - 1);
-    const auto year = std::to_string (event.year), name = year + names[quarter];
-    const auto figures = event.day <= exchange.now() ? exchange.financial (event.code) : nullptr;
-    const bool isLatest = figures != nullptr && figures->supplement() != nullptr && figures->supplement()->period == year + ends[quarter];
-    if (! isLatest)
+    const auto year = std::to_string (event.year);
+    const auto name = year + names[quarter];
+    if (event.day > exchange.now())
         return name;
 
-    const bool isLoss = figures->supplement()->netProfit < 0, isWorse = figures->profitGrowth < 0;
-    if (std::isnan (figures->profitGrowth))
-        return name + (isLoss ? "，由盈转亏" : "，扭亏为盈");
-    const std::string change = isLoss ? (isWorse ? "，亏损同比扩大" : "，亏损同比收窄") : (isWorse ? "，净利润同比下降" : "，净利润同比增长");
-    return name + change + market::percentText (figures->profitGrowth);
+    const auto latest = exchange.financial (event.code);
+    const bool isLatest = latest != nullptr && latest->supplement() != nullptr && latest->supplement()->period == year + lastDays[quarter];
+    return isLatest ? name + "，" + profitText (*latest) : name;
 }
 
 // What the calendar tells of an event beside its name. A listing has nothing to add.
@@ -84,113 +93,110 @@ std::vector<v1::HisQuote> barsOfMonth (const Exchange& exchange, const std::stri
     return exchange.dayBars (code, most, end);
 }
 
-// For each day the industry that rose most, then the one that fell most.
-std::map<int64_t, json::Array> extremesOfDays (const Exchange& exchange, int64_t end)
+struct IndustryMove { const v1::stBlock* industry = nullptr; double change = 0; };
+
+// How much each industry rose or fell on each day of the month before `end`.
+std::map<int64_t, std::vector<IndustryMove>> industryMoves (const Exchange& exchange, int64_t end)
 {
     const auto industries = exchange.blocksOfType (v1::eBlockType::industry);
     std::vector<std::vector<v1::HisQuote>> bars (industries.size());
-    market::inParts (industries.size(), [&] (size_t, size_t from, size_t to)
-    {
-        for (size_t i = from; i < to; ++i)
-            bars[i] = barsOfMonth (exchange, industries[i]->code, end);
-    });
-    struct Move { const v1::stBlock* industry; double change; };
-    std::map<int64_t, std::vector<Move>> days;
+    market::forEachAtOnce (industries.size(), [&] (size_t i) { bars[i] = barsOfMonth (exchange, industries[i]->code, end); });
+
+    std::map<int64_t, std::vector<IndustryMove>> moves;
     for (size_t i = 0; i < industries.size(); ++i)
         for (const auto& bar : bars[i])
-            days[bar.time].push_back ({ industries[i], changeOf (bar) });
+            moves[bar.time].push_back ({ industries[i], changeOf (bar) });
+    return moves;
+}
 
-    std::map<int64_t, json::Array> extremes;
-    for (const auto& [day, moves] : days)
-    {
-        const auto [last, first] = std::ranges::minmax_element (moves, {}, &Move::change);
-        for (const auto& move : { *first, *last })
-            extremes[day].add (json::Object { { "code", move.industry->code }, { "name", move.industry->name }, { "change", move.change } });
-    }
-    return extremes;
+// The industry that rose most on a day, then the one that fell most.
+json::Array bestAndWorst (const std::vector<IndustryMove>& moves)
+{
+    json::Array list;
+    if (moves.empty())
+        return list;
+    const auto [worst, best] = std::ranges::minmax_element (moves, {}, &IndustryMove::change);
+    for (const auto& [industry, change] : { *best, *worst })
+        list.add (json::Object { { "code", industry->code }, { "name", industry->name }, { "change", change } });
+    return list;
 }
 
 // The events of a day by their kind: "新股上市", for how many shares, and the names of the first four.
-json::Array eventsOfDay (const std::map<Event, std::vector<std::string>>& events)
+json::Array eventsOfDay (const std::map<Event, std::vector<std::string>>& namesByEvent)
 {
-    constexpr size_t named = 4;
+    constexpr size_t mostNames = 4;
     json::Array list;
-    for (const auto& [kind, names] : events)
+    for (const auto& [kind, names] : namesByEvent)
     {
-        const auto first = std::span (names).first (std::min (named, names.size()));
-        list.add (json::Object { { "name", nameOf (kind) }, { "count", names.size() }, { "shares", json::Array (first) } });
+        const auto firstNames = std::span (names).first (std::min (mostNames, names.size()));
+        list.add (json::Object { { "name", nameOf (kind) }, { "count", names.size() }, { "shares", json::Array (firstNames) } });
     }
     return list;
 }
 }
 
-// The days of a month: what happens to companies, and for past days how the market and its industries moved. `month` is its first day; 0 stands
-// for the present month.
+// The days of a month: what happens to companies, and how the market moved. `month` is the first of these days, or 0 for the present month.
 json::Value makeCalendar (Library& library, int64_t month)
 {
     const auto& exchange = library.exchange;
     const auto today = market::beijingMidnight (exchange.now());
-    const auto monthStart = [] (int64_t time) { return market::parseTime (market::dateText (time).substr (0, 8) + "01"); };
-    const auto first = month != 0 ? month : monthStart (today);
-    const auto end = monthStart (first + 31 * market::secondsPerDay);
+    const int monthNumber = market::monthNumber (month != 0 ? month : today);
+    const auto firstDay = market::firstDayOfMonth (monthNumber);
+    const auto end = market::firstDayOfMonth (monthNumber + 1);
 
-    std::map<int64_t, v1::HisQuote> indexBars;
-    for (const auto& bar : barsOfMonth (exchange, "SH000001", end))
-        indexBars[bar.time] = bar;
-    auto extremes = extremesOfDays (exchange, end);
-    std::map<int64_t, std::map<Event, std::vector<std::string>>> events;                 // names of the shares
-    for (const auto& event : exchange.events (first, end - 1))
+    std::map<int64_t, std::map<Event, std::vector<std::string>>> events;                 // the names of the shares, by day and kind of event
+    for (const auto& event : exchange.events (firstDay, end - 1))
         events[event.day][event.kind].push_back (exchange.find (event.code)->name);
+    const auto indexBars = barsOfMonth (exchange, "SH000001", end);
+    auto moves = industryMoves (exchange, end);
 
     json::Array days;
-    for (auto day = first; day < end; day += market::secondsPerDay)
+    for (auto day = firstDay; day < end; day += market::secondsPerDay)
     {
-        const auto announcements = day > today ? 0 : library.articles.countOfDay (market::Subject::announcement, day);
+        const auto announcements = day <= today ? library.articles.countOfDay (market::Subject::announcement, day) : 0;
         json::Object record { { "date", market::dateText (day) }, { "open", market::isTradingDay (day) }, { "today", day == today },
                               { "events", eventsOfDay (events[day]) }, { "announcements", announcements } };
-        if (const auto bar = indexBars.find (day); bar != indexBars.end())
-            record.add ("change", changeOf (bar->second)).add ("amount", bar->second.amount).add ("industries", extremes[day]);
+        const auto indexBar = std::ranges::find (indexBars, day, &v1::HisQuote::time);
+        if (indexBar != indexBars.end())
+            record.add ("change", changeOf (*indexBar)).add ("amount", indexBar->amount).add ("industries", bestAndWorst (moves[day]));
         days.add (record);
     }
     return json::Object { { "days", days } };
 }
 
-// All that the calendar tells of one day: first the events of companies, then the announcements, each with the share's change on that day. A
-// report links to the announcement that it was published with. `asked` is the midnight of that day; 0 stands for today.
+// Adds a cell to each row of a table: how much its share rose or fell on a day, in percent. The cell is empty if the share wasn't traded.
+static void addChanges (FigureTable& table, const Exchange& exchange, int64_t day)
+{
+    std::vector<std::string> codes;
+    for (const auto& row : table.rows)
+        codes.push_back (row.code);
+    const auto quotes = exchange.quotesOn (codes, day);
+    for (size_t i = 0; i < codes.size(); ++i)
+        table.rows[i].cells.push_back (quotes[i].last > 0 ? json::Value (quotes[i].changePercent) : noValue());
+}
+
+// The events of companies on one day, then their announcements, each with the share's change. `asked` is the midnight of the day, or 0 for today.
 FigureTable makeDay (Library& library, int64_t asked)
 {
     const auto& exchange = library.exchange;
     const auto day = asked != 0 ? asked : market::beijingMidnight (exchange.now());
-    const auto events = exchange.events (day, day);
-    const auto notices = library.articles.between (market::Subject::announcement, day, day + market::secondsPerDay);
-
-    std::vector<std::string> codes;                      // of the events, then of the announcements
-    std::map<std::string, std::string> reports;          // links to the reports of this day, by code
-    for (const auto& event : events)
-        codes.push_back (event.code);
-    for (const auto& notice : notices)
-    {
-        codes.push_back (notice.code);
-        if (market::kindOf (notice) == market::ArticleKind::report)
-            reports[notice.code] = notice.link;
-    }
-    const auto quotes = exchange.quotesOn (codes, day);
-    const auto changeOf = [&] (size_t i) { return quotes[i].last > 0 ? json::Value (quotes[i].changePercent) : noValue(); };
+    const auto announcements = library.articles.between (market::Subject::announcement, day, day + market::secondsPerDay);
+    std::map<std::string, std::string> linksToReports;                   // by the code of the company
+    for (const auto& announcement : announcements)
+        if (market::kindOf (announcement) == market::ArticleKind::report)
+            linksToReports[announcement.code] = announcement.link;
 
     FigureTable table;
     table.columns = { { "事项" }, { "内容" }, { "当日涨跌", FigureTable::Kind::percent } };
-    for (size_t i = 0; i < events.size(); ++i)
+    for (const auto& event : exchange.events (day, day))
     {
-        const auto& event = events[i];
         const auto& name = exchange.find (event.code)->name;
-        const auto link = event.kind == Event::report ? reports[event.code] : "";
-        table.rows.push_back ({ event.code, name, link, { nameOf (event.kind), describe (exchange, event), changeOf (i) } });
+        const auto link = event.kind == Event::report ? linksToReports[event.code] : "";
+        table.rows.push_back ({ event.code, name, link, { nameOf (event.kind), describe (exchange, event) } });
     }
-    for (size_t i = 0; i < notices.size(); ++i)
-    {
-        const auto& notice = notices[i];
-        table.rows.push_back ({ notice.code, notice.name, notice.link, { "公告", titleWithoutName (notice), changeOf (events.size() + i) } });
-    }
+    for (const auto& announcement : announcements)
+        table.rows.push_back ({ announcement.code, announcement.name, announcement.link, { "公告", titleWithoutName (announcement) } });
+    addChanges (table, exchange, day);
     return table;
 }
 }

@@ -17,7 +17,7 @@ using market::Exchange;
 // What all shares traded is the sum of these two.
 constexpr std::array markets { "SH000001", "SZ399106" };
 
-// The trading day that a page means: the latest one, or an earlier one. It is refused where the exchange has no prices any more.
+// The trading day that a page means: the latest one, or an earlier one. Days of which the exchange has no prices any more are refused.
 int64_t tradingDayOf (const Exchange& exchange, int64_t asked)
 {
     const auto latest = exchange.currentDay();
@@ -25,12 +25,13 @@ int64_t tradingDayOf (const Exchange& exchange, int64_t asked)
         return latest;
     if (asked < exchange.tradingDays().front())
         throw std::runtime_error ("no figures of " + market::dateText (asked));
-    return market::midnightOf (market::dayNumber (asked));
+    return market::midnightOf (market::dayNumber (asked));               // of a Sunday: the Friday before
 }
 
-// The trading day before `day`. The first day of the calendar has none, and stands for itself.
-int64_t dayBefore (const std::vector<int64_t>& days, int64_t day)
+// The trading day before `day`. The first day of the exchange's calendar has none, and stands for itself.
+int64_t dayBefore (const Exchange& exchange, int64_t day)
 {
+    const auto days = exchange.tradingDays();
     const auto place = std::ranges::lower_bound (days, day);
     return place != days.begin() ? place[-1] : day;
 }
@@ -44,14 +45,13 @@ std::vector<std::string> countedShares (const Exchange& exchange)
 }
 
 //----------------------------------------------------------------------------------------------------------------------
-// The day's bar and the one before it.
-// The bar of the day that is told of, after the one before it. A security in its first day has only one.
-std::vector<v1::HisQuote> twoBars (const SharesOfDay& shares, const std::string& code)
+// The bars of a security on the day before and on this day. On its first day it has only one.
+std::vector<v1::HisQuote> barsOfTwoDays (const SharesOfDay& shares, const std::string& code)
 {
     return shares.exchange.dayBars (code, 2, shares.day + market::secondsPerDay);
 }
 
-// An index on the day: where it stands, what was traded, and its line by the minute.
+// An index on one day: where it stands, what was traded, and its line by the minute.
 json::Value indexRecord (const SharesOfDay& shares, const std::string& code)
 {
     const auto& exchange = shares.exchange;
@@ -59,7 +59,7 @@ json::Value indexRecord (const SharesOfDay& shares, const std::string& code)
     for (const auto& minute : exchange.minutes (code, shares.day).minutes)
         points.add (minute.close);
 
-    const auto bars = twoBars (shares, code);
+    const auto bars = barsOfTwoDays (shares, code);
     const auto& bar = bars.back();
     return json::Object {
         { "code", code },
@@ -79,7 +79,7 @@ json::Value turnoverOf (const SharesOfDay& shares)
     double amount = 0, before = 0;
     for (const auto* code : markets)
     {
-        const auto bars = twoBars (shares, code);
+        const auto bars = barsOfTwoDays (shares, code);
         amount += bars.back().amount;
         before += bars.front().amount;
     }
@@ -148,55 +148,60 @@ json::Value endsOf (std::vector<Sector> sectors, double (Sector::*figure)() cons
 }
 
 //----------------------------------------------------------------------------------------------------------------------
-// The shares that reached a limit of the day's prices. `held` are at the upper limit now, those with the most such days in a row first. `opened`
-// reached the upper limit and fell back. `lowest` are at the lower one.
+// The shares that reached a limit of the day's prices: those at the upper limit, those that fell back from it, and those at the lower limit.
 json::Value limitUpsOf (const SharesOfDay& shares)
 {
-    struct Held { const v1::Dyna* quote; int days; };
+    struct Held { const v1::Dyna* quote; int daysInRow; };
     std::vector<Held> held;
     json::Array opened, lowest;
     for (const auto& quote : shares.quotes)
     {
-        if (quote.last <= quote.limitDown)
-            lowest.add (stockCard (quote));
-
-        const bool hasReached = quote.limitUp > 0 && quote.high >= quote.limitUp;
-        if (hasReached && quote.last >= quote.limitUp)
+        const bool hasReachedUpperLimit = quote.limitUp > 0 && quote.high >= quote.limitUp;
+        const bool isAtUpperLimit = hasReachedUpperLimit && quote.last >= quote.limitUp;
+        if (isAtUpperLimit)
             held.push_back ({ &quote, 1 + market::limitUpsBefore (shares.exchange, quote.code, shares.day) });
-        else if (hasReached)
+        else if (hasReachedUpperLimit)
             opened.add (stockCard (quote));
+        if (quote.limitDown > 0 && quote.last <= quote.limitDown)
+            lowest.add (stockCard (quote));
     }
-    std::ranges::stable_sort (held, std::greater(), &Held::days);
+    std::ranges::stable_sort (held, std::greater(), &Held::daysInRow);
 
-    json::Array list;
-    for (const auto& [quote, days] : held)
+    json::Array heldCards;
+    for (const auto& [quote, daysInRow] : held)
     {
         const auto* industry = shares.exchange.industryOf (quote->code);
-        list.add (stockCard (*quote).add ("days", days).add ("industry", industry != nullptr ? industry->name : ""));
+        heldCards.add (stockCard (*quote).add ("days", daysInRow).add ("industry", industry != nullptr ? industry->name : ""));
     }
-    return json::Object { { "held", list }, { "opened", opened }, { "lowest", lowest } };
+    return json::Object { { "held", heldCards }, { "opened", opened }, { "lowest", lowest } };
 }
 }
 
 //======================================================================================================================
+// How far the trade of a day has come, as pages know it. Before the first auction is over, no share has a price.
+static std::string_view stateOf (int64_t day, int64_t now)
+{
+    if (now < day + market::clock_times::auctionEnd)
+        return "before";
+    return now < day + market::clock_times::close ? "running" : "closed";
+}
+
 // Sums up a trading day for pages: indices, turnover, sectors, and shares at their limits. Before the first trade of a day there are only its dates.
-// `before` is the trading day before. `opens` tells whether there is trade today: a page that shows Friday on a Sunday says so.
 json::Value makeDaySummary (Library& library, int64_t asked)
 {
     const auto& exchange = library.exchange;
-    const auto now = exchange.now(), latest = exchange.currentDay(), today = market::beijingMidnight (now);
+    const auto now = exchange.now();
+    const auto today = market::beijingMidnight (now);
     const auto day = tradingDayOf (exchange, asked);
-    const auto days = exchange.tradingDays();
-    const bool isOver = day < latest || now - latest >= market::clock_times::close;
-    const bool isYetToBegin = ! isOver && ! hasBegun (exchange);
+    const auto state = stateOf (day, now);
     json::Object answer {
         { "date", market::dateText (day) },
-        { "before", market::dateText (dayBefore (days, day)) },
+        { "before", market::dateText (dayBefore (exchange, day)) },
         { "isPresent", today == day },
-        { "opens", std::ranges::binary_search (days, today) },
-        { "time", market::timeText (now).substr (11, 5) },
-        { "state", isOver ? "closed" : isYetToBegin ? "before" : "running" } };
-    if (isYetToBegin)
+        { "opens", market::isTradingDay (today) },       // `day` may be an earlier one
+        { "time", market::timeText (now).substr (11, 5) },               // "10:30"
+        { "state", state } };
+    if (state == "before")
         return answer;
 
     const SharesOfDay shares (exchange, countedShares (exchange), day);
@@ -216,26 +221,28 @@ json::Value makeDaySummary (Library& library, int64_t asked)
     return answer;
 }
 
-// For each minute of a day the money for which all shares had been traded since the opening. The day before has the same sums, to compare with.
+// For each minute of a day the money for which all shares had been traded since the opening.
+static json::Array turnoverByMinute (const Exchange& exchange, int64_t day)
+{
+    std::vector<double> turnover;
+    for (const auto* code : markets)
+    {
+        const auto amounts = exchange.amounts (code, day);
+        turnover.resize (std::max (turnover.size(), amounts.size()));
+        double sinceOpening = 0;
+        for (size_t minute = 0; minute < amounts.size(); ++minute)
+        {
+            sinceOpening += amounts[minute];
+            turnover[minute] += sinceOpening;
+        }
+    }
+    return json::Array (turnover);
+}
+
+// The turnover of all shares minute by minute, on a day and on the day before.
 json::Value makeTurnover (const Exchange& exchange, int64_t asked)
 {
-    const auto sumsOf = [&] (int64_t day)
-    {
-        std::vector<double> sums;
-        for (const auto* code : markets)
-        {
-            const auto amounts = exchange.amounts (code, day);
-            sums.resize (std::max (sums.size(), amounts.size()));
-            double sum = 0;
-            for (size_t i = 0; i < amounts.size(); ++i)
-            {
-                sum += amounts[i];
-                sums[i] += sum;
-            }
-        }
-        return json::Array (sums);
-    };
     const auto day = tradingDayOf (exchange, asked);
-    return json::Object { { "sums", sumsOf (day) }, { "sumsBefore", sumsOf (dayBefore (exchange.tradingDays(), day)) } };
+    return json::Object { { "sums", turnoverByMinute (exchange, day) }, { "sumsBefore", turnoverByMinute (exchange, dayBefore (exchange, day)) } };
 }
 }
