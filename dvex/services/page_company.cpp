@@ -63,17 +63,18 @@ constexpr ReportRow reportRows[]
     { "每股公积金",     "price",  [] (const auto& r) { return r.reservePerShare; } },
 };
 
-// The rows of a company's latest report, beside the same quarter a year before. The company may have issued shares since. So the figures per share
-// of that time are converted to the present number of shares.
+// The rows of a company's latest report, beside the same quarter a year before.
 json::Value reportRecord (const Exchange& exchange, const v1::Financial& latest)
 {
     const auto before = exchange.figures().yearBefore (latest.code);
-    const double sharesThen = before != nullptr ? before->totalShares / latest.totalShares : 1;          // as a part of today's number
     json::Array list;
     for (const auto& [title, kind, figure] : reportRows)
     {
+        double figureBefore = before != nullptr ? figure (*before) : dvex::unknown;
+        // The company may have issued shares since. So a figure per share is converted to the present number of shares.
         const bool isPerShare = kind == std::string_view ("price");
-        const double figureBefore = before != nullptr ? figure (*before) * (isPerShare ? sharesThen : 1) : dvex::unknown;    // per share of today
+        if (before != nullptr && isPerShare)
+            figureBefore *= before->totalShares / latest.totalShares;
         list.add (json::Object { { "title", title }, { "kind", kind }, { "now", orNull (figure (latest)) }, { "before", orNull (figureBefore) } });
     }
     return json::Object { { "period", periodText (latest) }, { "before", before != nullptr ? periodText (*before) : "" }, { "rows", list } };
@@ -127,7 +128,7 @@ json::Value holdersRecord (Library& library, const std::string& code)
 }
 }
 
-// Compares companies. `code` names a sector or index, whose members are listed, or a share: then these are the companies of its industry.
+// The companies that a page compares. `code` names a sector or index with these companies, or one company: then they are those of its industry.
 FigureTable makePeers (const Exchange& exchange, const std::string& code)
 {
     using Kind = FigureTable::Kind;
@@ -141,15 +142,16 @@ FigureTable makePeers (const Exchange& exchange, const std::string& code)
     if (block == nullptr)
         return table;
 
+    const v1::Financial unpublished;                     // all its figures are unknown
     for (const auto& member : largest (exchange, block->members))
     {
         const auto quote = exchange.moment (member).quote;
-        std::vector<json::Value> cells { quote.last, quote.changePercent, quote.totalValue, quote.pe, quote.pb };
-        if (! (quote.last > 0))                          // suspended
-            cells[0] = cells[1] = noValue();
-        if (const auto report = exchange.financial (member))
-            cells.insert (cells.end(), { report->roe, report->grossMargin, report->incomeGrowth, report->profitGrowth, report->debtRatio });
-        cells.resize (table.columns.size());
+        const auto published = exchange.financial (member);
+        const auto& report = published != nullptr ? *published : unpublished;
+        const bool isSuspended = ! (quote.last > 0);
+        std::vector<json::Value> cells { isSuspended ? noValue() : quote.last, isSuspended ? noValue() : quote.changePercent,
+                                         quote.totalValue, quote.pe, quote.pb,
+                                         report.roe, report.grossMargin, report.incomeGrowth, report.profitGrowth, report.debtRatio };
         std::ranges::transform (cells, cells.begin(), orNull);
         table.rows.push_back ({ member, quote.name, {}, std::move (cells) });
     }
@@ -165,7 +167,6 @@ json::Value makeCompany (Library& library, const std::string& wanted)
         return json::Object();
     const auto& code = info->code;
     const auto quote = exchange.moment (code).quote;
-    const double price = quote.last > 0 ? quote.last : quote.previousClose;
     json::Object company {
         { "name", info->name },
         { "index", info->isIndex() },
@@ -183,14 +184,16 @@ json::Value makeCompany (Library& library, const std::string& wanted)
 
     if (const auto* block = exchange.findBlock (code))
         company.add ("count", block->members.size());
-    if (const auto latest = exchange.financial (code))
+    if (const auto latestReport = exchange.financial (code))
     {
-        company.add ("report", reportRecord (exchange, *latest));
+        company.add ("report", reportRecord (exchange, *latestReport));
+        const double price = quote.last > 0 ? quote.last : quote.previousClose;          // a suspended share keeps its last close
         company.add ("dividendYield", price > 0 ? 100 * exchange.yearlyDividend (code, exchange.now()) / price : dvex::unknown);
     }
-    if (const auto expected = expectedOf (exchange, code); expected.profit != 0)
-        company.add ("expected", json::Object { { "year", expected.year }, { "profit", expected.profit }, { "growth", 100 * expected.growth },
-                                                { "pe", quote.totalValue / expected.profit } });
+    const auto forecast = expectedOf (exchange, code);
+    if (forecast.profit != 0)                            // somebody has published a forecast
+        company.add ("expected", json::Object { { "year", forecast.year }, { "profit", forecast.profit }, { "growth", 100 * forecast.growth },
+                                                { "pe", quote.totalValue / forecast.profit } });
     if (const auto* industry = exchange.industryOf (code))
         company.add ("industry", industry->name);
     if (! info->isIndex())

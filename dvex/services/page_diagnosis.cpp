@@ -20,19 +20,17 @@ using market::Exchange, market::fixedText;
 
 constexpr std::array<const char*, numParts> partNames { "趋势", "资金", "量能", "业绩", "估值" };
 
-// Which place a share has in its industry by some score; 1 is the best. `own` is its score. Negative scores stand for shares of which too little is
-// known: they have no place, and don't count.
-json::Object placeOf (const IndustryDiagnosis& industry, const std::function<int (const Diagnosis&)>& figure, int own)
+// Which place a share has in its industry by some score; 1 is the best. Shares of which too little is known have a negative score, and no place.
+json::Object placeOf (const IndustryDiagnosis& industry, const std::function<int (const Diagnosis&)>& scoreOf, int ownScore)
 {
-    if (own < 0)
+    if (ownScore < 0)
         return {};
-    const auto known = std::ranges::count_if (industry.members, [&] (const auto& member) { return figure (member) >= 0; });
-    const auto better = std::ranges::count_if (industry.members, [&] (const auto& member) { return figure (member) > own; });
+    const auto known = std::ranges::count_if (industry.members, [&] (const auto& member) { return scoreOf (member) >= 0; });
+    const auto better = std::ranges::count_if (industry.members, [&] (const auto& member) { return scoreOf (member) > ownScore; });
     return { { "place", 1 + better }, { "of", known } };
 }
 
 // One of the five parts of a share's score: its points, the rules that gave them, and its place in the industry. `usual` is the industry's median.
-// Negative points say that nothing is known of this part.
 json::Value partRecord (const IndustryDiagnosis& industry, const Diagnosis& share, size_t part)
 {
     json::Array marks;
@@ -40,53 +38,59 @@ json::Value partRecord (const IndustryDiagnosis& industry, const Diagnosis& shar
         marks.add (json::Object { { "title", mark.title }, { "text", mark.text }, { "rule", mark.rule }, { "points", mark.points },
                                   { "of", mark.most } });
     const auto pointsOf = [part] (const Diagnosis& member) { return member.points[part]; };
-    const int own = pointsOf (share);
-    json::Object record { { "name", partNames[part] }, { "of", pointsOfPart }, { "marks", marks }, { "rank", placeOf (industry, pointsOf, own) } };
-    if (own < 0)
+    const int points = pointsOf (share);
+    json::Object record { { "name", partNames[part] }, { "of", pointsOfPart }, { "marks", marks }, { "rank", placeOf (industry, pointsOf, points) } };
+    if (points < 0)                                      // nothing is known of this part
         return record;
 
-    std::vector<double> all;
+    std::vector<double> knownPoints;
     for (const auto& member : industry.members)
         if (pointsOf (member) >= 0)
-            all.push_back (pointsOf (member));
-    return record.add ("points", own).add ("usual", market::medianOf (all));
+            knownPoints.push_back (pointsOf (member));
+    return record.add ("points", points).add ("usual", market::medianOf (knownPoints));
 }
 
-// The price-to-profit ratio of a share during a year, beside the median of its industry. `higher` tells on how many percent of the days the
-// present ratio is higher than that day's. Days with a loss have no ratio, and don't count.
+// On how many percent of the days a share's price-to-profit ratio was lower than on the last one. Days with a loss have no ratio, and don't count.
+double percentOfLowerDays (const std::vector<market::DayFigure>& ratios)
+{
+    const double lastRatio = ratios.empty() ? 0 : ratios.back().value;
+    if (! (lastRatio > 0))                               // a loss
+        return dvex::unknown;
+    const auto daysWithRatio = std::ranges::count_if (ratios, [] (const auto& day) { return day.value > 0; });
+    const auto lowerDays = std::ranges::count_if (ratios, [&] (const auto& day) { return day.value > 0 && day.value < lastRatio; });
+    return 100.0 * static_cast<double> (lowerDays) / static_cast<double> (daysWithRatio);
+}
+
+// The price-to-profit ratio of a share during a year, beside the median of its industry.
 json::Value ratioRecord (const Exchange& exchange, const std::string& code, const v1::stBlock& industry)
 {
-    constexpr int days = 250;
-    std::map<int64_t, double> usual;
-    for (const auto& [day, ratio] : exchange.figures().medianPriceEarnings (industry.code, days))
-        usual[day] = ratio;
+    constexpr int yearOfDays = 250;
+    std::map<int64_t, double> medians;
+    for (const auto& [day, ratio] : exchange.figures().medianPriceEarnings (industry.code, yearOfDays))
+        medians[day] = ratio;
 
-    const auto past = exchange.figures().priceEarnings (code, days);
+    const auto ratios = exchange.figures().priceEarnings (code, yearOfDays);
     const auto rounded = [] (double ratio) { return std::round (100 * ratio) / 100; };
-    json::Array dates, own, others;
-    for (const auto& [day, ratio] : past)
-        if (const auto found = usual.find (day); found != usual.end())
-        {
-            dates.add (market::dateText (day));
-            own.add (ratio > 0 ? json::Value (rounded (ratio)) : noValue());             // a loss has none
-            others.add (rounded (found->second));
-        }
-    json::Object record { { "dates", dates }, { "own", own }, { "usual", others } };
-    if (past.empty() || ! (past.back().value > 0))
-        return record;
-
-    const double now = past.back().value;
-    const auto earned = std::ranges::count_if (past, [] (const auto& each) { return each.value > 0; });
-    const auto lower = std::ranges::count_if (past, [now] (const auto& each) { return each.value > 0 && each.value < now; });
-    return record.add ("higher", 100.0 * static_cast<double> (lower) / static_cast<double> (earned));
+    json::Array dates, own, usual;
+    for (const auto& [day, ratio] : ratios)
+    {
+        const auto median = medians.find (day);
+        if (median == medians.end())
+            continue;
+        dates.add (market::dateText (day));
+        own.add (ratio > 0 ? json::Value (rounded (ratio)) : noValue());                 // a loss has no ratio
+        usual.add (rounded (median->second));
+    }
+    return json::Object { { "dates", dates }, { "own", own }, { "usual", usual }, { "higher", percentOfLowerDays (ratios) } };
 }
 
 // What a reader of the score should be warned of: a risk warning of the exchange, losses, and hectic trade.
 json::Array warningsOf (const Exchange& exchange, const v1::ObjInfo& info, const std::vector<v1::HisQuote>& bars)
 {
-    constexpr size_t month = 20;
+    constexpr size_t days = 20;
+    const bool isNew = bars.size() <= days;
+    const double change = isNew ? 0 : 100 * (bars.back().close / bars[bars.size() - 1 - days].close - 1);
     const auto quote = exchange.moment (info.code).quote;
-    const double change = bars.size() > month ? 100 * (bars.back().close / bars[bars.size() - month - 1].close - 1) : 0;
     json::Array warnings;
     if (info.name.find ("ST") != std::string::npos)
         warnings.add ("已被实施风险警示，综合评分不超过" + std::to_string (mostOfWarned) + "分。");
@@ -118,35 +122,32 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     if (info->isIndex())
         return result.add ("isShare", false);
 
-    constexpr size_t shownBars = 60, averagedBars = 60, shownBest = 40;
-    const auto lastDay = lastClosedDay (exchange), end = lastDay + market::secondsPerDay;
-    const auto bars = exchange.dayBars (info->code, shownBars + averagedBars, end, market::Adjustment::forward);
+    constexpr size_t shownBars = 60, averagedBars = 60, shownBest = 40;  // the average of the first shown bar needs earlier ones
+    const auto lastDay = lastClosedDay (exchange);
+    const auto bars = exchange.dayBars (info->code, shownBars + averagedBars, lastDay + market::secondsPerDay, market::Adjustment::forward);
     const auto industry = library.diagnoses.of (info->code);
     const auto& share = industry->of (info->code);
-
-    json::Array scores, parts, days, years, best;
+    json::Array scores;                                  // of all shares in the industry
     for (const auto& member : industry->members)
         if (member.score >= 0)
             scores.add (member.score);
+    json::Array parts;
     for (size_t part = 0; part < numParts; ++part)
         parts.add (partRecord (*industry, share, part));
-    for (const auto& bar : bars)
-        days.add (dayRecord (bar, *info));
-    for (const auto& report : exchange.annualReports (info->code, 5))
-        years.add (json::Object { { "year", report.year }, { "profit", report.profit } });
-    for (const auto& member : industry->members | std::views::take (shownBest))
-        best.add (scoreCard (exchange, member));
+    const auto writeBar = [&] (const v1::HisQuote& bar) { return dayRecord (bar, *info); };
+    const auto writeYear = [] (const market::AnnualReport& report) { return json::Object { { "year", report.year }, { "profit", report.profit } }; };
+    const auto writeMember = [&] (const Diagnosis& member) { return scoreCard (exchange, member); };
 
     result.add ("isShare", true);
     result.add ("day", market::dateText (lastDay));
-    result.add ("daysListed", bars.size());              // older shares: as many as were asked for
+    result.add ("daysListed", bars.size());              // at most 120: pages only ask whether the share is new
     result.add ("rank", placeOf (*industry, &Diagnosis::score, share.score));
     result.add ("scores", scores);
     result.add ("parts", parts);
-    result.add ("bars", days);
-    result.add ("years", years);
+    result.add ("bars", json::Array (bars | std::views::transform (writeBar)));
+    result.add ("years", json::Array (exchange.annualReports (info->code, 5) | std::views::transform (writeYear)));
     result.add ("warnings", warningsOf (exchange, *info, bars));
-    result.add ("best", best);
+    result.add ("best", json::Array (industry->members | std::views::take (shownBest) | std::views::transform (writeMember)));
     if (const auto* block = exchange.industryOf (info->code))
     {
         result.add ("industry", stockCard (exchange, block->code));
@@ -157,14 +158,18 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     return result;
 }
 
-// The scores of several shares, in the order of `codes`. Indices and unknown codes are left out. Scores are kept by industry: so the industry of
-// a share is looked up first, then the share in it.
+// The scores of several shares, in the order of `codes`. Indices and unknown codes are left out.
 json::Value makeScores (Library& library, const std::vector<std::string>& codes)
 {
     json::Array list;
     for (const auto& code : codes)
-        if (const auto* info = library.exchange.find (code); info != nullptr && ! info->isIndex())
-            list.add (scoreCard (library.exchange, library.diagnoses.of (info->code)->of (info->code)));
+    {
+        const auto* info = library.exchange.find (code);
+        if (info == nullptr || info->isIndex())
+            continue;
+        const auto industry = library.diagnoses.of (info->code);
+        list.add (scoreCard (library.exchange, industry->of (info->code)));
+    }
     return json::Object { { "list", list } };
 }
 }

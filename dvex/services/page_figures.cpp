@@ -12,9 +12,11 @@ namespace service
 {
 using runtime::Fields;
 
-// Reads a number that a page sent. Anything else is refused: a page with a typing error must not get the figures of something else.
-static int readCount (const std::string& text)
+// Reads a number that a page sent, if it sent one. Anything else is refused: a page with a typing error must not get the figures of something else.
+static std::optional<int> readCount (const std::string& text)
 {
+    if (text.empty())
+        return std::nullopt;
     int count = 0;
     const auto* end = text.data() + text.size();
     const auto [stop, error] = std::from_chars (text.data(), end, count);
@@ -48,7 +50,7 @@ static json::Value makeFigures (Library& library, const std::string& name, const
 {
     const auto field = [&] (const char* key) { return runtime::fieldOf (fields, key); };
     const auto codes = [&] { return runtime::split (field ("codes"), ","); };
-    const auto count = [&] (const char* key) { return field (key).empty() ? std::nullopt : std::optional (readCount (field (key))); };
+    const auto count = [&] (const char* key) { return readCount (field (key)); };
     const auto choice = [&]
     {
         const bool hasCodes = fields.contains ("codes");

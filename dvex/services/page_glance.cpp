@@ -13,35 +13,36 @@ namespace
 using market::fixedText, market::moneyText, market::Subject;
 
 // The figures beside a list, on the security that is chosen there. A sector has rising and falling members in the place of turnover and value.
-// Before the first trade of a day, the change of five days would cover four only, so it is left out.
 std::vector<FigureTable::Fact> factsOf (const market::Exchange& exchange, const v1::ObjInfo& info)
 {
-    const auto [quote, flows, orders, isCleared] = exchange.moment (info.code);
+    const auto moment = exchange.moment (info.code);
+    const auto& quote = moment.quote;
     const bool isShare = exchange.findBlock (info.code) == nullptr;
     std::vector<FigureTable::Fact> facts;
-    if (quote.last > 0)                                  // traded today
+    const bool isTradedToday = quote.last > 0;
+    if (isTradedToday)                                   // before that, the latest five days would be only four
     {
         facts.push_back (percentFact ("5日涨跌", 100 * quote.change5Days));
         if (isShare)
             facts.push_back ({ "换手率", fixedText (quote.turnover, 2) + "%" });
         else
             facts.push_back ({ "上涨 / 下跌", std::to_string (quote.rising) + " / " + std::to_string (quote.falling) });
-        if (flows.mainNet5Days != 0)                     // nothing is known of the money in B shares
+        if (moment.flows.mainNet5Days != 0)              // nothing is known of the money in B shares
         {
-            facts.push_back (moneyFact ("主力净额", static_cast<double> (flows.mainNet)));
-            facts.push_back (moneyFact ("5日主力净额", static_cast<double> (flows.mainNet5Days)));
+            facts.push_back (moneyFact ("主力净额", static_cast<double> (moment.flows.mainNet)));
+            facts.push_back (moneyFact ("5日主力净额", static_cast<double> (moment.flows.mainNet5Days)));
         }
     }
     if (isShare)
     {
-        facts.push_back ({ "市盈率", quote.pe > 0 ? fixedText (quote.pe, 2) : quote.pe < 0 ? "亏损" : "--" });
+        const auto* withoutRatio = quote.pe < 0 ? "亏损" : "--";          // a loss, or no report yet
+        facts.push_back ({ "市盈率", quote.pe > 0 ? fixedText (quote.pe, 2) : withoutRatio });
         facts.push_back ({ "总市值", moneyText (quote.totalValue) });
     }
     return facts;
 }
 
-// The five newest articles on a security, whatever their subject. The trade of its time is looked up for each
-// article, which takes a while. So no more than five of each subject are asked for.
+// The five newest articles on a security, whatever their subject. It is quickest to ask for no more than five of each subject.
 std::vector<market::Article> newestArticles (const market::Articles& articles, const std::string& code)
 {
     constexpr size_t shown = 5;
@@ -62,17 +63,18 @@ json::Value makeGlance (Library& library, const std::string& code, const std::st
     if (info == nullptr)
         return json::Object();
 
-    constexpr size_t shownBars = 60, averagedBars = 20;
-    json::Array bars, articles, background;
-    for (const auto& article : newestArticles (library.articles, info->code))
-        articles.add (articleCard (article));
+    constexpr size_t shownBars = 60, averagedBars = 20;                  // the average of the first shown bar needs earlier ones
     const auto end = exchange.now() + market::secondsPerDay;
+    json::Array bars;
     for (const auto& bar : exchange.bars (info->code, market::dayPeriod, shownBars + averagedBars, end, market::Adjustment::forward))
         bars.add (dayRecord (bar, *info));
-    for (const auto& table : makeBackground (library, ranking, info->code))
-        background.add (table.toJson());
-    json::Object answer { { "code", info->code }, { "name", info->name }, { "bars", bars }, { "facts", toJson (factsOf (exchange, *info)) },
-                          { "articles", articles }, { "background", background } };
+    json::Object answer {
+        { "code", info->code },
+        { "name", info->name },
+        { "bars", bars },
+        { "facts", toJson (factsOf (exchange, *info)) },
+        { "articles", json::Array (newestArticles (library.articles, info->code) | std::views::transform (articleCard)) },
+        { "background", json::Array (makeBackground (library, ranking, info->code) | std::views::transform (&FigureTable::toJson)) } };
     if (const auto* industry = exchange.industryOf (info->code))
         answer.add ("industry", stockCard (exchange, industry->code));
     return answer;
