@@ -4,26 +4,11 @@
 
 namespace
 {
-struct HostSetting
-{
-    ServerHost host;
-    ConstantText key;
-};
-
-constexpr HostSetting hostSettings[] =
-{
-    { ServerHost::account, "account" },
-    { ServerHost::update, "update" },
-    { ServerHost::web, "web" },
-    { ServerHost::news, "news" },
-    { ServerHost::live, "live" },
-    { ServerHost::liveapi, "liveapi" },
-    { ServerHost::f10, "f10" },
-    { ServerHost::home, "home" },
-    { ServerHost::company, "company" },
-    { ServerHost::chat, "chat" },
-    { ServerHost::analytics, "analytics" },
-};
+struct HostSetting { ServerHost host; ConstantText key; };
+constexpr HostSetting hostSettings[] { { ServerHost::account, "account" }, { ServerHost::update, "update" }, { ServerHost::web, "web" },
+                                       { ServerHost::news, "news" }, { ServerHost::live, "live" }, { ServerHost::liveapi, "liveapi" },
+                                       { ServerHost::f10, "f10" }, { ServerHost::home, "home" }, { ServerHost::company, "company" },
+                                       { ServerHost::chat, "chat" }, { ServerHost::analytics, "analytics" } };
 
 bool isHostName (const juce::String& text)
 {
@@ -32,21 +17,25 @@ bool isHostName (const juce::String& text)
 
 using Settings = std::map<juce::String, juce::String>;
 
-// The settings below one heading of servers.ini, such as "[hosts]". Lines that begin with ";" are remarks.
-Settings readSection (const juce::String& wanted)
+// The settings below one heading of servers.ini, such as "[hosts]".
+Settings readSection (const juce::String& heading)
 {
     juce::StringArray lines;
     juce::File::getCurrentWorkingDirectory().getChildFile (juce::String (SystemFolder) + "servers.ini").readLines (lines);
 
     Settings settings;
-    juce::String section;
-    for (auto& line : lines)
+    juce::String latestHeading;
+    for (const auto& line : lines)
     {
         const auto text = line.trim();
+        const bool isRemark = text.startsWithChar (';');
         if (text.startsWithChar ('['))
-            section = text;
-        else if (section == wanted && text.containsChar ('=') && ! text.startsWithChar (';'))
-            settings[text.upToFirstOccurrenceOf ("=", false, false).trim()] = text.fromFirstOccurrenceOf ("=", false, false).trim();
+            latestHeading = text;
+        else if (latestHeading == heading && text.containsChar ('=') && ! isRemark)
+        {
+            const auto key = text.upToFirstOccurrenceOf ("=", false, false).trim();
+            settings[key] = text.fromFirstOccurrenceOf ("=", false, false).trim();
+        }
     }
     return settings;
 }
@@ -56,8 +45,11 @@ std::map<ServerHost, juce::String> readHosts()
 {
     std::map<ServerHost, juce::String> hosts;
     for (const auto& [key, name] : readSection ("[hosts]"))
-        if (auto* setting = findRow (hostSettings, &HostSetting::key, key); setting != nullptr && isHostName (name))
+    {
+        const auto* setting = findRow (hostSettings, &HostSetting::key, key);
+        if (setting != nullptr && isHostName (name))
             hosts[setting->host] = name;
+    }
     return hosts;
 }
 
