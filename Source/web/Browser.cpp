@@ -21,13 +21,13 @@
 namespace
 {
 constexpr int flushInterval = 5, coverInterval = 100;    // milliseconds
-constexpr juce::uint32 crashPause = 60000;
+constexpr juce::uint32 timeBetweenNewHosts = 60000;      // milliseconds, at least
 const char* const addressKey = "qzAddress=";
 const char* const textKey = "qzLoadString=";
 const char* const blankPage = "qzAddress=about:blank";
 
-// The program's own servers: their pages may call functions of the program.
-juce::String configuredHosts()
+// The names of the program's own servers, with commas between them. Only their pages may call functions of the program.
+juce::String joinOwnServers()
 {
     juce::StringArray names;
     for (const auto host : { ServerHost::web, ServerHost::account, ServerHost::news, ServerHost::live,
@@ -37,40 +37,55 @@ juce::String configuredHosts()
     return names.joinIntoString (",");
 }
 
-// The part of the browser over which another component draws something. One that lets clicks through is taken for transparent.
-juce::Rectangle<int> findPartBelow (juce::Component& other, const juce::Component& browser)
+// The part of the browser that another component covers. Empty: none, or the component lets clicks through and so is taken for transparent.
+juce::Rectangle<int> findPartCoveredBy (juce::Component& component, const juce::Component& browser)
 {
-    const auto area = browser.getLocalArea (&other, other.getLocalBounds()).getIntersection (browser.getLocalBounds());
-    if (area.isEmpty() || ! other.isVisible())
+    const auto sharedArea = browser.getLocalArea (&component, component.getLocalBounds()).getIntersection (browser.getLocalBounds());
+    if (sharedArea.isEmpty() || ! component.isVisible())
         return {};
-    const auto centre = other.getLocalArea (&browser, area).getCentre();
-    const bool isDrawn = other.isOpaque() || other.hitTest (centre.x, centre.y);
-    return isDrawn ? area : juce::Rectangle<int>();
+    const auto centre = component.getLocalArea (&browser, sharedArea).getCentre();
+    const bool isTransparent = ! component.isOpaque() && ! component.hitTest (centre.x, centre.y);
+    return isTransparent ? juce::Rectangle<int>() : sharedArea;
 }
 
-// A page covers all that the toolkit draws in its place. So those parts are cut out of it over which other components lie, and those
-// that a scrolled column hides.
+// The parts of the browser that are covered by other components of its window, such as an open list.
 juce::Array<juce::Rectangle<int>> findCoveredParts (const juce::Component& browser)
 {
     juce::Array<juce::Rectangle<int>> parts;
-    auto inSight = browser.getLocalBounds();
-    const auto* child = &browser;
-    for (const auto* parent = child->getParentComponent(); parent != nullptr; parent = child->getParentComponent())
+    const auto* inner = &browser;
+    for (const auto* outer = browser.getParentComponent(); outer != nullptr; outer = outer->getParentComponent())
     {
-        for (int i = parent->getIndexOfChildComponent (child) + 1; i < parent->getNumChildComponents(); ++i)
-            if (const auto part = findPartBelow (*parent->getChildComponent (i), browser); ! part.isEmpty())
+        // What comes after a component in its parent is drawn above it.
+        for (int i = outer->getIndexOfChildComponent (inner) + 1; i < outer->getNumChildComponents(); ++i)
+        {
+            const auto part = findPartCoveredBy (*outer->getChildComponent (i), browser);
+            if (! part.isEmpty())
                 parts.add (part);
-        inSight = inSight.getIntersection (browser.getLocalArea (parent, parent->getLocalBounds()));
-        child = parent;
+        }
+        inner = outer;
     }
-    juce::RectangleList<int> outOfSight (browser.getLocalBounds());
-    outOfSight.subtract (inSight);
-    for (const auto& part : outOfSight)
-        parts.add (part);
     return parts;
 }
 
-// Where the page's window ends a pixel too early, the ground shows.
+// The parts of the browser that lie outside of the components around it, as in a column that was scrolled.
+juce::RectangleList<int> findPartsScrolledAway (const juce::Component& browser)
+{
+    auto inSight = browser.getLocalBounds();
+    for (const auto* outer = browser.getParentComponent(); outer != nullptr; outer = outer->getParentComponent())
+        inSight = inSight.getIntersection (browser.getLocalArea (outer, outer->getLocalBounds()));
+    juce::RectangleList<int> scrolledAway (browser.getLocalBounds());
+    scrolledAway.subtract (inSight);
+    return scrolledAway;
+}
+
+// The toolkit doesn't hear of clicks into a page, whose window belongs to another program.
+void tellToolkitOfClick (const juce::Component& page, juce::uint32 time)
+{
+    juce::PopupMenu::dismissAllActiveMenus();
+    platform::DesktopWindows::pageClicked (page, time);
+}
+
+// Holds the window of the page. Where that window ends a pixel too early, the background shows.
 struct PageHolder final : juce::XEmbedComponent
 {
     using XEmbedComponent::XEmbedComponent;
@@ -78,6 +93,7 @@ struct PageHolder final : juce::XEmbedComponent
 };
 }
 
+// The program that shows the page. Its messages are read as soon as they come.
 struct CCefBrowser::Host
 {
     Host (std::unique_ptr<platform::HostProcess> itsProcess, std::function<void()> onReadable)
@@ -87,24 +103,9 @@ struct CCefBrowser::Host
     const platform::ReadableWatch watch;
 };
 
-// The page's window knows nothing of the components above it: it has to be told when one moves, hides or changes its window.
-struct CCefBrowser::PlaceWatcher : juce::ComponentMovementWatcher
-{
-    explicit PlaceWatcher (CCefBrowser& itsOwner) : ComponentMovementWatcher (&itsOwner), owner (itsOwner) {}
-
-    using ComponentMovementWatcher::componentMovedOrResized;
-    using ComponentMovementWatcher::componentVisibilityChanged;
-    void componentMovedOrResized (bool, bool) override { owner.placePage(); }
-    void componentPeerChanged() override { owner.placePage(); }
-    void componentVisibilityChanged() override { owner.placePage(); }
-
-    CCefBrowser& owner;
-};
-
 CCefBrowser::CCefBrowser (uint32_t browserId) : BaseBrowser (browserId)
 {
     setOpaque (true);
-    placeWatcher = std::make_unique<PlaceWatcher> (*this);
     CWebComponentMgr::getInstance()->addBrowser (*this);
 }
 
@@ -112,21 +113,21 @@ CCefBrowser::~CCefBrowser()
 {
     if (auto* pool = CWebComponentMgr::getInstanceWithoutCreating())
         pool->removeBrowser (*this);
-    placeWatcher = nullptr;
     pageHolder = nullptr;
 }
 
 //======================================================================================================================
-// Each browser has a host: the program QZ_Browser, which shows its page.
+// Starts the browser's host, unless it runs already: the program QZ_Browser, which shows the page. False: it can't be started.
 bool CCefBrowser::launchHost()
 {
     if (host != nullptr)
         return true;
 
     const auto program = platform::fileInRunFolder ("QZ_Browser").getFullPathName();
+    const auto idBeforeFirstPage = getFirstIdOfBrowser (id);                     // then each page gets an id of its own
     auto process = platform::HostProcess::start (program.toStdString(),
-                                                 { "--msgWindowID=" + std::to_string (getFirstId (id)),
-                                                   "--hosts=" + configuredHosts().toStdString(),
+                                                 { "--msgWindowID=" + std::to_string (idBeforeFirstPage),
+                                                   "--hosts=" + joinOwnServers().toStdString(),
                                                    "--style=" + CLookAndFeelMgr::getInstance()->getStyleName().toStdString(),
                                                    "--version=" + juce::String (ProgramVersion).toStdString(),
                                                    "--scale=" + std::to_string (getDesktopScaleFactor()) });
@@ -152,33 +153,33 @@ void CCefBrowser::readHostMessages()
 {
     std::vector<platform::ChannelMessage> messages;
     const auto* sender = host.get();
-    const bool isHostRunning = host->process->channel.receive (messages);
+    const bool isSenderRunning = host->process->channel.receive (messages);
+
     const SafePointer<Component> self (this);
-    for (auto& message : messages)
+    for (const auto& message : messages)
     {
+        const auto text = juce::String::fromUTF8 (message.text.data(), static_cast<int> (message.text.size()));
         if (auto* pool = CWebComponentMgr::getInstance())
-            pool->deliver ({ message.browserId,
-                             juce::String::fromUTF8 (message.text.data(), static_cast<int> (message.text.size())),
-                             message.window });
-        if (self == nullptr)
+            pool->deliver ({ message.browserId, text, message.window });
+        if (self == nullptr)                             // the message has closed the browser's window
             return;
     }
-    const bool isAlreadyReplaced = host.get() != sender; // by what a message has led to
-    if (! isHostRunning && ! isAlreadyReplaced)
-        hostEnded();
+
+    const bool isSenderReplaced = host.get() != sender;  // a message may have led to that
+    if (! isSenderRunning && ! isSenderReplaced)
+        replaceHost();
 }
 
-// What the user has copied from the page would go from the clipboard with the host, which owns it there. A host that hangs hasn't told
-// whether he has copied something else since.
+// Text that was copied from the page stays on the clipboard when the host ends, which owned it there. A host that hangs hasn't told whether
+// the user has copied something else since.
 void CCefBrowser::keepCopiedText()
 {
-    const auto text = std::exchange (copiedText, {});
-    if (text.isNotEmpty() && ! isHostHanging())
-        juce::SystemClipboard::copyTextToClipboard (text);
+    if (copiedText.isNotEmpty() && ! isHostHanging())
+        juce::SystemClipboard::copyTextToClipboard (copiedText);
+    copiedText = {};
 }
 
-// A page on show comes back by itself, but not twice within a minute: then its listener is told.
-void CCefBrowser::hostEnded()
+void CCefBrowser::endHost()
 {
     keepCopiedText();
     pageHolder = nullptr;
@@ -186,14 +187,23 @@ void CCefBrowser::hostEnded()
     host = nullptr;
     waitingForHostSince = 0;
     setFilmFillsScreen (false);
+}
+
+// For a host that has broken down or hangs. A page on show comes back in a new host. If the last one was replaced less than a minute ago, the
+// page stays away, and the browser's listener is told.
+void CCefBrowser::replaceHost()
+{
+    endHost();
     const bool isPageOnShow = ! hidden && pageCommand.isNotEmpty();
     if (! isPageOnShow)
         return;
 
     getLogger().warn ("A browser host has ended");
-    const auto now = juce::Time::getMillisecondCounter(), formerBreakdown = std::exchange (latestBreakdown, now);
-    const bool breaksDownAgain = formerBreakdown != 0 && now - formerBreakdown <= crashPause;
-    if (! breaksDownAgain && launchHost())
+    const auto now = juce::Time::getMillisecondCounter();
+    const bool isFirstBreakdown = latestBreakdown == 0;
+    const bool breaksDownAgain = ! isFirstBreakdown && now - latestBreakdown <= timeBetweenNewHosts;
+    latestBreakdown = now;
+    if (! breaksDownAgain && launchHost())               // the new host is told all that the former one knew
     {
         sendUserInfo (userInfo);
         sendClientData (watchListCodes);
@@ -210,9 +220,12 @@ void CCefBrowser::hostEnded()
 // What happens in the page, as its host tells it: "qzPlace=700" says how far the reader has scrolled.
 void CCefBrowser::handleHostMessage (const HostMessage& message)
 {
-    const auto event = message.text.upToFirstOccurrenceOf ("=", false, false), value = message.text.fromFirstOccurrenceOf ("=", false, false);
-    if (message.browserId == id)
-        waitingForHostSince = 0;
+    const auto event = message.text.upToFirstOccurrenceOf ("=", false, false);
+    const auto value = message.text.fromFirstOccurrenceOf ("=", false, false);
+    const bool isAboutPresentPage = message.browserId == id;     // each page has an id of its own
+    if (isAboutPresentPage)
+        waitingForHostSince = 0;                         // the host has answered
+
     if (event == "HWND")
         hostWindowOpened (message.window);
     else if (event == "OnLoadStart")
@@ -220,39 +233,27 @@ void CCefBrowser::handleHostMessage (const HostMessage& message)
     else if (event == "qzFetch")
         fetch (value);
     else if (event == "qzMouseDown")
-    {
-        juce::PopupMenu::dismissAllActiveMenus();        // the toolkit doesn't hear of clicks into a page
-        const auto timeOfClick = static_cast<juce::uint32> (value.getLargeIntValue());
-        platform::DesktopWindows::pageClicked (*this, timeOfClick);
-    }
+        tellToolkitOfClick (*this, static_cast<juce::uint32> (value.getLargeIntValue()));
     else if (event == "qzTyping" && pageHolder != nullptr)
         pageHolder->grabKeyboardFocus();
     else if (event == "qzClicked" && listener != nullptr)
         listener->pageClicked();
-    else if (event == "qzFilm")
-    {
-        const bool isFilling = value == "1";             // the screen, in a window of the host
-        setFilmFillsScreen (isFilling);
-        if (isFilling)
-            send ("qzFilmInFront");
-    }
+    else if (event == "qzFilm")                          // "1": a film fills the screen, "0": it is back in the page
+        setFilmFillsScreen (value == "1");
     else if (event == "qzPlace")
         scrollPosition = value.getIntValue();
     else if (event == "qzCopied")
         copiedText = value;
-    else if (event == "qzKey")
-    {
-        if (auto* pool = CWebComponentMgr::getInstance())
-            pool->passKeyOn (value.getIntValue(), *this);
-    }
+    else if (event == "qzKey")                           // which the page has no use for
+        CWebComponentMgr::getInstance()->passKeyOn (value.getIntValue(), *this);
 }
 
 void CCefBrowser::hostWindowOpened (uint64_t window)
 {
     hostWindow = window;
-    isAudible = true;                                    // as each host begins
+    wasInSight = true;                                   // a new host takes this for granted
     coveredParts.clear();
-    pageHolder = std::make_unique<PageHolder> (static_cast<unsigned long> (window), true, false);
+    pageHolder = std::make_unique<PageHolder> (static_cast<unsigned long> (window));
     placePage();
 }
 
@@ -260,6 +261,8 @@ void CCefBrowser::setFilmFillsScreen (bool isFilling)
 {
     filmFillsScreen = isFilling;
     platform::DesktopWindows::letFilmCover (*this, isFilling);
+    if (isFilling)
+        send ("qzFilmInFront");
 }
 
 void CCefBrowser::returnFilmToPage()
@@ -269,7 +272,7 @@ void CCefBrowser::returnFilmToPage()
 }
 
 // The host asks for a page, picture or script of a server that only the market-data library can reach: "12;https://web.tarnwick.test/rank".
-// It gets "qzFetched=12;1;" and the content, or "qzFetched=12;0;".
+// The host is sent "qzFetched=12;1;" and the content, or "qzFetched=12;0;" if there is none.
 void CCefBrowser::fetch (const juce::String& request)
 {
     const auto number = request.upToFirstOccurrenceOf (";", false, false).toStdString();
@@ -278,11 +281,13 @@ void CCefBrowser::fetch (const juce::String& request)
     if (! host::isLibraryHost (address.host))
         return sendBytes ("qzFetched=" + number + ";0;");
 
-    const auto path = address.rest.empty() ? "/" : address.rest.substr (0, address.rest.find ('#'));
+    const auto pathWithoutAnchor = address.rest.substr (0, address.rest.find ('#'));
+    const auto path = address.rest.empty() ? "/" : pathWithoutAnchor;
     dvex::QZdata_get ("https://" + address.host, 443, path, toMessageThread (*this, [url, number, askingHost = host.get()]
         (CCefBrowser& self, const std::string& content, const std::string&, dvex::getter_indicator status)
     {
-        if (self.host == nullptr || self.host.get() != askingHost)
+        const bool isHostGone = self.host == nullptr || self.host.get() != askingHost;
+        if (isHostGone)
             return;
         const bool isFetched = status == dvex::getter_indicator::data;
         if (isFetched)
@@ -311,17 +316,17 @@ void CCefBrowser::show (const juce::String& newPageCommand)
 {
     pageCommand = newPageCommand;
     if (isHostHanging())
-        return hostEnded();                              // shows the page in another host
+        return replaceHost();                            // the new host shows the page
     if (! launchHost())
         return;
-    lookAndFeelChanged();                                // the host may have waited in the pool since another skin was on
+    sendSkin();                                          // it may have changed since the host was started
     sendPageCommand (pageCommand);
 }
 
 // The page gets the browser's next id, so that late messages about the former page can be told from those about this one.
 void CCefBrowser::sendPageCommand (const juce::String& command)
 {
-    id = getFirstId (id) + (id + 1) % idsPerBrowser;
+    id = getNextIdOfBrowser (id);
     if (host != nullptr && waitingForHostSince == 0)
         waitingForHostSince = juce::Time::getMillisecondCounter();
     send ("qzBrowserId=" + juce::String (id));
@@ -347,8 +352,6 @@ void CCefBrowser::setScrollPosition (int pixels)
     if (launchHost())
         send ("qzPlace=" + juce::String (pixels));
 }
-
-void CCefBrowser::goBack() { send ("qzGoBack"); }
 
 // A hidden browser forgets its page and waits in the pool for the next panel.
 void CCefBrowser::setHidden (bool shouldBeHidden)
@@ -376,21 +379,18 @@ void CCefBrowser::sendClientData (const juce::String& newCodes)
     send ("qzClientData=" + (newCodes.isNotEmpty() ? newCodes : juce::String ("empty")));
 }
 
-void CCefBrowser::sendKData (const juce::String& json) { send ("qzKData=" + json); }
-void CCefBrowser::sendQuotation (const juce::String& json) { send ("qzQuotation=" + json); }
-
 //======================================================================================================================
-// The page has a window of its own, the host's. It has to follow this component: its place, its size, and whether it can be seen.
+// The page has a window of its own, which belongs to the host. It follows this component in place and size, and in whether it can be seen.
 void CCefBrowser::placePage()
 {
     if (pageHolder == nullptr)
         return;
 
     const bool isInSight = ! hidden && isShowing() && ! getLocalBounds().isEmpty();
-    if (isAudible != isInSight)                          // nobody hears a page that he can't see
+    if (isInSight != wasInSight)
     {
-        isAudible = isInSight;
-        send (isInSight ? "qzShown=1" : "qzShown=0");
+        wasInSight = isInSight;
+        send (isInSight ? "qzShown=1" : "qzShown=0");    // the host silences a page out of sight
     }
     if (! isInSight)
         return removePageFromSight();
@@ -399,9 +399,10 @@ void CCefBrowser::placePage()
     if (pageHolder->getParentComponent() != this)
         addAndMakeVisible (*pageHolder);
     static_cast<juce::XEmbedComponent&> (*pageHolder).updateEmbeddedBounds();
-    if (! isTimerRunning())
+
+    cutOutCoveredParts();
+    if (! isTimerRunning())                              // the timer notices what comes to lie over the page later, such as a menu
         startTimer (coverInterval);
-    timerCallback();
 }
 
 void CCefBrowser::removePageFromSight()
@@ -409,11 +410,11 @@ void CCefBrowser::removePageFromSight()
     if (pageHolder->getParentComponent() != this)
         return;
     removeChildComponent (pageHolder.get());
-    if (auto* window = getTopLevelComponent())           // the toolkit hasn't drawn anything below the page
+    if (auto* window = getTopLevelComponent())           // the toolkit has left out what lay below the page
         window->repaint (window->getLocalArea (this, getLocalBounds()));
 }
 
-// Sends what the host had no room for, and looks whether a menu or another component has come to lie over the page.
+// Sends what the host had no room for, and cuts out of the page what a menu or another component has come to cover.
 void CCefBrowser::timerCallback()
 {
     if (host != nullptr)
@@ -431,9 +432,12 @@ void CCefBrowser::timerCallback()
         stopTimer();
 }
 
+// A page covers all that the toolkit draws in its place. So holes are cut into the page where other components are to be seen.
 void CCefBrowser::cutOutCoveredParts()
 {
-    const auto newParts = findCoveredParts (*this);
+    auto newParts = findCoveredParts (*this);
+    for (const auto& part : findPartsScrolledAway (*this))
+        newParts.add (part);
     if (newParts == coveredParts)
         return;
 
@@ -441,12 +445,12 @@ void CCefBrowser::cutOutCoveredParts()
     std::vector<platform::WindowPart> holes;
     for (const auto& part : coveredParts)
     {
-        const auto area = part * getDesktopScaleFactor();
-        holes.push_back ({ area.getX(), area.getY(), area.getWidth(), area.getHeight() });
+        const auto pixels = part * getDesktopScaleFactor();
+        holes.push_back ({ pixels.getX(), pixels.getY(), pixels.getWidth(), pixels.getHeight() });
     }
     platform::cutOutOfPage (static_cast<unsigned long> (hostWindow), holes);
 }
 
 void CCefBrowser::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }
 
-void CCefBrowser::lookAndFeelChanged() { send ("qzStyle=" + CLookAndFeelMgr::getInstance()->getStyleName()); }
+void CCefBrowser::sendSkin() { send ("qzStyle=" + CLookAndFeelMgr::getInstance()->getStyleName()); }

@@ -12,7 +12,25 @@ struct HostMessage { uint32_t browserId = 0; juce::String text {}; uint64_t wind
 // Each browser has ten ids, which differ in their last digit. It takes the next one with each page: what its host still says of the
 // page before comes with another id.
 inline constexpr uint32_t idsPerBrowser = 10;
-inline uint32_t getFirstId (uint32_t anyIdOfBrowser) { return anyIdOfBrowser / idsPerBrowser * idsPerBrowser; }
+inline uint32_t getFirstIdOfBrowser (uint32_t id) { return id / idsPerBrowser * idsPerBrowser; }
+inline uint32_t getNextIdOfBrowser (uint32_t id) { return getFirstIdOfBrowser (id) + (id + 1) % idsPerBrowser; }        // after the last, the first
+
+// Calls a function when a component moves, changes its size or its window, is shown or hidden, also together with what holds it.
+class PlaceWatcher final : public juce::ComponentMovementWatcher
+{
+public:
+    PlaceWatcher (juce::Component& watched, std::function<void()> functionToCall)
+        : ComponentMovementWatcher (&watched), placeChanged (std::move (functionToCall)) {}
+
+    using ComponentMovementWatcher::componentMovedOrResized;
+    using ComponentMovementWatcher::componentVisibilityChanged;
+    void componentMovedOrResized (bool, bool) override { placeChanged(); }
+    void componentPeerChanged() override { placeChanged(); }
+    void componentVisibilityChanged() override { placeChanged(); }
+
+private:
+    const std::function<void()> placeChanged;
+};
 
 struct BrowserListener                                   // owner of a browser
 {
@@ -81,7 +99,7 @@ public:
     void loadString (const juce::String& html) override;
     void reload() override;
     void followDay() override { send ("qzNewDay"); }
-    void goBack() override;
+    void goBack() override { send ("qzGoBack"); }
     void pressKey (int symbol, bool shift = false) override { send ("qzPress=" + juce::String (symbol) + (shift ? "+" : "")); }
     void unmarkLink() override { send ("qzUnmarkLink"); }
     void copy() override { send ("qzCopy"); }
@@ -89,8 +107,8 @@ public:
     int  getScrollPosition() const override { return scrollPosition; }
     void setHidden (bool shouldBeHidden) override;
     void sendUserInfo (const juce::String& json) override;
-    void sendKData (const juce::String& json) override;
-    void sendQuotation (const juce::String& json) override;
+    void sendKData (const juce::String& json) override { send ("qzKData=" + json); }
+    void sendQuotation (const juce::String& json) override { send ("qzQuotation=" + json); }
     void sendClientData (const juce::String& codes) override;
     void handleHostMessage (const HostMessage& message) override;
     bool hasHost() const override { return host != nullptr; }
@@ -99,19 +117,20 @@ public:
     void resized() override { placePage(); }
     void visibilityChanged() override { placePage(); }
     void paint (juce::Graphics& g) override;
-    void lookAndFeelChanged() override;
+    void lookAndFeelChanged() override { sendSkin(); }
 
 private:
     struct Host;
-    struct PlaceWatcher;
 
     void send (const juce::String& text) { sendBytes (text.toStdString()); }
     void sendBytes (const std::string& message);
     void show (const juce::String& newPageCommand);
     void sendPageCommand (const juce::String& command);
+    void sendSkin();
     bool isHostHanging() const;
     void readHostMessages();
-    void hostEnded();
+    void endHost();
+    void replaceHost();
     void hostWindowOpened (uint64_t window);
     void keepCopiedText();
     void setFilmFillsScreen (bool isFilling);
@@ -123,7 +142,6 @@ private:
 
     std::unique_ptr<Host> host;
     std::unique_ptr<juce::Component> pageHolder;         // holds the host's window; null: it has none yet
-    std::unique_ptr<PlaceWatcher> placeWatcher;
     uint64_t hostWindow = 0;
     juce::String pageCommand, userInfo, watchListCodes;  // the last ones sent; pageCommand: what has the host show its page
     int scrollPosition = 0;                              // how far down the reader is in the address that was loaded
@@ -133,7 +151,8 @@ private:
     juce::uint32 waitingForHostSince = 0;                // when a page was asked for; 0: the host has answered since
     juce::Array<juce::Rectangle<int>> coveredParts;
     bool filmFillsScreen = false;
-    bool isAudible = true;                               // whether the page may sound, as the host was told last
+    bool wasInSight = true;                              // the page, as the host was told last
+    PlaceWatcher placeWatcher { *this, [this] { placePage(); } };        // the page's window knows nothing of the components around it
 
     JUCE_DECLARE_NON_COPYABLE (CCefBrowser)
 };

@@ -28,7 +28,7 @@ CWebComponentMgr::~CWebComponentMgr()
     clearSingletonInstance();
 }
 
-// From now on all pages hear when the user gets a new token or other rights. The hosts for the first pages start already.
+// From now on all pages are told when the user gets a new token or other rights. Browsers for the first pages are made in advance.
 void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
 {
     parent = &mainWindowContent;
@@ -37,13 +37,14 @@ void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
         for (auto* browser : browsers)
             browser->sendUserInfo (buildUserInfoText());
     };
-    tokenRenewals = CUserMgr::getInstance()->keepTokenCallback (sendUserToPages);        // the former token soon opens nothing any more
+    tokenRenewals = CUserMgr::getInstance()->keepTokenCallback (sendUserToPages);
     newRights = Function_Mgr::getInstance()->keepCallback (sendUserToPages);             // after a sign-in they come later than the page
+
     while (pool.size() < hostsInAdvance)
     {
         auto& browser = makeBrowser();
         browser.launchHost();
-        browser.setHidden (true);
+        browser.setHidden (true);                        // free for a panel
     }
 }
 
@@ -56,14 +57,15 @@ CCefBrowser& CWebComponentMgr::makeBrowser()
     return *pool.back();
 }
 
-// A hidden browser is free. One whose host answers already comes first.
+// A browser for a panel: a free one, preferably with a host that is ready to load a page. If none is free, a new one is made.
 BaseBrowser* CWebComponentMgr::acquireBrowser()
 {
     CCefBrowser* chosen = nullptr;
     for (const auto& browser : pool)
     {
-        const bool isBetter = chosen == nullptr || (browser->isReady() && ! chosen->isReady());
-        if (browser->isHidden() && isBetter)
+        const bool isFree = browser->isHidden();
+        const bool isBetterThanChosen = chosen == nullptr || (browser->isReady() && ! chosen->isReady());
+        if (isFree && isBetterThanChosen)
             chosen = browser.get();
     }
     if (chosen == nullptr)
@@ -72,27 +74,30 @@ BaseBrowser* CWebComponentMgr::acquireBrowser()
     return chosen;
 }
 
-// By the id of its present page or of one before.
+// Finds a browser by the id of its present page, or of a former one.
 BaseBrowser* CWebComponentMgr::findBrowser (uint32_t id)
 {
     const auto found = std::find_if (browsers.begin(), browsers.end(), [id] (const auto* browser)
     {
-        return getFirstId (browser->getId()) == getFirstId (id);
+        return getFirstIdOfBrowser (browser->getId()) == getFirstIdOfBrowser (id);
     });
     return found != browsers.end() ? *found : nullptr;
 }
 
-// A host's message is for its browser. Those that don't begin with "qz" are for the panel or window around the browser, too.
+// Hands a host's message to its browser. If the message doesn't begin with "qz", the panel or window around the browser gets it, too.
 void CWebComponentMgr::deliver (const HostMessage& message)
 {
     auto* browser = findBrowser (message.browserId);
     if (browser == nullptr)
         return;
     const juce::Component::SafePointer<BaseBrowser> alive (browser);
-    browser->handleHostMessage (message);
+    browser->handleHostMessage (message);                // may close the browser's window
     if (alive == nullptr || browser->listener == nullptr)
         return;
-    const bool isAboutFormerPage = browser->getId() != message.browserId, isForBrowserAlone = message.text.startsWith ("qz");
+
+    // A browser takes another id with each page, and is found by its former ones, too.
+    const bool isAboutFormerPage = browser->getId() != message.browserId;
+    const bool isForBrowserAlone = message.text.startsWith ("qz");
     if (! isAboutFormerPage && ! isForBrowserAlone)
         browser->listener->hostMessageArrived (message);
 }
@@ -100,16 +105,17 @@ void CWebComponentMgr::deliver (const HostMessage& message)
 void CWebComponentMgr::addBrowser (BaseBrowser& browser) { browsers.push_back (&browser); }
 void CWebComponentMgr::removeBrowser (BaseBrowser& browser) { std::erase (browsers, &browser); }
 
-// The main window takes a key that the page has no use for as if it had been typed there. Windows beside it have no use for keys.
+// For a key that the page has no use for: the main window takes it as if it had been typed there. Other windows have no use for keys.
 void CWebComponentMgr::passKeyOn (int keyValue, BaseBrowser& browser)
 {
     auto* peer = browser.getPeer();
     const bool isInMainWindow = parent != nullptr && peer != nullptr && parent->isParentOf (&browser);
     if (! isInMainWindow)
         return;
+
     const auto* focused = juce::Component::getCurrentlyFocusedComponent();
-    const bool hasPageKeyboard = focused == nullptr || browser.isParentOf (focused);
-    if (hasPageKeyboard)
+    const bool isKeyboardInPage = focused == nullptr || browser.isParentOf (focused);
+    if (isKeyboardInPage)
         parent->grabKeyboardFocus();
     peer->handleKeyPress (toKeyPress (keyValue));
 }

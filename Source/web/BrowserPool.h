@@ -34,7 +34,7 @@ private:
     std::vector<std::unique_ptr<CCefBrowser>> pool;
     std::vector<BaseBrowser*> browsers;
     CallbackHandle tokenRenewals, newRights;
-    uint32_t nextId = 1000000;
+    uint32_t nextId = 1000000;                           // the first one of the next browser
 
     JUCE_DECLARE_NON_COPYABLE (CWebComponentMgr)
 };

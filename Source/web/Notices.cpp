@@ -17,7 +17,19 @@ constexpr uint32_t noticeBrowser = 900000;
 constexpr int width = 270, height = 180, slideTime = 1000;
 constexpr int freeBelow = 46;                            // the strip with the search field and the clock
 constexpr ConstantText agreement = "补充协议";
-constexpr auto hotFocusFunction = "10129";               // 热点聚焦: articles on what moves the market
+constexpr auto hotFocusFunction = "10129";               // the right to read 热点聚焦: articles on what moves the market
+
+// A notice moves along the right edge of the screen. When it is out of sight, only a line of it is left at the lower edge.
+juce::Rectangle<int> placeNoticeAt (int top) { return { platform::getWorkArea().getRight() - width, top, width, height }; }
+int getTopOutOfSight() { return platform::getWorkArea().getBottom() - 1; }
+
+// The main window may be minimised, or behind other programs. It stays there while a dialog blocks it.
+void bringMainWindowToFront()
+{
+    auto* mainWindow = platform::getMainWindow();
+    if (mainWindow != nullptr && ! mainWindow->isCurrentlyBlockedByAnotherModalComponent())
+        mainWindow->toFront (true);
+}
 
 juce::String escapeMarkup (const juce::String& text)
 {
@@ -57,23 +69,25 @@ MessagePostDialog::~MessagePostDialog()
     clearSingletonInstance();
 }
 
-// A notice for the current user alone closes when he is replaced by another.
+// The notice slides in, or takes the place of the one on show. If it is for the current user alone, it closes when another user signs in.
 void MessagePostDialog::showMessage (const juce::String& title, const juce::String& html, bool forUser)
 {
     if (html.isEmpty())
         return;
-    if (! isVisible())                                   // it will come up from below the screen
+    if (! isVisible())
     {
-        const auto area = platform::getWorkArea();
         apply ({ .width = width, .height = height });
-        setBounds (area.getRight() - width, area.getBottom() - 1, width, height);
+        setBounds (placeNoticeAt (getTopOutOfSight()));
     }
     if (title.isNotEmpty())
         setName (title);
     isSlidingOut = false;
     shownHtml = html;
-    userChangeCallback = forUser ? keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { WebWindow::closeWindow(); })
-                                 : CallbackHandle();
+
+    userChangeCallback.reset();
+    if (forUser)
+        userChangeCallback = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { WebWindow::closeWindow(); });
+
     loadText (html);
     slideIn();
 }
@@ -101,9 +115,11 @@ void MessagePostDialog::slideIn() { slideTo (platform::getWorkArea().getBottom()
 
 void MessagePostDialog::slideTo (int top)
 {
+    constexpr float opacity = 1.0f;
+    constexpr bool movesPictureInstead = false;
+    constexpr double startSpeed = 0.0, endSpeed = 0.0;
     juce::Desktop::getInstance().getAnimator()
-        .animateComponent (this, { platform::getWorkArea().getRight() - width, top, width, height },
-                           1.0f, slideTime, false, 0.0, 0.0);
+        .animateComponent (this, placeNoticeAt (top), opacity, slideTime, movesPictureInstead, startSpeed, endSpeed);
 }
 
 // The window slides out of the screen before it closes.
@@ -112,7 +128,7 @@ void MessagePostDialog::closeWindow()
     if (! isVisible() || isSlidingOut)
         return;
     isSlidingOut = true;
-    slideTo (platform::getWorkArea().getBottom() - 1);
+    slideTo (getTopOutOfSight());
 }
 
 // The toolkit's animator has moved a window, or is done with one.
@@ -134,16 +150,15 @@ void MessagePostDialog::mouseEnter (const juce::MouseEvent&)
 
 void MessagePostDialog::toMessageCenter() { openWebPage ({ .url = MessagePageTemplate, .title = "消息中心"_s, .sender = "PushMessage" }); }
 
-// The notice closes when the user follows its link, unless that leads to the live room.
+// The user has clicked the notice's link, whose page opens in the main window. The notice closes, unless the link leads to the live room.
 void MessagePostDialog::requestArrived (const juce::String& text)
 {
     const auto request = PageRequest::parse (text);
-    const bool isLink = request && request->action != "setBrowserTitle";
+    const bool isLink = request && request->action != "setBrowserTitle";         // the notice's page itself asks for a title
     if (isLink && request->action != "toLiveRoom")
         closeWindow();
-    auto* mainWindow = isLink ? platform::getMainWindow() : nullptr;
-    if (mainWindow != nullptr && ! mainWindow->isCurrentlyBlockedByAnotherModalComponent())
-        mainWindow->toFront (true);                      // the link's page opens there: it may be minimised, or behind other programs
+    if (isLink)
+        bringMainWindowToFront();
     handlePageRequest (text);
 }
 
@@ -151,21 +166,21 @@ void MessagePostDialog::requestArrived (const juce::String& text)
 // The message centre has notices for each kind of reader, and numbers these in its own way.
 int messageCentreType (int level)
 {
-    switch (level)
-    {
-        case account_levels::visitor: return 0;
-        case account_levels::trial:   return 2;
-        default:                      break;
-    }
-    const int edition = editionOfLevel (level);
-    return edition > 0 ? edition : 1;                    // 1: registered users
+    constexpr int forVisitors = 0, forRegisteredUsers = 1, forTrialUsers = 2;
+    if (level == account_levels::visitor)
+        return forVisitors;
+    if (level == account_levels::trial)
+        return forTrialUsers;
+    const int paidEdition = editionOfLevel (level);
+    return paidEdition > 0 ? paidEdition : forRegisteredUsers;
 }
 
-// With a script, there is a link below the text that runs it.
+// The page of a notice. If there is a script, a link below the text runs it.
 juce::String buildNoticeHtml (const juce::String& title, const juce::String& content, const juce::String& script)
 {
-    const auto link = script.isEmpty() ? juce::String()
-                    : "<div class=\"lookdetail\"><a href=\"#\" onclick=\"" + escapeMarkup (script) + ";return false\">查看详情</a></div>"_s;
+    juce::String link;
+    if (script.isNotEmpty())
+        link = "<div class=\"lookdetail\"><a href=\"#\" onclick=\"" + escapeMarkup (script) + ";return false\">查看详情</a></div>"_s;
     return buildPage ("<div class=\"title\">" + escapeMarkup (title) + "</div><div class=\"word hide\">" + escapeMarkup (content) + "</div>" + link);
 }
 
@@ -185,21 +200,25 @@ void PushedNotices::follow()
     });
 }
 
-// What a click on the notice opens, as a call of the page's script. Empty: the user has no right to it.
-static juce::String findNoticeLink (const juce::var& notice)
+// The script that runs when the user clicks the notice, and opens what it tells of. Empty: he has no right to read that.
+static juce::String findNoticeScript (const juce::var& notice)
 {
-    const auto id = readText (notice, "id"), type = readText (notice, "type");
-    if (type == "公告"_s)
+    const auto id = readText (notice, "id");
+    const auto type = readText (notice, "type");
+    if (type == "公告"_s)                                // an announcement
         return "qzClient.toMessageCenter('2'," + scriptText (id) + ")";
-    if (type != "热点聚焦"_s)
+    const bool isArticle = type == "热点聚焦"_s;         // on what moves the market
+    if (! isArticle)                                     // the notice comes from a live room
         return "qzClient.toLiveRoom('a')";               // the page's function wants an argument, which means nothing
+
     if (Function_Mgr::getInstance()->checkPermission (hotFocusFunction) != FunctionRight::usable)
         return {};
+    const auto title = readText (notice, "title");
     const auto address = WebPageBaseUrl.toString() + "/hot_detail/" + id;
-    return "qzClient.toPopupWindow2(" + scriptText (readText (notice, "title")) + "," + scriptText (address) + ",900,830,1,false)";
+    return "qzClient.toPopupWindow2(" + scriptText (title) + "," + scriptText (address) + ",900,830,1,false)";
 }
 
-// An agreement that the user has to sign also counts as an unread message. Other notices are shown if he may open what they tell of.
+// A notice slides in if the user may read what it tells of. An agreement that he has to sign counts as an unread message, too.
 void PushedNotices::show (const juce::var& notice)
 {
     if (! notice.isObject())
@@ -214,9 +233,9 @@ void PushedNotices::show (const juce::var& notice)
         return slideIn (type + "提示"_s, agreementHtml());
     }
 
-    const auto link = findNoticeLink (notice);
-    if (link.isNotEmpty())
-        slideIn (type, buildNoticeHtml (readText (notice, "title"), readText (notice, "content"), link));
+    const auto script = findNoticeScript (notice);
+    if (script.isNotEmpty())
+        slideIn (type, buildNoticeHtml (readText (notice, "title"), readText (notice, "content"), script));
 }
 
 void PushedNotices::slideIn (const juce::String& caption, const juce::String& html)
@@ -235,8 +254,8 @@ void PushedNotices::stop()
 // Asks whether there is an agreement, such as a new contract, that the user hasn't signed yet.
 void PushedNotices::checkAgreement()
 {
-    const auto& users = *CUserMgr::getInstance();
-    const auto* user = CUserMgr::getInstance()->getCurrentUser();
+    auto& users = *CUserMgr::getInstance();
+    const auto* user = users.getCurrentUser();
     if (user == nullptr || user->phone.isEmpty())
         return;
     agreementQuestion.ask ([token = users.getToken().toStdString(), name = user->userName.toStdString(),

@@ -6,7 +6,8 @@
 
 namespace
 {
-juce::String quoteText (const juce::String& code, const v1::Dyna& quote)
+// As the pages want it, with the exchange's names.
+juce::String toQuoteJson (const juce::String& code, const v1::Dyna& quote)
 {
     return juce::JSON::toString (makeObject ({ { "StockCode", code }, { "ZuiXinJia", quote.last },
                                                { "ZuoShouJia", quote.previousClose }, { "ZhangDie", quote.change },
@@ -23,11 +24,12 @@ PageMarket::~PageMarket() { cancelRequests(); }
 void PageMarket::registerQuotation (const juce::String& code)
 {
     constexpr size_t mostQuotes = 500;                   // a page shows no more at once
-    if (browser != nullptr && quotes.size() < mostQuotes && code.isNotEmpty())
-        quotes[code] = std::make_unique<LiveObject<IFullQuoteStock>> (code.toStdString(), [this, code] (const norvek::GluedQuote& message)
-        {
-            browser->sendQuotation (quoteText (code, IFullQuoteStock::to_dyna (message)));
-        });
+    if (browser == nullptr || quotes.size() >= mostQuotes || code.isEmpty())
+        return;
+    quotes[code] = std::make_unique<LiveObject<IFullQuoteStock>> (code.toStdString(), [this, code] (const norvek::GluedQuote& message)
+    {
+        browser->sendQuotation (toQuoteJson (code, IFullQuoteStock::to_dyna (message)));
+    });
 }
 
 // The page wants the latest day bars of a security, as many as the count says.
@@ -50,11 +52,11 @@ void PageMarket::sendBars()
     const auto bars = CK_HistoryDataMgr::getInstance()->requestHistory (barRequest.code, barRequest.count);
     if (bars.empty())
         return;
-    if (const auto text = klineToVar (bars); text != sentBars)
-    {
-        sentBars = text;
-        browser->sendKData (text);
-    }
+    const auto json = klineToVar (bars);
+    if (json == sentBars)
+        return;
+    sentBars = json;
+    browser->sendKData (json);
 }
 
 void PageMarket::cancelRequests()

@@ -13,7 +13,7 @@ PageView::PageView()
 {
     setOpaque (true);
     failureNotice.text = "页面加载失败"_s;
-    loadAgainButton.onClick = [this] { load (address, true); };
+    loadAgainButton.onClick = [this] { loadAgain(); };
     addChildComponent (spinner);
     addChildComponent (failureNotice);
     addChildComponent (loadAgainButton);
@@ -33,13 +33,13 @@ void PageView::setBrowser (BaseBrowser* newBrowser)
     resized();
 }
 
-// With force, a page that is on show already loads again.
+// Loads the page, unless it is on show already. With force it loads again then, and stays on show meanwhile.
 void PageView::load (const juce::String& url, bool force)
 {
     const bool isOnShow = loaded && url == address;
     if (url.isEmpty() || browser == nullptr || (isOnShow && ! force))
         return;
-    loaded = isOnShow;                                   // it stays on show while it loads again
+    loaded = isOnShow;
     address = url;
     startWaiting();
     browser->loadURL (url, force);
@@ -55,10 +55,12 @@ void PageView::loadString (const juce::String& html)
     browser->loadString (html);
 }
 
-void PageView::reload()
+// After a failure, the browser's host loads the page to which the user had gone on. Without a host, all begins anew with the address.
+void PageView::tryAgain()
 {
-    if (browser == nullptr)
-        return;
+    const bool hasHost = browser != nullptr && browser->hasHost();
+    if (! hasHost)
+        return loadAgain();
     startWaiting();
     browser->reload();
 }
@@ -73,14 +75,15 @@ void PageView::startWaiting()
     startTimer (waitingStep);
 }
 
-// While a page loads: a spinner takes the place of the page before, unless the new one is quick. One that doesn't come at all has failed.
+// While a page loads: unless it is quick, a spinner takes the place of the former page. A page that takes too long has failed.
 void PageView::timerCallback()
 {
     waitingTime += waitingStep;
-    if (! loaded && waitingTime >= waitWithoutSpinner && ! spinner.isVisible())
+    const bool needsSpinner = ! loaded && waitingTime >= waitWithoutSpinner;
+    if (needsSpinner && ! spinner.isVisible())
     {
         if (browser != nullptr)
-            browser->setVisible (false);                 // it still shows the page before
+            browser->setVisible (false);                 // it still shows the former page
         spinner.setVisible (true);
         spinner.startLoading();
     }
@@ -143,8 +146,11 @@ void PageView::resized()
         browser->setBounds (area);
     spinner.setBounds (area);
     failureNotice.setBounds (area);
-    const int belowNotice = juce::jmin (area.getCentreY() + 110, area.getBottom() - 20);
-    loadAgainButton.setBounds (juce::Rectangle<int> (100, 28).withCentre ({ area.getCentreX(), belowNotice }));
+
+    const juce::Rectangle<int> button (100, 28);
+    const int belowNotice = area.getCentreY() + 110;
+    const int lowestPlace = area.getBottom() - 20;       // in a low panel
+    loadAgainButton.setBounds (button.withCentre ({ area.getCentreX(), juce::jmin (belowNotice, lowestPlace) }));
 }
 
 void PageView::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }

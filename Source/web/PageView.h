@@ -23,7 +23,8 @@ public:
     void paint (juce::Graphics& g) override;
 
 private:
-    void reload();
+    void loadAgain() { load (address, true); }
+    void tryAgain();
     void startWaiting();
     void showFailure();
     void showPage();
@@ -34,7 +35,7 @@ private:
     emptyData_Component failureNotice;
     CHvButton loadAgainButton { "重新加载"_s };
     juce::String address;
-    Renewal retry { [this] { browser != nullptr && browser->hasHost() ? reload() : load (address, true); } };
+    Renewal retry { [this] { tryAgain(); } };
     bool loaded = false, failed = false;
     int waitingTime = 0;                                 // milliseconds since the page was asked for
 

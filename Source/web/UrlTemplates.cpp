@@ -17,39 +17,48 @@ bool isOwnServer (const juce::String& text)
 // Tells a page of the program's own servers in which skin it is to appear.
 static juce::String withStyle (const juce::String& url)
 {
-    const bool hasStyle = url.contains ("style="), hasAnchor = url.containsChar ('#');
-    if (hasStyle || hasAnchor)                           // what follows an anchor wouldn't be sent
+    const bool hasStyle = url.contains ("style=");
+    const bool hasAnchor = url.containsChar ('#');       // the server would get nothing that follows an anchor
+    if (hasStyle || hasAnchor)
         return url;
     return url + (url.containsChar ('?') ? "&" : "?") + "style=" + CLookAndFeelMgr::getInstance()->getStyleName();
+}
+
+// Most addresses begin with a placeholder for a server, or for the pages that are files beside the program.
+static juce::String fillInServer (const juce::String& address)
+{
+    const juce::String localPages = "#localfile#";
+    auto url = address;
+    if (address.startsWith (localPages))
+        url = juce::URL (platform::fileInRunFolder ("Page/html")).toString (false) + address.substring (localPages.length());
+    return url.replace ("#addr#", WebPageBaseUrl.toString())
+              .replace ("#reportAddr#", WebPageBaseUrlHttp.toString())
+              .replace ("#newsAddr#", NewsApiBaseUrl.toString())
+              .replace ("#F10#", F10PageUrl.toString())
+              .replace ("#Live#", LivePageBaseUrl.toString());
 }
 
 // Fills in the placeholders of an address, such as #stock# for the security's code. An address may come from a page of others: their
 // servers learn nothing of this computer and its user.
 juce::String expandUrl (const juce::String& address, const juce::String& code)
 {
-    const juce::String localPages = "#localfile#";
-    auto url = address.startsWith (localPages)
-             ? juce::URL (platform::fileInRunFolder ("Page/html")).toString (false) + address.substring (localPages.length())
-             : address;
-    url = url.replace ("#addr#", WebPageBaseUrl.toString()).replace ("#reportAddr#", WebPageBaseUrlHttp.toString())
-             .replace ("#newsAddr#", NewsApiBaseUrl.toString())
-             .replace ("#F10#", F10PageUrl.toString()).replace ("#Live#", LivePageBaseUrl.toString())
-             .replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"))
-             // These are meant for the panel, not for the server.
-             .replace ("#newEachDay#", {}).replace ("#takesReturn#", {}).replace ("#staysAtSignIn#", {});
+    auto url = fillInServer (address).replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"));
+    for (const auto* messageToPanel : { "#newEachDay#", "#takesReturn#", "#staysAtSignIn#" })
+        url = url.replace (messageToPanel, {});
 
-    const bool isOwn = isOwnServer (url), isLocalFile = host::parseAddress (url.toStdString()).host.empty();
     const auto& users = *CUserMgr::getInstance();
-    const auto token = isOwn ? users.getToken() : juce::String();
-    const bool needsLogin = isOwn && token.isEmpty() && address.contains ("#token#");
-    if (needsLogin)
+    const bool isOwnPage = isOwnServer (url);
+    const auto token = isOwnPage ? users.getToken() : juce::String();
+    const bool needsSignIn = isOwnPage && token.isEmpty() && address.contains ("#token#");
+    if (needsSignIn)
         return {};
 
-    const bool mayKnowInstallation = isOwn || isLocalFile;
-    url = url.replace ("#token#", token)
-             .replace ("#mystocks#", isOwn ? getMyStockCodes().joinIntoString (",") : juce::String())
-             .replace ("#level#", mayKnowInstallation ? juce::String (editionOfLevel (users.getUserLevel())) : juce::String())
-             .replace ("#channel#", mayKnowInstallation ? readChannel().name : juce::String())
+    const bool isLocalFile = host::parseAddress (url.toStdString()).host.empty();
+    const bool mayKnowInstallation = isOwnPage || isLocalFile;
+    const auto watchList = isOwnPage ? getMyStockCodes().joinIntoString (",") : juce::String();
+    const auto edition = mayKnowInstallation ? juce::String (editionOfLevel (users.getUserLevel())) : juce::String();
+    const auto channel = mayKnowInstallation ? readChannel().name : juce::String();
+    url = url.replace ("#token#", token).replace ("#mystocks#", watchList).replace ("#level#", edition).replace ("#channel#", channel)
              .replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
-    return isOwn ? withStyle (url) : url;
+    return isOwnPage ? withStyle (url) : url;
 }

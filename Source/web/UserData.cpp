@@ -13,20 +13,24 @@ namespace
 constexpr const char* permissionCodes[] { "20001", "20002", "20003", "20004", "20005", "20006", "20007", "20008", "20074", "20075", "20076", "20077",
                                           "10125", "10126", "10127", "10129", "10162", "10164" };
 
-// The user's rights to those functions that web pages offer.
-juce::var permissions()
+// The user's rights to those functions of the program that web pages offer.
+juce::var listPermissions()
 {
-    juce::Array<juce::var> list;
+    juce::Array<juce::var> permissions;
     for (const auto* code : permissionCodes)
-        if (const auto function = Function_Mgr::getInstance()->getFunction (code); function.code.isNotEmpty())
-            list.add (makeObject ({ { "id", code }, { "name", function.name }, { "type", function.type },
-                                    { "from", function.sources }, { "enable", function.usable },
-                                    { "isService", function.clickAction == ClickAction::phone },
-                                    { "urlorphone", function.clickText } }));
-    return list;
+    {
+        const auto function = Function_Mgr::getInstance()->getFunction (code);
+        if (function.code.isNotEmpty())
+            permissions.add (makeObject ({ { "id", code }, { "name", function.name }, { "type", function.type },
+                                           { "from", function.sources }, { "enable", function.usable },
+                                           { "isService", function.clickAction == ClickAction::phone },
+                                           { "urlorphone", function.clickText } }));
+    }
+    return permissions;
 }
 }
 
+// JSON, which tells the program's own pages who uses them. Empty: nobody is signed in.
 juce::String buildUserInfoText()
 {
     auto& users = *CUserMgr::getInstance();
@@ -34,17 +38,17 @@ juce::String buildUserInfoText()
     if (user == nullptr)
         return {};
 
-    const bool visitor = users.isVisitor();
-    auto info = makeObject ({ { "product", makeObject ({ { "productName", juce::String (ProductDisplayName) },
-                                                         { "version", juce::String (ProgramVersion) },
-                                                         { "channel", readChannel().id }, { "macAddr", users.getDeviceId() } }) },
-                              { "user", makeObject ({ { "userName", user->userName }, { "unionid", user->unionId },
-                                                      { "userId", user->userId }, { "nickName", user->nickName },
-                                                      { "portrait", user->portrait }, { "token", users.getToken() },
-                                                      { "isVisitor", visitor },
-                                                      { "distinctId", visitor ? users.getDeviceId() : user->userId } }) } });
-    if (const auto rights = permissions(); rights.size() > 0)
-        info.getDynamicObject()->setProperty ("permissions", rights);
+    const auto product = makeObject ({ { "productName", juce::String (ProductDisplayName) }, { "version", juce::String (ProgramVersion) },
+                                       { "channel", readChannel().id }, { "macAddr", users.getDeviceId() } });
+    const bool isVisitor = users.isVisitor();
+    const auto userDetails = makeObject ({ { "userName", user->userName }, { "unionid", user->unionId }, { "userId", user->userId },
+                                           { "nickName", user->nickName }, { "portrait", user->portrait }, { "token", users.getToken() },
+                                           { "isVisitor", isVisitor },
+                                           { "distinctId", isVisitor ? users.getDeviceId() : user->userId } });
+    const auto info = makeObject ({ { "product", product }, { "user", userDetails } });
+    const auto permissions = listPermissions();
+    if (permissions.size() > 0)
+        info.getDynamicObject()->setProperty ("permissions", permissions);
     info.getDynamicObject()->setProperty ("login_detail", makeObject ({ { "detail", user->loginDetail } }));
     return juce::JSON::toString (info);
 }

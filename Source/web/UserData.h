@@ -3,5 +3,5 @@
 
 #include <juce_core/juce_core.h>
 
-juce::String buildUserInfoText();                        // JSON; empty when nobody is signed in
+juce::String buildUserInfoText();
 juce::StringArray getMyStockCodes();                     // of the default watch-list group
