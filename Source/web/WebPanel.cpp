@@ -30,8 +30,8 @@ juce::String nameOfUser()
     return user != nullptr ? user->userName : juce::String();
 }
 
-// The X symbol of a key that web pages know, alone or with Shift. 0: another key.
-int symbolOf (const juce::KeyPress& key)
+// The number by which X knows a key that web pages have a use for, alone or with Shift. 0: another key.
+int findXSymbol (const juce::KeyPress& key)
 {
     static const std::map<int, int> symbols {
         { juce::KeyPress::downKey, 0xff54 },     { juce::KeyPress::upKey, 0xff52 },
@@ -40,32 +40,13 @@ int symbolOf (const juce::KeyPress& key)
         { juce::KeyPress::pageDownKey, 0xff56 }, { juce::KeyPress::pageUpKey, 0xff55 },
         { juce::KeyPress::spaceKey, 0x20 },      { juce::KeyPress::tabKey, 0xff09 },
         { juce::KeyPress::returnKey, 0xff0d } };
+    const bool hasOtherModifier = key.getModifiers().withoutFlags (juce::ModifierKeys::shiftModifier) != juce::ModifierKeys();
     const auto found = symbols.find (key.getKeyCode());
-    const bool isKnown = found != symbols.end() && key.getModifiers().withoutFlags (juce::ModifierKeys::shiftModifier) == juce::ModifierKeys();
-    return isKnown ? found->second : 0;
+    return hasOtherModifier || found == symbols.end() ? 0 : found->second;
 }
 }
 
-// Loads a page that was asked for while the panel was out of sight, as in a minimised window. A page that is there stays: an article may
-// be open.
-struct Web_Component::VisibilityWatcher : juce::ComponentMovementWatcher
-{
-    explicit VisibilityWatcher (Web_Component& panel) : ComponentMovementWatcher (&panel), owner (panel) {}
-
-    using ComponentMovementWatcher::componentMovedOrResized;
-    using ComponentMovementWatcher::componentVisibilityChanged;
-    void componentMovedOrResized (bool, bool) override {}
-    void componentPeerChanged() override {}
-    void componentVisibilityChanged() override
-    {
-        if (owner.mustLoadInSight)
-            owner.showPage();
-    }
-
-    Web_Component& owner;
-};
-
-Web_Component::Web_Component (const PanelContext& context) : BaseComponent (context), visibilityWatcher (std::make_unique<VisibilityWatcher> (*this))
+Web_Component::Web_Component (const PanelContext& context) : BaseComponent (context)
 {
     params = context.params;
     if (params.code.isEmpty())
@@ -79,14 +60,8 @@ Web_Component::Web_Component (const PanelContext& context) : BaseComponent (cont
     market.browser = browser;
     watchListCallback = getWatchLists().changed.keep ([this] (WatchListChange, const GroupName& group, const GroupName&)
     {
-        if (group.text != getMyStockGroupName())
-            return;
-        browser->sendClientData (getMyStockCodes().joinIntoString (","));
-        // News are loaded with the codes of the watch list, which comes later than its user: the first page has none. One that has
-        // codes isn't loaded again, as an article may be open.
-        const bool isNewsWithoutCodes = shownAddress.contains ("codes=&");
-        if (isNewsWithoutCodes)
-            showPage();
+        if (group.text == getMyStockGroupName())
+            watchListChanged();
     });
 }
 
@@ -95,7 +70,7 @@ Web_Component::~Web_Component()
     market.cancelRequests();
     endUsageRecord();
     view.setBrowser (nullptr);
-    if (CWebComponentMgr::getInstance() != nullptr)
+    if (CWebComponentMgr::getInstance() != nullptr)      // at the end of the program the browsers may have gone before
     {
         browser->listener = nullptr;
         browser->setHidden (true);                       // free for another panel
@@ -120,33 +95,39 @@ void Web_Component::setUrlTemplate (const juce::String& newUrl)
     showPage();
 }
 
-// Loads the panel's address, unless it is on show already. With force it is loaded again.
+// The panel's page is loaded unless it is on show already; with force, again. While the panel can't be seen, that waits.
 void Web_Component::showPage (bool force)
 {
     mustLoadInSight = ! isShowing();
-    if (browser == nullptr || urlTemplate.isEmpty() || mustLoadInSight)
+    if (urlTemplate.isEmpty() || mustLoadInSight)
         return;
     const auto address = expandUrl (urlTemplate, params.code);
     if (force || address != shownAddress)
-    {
-        restorePlaceInPage();
-        sendUserData();                                  // before the page, which may ask at once
-        const auto stateArgument = pageState.isEmpty() ? juce::String() : "state=" + juce::URL::addEscapeChars (pageState, true) + "&";
-        view.load (address.replaceFirstOccurrenceOf ("?", "?" + stateArgument), force);
-        shownDay = getBeijingDay (dvex::marketTime());
-    }
+        loadPage (address, force);
     shownAddress = address;
     userOfPage = nameOfUser();
 }
 
-// A user who comes back to a page finds the place to which he had scrolled, and what the page itself has kept for him.
+void Web_Component::loadPage (const juce::String& address, bool force)
+{
+    restorePlaceInPage();
+    sendUserData();                                      // before the page, which may ask for them at once
+    auto addressWithState = address;
+    if (pageState.isNotEmpty())
+        addressWithState = address.replaceFirstOccurrenceOf ("?", "?state=" + juce::URL::addEscapeChars (pageState, true) + "&");
+    view.load (addressWithState, force);
+    shownDay = getBeijingDay (dvex::marketTime());
+}
+
+// A user who comes back to a page finds the place to which he had scrolled, and the state that the page itself has kept for him.
 void Web_Component::restorePlaceInPage()
 {
-    const auto former = shownAddress.isEmpty() ? getStateToRestore() : juce::var();      // as getPageState wrote it
+    const bool isFirstPage = shownAddress.isEmpty();
+    const auto former = isFirstPage ? getStateToRestore() : juce::var();         // as getPageState wrote it
     const auto formerPageState = former["WebState"].toString();
     const bool isSamePage = former["WebPage"] == nameOfPage (urlTemplate, params.code);
-    const bool isHisState = formerPageState.isEmpty() || former["WebUser"] == nameOfUser();
-    const bool comesBack = isSamePage && isHisState;
+    const bool isStateOfOther = formerPageState.isNotEmpty() && former["WebUser"] != nameOfUser();
+    const bool comesBack = isSamePage && ! isStateOfOther;
     browser->setScrollPosition (comesBack ? static_cast<int> (former["WebPlace"]) : 0);
     pageState = comesBack ? formerPageState : juce::String();
 }
@@ -182,8 +163,8 @@ void Web_Component::hostMessageArrived (const HostMessage& message)
     }
     else if (message.text == "OnLoadShown")
     {
-        pageShown();
-        platform::DesktopWindows::pageShown (*this);
+        newPageShown();
+        platform::DesktopWindows::sendKeysToFocusedPart (*this);
     }
     else if (message.text == "juceBack")                 // the user has gone back beyond the page's first address
         leave();
@@ -207,7 +188,7 @@ void Web_Component::focusLost (FocusChangeType)
     browser->unmarkLink();
 }
 
-// Back to where the user came from. A panel beside others can't do that by itself: he must have pressed Escape in it.
+// Leads the user back to where he came from. A page in a panel beside others can't do that unless he has pressed Escape there.
 void Web_Component::leave()
 {
     const bool mayLeave = isMainModule || hasAskedToGoBack;
@@ -235,25 +216,45 @@ void Web_Component::sendUserData()
 void Web_Component::commandArrived (const ComponentCommand& command)
 {
     if (command.getFunctionNo() == HubCommand::stockChosen)
-    {
-        rememberSourceList (command);
-        if (const auto given = command.get ("extend")["ex_URL"].toString(); given.isNotEmpty())
-            urlTemplate = given;
-        params.code = command.getText ("Code");
-        showPage();
-    }
+        showChosenStock (command);
     else if (command.getFunctionNo() == HubCommand::userChanged)
-    {
-        sendUserData();
-        const bool isNews = urlTemplate.contains ("#staysAtSignIn#");
-        if (isNews)                                      // it is loaded again only if the address, which has the watch list, is another now
-            return showPage();
-        if (shownAddress.isNotEmpty())
-            callback = [state = getPageState()] { return state; };               // for getStateToRestore: who signs in again goes on where he was
-        shownAddress = {};
-        constexpr bool loadAgain = true;
-        showPage (loadAgain);
-    }
+        showPageOfNewUser();
+}
+
+// The command names a security, and sometimes the address of a page on it.
+void Web_Component::showChosenStock (const ComponentCommand& command)
+{
+    rememberSourceList (command);
+    const auto givenUrl = command.get ("extend")["ex_URL"].toString();
+    if (givenUrl.isNotEmpty())
+        urlTemplate = givenUrl;
+    params.code = command.getText ("Code");
+    showPage();
+}
+
+// Another user has signed in: his page is loaded. News stay, as an article may be open there, unless he has another watch list.
+void Web_Component::showPageOfNewUser()
+{
+    sendUserData();
+    const bool isNews = urlTemplate.contains ("#staysAtSignIn#");
+    if (isNews)
+        return showPage();
+
+    if (shownAddress.isNotEmpty())                       // if it is the same user again, restorePlaceInPage leads him back to this place
+        callback = [state = getPageState()] { return state; };
+    shownAddress = {};
+    constexpr bool loadAgain = true;
+    showPage (loadAgain);
+}
+
+// News are loaded with the codes of the watch list. If it comes later than its user, the first page has no codes, and is loaded again.
+// A page that has codes stays, as an article may be open.
+void Web_Component::watchListChanged()
+{
+    browser->sendClientData (getMyStockCodes().joinIntoString (","));
+    const bool isNewsWithoutCodes = shownAddress.contains ("codes=&");
+    if (isNewsWithoutCodes)
+        showPage();
 }
 
 void Web_Component::setStockCode (const juce::String& code)
@@ -291,40 +292,35 @@ juce::var Web_Component::getPageState() const
                          { "WebState", pageState }, { "WebUser", userOfPage } });
 }
 
+// The panel has the keyboard, not the page. It hands on those keys that move the reader in the page.
 bool Web_Component::keyPressed (const juce::KeyPress& key)
 {
-    const bool isPageDown = key.isKeyCode (juce::KeyPress::pageDownKey), isPageUp = key.isKeyCode (juce::KeyPress::pageUpKey);
+    const bool isPageDown = key.isKeyCode (juce::KeyPress::pageDownKey);
+    const bool isPageUp = key.isKeyCode (juce::KeyPress::pageUpKey);
     if (isAboutStock() && (isPageDown || isPageUp))
     {
         if (! isMainModule)                              // the page's main panel steps to the next security, and this one follows
             return false;
         setStockCode (getNeighbourStock (params, isPageDown ? 1 : -1));
-        return true;
     }
-    if (key.isKeyCode (juce::KeyPress::escapeKey) && view.isLoaded() && ! isLeaving)
+    else if (key.isKeyCode (juce::KeyPress::escapeKey) && view.isLoaded() && ! isLeaving)
     {
-        hasAskedToGoBack = true;                         // at its first address the browser answers "juceBack", which calls leave()
+        hasAskedToGoBack = true;                         // at its first address the page answers "juceBack", and the panel is left
         browser->goBack();
-        return true;
     }
-    if (const int symbol = symbolOf (key); symbol != 0 && isForPage (key))
+    else if (isForPage (key))
     {
         if (key.isKeyCode (juce::KeyPress::tabKey))
             hasTabMarkedLink = true;
-        browser->pressKey (symbol, key.getModifiers().isShiftDown());
-        return true;
+        browser->pressKey (findXSymbol (key), key.getModifiers().isShiftDown());
     }
-    if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))
-    {
+    else if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))
         browser->copy();
-        return true;
-    }
-    if (key.isKeyCode (juce::KeyPress::returnKey) && isMainModule && pageWantsKeyboard)
-    {
+    else if (key.isKeyCode (juce::KeyPress::returnKey) && isMainModule && pageWantsKeyboard)
         browser->grabKeyboardFocus();
-        return true;
-    }
-    return false;
+    else
+        return false;
+    return true;
 }
 
 bool Web_Component::isAboutStock() const
@@ -332,18 +328,21 @@ bool Web_Component::isAboutStock() const
     return urlTemplate.contains ("#stock#") || findParentComponentOfClass<AnalysisComponent>() != nullptr;
 }
 
-// The keyboard is the panel's, not the page's: this says which of its keys the page gets all the same.
+// A list, such as news or a ranking: a line of it is always marked.
+bool Web_Component::isList() const { return urlTemplate.contains ("#takesReturn#") || (isMainModule && ! isAboutStock()); }
+
+// Whether the page has a use for a key that the panel has got.
 bool Web_Component::isForPage (const juce::KeyPress& key) const
 {
-    if (! view.isLoaded())
+    if (! view.isLoaded() || findXSymbol (key) == 0)
         return false;
     if (key.isKeyCode (juce::KeyPress::tabKey))          // it may be meant for a list beside the page
         return hasKeyboardFocus (false);
     if (! key.isKeyCode (juce::KeyPress::returnKey))
         return true;
-    // Return opens what is marked in the page: the link that Tab has led to, or a line of a list. News and rankings always mark one.
-    const bool isList = urlTemplate.contains ("#takesReturn#") || (isMainModule && ! isAboutStock() && ! pageWantsKeyboard);
-    return hasTabMarkedLink || isList;
+    // Return opens what is marked in the page: the link that Tab has led to, or a line of a list.
+    const bool alwaysTakesReturn = urlTemplate.contains ("#takesReturn#");
+    return hasTabMarkedLink || alwaysTakesReturn || (isList() && ! pageWantsKeyboard);
 }
 
 void Web_Component::resized() { view.setBounds (minimizeMode == minimized ? placeTabBar().withHeight (0) : placeTabBar()); }
@@ -352,17 +351,17 @@ void Web_Component::resized() { view.setBounds (minimizeMode == minimized ? plac
 // The page tells which security it shows, or has marked in its list.
 void Web_Component::setStockLinkage (const juce::String& code)
 {
-    const bool isList = urlTemplate.contains ("#takesReturn#") || (isMainModule && ! isAboutStock());
-    if (isList)                                          // only keys such as F5 and F10 mean the marked security: nothing else follows it
+    if (isList())                                        // keys such as F5 and F10 mean the marked security, but no other panel follows it
     {
         params.code = code;
         return;
     }
-    // A security that the program chose is in params already. Another one comes from the page, whose reader has gone on to it there.
-    const bool hasReaderGoneOn = isMainModule && ! mustLoadInSight && urlTemplate.contains ("#stock#") && code != params.code;
-    if (hasReaderGoneOn)
+
+    const bool isFormerPage = mustLoadInSight;           // the page about params.code loads when the panel can be seen
+    const bool hasReaderGoneOn = isMainModule && ! isFormerPage && urlTemplate.contains ("#stock#") && code != params.code;
+    if (hasReaderGoneOn)                                 // in the page, to another security
     {
-        if (! params.stockList.contains (code))          // Page Down would go on in a list to which it doesn't belong
+        if (! params.stockList.contains (code))          // Page Down would go on in a list to which the security doesn't belong
             params = {};
         params.code = code;
         shownAddress = expandUrl (urlTemplate, code);
@@ -395,6 +394,7 @@ void Web_Component::toTimePage (const juce::String& code, const juce::StringArra
 void Web_Component::setBrowserTitle (const juce::String& title)
 {
     pageTitle = title;
-    if (auto* main = findMainContentComponent (*this); main != nullptr && isMainModule)
+    auto* main = findMainContentComponent (*this);
+    if (main != nullptr && isMainModule)
         main->setCurrentTabTitle (title);
 }

@@ -44,14 +44,17 @@ public:
     void onClose() override { leave(); }
 
 private:
-    struct VisibilityWatcher;
-
     void hostMessageArrived (const HostMessage& message) override;
     void pageClicked() override;
     bool isAboutStock() const;                           // then Page Down leads to the next one
+    bool isList() const;
     bool isForPage (const juce::KeyPress& key) const;
     void showPage (bool force = false);                  // once it can be seen
+    void loadPage (const juce::String& address, bool force);
     void restorePlaceInPage();
+    void showChosenStock (const ComponentCommand& command);
+    void showPageOfNewUser();
+    void watchListChanged();
     void sendUserData();
     bool showInChartBeside (StockView chart, const juce::String& code);          // false: there is none
     void leave();
@@ -64,11 +67,11 @@ private:
     juce::StringArray tabUrls;
     int64_t shownDay = 0;                                // when the page was loaded
     bool isLeaving = false, pageWantsKeyboard = false;
-    bool hasAskedToGoBack = false;                               // the page was asked to go back
+    bool hasAskedToGoBack = false;                       // by Escape
     bool hasTabMarkedLink = false;                       // Tab has led to a link, which Return opens
     bool mustLoadInSight = false;                        // the page was asked for out of sight
     CallbackHandle watchListCallback;
-    std::unique_ptr<VisibilityWatcher> visibilityWatcher;
+    PlaceWatcher placeWatcher { *this, [this] { if (mustLoadInSight) showPage(); } };
 
     JUCE_DECLARE_NON_COPYABLE (Web_Component)
 };

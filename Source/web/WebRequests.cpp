@@ -54,7 +54,7 @@ int levelOfProduct (const juce::String& productId)
     return product != nullptr ? product->level : 0;
 }
 
-// The user has bought a product on the page.
+// The user has bought a product on the page. It gives him another level and a new token.
 void updateUserLevel (const juce::String& productId, const juce::String& token)
 {
     auto& users = *CUserMgr::getInstance();
@@ -64,16 +64,16 @@ void updateUserLevel (const juce::String& productId, const juce::String& token)
     users.setUserLevel (levelOfProduct (productId));
 }
 
-// An event of the page for the usage analytics, with its properties as JSON. Only plain values are taken.
+// An event of the page for the usage analytics, with its properties as JSON. Only texts, whole numbers and yes or no are taken.
 void recordEvent (const juce::String& event, const juce::String& json)
 {
     const auto record = parseJson (json);
     if (event.isEmpty() || record.getDynamicObject() == nullptr)
         return;
     Analytics::Properties properties;
-    for (const auto& member : record.getDynamicObject()->getProperties())
-        if (const auto& value = member.value; value.isString() || value.isBool() || value.isInt() || value.isInt64())
-            properties.set (member.name, value);
+    for (const auto& [name, value] : record.getDynamicObject()->getProperties())
+        if (value.isString() || value.isBool() || value.isInt() || value.isInt64())
+            properties.set (name, value);
     Analytics::getInstance()->track (event, properties);
 }
 
@@ -97,7 +97,7 @@ void openPage (const juce::String& page, const juce::String& argument)
         postOpenPageCommand ({ .sender = "Web_Component", .page = page, .params = { .code = argument } });
 }
 
-// With the adviser who has this number in the chat program.
+// Opens a chat with the adviser who has this number in the chat program.
 void openChat (const juce::String& adviserNumber)
 {
     const auto host = getServerHost (ServerHost::chat);
@@ -106,11 +106,18 @@ void openChat (const juce::String& adviserNumber)
         openInBrowserOrDialog ("http://" + host + "/msgrd?v=3&site=qq&menu=yes&uin=" + adviserNumber);
 }
 
-// By WatchLists::addStocks or removeStocks, which a visitor may not use.
+// Adds securities to the user's watch list (WatchLists::addStocks), or removes them (removeStocks). A visitor has to sign in first.
 void changeWatchList (const decltype (WatchLists::addStocks)& change, const juce::StringArray& codes)
 {
     if (change && change (codes, GroupName (getMyStockGroupName())) == WatchListResult::signInNeeded)
         requestLoginDialog ("自选股"_s);
+}
+
+void addToWatchList (const juce::String& code)
+{
+    const auto security = findSecurity (code);
+    if (! security.code.empty())
+        changeWatchList (getWatchLists().addStocks, { juce::String (security.code) });
 }
 
 // The page gives title, address, width, height and style of the window.
@@ -123,13 +130,13 @@ void openSizedWindow (const PageRequest& request)
     WebDialog::getInstance()->open (request[1], param);
 }
 
-// By name: how many arguments there must be, what happens, and whether it changes what is known of the user.
+// What a page can ask for.
 struct Action
 {
     const char* name;
-    int arguments;
+    int neededArguments;
     void (*run) (Web_Base& page, const PageRequest& request);
-    bool aboutUser = false;
+    bool changesUser = false;                            // what is known of the current user
 };
 // clang-format off
 constexpr Action actions[] =
@@ -196,25 +203,18 @@ constexpr Action actions[] =
 }
 
 //======================================================================================================================
-// "messageId=toPage@;home.json;SH600000;" asks for the action "toPage" with two arguments. Each ends with ";". A ";" or "\" inside one
-// stands behind a "\".
-std::optional<PageRequest> PageRequest::parse (const juce::String& text)
+// Splits "home.json;SH600000;". Each argument ends with ";". A ";" or "\" that belongs to an argument has a "\" before it.
+static juce::StringArray splitArguments (const juce::String& text)
 {
-    constexpr const char* start = "messageId=";
-    constexpr const char* divider = "@;";
-    if (! text.startsWith (start) || ! text.contains (divider))
-        return {};
-
-    PageRequest request { .action = text.fromFirstOccurrenceOf (start, false, false).upToFirstOccurrenceOf (divider, false, false) };
-    const auto arguments = text.fromFirstOccurrenceOf (divider, false, false);
+    juce::StringArray arguments;
     juce::String argument;
-    for (auto next = arguments.getCharPointer(); ! next.isEmpty();)
+    for (auto next = text.getCharPointer(); ! next.isEmpty();)
     {
         auto letter = next.getAndAdvance();
         const bool isEndOfArgument = letter == ';';
         if (isEndOfArgument)
         {
-            request.arguments.add (argument);
+            arguments.add (argument);
             argument = {};
             continue;
         }
@@ -222,7 +222,18 @@ std::optional<PageRequest> PageRequest::parse (const juce::String& text)
             letter = next.getAndAdvance();
         argument += letter;
     }
-    return request;
+    return arguments;
+}
+
+// "messageId=toPage@;home.json;SH600000;" asks for the action "toPage" with two arguments. Nothing: the text is no request.
+std::optional<PageRequest> PageRequest::parse (const juce::String& text)
+{
+    constexpr const char* start = "messageId=";
+    constexpr const char* divider = "@;";
+    if (! text.startsWith (start) || ! text.contains (divider))
+        return {};
+    const auto action = text.fromFirstOccurrenceOf (start, false, false).upToFirstOccurrenceOf (divider, false, false);
+    return PageRequest { action, splitArguments (text.fromFirstOccurrenceOf (divider, false, false)) };
 }
 
 // An argument such as "SH600000@SZ000001".
@@ -233,8 +244,8 @@ juce::StringArray PageRequest::list (int index) const
     return items;
 }
 
-// Until another page has loaded, the one on show is still that of the former user. What he had typed there is given up. A visitor who
-// signs in keeps his text.
+// When the user changes, the page on show is still that of the former user until another page has loaded. What he had typed there is given
+// up, but a visitor who signs in keeps his text.
 Web_Base::Web_Base() : userChangeCallback (keepUserChangeCallback (UserChangeStep::endSubscriptions, [this]
 {
     isOfFormerUser = true;
@@ -243,26 +254,23 @@ Web_Base::Web_Base() : userChangeCallback (keepUserChangeCallback (UserChangeSte
         holdText (false);
 })) {}
 
-// False: the text is no complete request.
+// Does what the page asks for. False: the text is no request, or lacks arguments.
 bool Web_Base::handlePageRequest (const juce::String& text)
 {
     const auto request = PageRequest::parse (text);
     if (! request)
         return followLink (text);
-    for (const auto& action : actions)
-        if (request->action == action.name)
-        {
-            if (request->arguments.size() < action.arguments)
-                return false;
-            if (action.aboutUser && isOfFormerUser)      // it would be taken for the new user's
-                return true;
-            action.run (*this, *request);                // may close the page's window
-            return true;
-        }
-    return false;
+    const auto* action = findRow (actions, &Action::name, request->action);
+    if (action == nullptr || request->arguments.size() < action->neededArguments)
+        return false;
+
+    const bool isAboutFormerUser = action->changesUser && isOfFormerUser;
+    if (! isAboutFormerUser)
+        action->run (*this, *request);                   // may close the page's window
+    return true;
 }
 
-// Some pages ask by links: "software://toPage/home.json". A link without an action is an address, which opens in a window.
+// Some pages ask by links, such as "software://toPage/home.json". False: this is another link.
 bool Web_Base::followLink (const juce::String& link)
 {
     const juce::String scheme = "software://";
@@ -270,22 +278,22 @@ bool Web_Base::followLink (const juce::String& link)
         return false;
 
     const auto request = link.substring (scheme.length());
-    const auto action = request.substring (0, request.indexOfChar ('/')), argument = request.fromFirstOccurrenceOf ("/", false, false);
-    if (action == "mystockInfo")                         // news about the watch list
+    const auto action = request.substring (0, request.indexOfChar ('/'));
+    const auto argument = request.fromFirstOccurrenceOf ("/", false, false);
+    if (action == "mystockInfo")                         // news about the watch list, whose codes belong into the address
         loadLink (argument + (argument.contains ("?color=") ? "&stock=" : "?stock=") + getMyStockCodes().joinIntoString (","));
     else if (action == "newsInfo" || action == "noticeInfo")
         loadLink (argument);
     else if (action == "toPage")
         openPage (argument, {});
     else if (action == "addMyStockGroup")
-    {
-        if (const auto security = findSecurity (argument); ! security.code.empty())
-            changeWatchList (getWatchLists().addStocks, { juce::String (security.code) });
-    }
-    else if (action == "param")                          // a share: its minute chart opens
+        addToWatchList (argument);
+    else if (action == "param")                          // the argument is a share
         toTimePage (argument, {});
-    else
-        WebDialog::getInstance()->showUrl (action == "toPopupWindow" ? argument : request);
+    else if (action == "toPopupWindow")
+        WebDialog::getInstance()->showUrl (argument);
+    else                                                 // "software://https://web.tarnwick.test/rank": an address without an action
+        WebDialog::getInstance()->showUrl (request);
     return true;
 }
 
@@ -318,7 +326,8 @@ void Web_Base::toGrowthClass (const juce::String& path)
 
 void Web_Base::toExpertAnalysis (const juce::String& path)
 {
-    if (auto* main = findMainContent(); main != nullptr && path.startsWithChar ('/'))
+    auto* main = findMainContent();
+    if (main != nullptr && path.startsWithChar ('/'))
         main->openUrlInStockDetail (path);
 }
 
@@ -341,8 +350,10 @@ void Web_Base::createBuried (const juce::String& page, const juce::String& recor
 
 void Web_Base::endUsageRecord()
 {
-    if (auto* records = QZBuriedMgr::getInstance(); records != nullptr && recordedPage.isNotEmpty())
-        records->closePage (std::exchange (recordedPage, {}));
+    auto* records = QZBuriedMgr::getInstance();
+    if (records != nullptr && recordedPage.isNotEmpty())
+        records->closePage (recordedPage);
+    recordedPage = {};
 }
 
 // The user's own browser can't reach servers that only the market-data library answers for: their pages open in the program.

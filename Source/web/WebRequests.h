@@ -10,13 +10,13 @@
 
 class MainContent;
 
-// "messageId=toPage@;home.json;SH600000;". An argument's own ";" and "\" follow a "\"; lists are joined by "@".
+// The action's name and arguments. Lists are joined by "@".
 struct PageRequest
 {
     juce::String action {};
     juce::StringArray arguments {};
 
-    static std::optional<PageRequest> parse (const juce::String& text);          // none: it is no request
+    static std::optional<PageRequest> parse (const juce::String& text);
     const juce::String& operator[] (int index) const { return arguments[index]; }            // empty: not given
     juce::StringArray list (int index) const;
 };
@@ -55,7 +55,7 @@ public:
     void createBuried (const juce::String& page, const juce::String& record);    // a usage record, closed by the next one or by endUsageRecord
 
 protected:
-    void pageShown() { isOfFormerUser = false; }         // a new page has taken the place of the one before
+    void newPageShown() { isOfFormerUser = false; }      // a new page has taken the place of the one before
     void endUsageRecord();
 
 private:

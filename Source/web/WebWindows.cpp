@@ -34,29 +34,31 @@ WebWindow::~WebWindow()
     setLookAndFeel (nullptr);
 }
 
+// Gives the window its size, look and title. A page may ask for any size: the screen limits it.
 void WebWindow::apply (const WebDialogParam& param)
 {
     setPinVisible (param.pinButton);
     setResizable (param.resizable, false);
     setTitleBarHeight (param.titleBarHeight);
-    const auto area = platform::getWorkArea();           // pages may ask for any size
-    const int width = juce::jmax (smallestSize, juce::jmin (area.getWidth(), param.width)),
-              height = juce::jmax (smallestSize, juce::jmin (area.getHeight(), param.height));
-    const bool staysInPlace = isVisible() && getWidth() == width && getHeight() == height;       // the user may have moved it
+    const auto screen = platform::getWorkArea();
+    const int width = juce::jmax (smallestSize, juce::jmin (screen.getWidth(), param.width));
+    const int height = juce::jmax (smallestSize, juce::jmin (screen.getHeight(), param.height));
+    const bool hasThisSize = getWidth() == width && getHeight() == height;
+    const bool staysInPlace = isVisible() && hasThisSize;        // the user may have moved the window
     if (! staysInPlace)
     {
         centreWithSize (width, height);
-        setTopLeftPosition (getX(), juce::jmax (0, getY()));
+        setTopLeftPosition (getX(), juce::jmax (0, getY()));     // the title bar can be reached
         platform::moveToMainScreen (*this);
     }
 
-    setLookAndFeel (nullptr);
+    setLookAndFeel (nullptr);                            // the former look is about to go
     ownLook = param.style == WebDialogParam::standAloneLook ? std::make_unique<LookAndFeel_S3>() : nullptr;
     setLookAndFeel (ownLook.get());
     setName (param.title.isNotEmpty() ? param.title : juce::String (ProductDisplayName));
 }
 
-// The browser of this window, and the program beside it that shows the page. One that has broken down is started again.
+// The window gets a browser when it first needs one. A program of its own shows the browser's page, and starts again here if it has ended.
 void WebWindow::makeBrowser()
 {
     if (browser == nullptr)
@@ -79,11 +81,11 @@ void WebWindow::loadPage (const juce::String& urlTemplate)
         return;
     setVisible (true);
     toFront (true);
-    fillPage (urlTemplate);
+    loadWithoutRaising (urlTemplate);
 }
 
 // The window stays where it is, also behind others.
-void WebWindow::fillPage (const juce::String& urlTemplate)
+void WebWindow::loadWithoutRaising (const juce::String& urlTemplate)
 {
     pageUrl = urlTemplate;
     hasUnsentText = false;
@@ -99,8 +101,8 @@ void WebWindow::loadText (const juce::String& html)
     view.loadString (html);
 }
 
-// A page that is open already goes on, with the film that it plays. False: it isn't open.
-bool WebWindow::returnTo (const juce::String& urlTemplate)
+// If the page is open already, its window comes to the front, and a film in the page goes on. False: the page isn't open.
+bool WebWindow::raiseIfOpen (const juce::String& urlTemplate)
 {
     const bool isOpen = isVisible() && urlTemplate == pageUrl;
     if (! isOpen)
@@ -109,26 +111,27 @@ bool WebWindow::returnTo (const juce::String& urlTemplate)
     return true;
 }
 
-// Loads the page again after a change of user. What he has typed there isn't lost for that.
-void WebWindow::refreshUser()
+// The page loads again after another user has signed in, unless something typed there would be lost.
+void WebWindow::reloadForCurrentUser()
 {
     if (browser != nullptr && isVisible() && ! hasUnsentText)
-        fillPage (pageUrl);
+        loadWithoutRaising (pageUrl);
 }
 
-// The user is asked when he has typed something into the page that would be lost.
+// Whether the window may close, or show the next page. If the user has typed something that would be lost, he is asked.
 bool WebWindow::mayLeavePage (const juce::String& nextPage)
 {
     if (! isVisible() || ! hasUnsentText)
         return true;
-    const bool staysOnPage = returnTo (nextPage);
-    if (staysOnPage)
+    const bool isNextPageOpen = raiseIfOpen (nextPage);
+    if (isNextPageOpen)
         return false;
-    if (isAskingToLeave)                                 // the window can be used beside the question, which comes to the front again
+    if (isAskingToLeave)                                 // the question is open: the window can be used beside it
     {
         juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
         return false;
     }
+
     isAskingToLeave = true;
     const SafePointer self (this);
     const bool isGivenUp = askOkOrCancel ("提示"_s, getName() + "的内容还没有提交，确定要放弃吗？"_s) == dialogOk;
@@ -169,7 +172,8 @@ void WebWindow::releaseClosedWindow()
     }
     if (isFullScreen())
     {
-        // It opens in its own size again. Made smaller just before it closes, it would stay out of sight in GNOME on Wayland.
+        // As a new window of the desktop, it opens in its own size next time. If it had left the full screen just before it closed, it would
+        // stay out of sight in GNOME on Wayland.
         removeFromDesktop();
         addToDesktop();
     }
@@ -180,7 +184,7 @@ void WebWindow::focusGained (FocusChangeType)
 {
     if (browser == nullptr || ! browser->isShowing())
         return;
-    browser->visibilityChanged();                        // a window that was minimised has the keyboard before the toolkit tells its page
+    browser->visibilityChanged();                        // which the toolkit tells later, when the window was minimised
     browser->grabKeyboardFocus();
 }
 
@@ -189,13 +193,14 @@ void WebWindow::activeWindowStatusChanged()
     DocumentTopWindow::activeWindowStatusChanged();
     if (browser == nullptr || ! isActiveWindow())
         return;
-    browser->returnFilmToPage();                         // a film that fills the screen is missing in the window, to which the user has come back
-    // The page can get the keyboard only when the window manager has activated the window. It may be busy, so this is tried several times.
+    browser->returnFilmToPage();                         // the user has come back from a film that fills the screen
+
+    // The page can get the keys only when the window manager has activated the window. It may be busy, so this is tried several times.
     for (const int milliseconds : { 100, 300, 1000, 3000 })
         callAfterDelay (milliseconds, [page = SafePointer (browser.get())]
         {
             if (page != nullptr && page->hasKeyboardFocus (true))
-                platform::DesktopWindows::pageShown (*page);
+                platform::DesktopWindows::sendKeysToFocusedPart (*page);
         });
 }
 
@@ -212,14 +217,11 @@ void WebWindow::hostMessageArrived (const HostMessage& message)
     if (message.text == "OnLoadStart")
         market.cancelRequests();
     else if (message.text == "OnLoadShown")
-        pageShown();
-    else if (message.text == "OnLoadEnd")
+        newPageShown();
+    else if (message.text == "OnLoadEnd" && hasKeyboardFocus (true))
     {
-        if (hasKeyboardFocus (true))
-        {
-            browser->grabKeyboardFocus();
-            platform::DesktopWindows::pageShown (*browser);
-        }
+        browser->grabKeyboardFocus();
+        platform::DesktopWindows::sendKeysToFocusedPart (*browser);
     }
     else if (message.text == "juceBack")                 // Escape at the page's first address
         escapePressed();
@@ -243,9 +245,11 @@ WebDialog::~WebDialog()
 
 void WebDialog::showUrl (const juce::String& url, BaseAddress base, const juce::String& title)
 {
-    const auto start = base == BaseAddress::news         ? NewsArticlePageUrl.toString()
-                     : base == BaseAddress::announcement ? AnnouncementPageUrl.toString()
-                                                         : juce::String();
+    juce::String start;
+    if (base == BaseAddress::news)
+        start = NewsArticlePageUrl;
+    else if (base == BaseAddress::announcement)
+        start = AnnouncementPageUrl;
     open (start + url, { .title = title });
 }
 
@@ -258,7 +262,7 @@ void WebDialog::open (const juce::String& url, const WebDialogParam& options)
     CComponentMgr::getInstance()->webDialog = [this] (const ComponentCommand& command)
     {
         if (command.getFunctionNo() == HubCommand::userChanged)
-            buildUserInfo();                             // the page loads again for him
+            buildUserInfo();
     };
     staysBesideCharts = url == DailySpecialPageTemplate;
     apply (options);
@@ -271,14 +275,15 @@ void WebDialog::makeRoomForChart()
         closeButtonPressed();
 }
 
-// The user has signed in by WeChat on the page, or failed to.
+// The user has signed in by WeChat on the page, or failed to. Whoever has opened the page is told.
 void WebDialog::SSO_WeChat (bool success, const juce::String& data)
 {
-    if (const auto answer = std::exchange (onWeChatLogin, nullptr))
-    {
-        closeWindow();
-        answer (success, data);
-    }
+    const auto tellOpener = onWeChatLogin;
+    onWeChatLogin = nullptr;
+    if (tellOpener == nullptr)
+        return;
+    closeWindow();
+    tellOpener (success, data);
 }
 
 void WebDialog::closed()
@@ -294,7 +299,7 @@ CLiveWindow::~CLiveWindow() { clearSingletonInstance(); }
 
 void CLiveWindow::openRoom (const juce::String& url, const juce::String& title)
 {
-    if (returnTo (url))
+    if (raiseIfOpen (url))
         return;
     apply ({ .title = title, .pinButton = true, .resizable = true });
     loadPage (url);
@@ -305,7 +310,7 @@ CVideoWindow::~CVideoWindow() { clearSingletonInstance(); }
 
 void CVideoWindow::showVideo (const juce::String& address, const juce::String& title)
 {
-    if (returnTo (address))
+    if (raiseIfOpen (address))
         return;
     apply ({ .width = 900, .title = title });
     loadPage (address);
@@ -313,10 +318,10 @@ void CVideoWindow::showVideo (const juce::String& address, const juce::String& t
 
 void showIndicatorUsage (const juce::StringArray& names)
 {
-    if (! names.isEmpty())
-        CVideoWindow::getInstance()->showVideo (WebPageBaseUrl.toString() + juce::String (VideoPagePath)
-                                                    + urlEncode (names.joinIntoString (",")) + "&style=#style#",
-                                                "指标用法-"_s + names[0]);
+    if (names.isEmpty())
+        return;
+    const auto page = WebPageBaseUrl.toString() + juce::String (VideoPagePath);
+    CVideoWindow::getInstance()->showVideo (page + urlEncode (names.joinIntoString (",")) + "&style=#style#", "指标用法-"_s + names[0]);
 }
 
 //======================================================================================================================

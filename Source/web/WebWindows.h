@@ -36,11 +36,11 @@ public:
 protected:
     WebWindow (const juce::String& name, uint32_t browserId, int buttons);
 
-    void loadPage (const juce::String& urlTemplate);      // opens the window; nothing without an address
+    void loadPage (const juce::String& urlTemplate);     // opens the window; nothing without an address
     void loadText (const juce::String& html);            // a page that the program has written itself
-    bool returnTo (const juce::String& urlTemplate);     // to this page, where a film goes on; false: the window is closed or shows another one
-    void fillPage (const juce::String& urlTemplate);     // leaves the window where it is, also behind others
-    void refreshUser();                                  // loads the page again for the current user
+    bool raiseIfOpen (const juce::String& urlTemplate);  // false: the window is closed or shows another page
+    void loadWithoutRaising (const juce::String& urlTemplate);
+    void reloadForCurrentUser();
     bool mayLeavePage (const juce::String& nextPage = {});       // asks the user when something typed would be lost
     void apply (const WebDialogParam& param);
     virtual void closed() {}
@@ -69,7 +69,7 @@ public:
 
     void showUrl (const juce::String& url, BaseAddress base = BaseAddress::none, const juce::String& title = {});
     void open (const juce::String& url, const WebDialogParam& options);
-    void buildUserInfo() { refreshUser(); }              // after a change of user
+    void buildUserInfo() { reloadForCurrentUser(); }     // which also tells the page who he is
 
     // Set by whoever opens the sign-in page, and gone with the window.
     std::function<void (bool success, const juce::String& data)> onWeChatLogin;
@@ -126,8 +126,8 @@ public:
     ~WebUserCenter() override;
 
     void showUserCenterWindow (const juce::String& url, int height);
-    void reload() { refreshUser(); }                     // for the current user
-    void reload (const juce::String& url) { fillPage (url); }
+    void reload() { reloadForCurrentUser(); }
+    void reload (const juce::String& url) { loadWithoutRaising (url); }
 
     std::function<void()> onRegister, onLogin, onClosed;
     std::function<void (const juce::String& path)> onGrowthClass, onExpertAnalysis;

@@ -563,7 +563,8 @@ void DesktopWindows::pageClicked (const juce::Component& page, juce::uint32 time
     peer->handleBroughtToFront();                        // the next dialog belongs to this window
 }
 
-void DesktopWindows::pageShown (const juce::Component& page)
+// After a web page has appeared in a window: X would give the window's keys to the page under the mouse.
+void DesktopWindows::sendKeysToFocusedPart (const juce::Component& page)
 {
     if (const auto* peer = page.getPeer(); peer != nullptr && Watch::instance != nullptr)
         Watch::instance->windowKeys.pageShown (getWindow (*peer));

@@ -37,7 +37,7 @@ struct Requests : testing::Test
     Probe mainContent { { .componentName = "MAINCOMPONENT" } };
     struct Page final : Web_Base
     {
-        using Web_Base::pageShown;
+        using Web_Base::newPageShown;
         void holdText (bool holds) override { holdsText = holds; }
         bool holdsText = false;
     } page;
@@ -147,7 +147,7 @@ TEST_F (Requests, TheLevelChangesOnlyWithAToken)
     page.handlePageRequest ("messageId=updateUserLevel@;158;a;b;new-token;");
     EXPECT_EQ (resultOf ("messageId=unReadNotice@;3;"), "");
     EXPECT_EQ (users.getToken(), "own-token");
-    page.pageShown();
+    page.newPageShown();
     EXPECT_EQ (resultOf ("messageId=unReadNotice@;3;"), "223 1 3");
 }
 
