@@ -25,38 +25,40 @@ int CQuotationViewBase::showContextMenu (const juce::String& code)
     return menu.show();
 }
 
+// Puts into the menu of a row what can be done with its security. Some entries need a dialog of the watch lists, if the program has them.
 void CQuotationViewBase::addMenuItems (CBuryPopupMenu& menu, const juce::String& code)
 {
-    const auto& lists = getWatchLists();
+    const auto& watchLists = getWatchLists();
     const auto& security = model->getSecurity (code.toStdString());
     groupMenus = {};
     groupMenus.addTo (menu, "加入自选\u3000Insert"_s, firstAdd, getSelectedCodes(), GroupChange::add);
     groupMenus.addTo (menu, "删除自选\u3000Delete"_s, firstRemove, getSelectedCodes(), GroupChange::remove);
+
     if (! security.isIndex())
         menu.addItem (profile, "个股资料\u3000F10"_s);
     menu.addItem (multiStock, "多股同列"_s);
     if (isMyStockView())
         menu.addItem (exportList, "导出股票数据"_s);
-    if (lists.openBatchOperation)
+    if (watchLists.openBatchOperation)
         menu.addItem (batchOperation, "代码批量操作"_s);
-    if (isMyStockView() && lists.manageGroups)
+    if (isMyStockView() && watchLists.manageGroups)
         menu.addItem (manageGroups, "管理自选组合"_s);
-    if (lists.showHistoryRiseFallDialog && security.checkType (aShare))
+    if (watchLists.showHistoryRiseFallDialog && security.checkType (aShare))
         menu.addItem (riseFallHistory, "历史涨跌统计"_s);
 }
 
 // Does what the user has chosen from the menu of a row. False: the id belongs to an entry of a derived list.
 bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
 {
-    const auto& lists = getWatchLists();
+    const auto& watchLists = getWatchLists();
     switch (id)
     {
         case profile: openStockF10 ({ .sender = getComponentName(), .params = { .code = code } }); return true;
         case batchOperation: openBatchOperation(); return true;
-        case manageGroups: lists.manageGroups(); return true;
+        case manageGroups: watchLists.manageGroups(); return true;
         case exportList: showExportWizard (*this); return true;
         case multiStock: openMultiMinutePage ({ .sender = getComponentName(), .params = makeStockParams (code) }); return true;
-        case riseFallHistory: lists.showHistoryRiseFallDialog (code); return true;
+        case riseFallHistory: watchLists.showHistoryRiseFallDialog (code); return true;
         case manyPeriods: openStockDetailType5 ({ .sender = getComponentName(), .params = makeStockParams (code) }); return true;
         default: break;
     }
@@ -71,8 +73,8 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
     return true;
 }
 
-// The user leaves the page to look at a share of this list. When he comes back, it's selected again, even if the program had selected it as
-// the first row. So is the sector in the list beside this one, if that is where he chose whose shares are listed here.
+// The user leaves the page to look at a share of this list. When he comes back, the share is selected again, even if it was the program that had
+// selected it as the first row. So is the sector whose shares are listed here, in the list of sectors beside this one.
 void CQuotationViewBase::keepSelectionForReturn()
 {
     isSelectedByProgram = false;
@@ -99,8 +101,7 @@ bool CQuotationViewBase::openProfileOfSelected()
     return true;
 }
 
-// Opens the dialog that puts many shares of this list into the user's groups at once. Those selected here are ticked there. Afterwards the rows
-// show by their colour which shares he follows.
+// Opens the dialog that puts many shares of this list into the user's watch lists at once. Those selected here are ticked there.
 void CQuotationViewBase::openBatchOperation()
 {
     const auto& openDialog = getWatchLists().openBatchOperation;
@@ -111,13 +112,13 @@ void CQuotationViewBase::openBatchOperation()
     openDialog (getAllCodes(), getSelectedCodes(), noGroup);
     const bool isClosedMeanwhile = thisList == nullptr;
     if (! isClosedMeanwhile)
-        updateVisibleRows();
+        updateVisibleRows();                             // shares in watch lists have another colour
 }
 
 void CQuotationViewBase::addToMyStock (const GroupName& group) { changeMyStock (getSelectedCodes(), group, GroupChange::add); }
 void CQuotationViewBase::removeFromMyStock (const GroupName& group) { changeMyStock (getSelectedCodes(), group, GroupChange::remove); }
 
-// Puts shares into a watch list or takes them out. Their rows show by another colour which shares the user follows.
+// Puts shares into a watch list or takes them out. Then their rows are updated, as shares in watch lists have another colour.
 void CQuotationViewBase::changeMyStock (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const SafePointer<CQuotationViewBase> thisList (this);

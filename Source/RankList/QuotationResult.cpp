@@ -1,5 +1,3 @@
-#include <limits>
-#include <unordered_map>
 #include <unordered_set>
 
 #include "RankList/ColumnTitles.h"
@@ -8,21 +6,21 @@
 
 namespace
 {
-// Puts codes into the order in which the rows stand. Those that have no row yet follow.
-void sortLikeRows (std::vector<std::string>& codes, const std::vector<v1::Minimal>& rows)
+// Puts codes into the order in which the rows stand. Codes without a row follow.
+std::vector<std::string> sortLikeRows (const std::vector<std::string>& codes, const std::vector<v1::Minimal>& rows)
 {
-    std::unordered_map<std::string, int> rowOfCode;
+    std::vector<std::string> sorted;
+    std::unordered_set<std::string> unsorted (codes.begin(), codes.end());
     for (const auto& row : rows)
-        rowOfCode.emplace (row.code, static_cast<int> (rowOfCode.size()));
-    std::ranges::stable_sort (codes, {}, [&] (const auto& code)
     {
-        const auto row = rowOfCode.find (code);
-        return row != rowOfCode.end() ? row->second : std::numeric_limits<int>::max();
-    });
+        const bool isWanted = unsorted.erase (row.code) > 0;
+        if (isWanted)
+            sorted.push_back (row.code);
+    }
+    std::ranges::copy_if (codes, std::back_inserter (sorted), [&] (const auto& code) { return unsorted.contains (code); });
+    return sorted;
 }
 }
-
-CQuotationViewWithResult::~CQuotationViewWithResult() = default;
 
 std::vector<std::string> CQuotationViewWithResult::getCodes() const { return ns_quote::getCodesOf (model->getAllRows()); }
 
@@ -30,19 +28,23 @@ std::vector<std::string> CQuotationViewWithResult::getCodes() const { return ns_
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
     sortedMarket = nullptr;
-    const auto place = codes.empty() ? Place() : takePlaceToRestore (model->getBlock().blockId);
-    const bool isSelectionListed = std::ranges::find (codes, place.code.toStdString()) != codes.end();
-    resetToTop (isSelectionListed ? place.code : juce::String());
-    if (! place.showsSelection)
-        scrollsToSelection = false;
+    Place place;
+    if (! codes.empty())                                 // an empty result leaves the place for the next one
+        place = takePlaceToRestore (model->getBlock().blockId);
+    const bool isFormerSelectionListed = std::ranges::find (codes, place.code.toStdString()) != codes.end();
+    resetToTop (isFormerSelectionListed ? place.code : juce::String());
+    if (! place.isSelectionInSight)
+        scrollsToSelection = false;                      // the user had scrolled away from the selected share
 
-    model->listener = nullptr;                           // so that no row is selected before they are in order
+    // A change of the model's list selects its first row. These rows aren't in order yet, so that this list doesn't hear of the change.
+    model->listener = nullptr;
     model->reset();
     model->setStockList (codes);
     model->listener = this;
+
     refreshRows();
     getTable().getView().scrollToRow (place.firstRow);
-    if (isSelectionListed)
+    if (isFormerSelectionListed)
         showInLinkedPanels (place.code);
     showInChosenOrder (codes);
 }
@@ -50,7 +52,8 @@ void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& 
 // Lists what the same selection finds now. The user's order and selection stay.
 void CQuotationViewWithResult::refreshResultStocks (const std::vector<std::string>& codes)
 {
-    if (model->getNumRows() == 0)
+    const bool wasEmpty = model->getNumRows() == 0;
+    if (wasEmpty)
         setResultStocks (codes);
     else if (codes.empty())
     {
@@ -70,8 +73,10 @@ void CQuotationViewWithResult::setBlock (const juce::String& blockId, const juce
 
 void CQuotationViewWithResult::takeOrderFromBlock (const juce::String& blockId)
 {
-    if (std::exchange (orderingBlock, blockId) != blockId)
-        sortedMarket = nullptr;
+    if (orderingBlock == blockId)
+        return;
+    orderingBlock = blockId;
+    sortedMarket = nullptr;
 }
 
 void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
@@ -97,7 +102,7 @@ void CQuotationViewWithResult::showInChosenOrder (const std::vector<std::string>
     if (codes.empty())
         return;
 
-    const bool areValuesMissing = needsValueProvider (field) && ! model->valueProvider;
+    const bool areValuesMissing = needsValueProvider (field) && ! model->valueProvider;    // the page around this list hasn't fetched them
     if (isByQuotes)
         followMarketOrder (codes);
     else if (areValuesMissing)
@@ -106,42 +111,49 @@ void CQuotationViewWithResult::showInChosenOrder (const std::vector<std::string>
         model->setStockListSorted (codes, field, model->getBlock().descending);
 }
 
-// Only the rows on screen have quotes. To sort a list by quotes all the same, it takes the order of the whole market, which the market data
-// library keeps up to date.
-void CQuotationViewWithResult::followMarketOrder (std::vector<std::string> codes)
+// Sorts securities by a field of their quotes. Only rows on screen have quotes, so the list follows the library's order of the whole market.
+void CQuotationViewWithResult::followMarketOrder (const std::vector<std::string>& codes)
 {
-    const auto chosen = model->getBlock();
-    const bool isOrderRequested = sortedMarket != nullptr && sortedMarket->model->getBlock().sortField == chosen.sortField
-                               && sortedMarket->model->getBlock().descending == chosen.descending;
+    const bool isOrderRequested = isMarketOrderRequested();
     const bool hasOrderArrived = isOrderRequested && sortedMarket->model->getRow (0) != nullptr;
     if (hasOrderArrived)
-        return showInMarketOrder (std::move (codes));
+        return showInMarketOrder (codes);
 
-    sortLikeRows (codes, model->getAllRows());           // until the market's order is here
-    if (codes != getCodes())
-        model->setStockList (codes);
+    // Until the market's order arrives, the rows stay in the order that they have now.
+    const auto codesForNow = sortLikeRows (codes, model->getAllRows());
+    if (codesForNow != getCodes())
+        model->setStockList (codesForNow);
     if (isOrderRequested)
-        return sortedMarket->model->reload();            // asks again only if the library didn't know the block yet
+        sortedMarket->model->reload();                   // asks again only if the library didn't know the block yet
+    else
+        requestMarketOrder();
+}
 
+bool CQuotationViewWithResult::isMarketOrderRequested() const
+{
+    if (sortedMarket == nullptr)
+        return false;
+    const auto& requested = sortedMarket->model->getBlock();
+    const auto& chosen = model->getBlock();
+    return requested.sortField == chosen.sortField && requested.descending == chosen.descending;
+}
+
+// Has the market data library sort all shares, or a smaller block with all that can be listed here, by the field that the user has chosen.
+void CQuotationViewWithResult::requestMarketOrder()
+{
+    const auto block = orderingBlock.isEmpty() ? juce::String (AllSharesBlock) : orderingBlock;
+    const auto& chosen = model->getBlock();
     sortedMarket = std::make_unique<SortedMarket> (*this);
     sortedMarket->model->listener = sortedMarket.get();
     sortedMarket->model->setActive (isVisible());
-    sortedMarket->model->request ({ .blockId = (orderingBlock.isEmpty() ? juce::String (AllSharesBlock) : orderingBlock).toStdString(),
-                                    .sortField = chosen.sortField, .descending = chosen.descending });
+    sortedMarket->model->request ({ .blockId = block.toStdString(), .sortField = chosen.sortField, .descending = chosen.descending });
 }
 
 // Lists securities in the order of the whole market. What the market's order lacks, such as indices and unknown codes, follows by code.
 void CQuotationViewWithResult::showInMarketOrder (std::vector<std::string> codes)
 {
-    std::unordered_set<std::string> codesWithoutPlace (codes.begin(), codes.end());
-    std::vector<std::string> sorted;
-    for (const auto& row : sortedMarket->model->getAllRows())
-        if (const bool isListed = codesWithoutPlace.erase (row.code) > 0; isListed)
-            sorted.push_back (row.code);
-
     std::ranges::sort (codes);
-    std::ranges::copy_if (codes, std::back_inserter (sorted), [&] (const auto& code) { return codesWithoutPlace.contains (code); });
-    model->setStockList (sorted);
+    model->setStockList (sortLikeRows (codes, sortedMarket->model->getAllRows()));
 }
 
 void CQuotationViewWithResult::visibilityChanged()

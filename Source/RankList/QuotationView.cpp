@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "QZ_Common/Json.h"
+#include "QZ_Common/Text.h"
 #include "RankList/Blocks.h"
 #include "constants/Product.h"
 #include "shell/framework/PageCommands.h"
@@ -12,7 +13,7 @@
 namespace
 {
 constexpr int failureHeight = 24;
-constexpr int riskNoticeHeight = 46, leastHeightWithRiskNotice = 82;
+constexpr int warmPromptHeight = 46, leastHeightWithWarmPrompt = 82;
 
 std::string toStd (const juce::String& text) { return text.toStdString(); }
 }
@@ -22,12 +23,12 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
 {
     model->listener = this;
     model->setActive (isVisible());
+    table.getView().rowOfCode = [this] (const juce::String& code) { return model->rowOfCode (toStd (code)); };
     cells.codeColourHook = [this] (const juce::String& code, juce::Colour& colour)
     {
-        if (codeColourHook)
+        if (codeColourHook)                              // set later, by the page around some lists
             codeColourHook (code, colour);
     };
-    table.getView().rowOfCode = [this] (const juce::String& code) { return model->rowOfCode (toStd (code)); };
     addAndMakeVisible (table);
     addChildComponent (label);
     addChildComponent (failureNotice);
@@ -44,31 +45,38 @@ CQuotationViewBase::~CQuotationViewBase() { model->listener = nullptr; }
 void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-
-    if (const auto caption = settings["labelText"].toString(); caption.isNotEmpty())
-    {
-        setCaption (caption == "empty" ? juce::String() : caption);
-        labelPosition = settings.getProperty ("labelTextPosition", labelAboveTable);
-        labelHeight = settings.getProperty ("labelTextHeight", 20);
-    }
+    applyCaption (settings);
 
     model->prepareRequest ({ .blockId = toStd (findBlockId (settings["defaultBlock"].toString())),
                              .sortField = settings.getProperty ("sortTitleId", changePercentField),
                              .descending = ! static_cast<bool> (settings["asc"]) });
     const bool selectsFirstRow = settings.getProperty ("defaultRowSelection", true);
     selectedRow = selectsFirstRow ? 0 : noRow;
-    table.getView().setScrollBarMode (settings.getProperty ("columnIdStartScroll", 3));
+    const int numFixedColumns = settings.getProperty ("columnIdStartScroll", 3);           // the others scroll sideways
+    table.getView().setScrollBarMode (numFixedColumns);
     setTableType (settings.getProperty ("QuotationViewType", 0));
+
     listStateToRestore = findListStateToRestore();
     restoreListState (listStateToRestore);
 
-    if (tabBar != nullptr)
-        if (const auto tabOfBlock = listKeyOfBlockId (juce::String (model->getBlock().blockId)); tabOfBlock.isNotEmpty())
-            tabBar->selectTabByName (tabOfBlock);
+    const auto tabOfBlock = listKeyOfBlockId (juce::String (model->getBlock().blockId));
+    if (tabBar != nullptr && tabOfBlock.isNotEmpty())
+        tabBar->selectTabByName (tabOfBlock);
     resized();
 }
 
-// What this list was like when the user left the page. Void: he hasn't been there, or the page kept only the state of its main panel.
+// Some lists have a strip with a caption above or below the table. Page files ask for a strip without text by the word "empty".
+void CQuotationViewBase::applyCaption (const juce::var& settings)
+{
+    const auto caption = settings["labelText"].toString();
+    if (caption.isEmpty())
+        return;
+    labelPosition = settings.getProperty ("labelTextPosition", labelAboveTable);
+    labelHeight = settings.getProperty ("labelTextHeight", 20);
+    setCaption (caption == "empty" ? juce::String() : caption);
+}
+
+// What this list was like when the user left the page. Void: he hasn't been on the page, or the page kept only the state of its main panel.
 juce::var CQuotationViewBase::findListStateToRestore() const
 {
     const auto pageState = getStateToRestore();
@@ -104,33 +112,35 @@ juce::var CQuotationViewBase::getPageState() const
 // Where the list is scrolled to, and which share the user has selected in it.
 CQuotationViewBase::Place CQuotationViewBase::getPlace() const
 {
-    // Whoever leaves the page again before its rows are there will find the list as he left it the first time.
+    // A user may come back to the page and leave it again before its rows are there. Then the place is still the one of the first time.
     const auto& blockId = model->getBlock().blockId;
-    const bool wasNotRestoredYet = placeToRestore.blockId == blockId && (placeToRestore.code.isNotEmpty() || placeToRestore.firstRow > 0);
-    if (wasNotRestoredYet)
+    const bool hasPlaceToRestore = placeToRestore.code.isNotEmpty() || placeToRestore.firstRow > 0;
+    if (hasPlaceToRestore && placeToRestore.blockId == blockId)
         return placeToRestore;
 
-    const auto visible = table.getView().getVisibleRange();
-    const int row = table.getView().getSelectedRow();
-    return { .blockId = blockId, .code = isSelectedByProgram ? juce::String() : selectedCode,
-             .firstRow = visible.getStart(), .showsSelection = row < 0 || visible.contains (row) };
+    const auto visibleRows = table.getView().getVisibleRange();
+    const int currentRow = table.getView().getSelectedRow();
+    const bool isSelectionOutOfSight = currentRow >= 0 && ! visibleRows.contains (currentRow);
+    const auto codeSelectedByUser = isSelectedByProgram ? juce::String() : selectedCode;
+    return { .blockId = blockId, .code = codeSelectedByUser, .firstRow = visibleRows.getStart(), .isSelectionInSight = ! isSelectionOutOfSight };
 }
 
 // All that the user has changed in this list: its order, place, selected share and column widths.
 juce::var CQuotationViewBase::getListState() const
 {
-    const auto place = getPlace();
-    juce::NamedValueSet widths;
+    juce::NamedValueSet changedWidths;
     for (const auto& column : table.getView().getColumnLayout().getAll())
         if (column.width != column.record.width)
-            widths.set (column.record.key, column.width);
+            changedWidths.set (column.record.key, column.width);
+
+    const auto place = getPlace();
     const auto& block = model->getBlock();
     return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", block.sortField }, { "Descending", block.descending },
-                         { "Code", place.code }, { "Row", place.firstRow }, { "ShowsMark", place.showsSelection },
-                         { "Sideways", table.getView().getSidewaysPosition() }, { "Widths", makeObject (widths) } });
+                         { "Code", place.code }, { "Row", place.firstRow }, { "ShowsMark", place.isSelectionInSight },
+                         { "Sideways", table.getView().getSidewaysPosition() }, { "Widths", makeObject (changedWidths) } });
 }
 
-// Prepares the list to be shown as the user left it: see getListState.
+// Prepares the list to come back as the user left it, with its order, place, selected share and column widths.
 void CQuotationViewBase::restoreListState (const juce::var& state)
 {
     if (! state.isObject())
@@ -141,12 +151,14 @@ void CQuotationViewBase::restoreListState (const juce::var& state)
     next.descending = readBool (state, "Descending", next.descending);
     model->prepareRequest (next);
     markSortColumn();
+
     for (const auto& column : table.getView().getColumnLayout().getAll())
-        if (const int width = readInt (state["Widths"], column.record.key); width > 0)
-            table.getView().setColumnWidth (column.id, width);
+        if (const int changedWidth = readInt (state["Widths"], column.record.key); changedWidth > 0)
+            table.getView().setColumnWidth (column.id, changedWidth);
     table.getView().scrollSideways (readInt (state, "Sideways"));
+
     placeToRestore = { .blockId = next.blockId, .code = readText (state, "Code"),
-                       .firstRow = readInt (state, "Row"), .showsSelection = readBool (state, "ShowsMark", true) };
+                       .firstRow = readInt (state, "Row"), .isSelectionInSight = readBool (state, "ShowsMark", true) };
 }
 
 // Where the user left the list, if it showed this block then. Only the first call gets it, as a list goes back there once.
@@ -163,18 +175,18 @@ void CQuotationViewBase::showBlockAsLeft (const juce::String& blockId, int rowTo
 {
     const auto place = takePlaceToRestore (toStd (findBlockId (blockId)));
     setBlock (blockId, place.code, rowToSelect);
-    if (! place.showsSelection)
+    if (! place.isSelectionInSight)
         scrollsToSelection = false;                      // the user had scrolled away from the selected share
     table.getView().scrollToRow (place.firstRow);
     if (place.code.isNotEmpty())
-        showInLinkedPanels (place.code);                 // they were made together with this list, and show nothing yet
+        showInLinkedPanels (place.code);                 // these panels are as new as the list, and show nothing yet
 }
 
 void CQuotationViewBase::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
     auto next = model->getBlock();
     next.blockId = toStd (findBlockId (blockId));
-    next.count = 0;
+    next.count = maximumRowCount;
 
     resetToTop (codeToSelect, rowToSelect);
     model->request (next);
@@ -209,20 +221,21 @@ void CQuotationViewBase::visibilityChanged()
     }
 }
 
-// Tells the table how many rows there are. A list that can't be had says so in place of its rows, or below them if there are some.
+// Tells the table how many rows there are. If the list couldn't be had, a notice says so: in place of the rows, or below former ones.
 void CQuotationViewBase::setRowCount (int count)
 {
     const bool hasFailedWithoutRows = hasFailed() && model->getRow (0) == nullptr;
     table.setRowCount (hasFailedWithoutRows ? 0 : count);
+    const bool hasRows = table.getRowCount() > 0;
 
-    juce::String notice;
+    juce::String noticeInPlaceOfRows;
     if (hasFailedWithoutRows)
-        notice = getFailureText();
-    else if (table.getRowCount() == 0)
-        notice = emptyNotice;
-    table.getView().setNotice (notice);
+        noticeInPlaceOfRows = getFailureText();
+    else if (! hasRows)
+        noticeInPlaceOfRows = emptyNotice;
+    table.getView().setNotice (noticeInPlaceOfRows);
 
-    const bool hasFailedBelowRows = hasFailed() && table.getRowCount() > 0;
+    const bool hasFailedBelowRows = hasRows && hasFailed();
     if (hasFailedBelowRows != failureNotice.isVisible())
     {
         failureNotice.setVisible (hasFailedBelowRows);
@@ -277,11 +290,11 @@ void CQuotationViewBase::refreshRowsAndSelection()
     selectAgain();
 }
 
-// The user has scrolled: cells are made for the rows that came into sight, and dropped for those that went, as nobody keeps them up to date.
+// The user has scrolled: rows that came into sight get cells. Those that went lose theirs, as nobody keeps them up to date.
 void CQuotationViewBase::visibleRangeChanged (int first, int end)
 {
     const juce::Range<int> visible (first, end);
-    model->setRange (first, end - first);
+    model->setRange (first, visible.getLength());
 
     for (int row = rowsWithCells.getStart(); row < rowsWithCells.getEnd(); ++row)
         if (! visible.contains (row))
@@ -290,7 +303,7 @@ void CQuotationViewBase::visibleRangeChanged (int first, int end)
         if (! rowsWithCells.contains (row) || ! showsRightSecurity (row))
             makeCells (row);
     rowsWithCells = visible;
-    updateWarmPrompt (end);
+    updateWarmPrompt();
 }
 
 std::shared_ptr<CCellBase> CQuotationViewBase::createCell (const std::string& code, const juce::String& columnKey, int row)
@@ -302,9 +315,9 @@ std::shared_ptr<CCellBase> CQuotationViewBase::createCell (const std::string& co
 // Gives the table all cells of a row, with the present values of the security that stands there.
 void CQuotationViewBase::makeCells (int row)
 {
-    const auto* security = model->getRow (row);
     TableRow content { .row = row };
-    if (security != nullptr)
+    const auto* security = model->getRow (row);
+    if (security != nullptr)                             // else the list is still on its way, and the row stays empty
     {
         const auto& code = security->code;
         content.code = juce::String (code);
@@ -375,8 +388,8 @@ void CQuotationViewBase::selectAgain()
     if (selectedCodes.isEmpty())
         return selectInitialRow();
 
-    const int currentRow = model->rowOfCode (toStd (selectedCode));
-    if (currentRow >= 0 && scrollsToSelection)
+    int currentRow = model->rowOfCode (toStd (selectedCode));                    // of the security selected last
+    if (scrollsToSelection && currentRow >= 0)
     {
         scrollsToSelection = false;
         return selectRowAndScrollThere (currentRow);
@@ -385,18 +398,17 @@ void CQuotationViewBase::selectAgain()
     juce::SparseSet<int> rows;
     if (selectedCodes.size() > 1)
         rows = findRowsOf (selectedCodes);
-    if (currentRow >= 0)
+    else if (currentRow >= 0)
         rows.addRange ({ currentRow, currentRow + 1 });
-    const bool isOnlyCurrentRowGone = currentRow < 0 && ! rows.isEmpty();
-    table.getView().restoreSelection (rows, isOnlyCurrentRowGone ? rows[0] : currentRow, model->rowOfCode (toStd (shiftAnchorCode)));
+    if (currentRow < 0 && ! rows.isEmpty())
+        currentRow = rows[0];                            // that security has left the list, but others are still there
+    table.getView().restoreSelection (rows, currentRow, model->rowOfCode (toStd (shiftAnchorCode)));
 }
 
 juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& codes) const
 {
-    std::unordered_set<std::string> wantedCodes;
-    for (const auto& code : codes)
-        wantedCodes.insert (toStd (code));
-
+    const auto list = toStdStrings (codes);
+    const std::unordered_set<std::string> wantedCodes (list.begin(), list.end());
     juce::SparseSet<int> found;
     const auto rows = model->getAllRows();
     for (int row = 0; row < static_cast<int> (rows.size()); ++row)
@@ -408,11 +420,13 @@ juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& co
 // Nothing was selected yet. Once the list has its rows, the first one is selected, or another that was asked for.
 void CQuotationViewBase::selectInitialRow()
 {
-    const bool isListed = model->getRow (selectedRow) != nullptr;
+    const int initialRow = selectedRow;
+    const bool isListed = model->getRow (initialRow) != nullptr;
     if (! isListed)
         return;
     const bool isUsersChoice = ! table.getSelectedRows().isEmpty();              // he clicked on the row before its security was known
-    selectRowWithoutScrolling (std::exchange (selectedRow, noRow));
+    selectedRow = noRow;
+    selectRowWithoutScrolling (initialRow);
     isSelectedByProgram = ! isUsersChoice;
 }
 
@@ -429,10 +443,11 @@ void CQuotationViewBase::selectNeighbourOfDeleted (const juce::SparseSet<int>& d
     const bool hasSelection = ! table.getSelectedRows().isEmpty();
     if (deletedRows.isEmpty() || hasSelection)
         return;
-    if (const int lastRow = table.getRowCount() - 1; lastRow >= 0)
+    const int lastRow = table.getRowCount() - 1;
+    if (lastRow >= 0)
         selectRowAndScrollThere (std::min (deletedRows[0], lastRow));
     else
-        showInLinkedPanels ({});                         // they become empty, too
+        showInLinkedPanels ({});                         // the linked panels become empty, like this list
 }
 
 void CQuotationViewBase::selectRowAndScrollThere (int row) { table.getView().selectRow (row, true); }
@@ -447,15 +462,16 @@ void CQuotationViewBase::rowSelected (int row)
 
     selectedCodes = getSelectedCodes();
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
-    isSelectedByProgram = false;
+    isSelectedByProgram = false;                         // selectInitialRow, which selects the first row, corrects this afterwards
     scrollsToSelection = false;
 
     const auto code = getCellCode (row);
-    const bool isSecurityKnown = code.isNotEmpty();      // false while the list is on its way
-    selectedRow = isSecurityKnown ? noRow : row;         // selectInitialRow takes the security that will stand there
-    isSameSelectedAgain = code == selectedCode;
+    wasSelectedBefore = code == selectedCode;
     selectedCode = code;
-    if (! isSameSelectedAgain && isSecurityKnown)
+
+    const bool isListOnItsWay = code.isEmpty();
+    selectedRow = isListOnItsWay ? row : noRow;          // the row that selectInitialRow selects once the list is there
+    if (! isListOnItsWay && ! wasSelectedBefore)
         showInLinkedPanels (code);
 }
 
@@ -522,13 +538,13 @@ const ComponentParams& CQuotationViewBase::getComponentParams()
 //======================================================================================================================
 // Mouse and keys
 
-// A click on the selected row brings its security back into the linked panels. They may show another by now: the wheel steps from share to
-// share over a chart, and other lists choose shares, too.
+// A click on the row that was selected already brings its security back into the linked panels. They may show another one by now: the wheel
+// steps from share to share over a chart, and other lists choose shares, too.
 void CQuotationViewBase::cellClicked (int, int)
 {
     takeKeyboard();
-    const bool wasSelectedBefore = std::exchange (isSameSelectedAgain, false);
-    if (wasSelectedBefore && selectedCode.isNotEmpty())
+    const bool isAnySelected = ! selectedCodes.isEmpty();
+    if (isAnySelected && wasSelectedBefore)
         showInLinkedPanels (selectedCode);
 }
 
@@ -538,8 +554,8 @@ void CQuotationViewBase::cellDoubleClicked (int row, int columnId)
     if (masked || code.isEmpty())
         return;
     const bool isOnColumn = columnId >= 1;
-    const bool isDoneByOwner = isOnColumn && doubleClickHook && doubleClickHook (code, getColumnKey (columnId));
-    if (! isDoneByOwner)
+    const bool isDoneByPage = isOnColumn && doubleClickHook && doubleClickHook (code, getColumnKey (columnId));
+    if (! isDoneByPage)
         openStock (code);
 }
 
@@ -569,25 +585,29 @@ void CQuotationViewBase::focusOfChildComponentChanged (FocusChangeType)
         takeKeyboard();
 }
 
-// Opens the page of the selected share. False: there is none, and the page around this list opens the share of its chart instead.
+// Opens the page of the selected share. False: none is selected, and the page around this list opens the share of its chart instead.
 bool CQuotationViewBase::openSelected()
 {
-    const bool hasRows = model->getNumRows() > 0;
     auto code = getSelectedCodes()[0];
+    const bool hasRows = model->getNumRows() > 0;
     if (code.isEmpty() && hasRows)
         code = selectedCode;                             // selected before it dropped out of a list of the first ten, for instance
-    if (code.isNotEmpty())
-    {
-        openStock (code);
-        return true;
-    }
-
-    // The key does nothing while the share that it means is still on its way.
-    const bool isRowChosenInAdvance = selectedRow >= 0;
-    return hasRows ? isRowChosenInAdvance : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
+    if (code.isEmpty())
+        return isSelectionOnItsWay();                    // then the key does nothing: the share of the chart isn't the one that is meant
+    openStock (code);
+    return true;
 }
 
-// Escape goes back to the former tab. F5, F10 and Return open the selected share, Insert and Delete put it into a watch list or take it out.
+// True while the user waits for the list, or for the row that he has selected before its security was known.
+bool CQuotationViewBase::isSelectionOnItsWay() const
+{
+    const bool hasRows = model->getNumRows() > 0;
+    if (hasRows)
+        return selectedRow >= 0;
+    return std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
+}
+
+// Escape goes back to the former tab. Return, F5 and F10 open the selected share, Insert and Delete put it into a watch list or take it out.
 // All other keys belong to the table.
 bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
 {
@@ -595,26 +615,36 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
     const int code = key.getKeyCode();
     if (code == Key::escapeKey)
         return table.keyPressed (key) || (tabBar != nullptr && tabBar->selectPreviousTab());
-    if (key.getModifiers().isAnyModifierKeyDown())
-        return table.keyPressed (key);
 
     const bool opensShare = code == Key::returnKey || code == Key::F5Key || code == Key::F10Key;
     const bool changesWatchList = code == Key::insertKey || code == Key::deleteKey;
-    const bool isSecret = masked && (opensShare || changesWatchList);            // stars hide which share it is
-    if (isSecret)
-        return true;
+    const bool hasModifier = key.getModifiers().isAnyModifierKeyDown();
+    if (hasModifier || ! (opensShare || changesWatchList))
+        return table.keyPressed (key);
+    if (masked)
+        return true;                                     // stars hide which share is selected
 
-    const bool isReturnWithoutRow = code == Key::returnKey && table.getView().getSelectedRow() < 0;      // else the table opens its row
-    if (code == Key::F5Key || isReturnWithoutRow)
-        return openSelected();
+    if (changesWatchList)
+        return changeWatchListByKey (code);
     if (code == Key::F10Key)
         return openProfileOfSelected();
-    if (! changesWatchList || ! getWatchLists().addStocks || ! getWatchLists().removeStocks)
-        return table.keyPressed (key);
-    if (code == Key::insertKey)
-        addToMyStock (GroupName (getMyStockGroupName()));
+    const bool hasTableOpenedRow = code == Key::returnKey && table.keyPressed (key);
+    return hasTableOpenedRow || openSelected();
+}
+
+// Insert puts the selected shares into the default watch list. Delete takes them out of the watch list on show here, or else of the default one.
+// False: the program offers no watch lists.
+bool CQuotationViewBase::changeWatchListByKey (int keyCode)
+{
+    const auto& watchLists = getWatchLists();
+    if (! watchLists.addStocks || ! watchLists.removeStocks)
+        return false;
+
+    const GroupName defaultList (getMyStockGroupName());
+    if (keyCode == juce::KeyPress::insertKey)
+        addToMyStock (defaultList);
     else
-        removeFromMyStock (isMyStockView() ? getMyStockGroup() : GroupName (getMyStockGroupName()));
+        removeFromMyStock (isMyStockView() ? getMyStockGroup() : defaultList);
     return true;
 }
 
@@ -631,28 +661,29 @@ void CQuotationViewBase::showWarmPrompt (std::function<void()> onClick)
 {
     BaseComponent::showWarmPrompt (std::move (onClick));
     warmPrompt->setVisible (false);                      // until the list is scrolled to its end
-    updateWarmPrompt (table.getView().getVisibleRange().getEnd());
+    updateWarmPrompt();
     resized();
 }
 
-// The risk notice stands below the last row: it appears when the list is scrolled to its end, and goes when it's scrolled back.
-void CQuotationViewBase::updateWarmPrompt (int endOfVisibleRows)
+// The warm prompt, a notice on risks, stands below the last row. It's visible only while the list is scrolled to its end.
+void CQuotationViewBase::updateWarmPrompt()
 {
     if (warmPrompt == nullptr)
         return;
 
-    // The notice itself takes the room of some rows. That these are out of sight doesn't mean that the user has scrolled back.
+    // The prompt itself takes the room of some rows. That these are out of sight doesn't mean that the user has scrolled back.
+    const int rowsHiddenByPrompt = warmPrompt->isVisible() ? warmPromptHeight / table.getView().getRowHeight() + 1 : 0;
     const int numRows = table.getRowCount();
-    const int rowsHiddenByNotice = warmPrompt->isVisible() ? riskNoticeHeight / table.getView().getRowHeight() + 1 : 0;
-    const bool isAtEnd = numRows > 0 && endOfVisibleRows >= numRows - rowsHiddenByNotice;
+    const auto visibleRows = table.getView().getVisibleRange();
+    const bool isAtEnd = numRows > 0 && visibleRows.getEnd() >= numRows - rowsHiddenByPrompt;
     if (isAtEnd == warmPrompt->isVisible())
         return;
 
-    const bool isScrolled = rowsWithCells.getStart() > 0;
     warmPrompt->setVisible (isAtEnd);
     resized();
-    if (isAtEnd && isScrolled)
-        table.getView().scrollToRow (numRows);           // the last rows stay in sight, above the notice
+    const bool wasScrolled = visibleRows.getStart() > 0;
+    if (isAtEnd && wasScrolled)
+        table.getView().scrollToRow (numRows);           // the last rows stay in sight, above the prompt
 }
 
 void CQuotationViewBase::resized()
@@ -672,8 +703,8 @@ void CQuotationViewBase::resized()
     }
     if (warmPrompt != nullptr && warmPrompt->isVisible())
     {
-        const bool hasRoom = area.getHeight() >= leastHeightWithRiskNotice;
-        warmPrompt->setBounds (hasRoom ? area.removeFromBottom (riskNoticeHeight) : juce::Rectangle<int>());
+        const bool hasRoom = area.getHeight() >= leastHeightWithWarmPrompt;
+        warmPrompt->setBounds (hasRoom ? area.removeFromBottom (warmPromptHeight) : juce::Rectangle<int>());
     }
     placeTable (area);
 }

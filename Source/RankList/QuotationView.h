@@ -138,17 +138,19 @@ protected:
     bool scrollsToSelection = false;                                             // once the list is there
     int  selectedRow = 0;                                                        // selected when the list arrives and there is no code
     int  tableType = 0;
+    int  maximumRowCount = 0;                                                    // the list has only so many members of its block; 0: all
     int  gap = 1;                                                                // between the table and its label or tabs
     juce::var listStateToRestore;                                                // void: the page isn't reopened
     bool isReopened() const { return listStateToRestore.isObject(); }            // the user has come back to a page that he had left
 
-    struct Place { std::string blockId {}; juce::String code {}; int firstRow = 0; bool showsSelection = true; };  // code: selected by the user
+    struct Place { std::string blockId {}; juce::String code {}; int firstRow = 0; bool isSelectionInSight = true; };
     Place takePlaceToRestore (const std::string& blockId);                       // for the first call only: the list is scrolled there once
-    Place placeToRestore;                                                        // where the user left the list
+    Place placeToRestore;                                                        // where the user left the list. code: selected by him
 
 private:
     enum class ColumnWidths { usual, asBefore };
     void applyColumns (ColumnWidths widths);
+    void applyCaption (const juce::var& settings);
     juce::var findListStateToRestore() const;
     Place getPlace() const;
     void makeCells (int row);
@@ -158,12 +160,14 @@ private:
     juce::SparseSet<int> findRowsOf (const juce::StringArray& codes) const;
     void selectRowAndScrollThere (int row);
     void selectRowWithoutScrolling (int row);
+    bool isSelectionOnItsWay() const;
+    bool changeWatchListByKey (int keyCode);
     void changeMyStock (const juce::StringArray& codes, const GroupName& group, GroupChange change);
-    void updateWarmPrompt (int endOfVisibleRows);
+    void updateWarmPrompt();
 
     CTableController table { this };
     juce::Range<int> rowsWithCells;
-    bool isSameSelectedAgain = false;                                            // the click selects what was selected already
+    bool wasSelectedBefore = false;                                              // the row that is selected now was selected already
     bool isSelectedByProgram = false;                                            // true for the first row, until the user chooses one
     juce::String clickedTitleKey;                                                // of the column whose title was clicked last
     juce::String emptyNotice;
@@ -182,7 +186,6 @@ class CQuotationViewWithResult : public CQuotationViewBase
 {
 public:
     using CQuotationViewBase::CQuotationViewBase;
-    ~CQuotationViewWithResult() override;
 
     void setResultStocks (const std::vector<std::string>& codes);                // a new result: from the top, its first row marked
     void refreshResultStocks (const std::vector<std::string>& codes);            // the same result, newer: marked rows, order and place stay
@@ -206,7 +209,9 @@ private:
     };
 
     void showInChosenOrder (const std::vector<std::string>& codes);
-    void followMarketOrder (std::vector<std::string> codes);
+    void followMarketOrder (const std::vector<std::string>& codes);
+    bool isMarketOrderRequested() const;
+    void requestMarketOrder();
     void showInMarketOrder (std::vector<std::string> codes);
     std::vector<std::string> getCodes() const;
 
