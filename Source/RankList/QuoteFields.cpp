@@ -12,49 +12,33 @@ template <typename Record> struct Field
     double (*value) (const Record&);
 };
 
-constexpr Field<v1::Dyna> quoteFields[] =
+template <auto member, typename Record> double read (const Record& record) { return static_cast<double> (record.*member); }
+
+double readChangePercent (const v1::Dyna& quote)
 {
-    { 33,  [] (const v1::Dyna& q) { return q.last; } },
-    { 34,  [] (const v1::Dyna& q) { return q.previousClose; } },
-    { 36,  [] (const v1::Dyna& q) { return q.open; } },
-    { 37,  [] (const v1::Dyna& q) { return q.high; } },
-    { 38,  [] (const v1::Dyna& q) { return q.low; } },
-    { 40,  [] (const v1::Dyna& q) { return q.last; } },
-    { 42,  [] (const v1::Dyna& q) { return (double) q.volume; } },
-    { 43,  [] (const v1::Dyna& q) { return q.amount; } },
-    { 195, [] (const v1::Dyna& q) { return (double) q.lastVolume; } },
-    { 196, [] (const v1::Dyna& q) { return q.inner; } },
-    { 197, [] (const v1::Dyna& q) { return q.outer; } },
-    { 198, [] (const v1::Dyna& q) { return q.change; } },
-    { 199, [] (const v1::Dyna& q) { return q.previousClose != 0 ? roundQuoteValue (q.change / q.previousClose * 100) : 0.0; } },
-    { 200, [] (const v1::Dyna& q) { return q.IncreaseSpeed(); } },
-    { 201, [] (const v1::Dyna& q) { return q.amplitude; } },
-    { 202, [] (const v1::Dyna& q) { return q.averagePrice; } },
-    { 203, [] (const v1::Dyna& q) { return q.orderRatio; } },
-    { 205, [] (const v1::Dyna& q) { return q.volumeRatio; } },
-    { 213, [] (const v1::Dyna& q) { return (double) q.rising; } },
-    { 214, [] (const v1::Dyna& q) { return (double) q.falling; } },
-    { 216, [] (const v1::Dyna& q) { return q.limitUp; } },
-    { 217, [] (const v1::Dyna& q) { return q.limitDown; } },
-    { 220, [] (const v1::Dyna& q) { return q.change3Days; } },
-    { 222, [] (const v1::Dyna& q) { return q.change5Days; } },
-    { 230, [] (const v1::Dyna& q) { return q.change1Minute; } },
-    { 231, [] (const v1::Dyna& q) { return q.change5Minutes; } },
-    { 256, [] (const v1::Dyna& q) { return q.turnover; } },
-    { 258, [] (const v1::Dyna& q) { return q.pe; } },
-    { 259, [] (const v1::Dyna& q) { return q.pb; } },
-    { 260, [] (const v1::Dyna& q) { return q.circulatingValue; } },
-    { 261, [] (const v1::Dyna& q) { return q.totalValue; } },
-    { 289, [] (const v1::Dyna& q) { return q.mainNet; } },
+    return quote.previousClose != 0 ? roundQuoteValue (quote.change / quote.previousClose * 100) : 0.0;
+}
+
+using v1::Dyna, v1::FundFlow;
+
+constexpr Field<Dyna> quoteFields[] =
+{
+    { 33, read<&Dyna::last> }, { 34, read<&Dyna::previousClose> }, { 36, read<&Dyna::open> }, { 37, read<&Dyna::high> }, { 38, read<&Dyna::low> },
+    { 40, read<&Dyna::last> }, { 42, read<&Dyna::volume> }, { 43, read<&Dyna::amount> },
+    { 195, read<&Dyna::lastVolume> }, { 196, read<&Dyna::inner> }, { 197, read<&Dyna::outer> },
+    { 198, read<&Dyna::change> }, { 199, readChangePercent }, { 200, read<&Dyna::speed> }, { 201, read<&Dyna::amplitude> },
+    { 202, read<&Dyna::averagePrice> }, { 203, read<&Dyna::orderRatio> }, { 205, read<&Dyna::volumeRatio> },
+    { 213, read<&Dyna::rising> }, { 214, read<&Dyna::falling> }, { 216, read<&Dyna::limitUp> }, { 217, read<&Dyna::limitDown> },
+    { 220, read<&Dyna::change3Days> }, { 222, read<&Dyna::change5Days> },
+    { 230, read<&Dyna::change1Minute> }, { 231, read<&Dyna::change5Minutes> },
+    { 256, read<&Dyna::turnover> }, { 258, read<&Dyna::pe> }, { 259, read<&Dyna::pb> },
+    { 260, read<&Dyna::circulatingValue> }, { 261, read<&Dyna::totalValue> }, { 289, read<&Dyna::mainNet> },
 };
 
-constexpr Field<v1::FundFlow> flowFields[] =
+constexpr Field<FundFlow> flowFields[] =
 {
-    { 289,  [] (const v1::FundFlow& f) { return (double) f.mainNet; } },
-    { 1000, [] (const v1::FundFlow& f) { return (double) f.mainNet; } },
-    { 1001, [] (const v1::FundFlow& f) { return (double) f.mainNet3Days; } },
-    { 1002, [] (const v1::FundFlow& f) { return (double) f.mainNet5Days; } },
-    { 1003, [] (const v1::FundFlow& f) { return (double) f.mainNet10Days; } },
+    { 289, read<&FundFlow::mainNet> }, { 1000, read<&FundFlow::mainNet> },
+    { 1001, read<&FundFlow::mainNet3Days> }, { 1002, read<&FundFlow::mainNet5Days> }, { 1003, read<&FundFlow::mainNet10Days> },
 };
 
 template <typename Record, size_t size> double valueOf (const Field<Record> (&fields)[size], const Record& record, int id)
