@@ -14,7 +14,8 @@ namespace RankList
 {
 namespace
 {
-constexpr int titleHeight = 24, rowCount = 10;
+constexpr int titleHeight = 24;
+constexpr int periodWidth = 135;                         // at the right of the title: "周期：" (period) and the box to choose it
 constexpr int tableTypeOfAllRankings = 5, columnsPerRanking = 4;                 // its columns are those of the first ranking, of the second...
 
 struct Ranking { ConstantText title; int field; bool descending; };
@@ -30,10 +31,23 @@ struct Period { int minutes, field; ConstantText text, columnKey; };
 constexpr Period periods[] { { 1, changeOneMinuteField, "1分钟", "ZhangFu_1_min%" }, { 5, changeFiveMinutesField, "5分钟", "ZhangFu_5_min%" } };
 
 const Period* findPeriodOfField (int field) { return findRow (periods, &Period::field, field); }
+
+// Makes the columns wider, in proportion, until they fill the given width.
+void spreadColumns (std::vector<stTableColumn>& columns, int width)
+{
+    int neededWidth = 0;
+    for (const auto& column : columns)
+        neededWidth += column.width;
+    const int spareWidth = width - neededWidth;
+    if (spareWidth > 0)
+        for (auto& column : columns)
+            column.width += spareWidth * column.width / neededWidth;
+}
 }
 
 CRankComponent::CRankComponent (const PanelContext& context, size_t number) : CQuotationViewBase (context), rankingNumber (number)
 {
+    maximumRowCount = 10;
     auto& view = getTable().getView();
     view.setAllowedColumnFlags (TableColumns::visible | TableColumns::resizable);    // not sortable: a ranking keeps its order
     view.setRowHeight (24);
@@ -49,39 +63,26 @@ CRankComponent::CRankComponent (const PanelContext& context, size_t number) : CQ
     lookAndFeelChanged();
 }
 
-// The table type has the columns of all nine rankings in a row: this one takes its own four from there, and spreads them over its width.
+// The nine rankings share one table type, which has the columns of the first ranking, of the second, and so on. This ranking takes its own.
 void CRankComponent::prepareTitles (std::vector<stTableColumn>& columns)
 {
-    const size_t first = rankingNumber * columnsPerRanking;
-    std::vector<juce::String> keys;
-    for (size_t i = first; i < std::min (columns.size(), first + columnsPerRanking); ++i)
-        keys.push_back (columns[i].key);
+    const size_t firstColumn = rankingNumber * columnsPerRanking;
+    const size_t endOfColumns = std::min (columns.size(), firstColumn + columnsPerRanking);
+    std::vector<juce::String> ownKeys;
+    for (size_t i = firstColumn; i < endOfColumns; ++i)
+        ownKeys.push_back (columns[i].key);
     constexpr int usualTableType = 0;
-    columns = buildColumns (usualTableType, keys);
+    columns = buildColumns (usualTableType, ownKeys);
 
-    if (const auto* period = findPeriodOfField (model->getBlock().sortField); period != nullptr && ! columns.empty())
+    const auto* period = findPeriodOfField (model->getBlock().sortField);
+    if (period != nullptr && ! columns.empty())
     {
         columns.back().key = period->columnKey;          // the title stays: the box above says of how many minutes
         periodBox.setSelectedId (period->minutes, juce::dontSendNotification);
     }
 
-    constexpr int barAndFrame = CTableView::scrollBarThickness + 2;
-    int neededWidth = 0;
-    for (const auto& column : columns)
-        neededWidth += column.width;
-    if (const int spareWidth = getWidth() - barAndFrame - neededWidth; spareWidth > 0)
-        for (auto& column : columns)
-            column.width += spareWidth * column.width / neededWidth;
-}
-
-void CRankComponent::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
-{
-    auto next = model->getBlock();
-    next.blockId = findBlockId (blockId).toStdString();
-    next.count = rowCount;
-    resetToTop (codeToSelect, rowToSelect);
-    model->request (next);
-    refreshRows();
+    constexpr int frameWidth = 1;
+    spreadColumns (columns, getWidth() - CTableView::scrollBarThickness - 2 * frameWidth);
 }
 
 // The user ranks the shares by their change over another number of minutes: the list begins anew with other shares and another column.
@@ -101,11 +102,11 @@ void CRankComponent::periodChosen()
 void CRankComponent::lookAndFeelChanged()
 {
     CQuotationViewBase::lookAndFeelChanged();
-    const auto title = findColour (skin::ranking::title), text = findColour (skin::ranking::period);
-    for (const auto& [id, colour] : { std::pair { (int) juce::ComboBox::backgroundColourId, title }, { (int) juce::ComboBox::buttonColourId, title },
-                                      { (int) juce::ComboBox::outlineColourId, juce::Colours::transparentBlack },
-                                      { (int) juce::ComboBox::arrowColourId, text }, { (int) juce::ComboBox::textColourId, text } })
-        periodBox.setColour (id, colour);
+    periodBox.setColour (juce::ComboBox::backgroundColourId, findColour (skin::ranking::title));
+    periodBox.setColour (juce::ComboBox::buttonColourId, findColour (skin::ranking::title));
+    periodBox.setColour (juce::ComboBox::outlineColourId, juce::Colours::transparentBlack);
+    periodBox.setColour (juce::ComboBox::arrowColourId, findColour (skin::ranking::period));
+    periodBox.setColour (juce::ComboBox::textColourId, findColour (skin::ranking::period));
 }
 
 void CRankComponent::paint (juce::Graphics& g)
@@ -113,12 +114,17 @@ void CRankComponent::paint (juce::Graphics& g)
     g.fillAll (findColour (skin::window::background));
     g.setColour (findColour (skin::ranking::title));
     g.fillRect (0, 0, getWidth(), titleHeight);
+
+    // The title stands in the middle, but left of the period where there would be no room for both.
     g.setFont (makeYaHeiFont (18.0f));
     g.setColour (findColour (skin::ranking::titleText));
     const auto& title = rankings[rankingNumber].title;
-    const int periodX = getWidth() - 135, endOfCentredTitle = (getWidth() + getTextWidth (g.getCurrentFont(), title)) / 2;
+    const int periodX = getWidth() - periodWidth;
+    const int endOfCentredTitle = (getWidth() + getTextWidth (g.getCurrentFont(), title)) / 2;
     const bool reachesPeriod = periodBox.isVisible() && endOfCentredTitle > periodX;
-    drawText (g, title, 0, 0, reachesPeriod ? periodX : getWidth(), titleHeight, juce::Justification::centred);
+    const int widthForTitle = reachesPeriod ? periodX : getWidth();
+    drawText (g, title, 0, 0, widthForTitle, titleHeight, juce::Justification::centred);
+
     if (periodBox.isVisible())
     {
         g.setColour (findColour (skin::ranking::period));
@@ -128,15 +134,15 @@ void CRankComponent::paint (juce::Graphics& g)
 
 void CRankComponent::resized()
 {
-    periodBox.setBounds (getWidth() - 82, 0, 80, titleHeight);
+    constexpr int boxWidth = 80, marginOfBox = 2;
+    periodBox.setBounds (getWidth() - boxWidth - marginOfBox, 0, boxWidth, titleHeight);
     const int formerWidth = getTable().getWidth();
     placeTable (getLocalBounds().withTrimmedTop (titleHeight));
     if (getTable().getWidth() != formerWidth)
         setTableType (tableTypeOfAllRankings);           // makes the columns anew, which prepareTitles spreads over the width
 }
 
-//======================================================================================================================
-// Nine rankings, each in a panel of its own. Only one of them has a selected row: whoever selects one takes it from the other rankings.
+// Makes the nine rankings, each in a panel of its own.
 CRankListComponent::CRankListComponent (const PanelContext& context) : BaseComponent (context)
 {
     for (size_t i = 0; i < lists.size(); ++i)
@@ -147,20 +153,24 @@ CRankListComponent::CRankListComponent (const PanelContext& context) : BaseCompo
         lists[i]->followsCommands = false;
         lists[i]->show ({ .componentName = getComponentName() + "_" + juce::String (i + 1), .groupName = getGroupName() }, settings,
                         [i] (const PanelContext& inner) { return std::make_unique<CRankComponent> (inner, i); });
-        sendSelectionInNameOf (*this, getRanking (i), [this, i]
-        {
-            if (listInUse == i)
-                return;
-            listInUse = i;
-            for (size_t other = 0; other < lists.size(); ++other)
-                if (other != i)
-                    getRanking (other).deselect();
-        });
+        sendSelectionInNameOf (*this, getRanking (i), [this, i] { shareSelectedIn (i); });
     }
+}
+
+// The user has selected a share in one of the rankings. Only one share of all nine is selected, so the other rankings lose theirs.
+void CRankListComponent::shareSelectedIn (size_t list)
+{
+    if (listInUse == list)
+        return;
+    listInUse = list;
+    for (size_t i = 0; i < lists.size(); ++i)
+        if (i != listInUse)
+            getRanking (i).deselect();
 }
 
 CRankComponent& CRankListComponent::getRanking (size_t number) const { return *static_cast<CRankComponent*> (lists[number]->get()); }
 
+// Shows the rankings as the user left them, or else those of the board that the settings name.
 void CRankListComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -171,7 +181,8 @@ void CRankListComponent::applyLayoutParams (const juce::var& settings)
 
     const auto formerBlock = readText (pageState, "Block");
     const auto blockToShow = formerBlock.isNotEmpty() ? formerBlock : settings["defaultBlock"].toString();
-    setBlockForAll (findBlockId (blockToShow), static_cast<size_t> (readInt (pageState, "Chosen")));
+    const auto listWithSelection = static_cast<size_t> (readInt (pageState, "Chosen"));
+    setBlockForAll (findBlockId (blockToShow), listWithSelection);
     if (tabBar != nullptr)
         tabBar->selectTabByName (listKeyOfBlockId (block));
     resized();
@@ -180,20 +191,20 @@ void CRankListComponent::applyLayoutParams (const juce::var& settings)
 juce::var CRankListComponent::getPageState() const
 {
     juce::Array<juce::var> states;
-    for (const auto& list : lists)
-        states.add (static_cast<CRankComponent*> (list->get())->getListState());
+    for (size_t i = 0; i < lists.size(); ++i)
+        states.add (getRanking (i).getListState());
     return makeObject ({ { "Block", block }, { "Lists", states }, { "Chosen", static_cast<int> (listInUse) } });
 }
 
 void CRankListComponent::tabChanged (const TabEvent& tab) { setBlockForAll (blockIdOfListKey (tab.id), listInUse); }
 
 // All rankings show the shares of this block. Only one of them selects its first row.
-void CRankListComponent::setBlockForAll (const juce::String& blockId, size_t listThatSelects)
+void CRankListComponent::setBlockForAll (const juce::String& blockId, size_t listWithSelection)
 {
     if (blockId.isEmpty())
         return;
     block = blockId;
-    listInUse = listThatSelects;
+    listInUse = listWithSelection;
     for (size_t i = 0; i < lists.size(); ++i)
         getRanking (i).showBlockAsLeft (blockId, i == listInUse ? 0 : CQuotationViewBase::noRow);
 }
@@ -216,7 +227,7 @@ void CRankListComponent::resized()
     else if (tabBar != nullptr)
         area.removeFromBottom (gapWidth);
 
-    // Three rows of three lists. The last of each takes what the division leaves over.
+    // Three rows of three lists. The last row and the last column take what the division leaves over.
     const int width = (area.getWidth() - 2 * gapWidth) / 3, height = (area.getHeight() - 2 * gapWidth) / 3;
     for (size_t row = 0; row < 3; ++row)
     {

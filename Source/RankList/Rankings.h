@@ -12,7 +12,7 @@ public:
     CRankComponent (const PanelContext& context, size_t number);
 
     using CQuotationViewBase::showBlockAsLeft;
-    void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = noRow) override;
+
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void lookAndFeelChanged() override;
     void paint (juce::Graphics& g) override;
@@ -40,7 +40,8 @@ public:
 private:
     BaseComponent* getMainInnerPanel() const override { return lists[listInUse]->get(); }
     CRankComponent& getRanking (size_t number) const;
-    void setBlockForAll (const juce::String& blockId, size_t listThatSelects);
+    void setBlockForAll (const juce::String& blockId, size_t listWithSelection);
+    void shareSelectedIn (size_t list);
 
     std::array<std::unique_ptr<InnerPanel>, 9> lists;
     size_t listInUse = 0;                                // the one with the row chosen last

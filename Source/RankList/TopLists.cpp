@@ -93,20 +93,23 @@ void CTopCountComponent::joinBothEnds()
     const bool areBothAsked = highest != nullptr && lowest != nullptr;
     if (! areBothAsked)
         return;
-    const auto highestRows = highest->model->getAllRows();
-    auto lowestRows = lowest->model->getAllRows();
-    if (highestRows.empty() || lowestRows.empty())
+    auto rows = highest->model->getAllRows();
+    const int numHighest = static_cast<int> (rows.size());
+    const auto lowestRows = lowest->model->getAllRows();
+    if (rows.empty() || lowestRows.empty())
         return;
-    std::ranges::reverse (lowestRows);
+    rows.insert (rows.end(), lowestRows.rbegin(), lowestRows.rend());
 
-    // One end hears of a change before the other does: for a moment a security may be in both.
+    // For a moment a security may be among the highest and the lowest, as only one of the two has heard of a change. It's listed once.
     std::vector<std::string> codes;
     std::unordered_set<std::string> listedCodes;
-    for (const auto* rows : { &highestRows, &std::as_const (lowestRows) })
-        for (const auto& row : *rows)
-            if (const bool isNew = listedCodes.insert (row.code).second; isNew)
-                codes.push_back (row.code);
-    getTable().getView().showDividerAbove (static_cast<int> (highestRows.size()));
+    for (const auto& row : rows)
+    {
+        const bool isNew = listedCodes.insert (row.code).second;
+        if (isNew)
+            codes.push_back (row.code);
+    }
+    getTable().getView().showDividerAbove (numHighest);
     model->setStockList (codes);
 }
 
@@ -120,11 +123,11 @@ bool CTopCountComponent::hasFailed() const
 // The direction doesn't count: the list has both ends of the order, the highest first.
 void CTopCountComponent::sortByColumn (int columnId, bool)
 {
-    if (const int field = getColumnFieldId (columnId); field > 0)
-    {
-        setSortField (field);
-        requestMembers();
-    }
+    const int field = getColumnFieldId (columnId);
+    if (field <= 0)                                      // the column can't be sorted
+        return;
+    setSortField (field);
+    requestMembers();
 }
 
 void CTopCountComponent::tabChanged (const TabEvent& tab)
@@ -140,9 +143,6 @@ void CTopCountComponent::visibilityChanged()
             end->model->setActive (isVisible());
     CQuotationViewBase::visibilityChanged();
 }
-
-//======================================================================================================================
-BlockTopListComponnet::BlockTopListComponnet (const PanelContext& context) : CTopCountComponent (context) {}
 
 void BlockTopListComponnet::tabChanged (const TabEvent& tab)
 {
@@ -170,28 +170,27 @@ void BlockTopListComponnet::openStock (const juce::String& code)
     CTopCountComponent::openStock (code);
 }
 
-//======================================================================================================================
-// The settings name two sectors: each gets a list, as the user left it.
+// The settings describe two lists, each with its own sector. They are made, and look as the user left them.
 void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    const auto* blocks = settings["blocks"].getArray();
-    if (blocks == nullptr || blocks->size() < 2)
+    const auto* listSettings = settings["blocks"].getArray();
+    if (listSettings == nullptr || listSettings->size() < 2)
         return;
 
     const auto pageState = getStateToRestore();
     listInUse = static_cast<size_t> (readInt (pageState, "Chosen"));
     for (size_t i = 0; i < lists.size(); ++i)
-        makeList (i, (*blocks)[static_cast<int> (i)], pageState);
+        makeList (i, (*listSettings)[static_cast<int> (i)], pageState);
     resized();
 }
 
 void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings, const juce::var& pageState)
 {
-    // A list reads its state from the property "List", where the page has those of both under "Lists".
+    // The page keeps the states of both lists under "Lists". Each list looks for its own under "List".
     const auto stateForList = pageState.clone();
-    if (auto* object = stateForList.getDynamicObject())
-        object->setProperty ("List", readElements (pageState, "Lists")[static_cast<int> (number)]);
+    if (auto* ownState = stateForList.getDynamicObject())
+        ownState->setProperty ("List", readElements (pageState, "Lists")[static_cast<int> (number)]);
 
     lists[number] = std::make_unique<InnerPanel> (*this);
     lists[number]->followsCommands = false;
@@ -203,7 +202,7 @@ void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings
     {
         listInUse = number;
         if (auto& otherList = lists[1 - number]; otherList != nullptr)
-            static_cast<CTopCountComponent*> (otherList->get())->deselect();
+            static_cast<CTopCountComponent*> (otherList->get())->deselect();             // only one row of both lists is selected
     });
 }
 

@@ -32,7 +32,7 @@ private:
 class BlockTopListComponnet final : public CTopCountComponent
 {
 public:
-    explicit BlockTopListComponnet (const PanelContext& context);
+    using CTopCountComponent::CTopCountComponent;
 
     void openStock (const juce::String& code) override;
     void tabChanged (const TabEvent& tab) override;
