@@ -22,6 +22,7 @@ void CRecentBrowseDataMgr::addRecentBrowse (const v1::ObjInfo& security)
     if (security.code.empty())
         return;
 
+    // For the usage records, looking at a security is a page of its own.
     const auto page = "浏览股票"_s;
     auto& usage = *QZBuriedMgr::getInstance();
     usage.leaveAllPages();

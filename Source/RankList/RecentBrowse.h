@@ -16,8 +16,6 @@ public:
     void addRecentBrowse (const v1::ObjInfo& security);
     std::vector<v1::ObjInfo> getRecentBrowse() const { return list; }
 
-    int addCallback (std::function<void()> onChanged) { return callbacks.add (std::move (onChanged)); }
-    void removeCallback (int id) { callbacks.remove (id); }
     [[nodiscard]] CallbackHandle keepCallback (std::function<void()> onChanged) { return callbacks.keep (std::move (onChanged)); }
 
     JUCE_DECLARE_SINGLETON (CRecentBrowseDataMgr, true)

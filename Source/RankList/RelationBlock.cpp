@@ -16,7 +16,7 @@ void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
     getSectors().rowSelectedHook = [this] (const juce::String& sector, const juce::String&)
     {
         if (! getMembers().showsBlock (sector))
-            getMembers().setBlock (sector, code, CQuotationViewBase::noRow);
+            getMembers().setBlock (sector, code);        // selects the share among them
     };
     sendSelectionInNameOf (*this, getMembers());
     selectionToRestore = getStateToRestore()["List"];
@@ -24,17 +24,18 @@ void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
     resized();
 }
 
-// Sectors stay in the order of the market data library; their members can be sorted.
+// Makes one of the two lists. Sectors stay in the order of the market data library; their members can be sorted.
 void CRelationBlockComponent::makeList (InnerPanel& panel, const juce::String& suffix, const juce::String& label,
                                         int tableType, const juce::var& settings)
 {
     const bool listsSectors = &panel == &sectorPanel;
     const auto listSettings = settings.isObject() ? settings.clone() : makeObject ({});
-    listSettings.getDynamicObject()->removeProperty ("TabBar");
-    listSettings.getDynamicObject()->setProperty ("labelText", label);
-    listSettings.getDynamicObject()->setProperty ("QuotationViewType", tableType);
+    auto& changes = *listSettings.getDynamicObject();
+    changes.removeProperty ("TabBar");
+    changes.setProperty ("labelText", label);
+    changes.setProperty ("QuotationViewType", tableType);
     if (listsSectors)
-        listSettings.getDynamicObject()->setProperty ("sortTitleId", givenOrder);
+        changes.setProperty ("sortTitleId", givenOrder);
     panel.followsCommands = false;
     panel.show ({ .componentName = getComponentName() + suffix, .groupName = getGroupName() }, listSettings,
                 [listsSectors] (const PanelContext& context)
@@ -63,20 +64,22 @@ void CRelationBlockComponent::reloadData()
     loadRelatedBlocks();
 }
 
-// Lists the sectors that the share belongs to. Their members follow when one of them is selected.
+// Lists the sectors that the share belongs to. When one of them is selected, its members follow in the list beside.
 void CRelationBlockComponent::loadRelatedBlocks()
 {
     if (! sectorPanel || code.isEmpty())
         return;
-    std::vector<v1::stBlock> found;
-    v1::QZdata_getRelationBlockWithObj (code.toStdString(), found);
+
+    std::vector<v1::stBlock> sectors;
+    v1::QZdata_getRelationBlockWithObj (code.toStdString(), sectors);
     std::vector<v1::Minimal> rows;
-    for (const auto& block : found)
-        rows.push_back ({ block.code, block.name });
+    for (const auto& sector : sectors)
+        rows.push_back ({ sector.code, sector.name });
 
     getMembers().setBlock ({});
     getSectors().showRows (rows);
-    if (readText (selectionToRestore, "Code") == code)
+    const bool wasShareOnPage = readText (selectionToRestore, "Code") == code;
+    if (wasShareOnPage)
         restoreSelection (std::exchange (selectionToRestore, {}));
 }
 
@@ -92,15 +95,15 @@ void CRelationBlockComponent::restoreSelection (const juce::var& selection)
     getMembers().setBlock (getSectors().getStockCode(), readText (selection, "Member"));
 }
 
-// The share, its selected sector, and the selected member of that one, with the order of the members.
+// Keeps the share, the sector and the member that are selected, and the order of the members.
 juce::var CRelationBlockComponent::getPageState() const
 {
     if (! sectorPanel || code.isEmpty())
         return {};
     const auto orderOfMembers = getMembers().getListState();
     const auto selectedMember = orderOfMembers["Code"];
-    for (const auto* notPartOfOrder : { "Code", "Row" })
-        orderOfMembers.getDynamicObject()->removeProperty (notPartOfOrder);
+    orderOfMembers.getDynamicObject()->removeProperty ("Code");
+    orderOfMembers.getDynamicObject()->removeProperty ("Row");
     const auto selection = makeObject ({ { "Code", code }, { "Sector", getSectors().getListState()["Code"] },
                                          { "Member", selectedMember }, { "Order", orderOfMembers } });
     return makeObject ({ { "List", selection } });
@@ -109,7 +112,8 @@ juce::var CRelationBlockComponent::getPageState() const
 void CRelationBlockComponent::resized()
 {
     auto area = getLocalBounds();
-    const auto left = area.removeFromLeft (static_cast<int> (static_cast<float> (getWidth()) * 0.39f));
+    constexpr float partForSectors = 0.39f;
+    const auto left = area.removeFromLeft (static_cast<int> (static_cast<float> (getWidth()) * partForSectors));
     sectorPanel.setBounds (left.withTrimmedRight (1));
     memberPanel.setBounds (area);
 }

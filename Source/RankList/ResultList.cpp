@@ -14,8 +14,6 @@ constexpr int tableTypeOfRecentStocks = 3;
 const auto homePage = "全景图"_s;
 }
 
-CQuotationViewComponent::CQuotationViewComponent (const PanelContext& context) : CQuotationViewWithResult (context) {}
-
 void CQuotationViewComponent::addMenuItems (CBuryPopupMenu& menu, const juce::String& code)
 {
     menu.addItem (removeFromResult, "从选股结果中删除"_s);
@@ -36,7 +34,6 @@ bool CQuotationViewComponent::handleMenuCommand (int id, const juce::String& cod
     return true;
 }
 
-//======================================================================================================================
 CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : CQuotationViewBase (context)
 {
     browseCallback = CRecentBrowseDataMgr::getInstance()->keepCallback ([this] { showChanges(); });
@@ -54,10 +51,11 @@ void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
     // A user who comes back to the page finds the same order and the same share selected.
     restoreListState (listStateToRestore);
     const std::string noBlock;
-    if (const auto place = takePlaceToRestore (noBlock); place.code.isNotEmpty())
+    const auto formerSelection = takePlaceToRestore (noBlock).code;
+    if (formerSelection.isNotEmpty())
     {
-        resetToTop (place.code);
-        showInLinkedPanels (place.code);
+        resetToTop (formerSelection);
+        showInLinkedPanels (formerSelection);
     }
     model->sortRows (model->getBlock().sortField, model->getBlock().descending);
 }

@@ -6,7 +6,7 @@
 class CQuotationViewComponent : public CQuotationViewWithResult      // panel "QuotationView"
 {
 public:
-    explicit CQuotationViewComponent (const PanelContext& context);
+    using CQuotationViewWithResult::CQuotationViewWithResult;
 
     bool handleMenuCommand (int id, const juce::String& code) override;
 

@@ -7,54 +7,57 @@
 namespace
 {
 constexpr int numRows = 23, maxColumns = 3, pageSize = numRows * maxColumns;
-constexpr int columnWidth = 120, rowHeight = 23, letterBarWidth = 60, letterWidth = 24, letterHeight = 19, pagerSize = 25;
+constexpr int columnWidth = 120, rowHeight = 23, letterBarWidth = 60, letterWidth = 24, letterHeight = 19, arrowSize = 25;
 constexpr int tabHeight = 24;                            // of the bars that open the menu
 }
 
 SectorMenu::SectorMenu()
 {
-    const auto add = [this] (CHvButton& button, float fontHeight, std::function<void()> onClick)
-    {
-        button.setFont (makeYaHeiFont (fontHeight));
-        button.setWantsKeyboardFocus (false);
-        button.setMouseClickGrabsKeyboardFocus (false);
-        button.onClick = std::move (onClick);
-        addChildComponent (button);
-    };
-
     for (int i = 0; i < pageSize; ++i)
-        add (*names.emplace_back (std::make_unique<CHvButton>()), 18.0f, [this, i]
-        {
-            close (items[static_cast<size_t> (i + page * pageSize)].code);
-        });
+    {
+        auto& button = *names.emplace_back (std::make_unique<CHvButton>());
+        addButton (button, 18.0f, [this, i] { close (items[static_cast<size_t> (page * pageSize + i)].code); });
+    }
     for (char c = 'A'; c <= 'Z'; ++c)
     {
         const auto name = juce::String::charToString (static_cast<juce::juce_wchar> (c));
-        add (*letters.emplace_back (std::make_unique<CHvButton> (name)), 16.0f, [this, name] { chooseLetter (name); });
+        auto& button = *letters.emplace_back (std::make_unique<CHvButton> (name));
+        addButton (button, 16.0f, [this, name] { chooseLetter (name); });
     }
-    add (back, 16.0f, [this] { setPage (page - 1); });
-    add (forward, 16.0f, [this] { setPage (page + 1); });
+    addButton (back, 16.0f, [this] { setPage (page - 1); });
+    addButton (forward, 16.0f, [this] { setPage (page + 1); });
 
     setOpaque (true);
     setWantsKeyboardFocus (true);
 }
 
-void SectorMenu::setItems (const std::vector<v1::stBlock>& blocks)
+void SectorMenu::addButton (CHvButton& button, float fontHeight, std::function<void()> onClick)
+{
+    button.setFont (makeYaHeiFont (fontHeight));
+    button.setWantsKeyboardFocus (false);
+    button.setMouseClickGrabsKeyboardFocus (false);
+    button.onClick = std::move (onClick);
+    addChildComponent (button);
+}
+
+// Lists the names of sectors by the first letter of their pinyin, in as many columns as they need.
+void SectorMenu::setItems (const std::vector<v1::stBlock>& sectors)
 {
     items.clear();
-    for (const auto& block : blocks)
-        if (! block.name.empty())
+    for (const auto& sector : sectors)
+        if (! sector.name.empty())
         {
-            const auto name = juce::String (block.name);
+            const juce::String name (sector.name);
             const auto initials = PinYinTable::getInstance()->getInitials (name).retainCharacters ("ABCDEFGHIJKLMNOPQRSTUVWXYZ");
-            items.push_back ({ name, juce::String (block.code), initials.substring (0, 1) });
+            items.push_back ({ name, juce::String (sector.code), initials.substring (0, 1) });
         }
     std::ranges::stable_sort (items, {}, &Item::letter);
 
     page = 0;
     letter = {};
-    const int columns = getNumColumns();
-    setSize (columnWidth * columns + columns + 1 + (hasLetters() ? letterBarWidth : 0), numRows * rowHeight + 2);
+    constexpr int lineWidth = 1;                         // lines stand around the menu and between its columns
+    const int widthOfColumns = getNumColumns() * (columnWidth + lineWidth) + lineWidth;
+    setSize (widthOfColumns + (hasLetters() ? letterBarWidth : 0), numRows * rowHeight + 2 * lineWidth);
     refresh();
 }
 
@@ -75,41 +78,44 @@ void SectorMenu::chooseLetter (const juce::String& newLetter)
     setPage (first != items.end() ? static_cast<int> (first - items.begin()) / pageSize : page);
 }
 
+// Shows the sectors of the present page. If they need several pages, there are also letters and arrows to turn the pages.
 void SectorMenu::refresh()
 {
-    namespace colours = skin::sectorPicker;
-    const auto setColours = [this] (CHvButton& button, int textColour, int fillUnderMouse, int textUnderMouse)
-    {
-        button.setColour (skin::button::fill, findColour (colours::background));
-        button.setColour (skin::button::text, findColour (textColour));
-        button.setColour (skin::button::fillOver, findColour (fillUnderMouse));
-        button.setColour (skin::button::textOver, findColour (textUnderMouse));
-        button.repaint();
-    };
-
+    const auto firstItem = static_cast<size_t> (page * pageSize);
     for (size_t i = 0; i < names.size(); ++i)
     {
-        const size_t index = i + static_cast<size_t> (page * pageSize);
-        auto& button = *names[i];
-        button.setVisible (index < items.size());
-        if (index >= items.size())
+        const bool isUsed = firstItem + i < items.size();
+        names[i]->setVisible (isUsed);
+        if (! isUsed)
             continue;
-        const bool hasChosenLetter = letter.isNotEmpty() && items[index].letter == letter;
-        button.setButtonText (items[index].name);
-        setColours (button, hasChosenLetter ? colours::chosen : colours::text, colours::chosen, colours::textOver);
+        const auto& item = items[firstItem + i];
+        const bool hasChosenLetter = letter.isNotEmpty() && item.letter == letter;
+        names[i]->setButtonText (item.name);
+        setColours (*names[i], hasChosenLetter);
     }
     for (auto& button : letters)
     {
-        const bool isChosenLetter = button->getButtonText() == letter;
         button->setVisible (hasLetters());
-        setColours (*button, isChosenLetter ? colours::chosen : colours::text, colours::chosen, colours::textOver);
+        setColours (*button, button->getButtonText() == letter);
     }
-    for (auto* button : { &back, &forward })
+    for (auto* arrow : { &back, &forward })
     {
-        button->setVisible (hasLetters());
-        setColours (*button, colours::text, colours::background, colours::chosen);
+        arrow->setVisible (hasLetters());
+        setColours (*arrow, false);
+        arrow->setColour (skin::button::fillOver, findColour (skin::sectorPicker::background));
+        arrow->setColour (skin::button::textOver, findColour (skin::sectorPicker::chosen));
     }
     repaint();
+}
+
+void SectorMenu::setColours (CHvButton& button, bool isChosen)
+{
+    namespace colours = skin::sectorPicker;
+    button.setColour (skin::button::fill, findColour (colours::background));
+    button.setColour (skin::button::text, findColour (isChosen ? colours::chosen : colours::text));
+    button.setColour (skin::button::fillOver, findColour (colours::chosen));
+    button.setColour (skin::button::textOver, findColour (colours::textOver));
+    button.repaint();
 }
 
 void SectorMenu::resized()
@@ -121,8 +127,8 @@ void SectorMenu::resized()
     }
     for (int i = 0; i < static_cast<int> (letters.size()); ++i)
         letters[static_cast<size_t> (i)]->setBounds (getWidth() - 35, i * letterHeight + 1, letterWidth, letterHeight);
-    back.setBounds (getWidth() - 54, getHeight() - 30, pagerSize, pagerSize);
-    forward.setBounds (getWidth() - 28, getHeight() - 30, pagerSize, pagerSize);
+    back.setBounds (getWidth() - 54, getHeight() - 30, arrowSize, arrowSize);
+    forward.setBounds (getWidth() - 28, getHeight() - 30, arrowSize, arrowSize);
 }
 
 void SectorMenu::paint (juce::Graphics& g)
@@ -130,21 +136,21 @@ void SectorMenu::paint (juce::Graphics& g)
     g.fillAll (findColour (skin::sectorPicker::background));
     g.setColour (findColour (skin::sectorPicker::border));
     g.drawRect (getLocalBounds());
-    for (int column = 1; column < getNumColumns() + (hasLetters() ? 1 : 0); ++column)
+    const int numColumns = getNumColumns() + (hasLetters() ? 1 : 0);     // the letters stand in a column of their own
+    for (int column = 1; column < numColumns; ++column)
         g.fillRect (column * (columnWidth + 1), 0, 1, getHeight());
 }
 
 void SectorMenu::lookAndFeelChanged() { refresh(); }
 
-//======================================================================================================================
-// Opens the menu above the tab that was clicked, or below it where there is no room.
-void SectorMenu::showAt (juce::Point<int> bottomLeft)
+// Opens the menu above the tab that was clicked, or below it where there is no room above. tabCorner is the top left corner of the tab.
+void SectorMenu::showAt (juce::Point<int> tabCorner)
 {
-    const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (bottomLeft);
-    const auto screen = display != nullptr ? display->userArea : getLocalBounds().withPosition (bottomLeft);
-    const bool fitsAbove = bottomLeft.y - getHeight() >= screen.getY();
-    setBounds (getLocalBounds().withPosition (bottomLeft.x, fitsAbove ? bottomLeft.y - getHeight() : bottomLeft.y + tabHeight)
-                   .constrainedWithin (screen));
+    const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (tabCorner);
+    const auto screen = display != nullptr ? display->userArea : getLocalBounds().withPosition (tabCorner);
+    const int yAboveTab = tabCorner.y - getHeight(), yBelowTab = tabCorner.y + tabHeight;
+    const int y = yAboveTab >= screen.getY() ? yAboveTab : yBelowTab;
+    setBounds (getLocalBounds().withPosition (tabCorner.x, y).constrainedWithin (screen));
     addToDesktop (juce::ComponentPeer::windowIsTemporary);
     setVisible (true);
     toFront (true);
@@ -161,8 +167,9 @@ void SectorMenu::close (const juce::String& code)
     exitModalState (0);
     setVisible (false);
     removeFromDesktop();
-    if (const auto answer = std::exchange (onChosen, nullptr))
-        answer (code);
+    const auto tellChoice = std::exchange (onChosen, nullptr);
+    if (tellChoice)
+        tellChoice (code);
 }
 
 // The menu stays above all windows, so it has to go when the user turns to another program.
@@ -187,13 +194,13 @@ bool SectorMenu::keyPressed (const juce::KeyPress& key)
 // Turns a page. The wheel sends several events for one movement of the finger: those that follow at once don't count.
 void SectorMenu::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    if (wheel.deltaY == 0 || event.eventTime < nextTurnAllowed)
+    if (wheel.deltaY == 0 || event.eventTime < wheelIgnoredUntil)
         return;
-    nextTurnAllowed = event.eventTime + juce::RelativeTime::milliseconds (150);
+    wheelIgnoredUntil = event.eventTime + juce::RelativeTime::milliseconds (150);
     setPage (page + (wheel.deltaY < 0 ? 1 : -1));
 }
 
-void showSectorMenu (const std::vector<v1::stBlock>& blocks, juce::Point<int> bottomLeft, std::function<void (const juce::String& code)> onChosen)
+void showSectorMenu (const std::vector<v1::stBlock>& sectors, juce::Point<int> tabCorner, std::function<void (const juce::String& code)> onChosen)
 {
     // The program has one such menu. It's made at the first call, and deleted with the toolkit's windows when the program ends.
     struct Holder : juce::DeletedAtShutdown { SectorMenu menu; };
@@ -203,7 +210,7 @@ void showSectorMenu (const std::vector<v1::stBlock>& blocks, juce::Point<int> bo
 
     auto& menu = static_cast<SectorMenu&> (*onlyMenu);
     menu.close();
-    menu.setItems (blocks);
+    menu.setItems (sectors);
     menu.onChosen = std::move (onChosen);
-    menu.showAt (bottomLeft);
+    menu.showAt (tabCorner);
 }

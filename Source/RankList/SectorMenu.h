@@ -12,15 +12,15 @@
 
 // Opens the picker above the tab whose top left corner on the screen is given, or below the tab when there is no room.
 // Empty code: closed without a choice.
-void showSectorMenu (const std::vector<v1::stBlock>& blocks, juce::Point<int> bottomLeft, std::function<void (const juce::String& code)> onChosen);
+void showSectorMenu (const std::vector<v1::stBlock>& sectors, juce::Point<int> tabCorner, std::function<void (const juce::String& code)> onChosen);
 
 class SectorMenu : public juce::Component, private juce::Timer
 {
 public:
     SectorMenu();
 
-    void setItems (const std::vector<v1::stBlock>& blocks);
-    void showAt (juce::Point<int> bottomLeft);
+    void setItems (const std::vector<v1::stBlock>& sectors);
+    void showAt (juce::Point<int> tabCorner);
     void close (const juce::String& code = {});
 
     int  getPage() const { return page; }
@@ -40,6 +40,8 @@ public:
 private:
     struct Item { juce::String name, code, letter; };
 
+    void addButton (CHvButton& button, float fontHeight, std::function<void()> onClick);
+    void setColours (CHvButton& button, bool isChosen);
     int  getNumColumns() const;                          // on show
     bool hasLetters() const { return getNumPages() > 1; }
     void refresh();
@@ -49,6 +51,6 @@ private:
     std::vector<std::unique_ptr<CHvButton>> names, letters;
     CHvButton back { "<" }, forward { ">" };
     int page = 0;
-    juce::Time nextTurnAllowed;                          // by the wheel
+    juce::Time wheelIgnoredUntil;
     juce::String letter;
 };

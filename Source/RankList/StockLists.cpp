@@ -15,7 +15,7 @@ struct SectorTab { ConstantText id; v1::eBlockType type; };
 
 constexpr SectorTab sectorTabs[] = { { "hangye", v1::eBlockType::industry }, { "gainian", v1::eBlockType::conceptBlock },
                                      { "diyu", v1::eBlockType::region } };
-constexpr int tableTypesWithTabs[] = { 2, 27 };          // lists of other types ignore clicks on their tabs
+constexpr int tableTypesThatFollowTabs[] = { 2, 27 };    // lists of other types ignore clicks on their tabs
 }
 
 void StockListComponent::applyLayoutParams (const juce::var& settings)
@@ -30,42 +30,40 @@ void StockListComponent::applyLayoutParams (const juce::var& settings)
     }
 }
 
-// A list that the user left on a sector comes back with the sector's name on its tab: industries, concepts or regions.
+// The user has come back to a list that he had left on a sector: the tab for industries, concepts or regions has the sector's name again.
 void StockListComponent::showSectorOnTab()
 {
     v1::stBlock block;
     if (! isReopened() || ! v1::QZdata_GetBlockInfo (model->getBlock().blockId, block))
         return;
-    const bool isSector = block.code.starts_with ("QZ");
-    const auto listOfSector = isSector ? sectorListOfBlock (juce::String (block.code)) : juce::String();
-    for (const auto& [tabId, type] : sectorTabs)
-        if (listOfSector == blockIdOfListKey (tabId))
-        {
-            tabBar->selectTabByName (tabId);
-            tabBar->renameCurrentTab (juce::String (block.name));
-            lastSectorOfTab[tabId] = juce::String (block.code);
-        }
+    const juce::String code (block.code);
+    const auto tabId = listKeyOfBlockId (sectorListOfBlock (code));
+    if (tabId.isEmpty())                                 // the block is a board or an index
+        return;
+    tabBar->selectTabByName (tabId);
+    tabBar->renameCurrentTab (juce::String (block.name));
+    lastSectorOfTab[tabId] = code;
 }
 
-// The tabs for industries, concepts and regions open a menu of these sectors. All others show the shares of their board.
+// The user has clicked on a tab. Those for industries, concepts and regions open a menu of these sectors. All others show the shares of a board.
 void StockListComponent::tabChanged (const TabEvent& tab)
 {
-    const bool hasTabs = std::ranges::find (tableTypesWithTabs, tableType) != std::end (tableTypesWithTabs);
-    if (tab.id.isEmpty() || ! hasTabs)
+    const bool followsTabs = std::ranges::find (tableTypesThatFollowTabs, tableType) != std::end (tableTypesThatFollowTabs);
+    if (! followsTabs || tab.id.isEmpty())
         return;
 
-    const bool hasSectorMenu = findRow (sectorTabs, &SectorTab::id, tab.id) != nullptr;
-    if (hasSectorMenu && returnsToFormerTab)
-        return showSector (lastSectorOfTab[tab.id]);
-    if (hasSectorMenu)
-        return openSectorMenu (tab);
+    const auto* tabOfSectors = findRow (sectorTabs, &SectorTab::id, tab.id);
+    if (tabOfSectors != nullptr && returnsToFormerTab)
+        return showSector (lastSectorOfTab[tab.id]);     // Escape was pressed: the sector is wanted that was listed there
+    if (tabOfSectors != nullptr)
+        return openSectorMenu (tab, tabOfSectors->type);
 
-    tab.bar.restoreTabTexts();
+    tab.bar.restoreTabTexts();                           // a tab may still have the name of a sector
     tabOfList = tab.id;
     setBlock (blockIdOfListKey (tab.id));
 }
 
-// Escape leads back to the former tab. If it stands for a sector, that one is listed again, and its menu stays closed.
+// Escape leads back to the former tab. If this tab has the name of a sector, the sector is listed again, and no menu opens.
 bool StockListComponent::keyPressed (const juce::KeyPress& key)
 {
     if (key.getKeyCode() != juce::KeyPress::escapeKey)
@@ -74,11 +72,11 @@ bool StockListComponent::keyPressed (const juce::KeyPress& key)
     return CQuotationViewBase::keyPressed (key);
 }
 
-void StockListComponent::openSectorMenu (const TabEvent& tab)
+void StockListComponent::openSectorMenu (const TabEvent& tab, v1::eBlockType type)
 {
-    std::vector<v1::stBlock> blocks;
-    v1::QZdata_GetBlockInfoWithType (findRow (sectorTabs, &SectorTab::id, tab.id)->type, blocks);
-    showSectorMenu (blocks, tab.bar.getTabScreenBounds (tab.index).getTopLeft(),
+    std::vector<v1::stBlock> sectors;
+    v1::QZdata_GetBlockInfoWithType (type, sectors);
+    showSectorMenu (sectors, tab.bar.getTabScreenBounds (tab.index).getTopLeft(),
                     [self = SafePointer<StockListComponent> (this)] (const juce::String& code)
     {
         if (self != nullptr)
@@ -86,7 +84,7 @@ void StockListComponent::openSectorMenu (const TabEvent& tab)
     });
 }
 
-// Lists the members of a sector, whose name its tab gets. Without a code, the user has closed the menu of sectors and chosen none.
+// Lists the members of a sector, and writes its name on the current tab. Without a code, the user has closed the menu of sectors and chosen none.
 void StockListComponent::showSector (const juce::String& code)
 {
     if (isShowing())
@@ -121,12 +119,12 @@ void StockListComponent::commandArrived (const ComponentCommand& command)
         showMembers (command.getText ("BlockPath"));
 }
 
-// Another panel has chosen an index or a sector: its members are listed. What the page was opened with doesn't replace the list that its
-// settings ask for.
+// Lists the members of an index or sector that another panel has chosen. What the page was opened with doesn't replace the list of its settings.
 void StockListComponent::showLinkedStock (const juce::String& code, const juce::String&)
 {
+    const bool isChosenInPanel = ! isFromOpeningPage (lastCommand);
     const bool hasListOfSettings = ! model->getBlock().blockId.empty();
-    if (! isFromOpeningPage (lastCommand) || ! hasListOfSettings)
+    if (isChosenInPanel || ! hasListOfSettings)
         showMembers (code);
 }
 
@@ -137,17 +135,18 @@ void StockListComponent::showMembers (const juce::String& code)
         setBlock (code);
 }
 
-// Selects the index that was chosen elsewhere on the page, in the list that it was chosen from.
-void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceBlock)
+// Selects the index that another panel has chosen, or that the page was opened with. sourceList is the list of indices where it was chosen.
+void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceList)
 {
     const bool isAsUserLeftIt = isReopened() && isFromOpeningPage (lastCommand);
     if (isAsUserLeftIt)
         return;
-    if (sourceBlock.isNotEmpty())
+    if (sourceList.isNotEmpty())
     {
-        setBlock (sourceBlock, code);
+        const auto blockId = findBlockId (sourceList);
+        setBlock (blockId, code);
         if (tabBar != nullptr)
-            tabBar->selectTabByName (listKeyOfBlockId (findBlockId (sourceBlock)));
+            tabBar->selectTabByName (listKeyOfBlockId (blockId));
     }
     else if (model->rowOfCode (code.toStdString()) >= 0)
         selectStock (code);

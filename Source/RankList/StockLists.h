@@ -14,12 +14,12 @@ public:
     bool keyPressed (const juce::KeyPress& key) override;
 
 protected:
-    virtual void showLinkedStock (const juce::String& code, const juce::String& sourceBlock);  // sourceBlock: where it was chosen
+    virtual void showLinkedStock (const juce::String& code, const juce::String& sourceList);   // sourceList: where it was chosen
     void showMembers (const juce::String& code);
 
 private:
     void showSectorOnTab();
-    void openSectorMenu (const TabEvent& tab);
+    void openSectorMenu (const TabEvent& tab, v1::eBlockType type);
     void showSector (const juce::String& code);
     void selectTabOfList();
 
@@ -34,5 +34,5 @@ public:
     using StockListComponent::StockListComponent;
 
 protected:
-    void showLinkedStock (const juce::String& code, const juce::String& sourceBlock) override;
+    void showLinkedStock (const juce::String& code, const juce::String& sourceList) override;
 };
