@@ -1,43 +1,34 @@
 #include "capital/FundFlowRanking.h"
 
-#include <boost/date_time/gregorian/gregorian.hpp>
 #include <dvex/lookups.h>
 
 #include "QZ_Common/Json.h"
-#include "RankList/Blocks.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr int todayField = 1000, periodField = 1004;                             // the main force's net inflow today, and in the chosen days
-constexpr int sectorColumns = 13, stockColumns = 14;                             // sets of columns, as constants/Columns.h lists them
-constexpr auto periodKey = "JieduanZiJiLiJingE";
+// What lists are ranked by: the money that large investors put in today, and during a period that the user has chosen.
+constexpr int inflowOfTodayField = 1000, inflowOfPeriodField = 1004;
+constexpr int searchMode = 0, blockMode = 1;                                     // values of "data_mode" in the state of the page
+constexpr int sectorColumns = 13, shareColumns = 14;                             // sets of columns, as constants/Columns.h lists them
 
-// Reads a day like 20240510. Any other text gives a day that isn't set.
-Day dayOf (const juce::String& text)
+juce::String toDigits (Day day) { return toText (day).removeCharacters ("-"); }                // 20240510
+
+// A page has a list of sectors and one of shares. The name of each list says which it is.
+std::unique_ptr<BaseComponent> makeFlowList (const PanelContext& context)
 {
-    try
-    {
-        return text.length() == 8 ? boost::gregorian::from_undelimited_string (text.toStdString()) : Day();
-    }
-    catch (const std::exception&)
-    {
-        return {};
-    }
+    const bool listsSectors = context.componentName.contains ("_sectors");
+    return std::make_unique<CFundFlowView> (context, listsSectors ? dvex::SecType::sectors : dvex::SecType::stocks);
 }
-
-juce::String textOf (Day day) { return isSet (day) ? juce::String (boost::gregorian::to_iso_string (day)) : juce::String(); }
 }
 
 //======================================================================================================================
 CFundFlowData::CFundFlowData (std::function<void()> onChanged)
-    : changed (std::move (onChanged)), question ([this] (const juce::var& answer) { read (answer); })
-{
-}
+    : changed (std::move (onChanged)), question ([this] (const juce::var& answer) { read (answer); }) {}
 
-// Asks how much money the main force put into each share or sector in these days.
+// Asks how much money large investors put into each share or sector during a period.
 void CFundFlowData::request (const FlowPeriod& period, dvex::SecType type)
 {
     question.ask ([period, type] (JsonCallback callback)
@@ -82,52 +73,48 @@ CFundFlowView::CFundFlowView (const PanelContext& context, dvex::SecType secType
     : RankingView (context), type (secType), flows ([this] { amountsArrived(); })
 {
     showFailuresOf (flows.getQuestion());
-    model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
-    {
-        const auto amount = columnKey == periodKey ? flows.findAmount (code) : std::nullopt;
-        if (amount)
-            item.texts = { juce::String (*amount, 2) };  // without decimals, the toolkit keeps six digits
-        return amount.has_value();
-    };
 }
 
-bool CFundFlowView::isRankedByPeriod() const { return model->getBlock().sortField == periodField; }
+bool CFundFlowView::isRankedByPeriod() const { return model->getBlock().sortField == inflowOfPeriodField; }
 
-// Ranks by the money that flowed in these days, and shows it in a column of its own.
-// Without days, that column goes, and a list that was ranked by it is ranked by today's amounts.
+// Ranks by the money that flowed in during this period, and shows it in a column of its own. Without a period, that column is hidden,
+// and a list that was ranked by it is ranked by today's money.
 void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
 {
     period = newPeriod;
     flows.clear();
-    setStageColumnVisible (period.isSet());
-    if (period.isSet() || isRankedByPeriod())
-    {
-        auto next = model->getBlock();
-        next.sortField = period.isSet() ? periodField : todayField;
-        next.descending = true;
-        model->prepareRequest (next);
-        markSortColumn();
-    }
+    setStageColumnVisible (period.isSet());              // the column for the money of the period
+    constexpr bool largestFirst = true;
     if (period.isSet())
     {
+        setOrderOfNextRows (inflowOfPeriodField, largestFirst);
+        markSortColumn();
         scrollToAmounts();
         flows.request (period, type);
     }
     else
+    {
+        if (isRankedByPeriod())
+        {
+            setOrderOfNextRows (inflowOfTodayField, largestFirst);
+            markSortColumn();
+        }
         getTable().getView().scrollSideways (0);         // back from the amounts to the prices
+    }
     updateVisibleRows();
 }
 
+// Lists all members of a block. If they are ranked by amounts that haven't come yet, the list stays empty until then.
 void CFundFlowView::showAll (const juce::String& blockId, const juce::String&)
 {
     searchResult.clear();
     if (hasFailed())
         flows.retry();
     const bool isOrderKnown = ! isRankedByPeriod() || flows.isAnswered();
-    if (! isOrderKnown)
-        awaitBlock (blockId);
-    else
+    if (isOrderKnown)
         showBlockAsLeft (blockId);
+    else
+        emptyUntilRanked (blockId);
 }
 
 // Shows only what a search has found: these shares or sectors, which are members of the list.
@@ -136,20 +123,21 @@ void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce
     searchResult = codes;
     if (hasFailed())
         flows.retry();
-    takeOrderFromBlock (isSectorListBlock (list) ? list : juce::String());
+    const juce::String allShares;
+    takeOrderFromBlock (isSectorListBlock (list) ? list : allShares);
     setResultStocks (codes);
 }
 
-// The money flows of the chosen days have come. A list that is ranked by them gets its new order.
+// The amounts of the chosen period have come. A list that is ranked by them gets its new order.
 void CFundFlowView::amountsArrived()
 {
     const bool hasRows = model->getRow (0) != nullptr;
-    const bool canBeRanked = flows.hasAmounts() || ! hasRows;                    // rows on show keep their order if no amounts came
-    if (isRankedByPeriod() && canBeRanked)
+    const bool keepsOrder = hasRows && ! flows.hasAmounts();                     // the period has no trading day
+    if (isRankedByPeriod() && ! keepsOrder)
     {
         resetToTop();
         showRowsInNewOrder();
-        scrollToAmounts();                               // again, as a scroll bar may have appeared beside the rows
+        scrollToAmounts();                               // a scroll bar may have appeared beside the rows, and hide them
     }
     updateVisibleRows();
 }
@@ -178,30 +166,25 @@ void CFundFlowView::scrollToAmounts() { getTable().getView().scrollToColumn (get
 // The user has clicked the title of a column. If its amounts haven't come yet, the rows get their new order later.
 void CFundFlowView::sortByColumn (int columnId, bool descending)
 {
-    const bool lacksAmounts = getColumnFieldId (columnId) == periodField && ! flows.hasAmounts();
+    const bool lacksAmounts = getColumnFieldId (columnId) == inflowOfPeriodField && ! flows.hasAmounts();
     if (lacksAmounts)
     {
-        auto next = model->getBlock();
-        next.sortField = periodField;
-        next.descending = descending;
-        model->prepareRequest (next);
+        setOrderOfNextRows (inflowOfPeriodField, descending);
         if (hasFailed())
             flows.retry();
-        return;
     }
-
-    if (searchResult.empty())
+    else if (searchResult.empty())
         CQuotationViewBase::sortByColumn (columnId, descending);                 // asks for the block in the new order
     else
         RankingView::sortByColumn (columnId, descending);                        // sorts what the search has found
 }
 
-// Without chosen days, the column for their amounts is hidden.
+// Without a chosen period, the column for its amounts is hidden.
 void CFundFlowView::prepareTitles (std::vector<stTableColumn>& columns)
 {
     RankingView::prepareTitles (columns);
     for (auto& column : columns)
-        if (column.key == periodKey && ! period.isSet())
+        if (column.key == inflowOfPeriodColumn && ! period.isSet())
             column.flags &= ~TableColumns::visible;
 }
 
@@ -214,40 +197,39 @@ void CFundFlowView::reloadData()
 
 //======================================================================================================================
 CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)
-    : RankingPage (context,
-                   [] (const PanelContext& inner)
-                   {
-                       return std::make_unique<CFundFlowView> (inner, inner.componentName.contains ("_sectors")
-                                                                      ? dvex::SecType::sectors : dvex::SecType::stocks);
-                   },
-                   { .sectors = sectorColumns, .stocks = stockColumns }),
+    : RankingPage (context, makeFlowList, { .sectors = sectorColumns, .shares = shareColumns }),
       computeButton ("计算"_s), restoreLink ("恢复默认"_s)
 {
     searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), SearchIn::allTabs); };
-    searchBar.onEmptied = [this] { showBlock (getBlock()); };                    // perhaps another search follows, over the same days
+    // A search ends when its text is deleted. If the user then presses Return in the empty field, the chosen period ends, too.
+    searchBar.onEmptied = [this] { showBlock (getBlock()); };
     searchBar.onCleared = [this] { restoreLists(); };
     searchBar.noticeArea = this;                         // the bar is so short that the notice would cover its text
     addAndMakeVisible (searchBar);
 
-    for (const auto& [label, text] : { std::pair (&customTimeLabel, "自定义时间"_s), std::pair (&toLabel, "至"_s) })
+    customTimeLabel.setText ("自定义时间"_s, juce::dontSendNotification);
+    toLabel.setText ("至"_s, juce::dontSendNotification);
+    for (auto* label : { &customTimeLabel, &toLabel })
     {
-        label->setText (text, juce::dontSendNotification);
         label->setFont (makeYaHeiFont (18.0f));
         label->setBorderSize ({});
         addAndMakeVisible (*label);
     }
     for (auto* bar : { &startDateBar, &endDateBar })
     {
-        bar->onDateChanged = bar->onOpening = [this] { limitDays(); };
+        bar->onOpening = [this] { limitDays(); };
+        bar->onDateChanged = [this] { limitDays(); };
         addAndMakeVisible (*bar);
     }
     limitDays();
 
+    const juce::Colour orange (0xffff5600);
     computeButton.setFont (makeYaHeiFont (18.0f));
-    computeButton.setColour (skin::button::fill, juce::Colour (0xffff5600));
-    computeButton.setColour (skin::button::fillOver, juce::Colour (0xffff5600).withAlpha (0.9f));
+    computeButton.setColour (skin::button::fill, orange);
+    computeButton.setColour (skin::button::fillOver, orange.withAlpha (0.9f));
     computeButton.onClick = [this] { compute(); };
     addAndMakeVisible (computeButton);
+
     restoreLink.setFont (makeYaHeiFont (18.0f, juce::Font::underlined), juce::Justification::horizontallyCentred);
     restoreLink.onClick = [this] { restoreDefaults(); };
     addAndMakeVisible (restoreLink);
@@ -264,35 +246,36 @@ void CFundFlowListComplex::lookAndFeelChanged()
         bar->setColours (findColour (skin::window::border), findColour (skin::statusBar::searchField), findColour (skin::statusBar::searchText));
 }
 
-// On a narrow page the caption of the calendars is left out, and the search field gives way.
+// From left to right: the search field, a caption, the first and the last day, and the buttons for these days.
+// On a narrow page the caption is left out, and the search field becomes smaller.
 void CFundFlowListComplex::layOutTop (juce::Rectangle<int> area)
 {
-    const auto widthOf = [] (const juce::Label& label) { return getTextWidth (label.getFont(), label.getText()); };
-    constexpr int searchWidth = 228, height = 24;
-    const std::tuple<juce::Component&, int, int> parts[]                         // from left to right, each with the gap before it and its width
-    {
-        { customTimeLabel, 14, widthOf (customTimeLabel) }, { startDateBar, 8, 140 }, { toLabel, 8, widthOf (toLabel) },
-        { endDateBar, 8, 140 }, { computeButton, 20, 47 }, { restoreLink, 16, 76 }
-    };
-    const auto getWidthOfVisibleParts = [&]
-    {
-        int sum = 0;
-        for (const auto& [part, gap, width] : parts)
-            sum += part.isVisible() ? gap + width : 0;
-        return sum;
-    };
-    customTimeLabel.setVisible (true);
-    const bool hasRoomForCaption = searchWidth + getWidthOfVisibleParts() <= area.getWidth();
+    constexpr int searchWidth = 228, leastSearchWidth = 100, gapBeforeCaption = 14, gap = 8, dateWidth = 140;
+    constexpr int gapBeforeButton = 20, buttonWidth = 47, gapBeforeLink = 16, linkWidth = 76;
+    const int captionWidth = getTextWidth (customTimeLabel.getFont(), customTimeLabel.getText());
+    const int toLabelWidth = getTextWidth (toLabel.getFont(), toLabel.getText());
+
+    const int widthOfDates = gap + dateWidth + gap + toLabelWidth + gap + dateWidth;
+    const int widthOfButtons = gapBeforeButton + buttonWidth + gapBeforeLink + linkWidth;
+    const int roomForSearch = area.getWidth() - widthOfDates - widthOfButtons;
+    const bool hasRoomForCaption = roomForSearch >= searchWidth + gapBeforeCaption + captionWidth;
+    searchBar.setBounds (area.removeFromLeft (juce::jlimit (leastSearchWidth, searchWidth, roomForSearch)));
     customTimeLabel.setVisible (hasRoomForCaption);
 
-    searchBar.setBounds (area.removeFromLeft (juce::jlimit (100, searchWidth, area.getWidth() - getWidthOfVisibleParts())));
     int x = area.getX();
-    for (const auto& [part, gap, width] : parts)
-        if (part.isVisible())
-        {
-            part.setBounds (x + gap, area.getCentreY() - height / 2, width, height);
-            x += gap + width;
-        }
+    const auto placeNext = [&] (juce::Component& part, int gapBefore, int width)
+    {
+        constexpr int height = 24;
+        part.setBounds (x + gapBefore, area.getCentreY() - height / 2, width, height);
+        x += gapBefore + width;
+    };
+    if (hasRoomForCaption)
+        placeNext (customTimeLabel, gapBeforeCaption, captionWidth);
+    placeNext (startDateBar, gap, dateWidth);
+    placeNext (toLabel, gap, toLabelWidth);
+    placeNext (endDateBar, gap, dateWidth);
+    placeNext (computeButton, gapBeforeButton, buttonWidth);
+    placeNext (restoreLink, gapBeforeLink, linkWidth);
 }
 
 // The user may choose any days from a year ago to yesterday, and the first day must lie before the last one.
@@ -300,10 +283,13 @@ void CFundFlowListComplex::limitDays()
 {
     using boost::gregorian::days;
     const boost::gregorian::months year (12);
-    const auto today = toDay (dvex::marketTime()), yesterday = today - days (1);
-    const auto start = startDateBar.getDay(), end = endDateBar.getDay();
-    startDateBar.setDayLimits ({ yesterday - year, (isSet (end) ? end : yesterday) - days (1) });
-    endDateBar.setDayLimits ({ isSet (start) ? start + days (1) : today - year, yesterday });
+    const auto today = toDay (dvex::marketTime());
+    const auto yesterday = today - days (1);
+    const auto firstDay = startDateBar.getDay(), lastDay = endDateBar.getDay();
+    const auto latestFirstDay = (isSet (lastDay) ? lastDay : yesterday) - days (1);
+    const auto earliestLastDay = isSet (firstDay) ? firstDay + days (1) : today - year;
+    startDateBar.setDayLimits ({ yesterday - year, latestFirstDay });
+    endDateBar.setDayLimits ({ earliestLastDay, yesterday });
 }
 
 void CFundFlowListComplex::reloadData()
@@ -320,33 +306,32 @@ void CFundFlowListComplex::compute()
         showQZMessageBox ("提示"_s, "请选择时间段"_s);
         return;
     }
-    period = { textOf (startDateBar.getDay()), textOf (endDateBar.getDay()) };
+    period = { toDigits (startDateBar.getDay()), toDigits (endDateBar.getDay()) };
     showPeriod();
 }
 
-// The lists on this tab rank by the chosen days. The sectors of other tabs follow when their tab is chosen.
+// Ranks the lists on this tab by the chosen period. The sectors of other tabs follow when their tab is chosen.
 void CFundFlowListComplex::showPeriod()
 {
     if (showsSectors())
-        listIn (getSectors()).setPeriod (period);
-    listIn (getStocks()).setPeriod (period);
+        getSectorFlows().setPeriod (period);
+    getShareFlows().setPeriod (period);
 }
 
-// The sectors of a newly chosen tab are ranked by the same days as the lists before.
+// The sectors of a newly chosen tab are ranked by the same period as the lists before.
 void CFundFlowListComplex::selectTab (const juce::String& blockId)
 {
     RankingPage::selectTab (blockId);
-    auto& sectors = listIn (getSectors());
-    if (showsSectors() && sectors.getPeriod() != period)
-        sectors.setPeriod (period);
+    if (showsSectors() && getSectorFlows().getPeriod() != period)
+        getSectorFlows().setPeriod (period);
 }
 
 // Ends the search, and ranks by today's money flows again.
 void CFundFlowListComplex::restoreLists()
 {
     period = {};
-    listIn (getSectors()).setPeriod ({});
-    listIn (getStocks()).setPeriod ({});
+    getSectorFlows().setPeriod ({});
+    getShareFlows().setPeriod ({});
     showBlock (getBlock());
 }
 
@@ -372,38 +357,44 @@ void CFundFlowListComplex::showTab (const juce::String& block)
 }
 
 //======================================================================================================================
-// Shows the tab, the days and the search that the user left on this page.
+// Shows the tab, the period and the search that the user left on this page.
 void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
 {
     RankingPage::applyLayoutParams (settings);
-    const auto state = isMainModule ? getStateToRestore() : juce::var();
-    auto block = getBlock();
-    if (const auto kept = state["block_id"].toString(); kept.isNotEmpty())
-        block = kept;
+    const auto state = getFormerState();
+    const auto formerBlock = state["block_id"].toString();
+    const auto block = formerBlock.isNotEmpty() ? formerBlock : getBlock();
     selectTab (block);
-
-    const FlowPeriod formerPeriod { state["start_date"].toString(), state["end_date"].toString() };
-    const auto firstDay = dayOf (formerPeriod.start), lastDay = dayOf (formerPeriod.end);
-    if (isSet (firstDay) && firstDay < lastDay)
-    {
-        period = formerPeriod;
-        startDateBar.setDay (firstDay);
-        endDateBar.setDay (lastDay);
-        limitDays();
-        showPeriod();
-    }
+    restorePeriod (state);
     restoreListStates (state);
-    // Mode 0: the lists showed what a search had found.
-    const auto code = readInt (state, "data_mode", 1) == 0 ? state["result_stock"].toString() : juce::String();
-    if (code.isEmpty())
+
+    const bool wasSearching = readInt (state, "data_mode", blockMode) == searchMode;
+    const auto code = state["result_stock"].toString();
+    if (! wasSearching || code.isEmpty())
         return showBlock (block);
     searchBar.showText (state["search"].toString());
     search (code, SearchIn::allTabs);
 }
 
+// Ranks by the days that the user had chosen when he left the page. There may be none.
+void CFundFlowListComplex::restorePeriod (const juce::var& formerState)
+{
+    const auto firstDay = toDay (formerState["start_date"].toString());
+    const auto lastDay = toDay (formerState["end_date"].toString());
+    const bool isPeriod = isSet (firstDay) && isSet (lastDay) && firstDay < lastDay;
+    if (! isPeriod)
+        return;
+    startDateBar.setDay (firstDay);
+    endDateBar.setDay (lastDay);
+    limitDays();
+    compute();                                           // as if he had pressed 计算 again
+}
+
+// What the page needs in order to look the same when the user comes back: its tab, the chosen days and the search.
 juce::var CFundFlowListComplex::getPageState() const
 {
-    return withListStates ({ { "block_id", getBlock() }, { "data_mode", getSearchedCode().isEmpty() ? 1 : 0 }, { "result_stock", getSearchedCode() },
-                             { "start_date", period.start }, { "end_date", period.end },
-                             { "search", getSearchedCode().isEmpty() ? juce::String() : searchBar.getText() } });
+    const bool isSearching = getSearchedCode().isNotEmpty();
+    return withListStates ({ { "block_id", getBlock() }, { "data_mode", isSearching ? searchMode : blockMode },
+                             { "result_stock", getSearchedCode() }, { "start_date", period.start }, { "end_date", period.end },
+                             { "search", isSearching ? searchBar.getText() : juce::String() } });
 }

@@ -1,4 +1,4 @@
-// 资金流向统计: what the main force put into shares and sectors, today, over some days, or over any days of the past year.
+// 资金流向统计: what large investors put into shares and sectors, today, over some days, or over any days of the past year.
 #pragma once
 
 #include <dvex/moneyflow.h>
@@ -53,6 +53,10 @@ public:
     void resized() override;
 
 private:
+    std::optional<double> findFigure (const std::string& code, const std::string& columnKey) const override
+    {
+        return columnKey == inflowOfPeriodColumn ? flows.findAmount (code) : std::nullopt;
+    }
     bool isRankedByPeriod() const;
     void amountsArrived();
     void showRowsInNewOrder();
@@ -79,11 +83,13 @@ private:
     void showTab (const juce::String& blockId) override;
     void layOutTop (juce::Rectangle<int> area) override;
     int getTopHeight() const override { return 40; }
-    CFundFlowView& listIn (RankingView& view) const { return static_cast<CFundFlowView&> (view); }
+    CFundFlowView& getSectorFlows() const { return static_cast<CFundFlowView&> (getSectorList()); }
+    CFundFlowView& getShareFlows() const { return static_cast<CFundFlowView&> (getShareList()); }
 
     void limitDays();                                    // of each date field by the day in the other
     void compute();
     void showPeriod();
+    void restorePeriod (const juce::var& formerState);
     void restoreLists();                                 // ends the search and the period
     void restoreDefaults();                              // also empties the search field and the days
 

@@ -1,138 +1,123 @@
 #include "capital/MarginRanking.h"
 
 #include <cmath>
+#include <ranges>
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/TradeCalendar.h"
-#include "RankList/Blocks.h"
-#include "RankList/ColumnTitles.h"
 #include "constants/Blocks.h"
 
 namespace
 {
 // Sets of columns, as constants/Columns.h lists them.
-constexpr int sectorColumns = 32, stockColumns = 33;
-
-// Where a column's figure stands among the figures of a share. Other columns than those about margin trading have none.
-std::optional<size_t> placeOf (int fieldId)
-{
-    const auto* row = std::ranges::find (MarginSortFieldNames, fieldId, &stMarginSortField::fieldId);
-    return row != std::end (MarginSortFieldNames) ? std::optional ((size_t) (row - std::begin (MarginSortFieldNames))) : std::nullopt;
-}
+constexpr int sectorColumns = 32, shareColumns = 33;
 }
 
 CMarginTradingData::CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure)
     : changed (std::move (onChanged)),
-      question ([this] (const juce::var& answer) { read (answer); }, std::move (onFailure))
-{
-}
+      question ([this] (const juce::var& answer) { read (answer); }, std::move (onFailure)) {}
 
 // Asks for the margin trading figures of a block's members. The order of the answer doesn't matter, as the list sorts them itself.
 void CMarginTradingData::request (const stMarginTradingType& wanted)
 {
     asked = wanted;
     figures.clear();
+    if (wanted.blockId.isEmpty())
+        return question.cancel();
     question.ask ([wanted] (JsonCallback callback)
     {
-        dvex::getMarginTradingRanking (wanted.blockId.toStdString(), wanted.memberBlock.toStdString(),
-                                       MarginSortFieldNames[0].name.toStdString(), true, std::move (callback));
+        constexpr bool descending = true;
+        const auto anyFigure = MarginSortFieldNames[0].name.toStdString();
+        dvex::getMarginTradingRanking (wanted.blockId.toStdString(), wanted.memberBlock.toStdString(), anyFigure, descending, std::move (callback));
     });
-}
-
-void CMarginTradingData::forget()
-{
-    asked = {};
-    figures.clear();
-    question.cancel();
 }
 
 // The exchange has answered with the figures of each share or sector. Those that are missing become NaN.
 void CMarginTradingData::read (const juce::var& answer)
 {
-    if (readInt (answer, "code", -1) != 0)               // an error
+    constexpr int success = 0, noCode = -1;
+    if (readInt (answer, "code", noCode) != success)
         return question.askAgainLater();
-    figures.clear();
     std::array<juce::Identifier, numFigures> keys;
-    std::ranges::transform (MarginSortFieldNames, keys.begin(), [] (const auto& field) { return juce::Identifier (juce::String (field.name)); });
+    for (size_t i = 0; i < numFigures; ++i)
+        keys[i] = juce::String (MarginSortFieldNames[i].name);
+
+    figures.clear();
     for (const auto& element : readElements (answer, "data"))
-        if (const auto code = readText (element, "marketCode"); code.isNotEmpty())
-            std::ranges::transform (keys, figures[code.toStdString()].begin(),
-                                    [&] (const auto& key) { return readDouble (element, key, std::nan ("")); });
+    {
+        const auto code = readText (element, "marketCode");
+        if (code.isEmpty())
+            continue;
+        auto& figuresOfCode = figures[code.toStdString()];
+        for (size_t i = 0; i < numFigures; ++i)
+            figuresOfCode[i] = readDouble (element, keys[i], std::nan (""));
+    }
     changed();
 }
 
 std::vector<std::string> CMarginTradingData::getCodes() const
 {
-    std::vector<std::string> codes;
-    for (const auto& entry : figures)
-        codes.push_back (entry.first);
-    return codes;
+    const auto codes = std::views::keys (figures);
+    return { codes.begin(), codes.end() };
 }
 
+// What a share or sector has in this column. Only columns about margin trading have figures.
 std::optional<double> CMarginTradingData::findFigure (const std::string& code, int fieldId) const
 {
-    const auto place = placeOf (fieldId);
-    const auto record = figures.find (code);
-    if (! place || record == figures.end() || std::isnan (record->second[*place]))
+    const auto* field = std::ranges::find (MarginSortFieldNames, fieldId, &stMarginSortField::fieldId);
+    const auto figuresOfCode = figures.find (code);
+    if (field == std::end (MarginSortFieldNames) || figuresOfCode == figures.end())
         return std::nullopt;
-    return record->second[*place];
+    const double figure = figuresOfCode->second[(size_t) (field - std::begin (MarginSortFieldNames))];
+    return std::isnan (figure) ? std::nullopt : std::optional (figure);
 }
 
 //======================================================================================================================
 CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
     : RankingView (context),
-      data ([this]
-            {
-                loading.stopLoading();
-                showRanking();
-                updateVisibleRows();
-            },
-            [this] { loading.stopLoading(); }),
-      // The exchange makes a pool of shares from these figures. When the pool changes, the figures have changed, so they are asked for again.
-      poolNews (poolStampFeed().keepCallback ([this] (const std::string& json, const std::string&)
-      {
-          if (parseNode (json).path.contains ("LrclStockPool"))
-              refresh();
-      })),
-      renewals (poolStampFeed().renewed.keep ([this] { refresh(); })),
-      newDay (TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this]
-      {
-          data.clear();
-          updateVisibleRows();
-      }))
+      data ([this] { figuresArrived(); }, [this] { figuresFailed(); })
 {
     showFailuresOf (data.getQuestion());
-    model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
-    {
-        const auto figure = data.findFigure (code, fieldOfColumn (columnKey));
-        if (figure)
-            item.texts = { juce::String (*figure, 2) };  // without decimals, the toolkit keeps six digits
-        return figure.has_value();
-    };
     addChildComponent (loading);
+
+    // The exchange makes a pool of shares from these figures. When the pool changes, the figures have changed, so they are asked for again.
+    poolNews = poolStampFeed().keepCallback ([this] (const std::string& json, const std::string&)
+    {
+        if (parseNode (json).path.contains ("LrclStockPool"))
+            refresh();
+    });
+    renewals = poolStampFeed().renewed.keep ([this] { refresh(); });             // such news may have been missed
+    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this]
+    {
+        data.clear();
+        updateVisibleRows();
+    });
+}
+
+void CMarginTradingViewBase::figuresArrived()
+{
+    loading.stopLoading();
+    showRanking();
+    updateVisibleRows();
 }
 
 // Empties the list, and asks for the figures by which it will be ranked. Without a block it stays empty.
 void CMarginTradingViewBase::ask (const stMarginTradingType& wanted)
 {
+    data.request (wanted);
     if (wanted.blockId.isEmpty())
-    {
-        data.forget();
         loading.stopLoading();
-    }
     else
-    {
-        data.request (wanted);
         loading.startLoading();
-    }
-    awaitBlock (wanted.memberBlock.isNotEmpty() ? wanted.memberBlock : wanted.blockId);
+    emptyUntilRanked (wanted.getRankedBlock());
 }
 
 // Ranks all members of a block. If it is a sector that the user has chosen in a list, sectorList is that list.
 void CMarginTradingViewBase::showAll (const juce::String& blockId, const juce::String& sectorList)
 {
     searchResult.clear();
-    ask (sectorList.isEmpty() ? stMarginTradingType { blockId } : stMarginTradingType { sectorList, blockId });
+    const bool isChosenSector = sectorList.isNotEmpty();
+    ask (isChosenSector ? stMarginTradingType { .blockId = sectorList, .memberBlock = blockId } : stMarginTradingType { blockId });
 }
 
 // Shows only what a search has found: these shares or sectors, which are members of the list.
@@ -146,42 +131,42 @@ void CMarginTradingViewBase::showFound (const std::vector<std::string>& codes, c
     showRanking();
 }
 
-// Shows everything that has margin trading figures. During a search, only what was searched for.
+// Lists everything that has margin trading figures. During a search, only what was searched for.
 void CMarginTradingViewBase::showRanking()
 {
     auto codes = data.getCodes();
     if (! searchResult.empty())
     {
-        std::erase_if (codes, [this] (const auto& code) { return std::ranges::find (searchResult, code) == searchResult.end(); });
+        const auto wasNotFound = [this] (const std::string& code) { return std::ranges::find (searchResult, code) == searchResult.end(); };
+        std::erase_if (codes, wasNotFound);
         if (codes.empty() && onNothingFound)
             return onNothingFound();
     }
-    const auto& ranked = data.getRequest();
-    const bool ranksSectors = ranked.memberBlock.isEmpty() && isSectorListBlock (ranked.blockId);
-    takeOrderFromBlock (ranksSectors ? ranked.blockId : juce::String());
+    const auto& block = data.getRequest().getRankedBlock();
+    const juce::String allShares;
+    takeOrderFromBlock (isSectorListBlock (block) ? block : allShares);
     refreshResultStocks (codes);
 }
 
 // The user has clicked the title of a column. If its figures haven't come yet, the rows get their new order later.
 void CMarginTradingViewBase::sortByColumn (int columnId, bool descending)
 {
-    auto next = model->getBlock();
-    next.sortField = getColumnFieldId (columnId);
-    next.descending = descending;
-    if (next.sortField == 0)
+    const int field = getColumnFieldId (columnId);
+    if (field == 0)                                      // the column can't be sorted
         return;
-    model->prepareRequest (next);
+    setOrderOfNextRows (field, descending);
     if (data.hasFigures())
         showRanking();
     if (hasFailed())
         refresh();
 }
 
+// The list is ranked by margin trading only: the user can't sort by price ("XianJia") or change ("ZhangFu%").
 void CMarginTradingViewBase::prepareTitles (std::vector<stTableColumn>& columns)
 {
     RankingView::prepareTitles (columns);
     for (auto& column : columns)
-        if (column.key == "XianJia" || column.key == "ZhangFu%")                 // price and change: this list is ranked by margin trading only
+        if (column.key == "XianJia" || column.key == "ZhangFu%")
             column.flags &= ~TableColumns::sortable;
 }
 
@@ -210,7 +195,7 @@ void CMarginTradingViewBase::resized()
 //======================================================================================================================
 CMarginFinancingComponent::CMarginFinancingComponent (const PanelContext& context)
     : RankingPage (context, [] (const PanelContext& inner) { return std::make_unique<CMarginTradingViewBase> (inner); },
-                   { .sectors = sectorColumns, .stocks = stockColumns })
+                   { .sectors = sectorColumns, .shares = shareColumns })
 {
     searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), SearchIn::currentTab); };
     searchBar.onEmptied = searchBar.onCleared = searchBar.onReset = [this] { showBlock (getBlock()); };
@@ -228,28 +213,34 @@ void CMarginFinancingComponent::showTab (const juce::String& block)
 void CMarginFinancingComponent::applyLayoutParams (const juce::var& settings)
 {
     RankingPage::applyLayoutParams (settings);
-    const auto state = isMainModule ? getStateToRestore() : juce::var();
-    auto block = getBlock();
-    if (const auto tab = state["tab_id"].toString(); blockIdOfListKey (tab).isNotEmpty())
-    {
-        block = blockIdOfListKey (tab);
-        const bool hasSectors = isSectorListBlock (block);                       // above the list of shares
-        const int fieldOfFirstList = readInt (state, "block_sort_id"), fieldOfSecondList = readInt (state, "stock_sort_id");
-        if (fieldOfFirstList != 0)
-            (hasSectors ? getSectors() : getStocks()).setSortField (fieldOfFirstList);
-        if (fieldOfSecondList != 0 && hasSectors)
-            getStocks().setSortField (fieldOfSecondList);
-    }
+    const auto state = getFormerState();
+    const auto formerBlock = blockIdOfListKey (state["tab_id"].toString());
+    if (formerBlock.isNotEmpty())
+        restoreOrder (formerBlock, state);
     restoreListStates (state);
+    const auto block = formerBlock.isNotEmpty() ? formerBlock : getBlock();
     selectTab (block);
     showBlock (block);
+}
+
+// Sorts the lists of a tab as when the user left the page. If the tab has sectors, their list is the upper one, else that of the shares.
+void CMarginFinancingComponent::restoreOrder (const juce::String& blockId, const juce::var& formerState)
+{
+    const bool hasSectors = isSectorListBlock (blockId);
+    auto& upperList = hasSectors ? getSectorList() : getShareList();
+    if (const int field = readInt (formerState, "block_sort_id"); field != 0)
+        upperList.setSortField (field);
+    if (const int field = readInt (formerState, "stock_sort_id"); field != 0 && hasSectors)
+        getShareList().setSortField (field);
 }
 
 // What the page needs in order to look the same when the user comes back: its tab, and the column by which each list is sorted.
 juce::var CMarginFinancingComponent::getPageState() const
 {
-    const int sortFieldOfStocks = getStocks().getModel().getBlock().sortField;
+    const int fieldOfSectors = getSectorList().getModel().getBlock().sortField;
+    const int fieldOfShares = getShareList().getModel().getBlock().sortField;
+    const bool hasSectors = showsSectors();              // else there is only one list
     return withListStates ({ { "tab_id", listKeyOfBlockId (getBlock()) },
-                             { "block_sort_id", showsSectors() ? getSectors().getModel().getBlock().sortField : sortFieldOfStocks },
-                             { "stock_sort_id", showsSectors() ? sortFieldOfStocks : 0 } });
+                             { "block_sort_id", hasSectors ? fieldOfSectors : fieldOfShares },
+                             { "stock_sort_id", hasSectors ? fieldOfShares : 0 } });
 }

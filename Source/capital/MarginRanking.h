@@ -5,6 +5,7 @@
 
 #include "QZ_Common/DataFeeds.h"
 #include "QZ_Common/LibraryQuestion.h"
+#include "RankList/ColumnTitles.h"
 #include "capital/RankingPage.h"
 #include "constants/Columns.h"
 #include "mystock/SearchBar.h"
@@ -13,7 +14,8 @@
 struct stMarginTradingType                               // what is ranked
 {
     juce::String blockId {};
-    juce::String memberBlock {};                         // only the stocks of this sector, which is one of the block's; or empty
+    juce::String memberBlock {};                         // only the shares of this sector, which is one of the block's; or empty
+    const juce::String& getRankedBlock() const { return memberBlock.isNotEmpty() ? memberBlock : blockId; }
     bool operator== (const stMarginTradingType&) const = default;
 };
 
@@ -22,8 +24,7 @@ class CMarginTradingData
 public:
     CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure);
 
-    void request (const stMarginTradingType& wanted);
-    void forget();
+    void request (const stMarginTradingType& wanted);    // without a block: asks for nothing
     void refresh() { question.askAgain(); }              // what there is stays until the new answer
     void clear() { figures.clear(); }                    // until the next answer
     LibraryQuestion& getQuestion() { return question; }
@@ -57,6 +58,12 @@ public:
     void resized() override;
 
 private:
+    std::optional<double> findFigure (const std::string& code, const std::string& columnKey) const override
+    {
+        return data.findFigure (code, fieldOfColumn (columnKey));
+    }
+    void figuresArrived();
+    void figuresFailed() { loading.stopLoading(); }      // they are asked for again later
     void ask (const stMarginTradingType& wanted);
     void refresh();
     void showRanking();
@@ -76,6 +83,7 @@ public:
     juce::var getPageState() const override;             // tab and sorted columns
 
 private:
+    void restoreOrder (const juce::String& blockId, const juce::var& formerState);
     void showTab (const juce::String& blockId) override;
     void layOutTop (juce::Rectangle<int> area) override { searchBar.setBounds (area); }
     int getTopHeight() const override { return 50; }

@@ -16,12 +16,33 @@ namespace
 constexpr int gapHeight = 20;                            // between the lists
 }
 
+// A list of shares or sectors. Some of its columns show figures that no quote contains: the list gets them from findFigure.
+RankingView::RankingView (const PanelContext& context) : CQuotationViewWithResult (context)
+{
+    model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
+    {
+        const auto figure = findFigure (code, columnKey);
+        if (figure)
+            item.texts = { juce::String (*figure, 2) };  // without decimals, the toolkit keeps six digits
+        return figure.has_value();
+    };
+}
+
 // Empties the list, and remembers which block it has to show. The figures that give its order are still on their way.
-void RankingView::awaitBlock (const juce::String& blockId)
+void RankingView::emptyUntilRanked (const juce::String& blockId)
 {
     auto next = model->getBlock();
     next.blockId = blockId.toStdString();
     CQuotationViewWithResult::setBlock ({});
+    model->prepareRequest (next);
+}
+
+// Rows that are listed from now on are sorted by this field. Those on show stay where they are.
+void RankingView::setOrderOfNextRows (int fieldId, bool descending)
+{
+    auto next = model->getBlock();
+    next.sortField = fieldId;
+    next.descending = descending;
     model->prepareRequest (next);
 }
 
@@ -30,13 +51,13 @@ void RankingView::prepareTitles (std::vector<stTableColumn>& columns)
 {
     constexpr int borderAndArrow = 24;
     CQuotationViewWithResult::prepareTitles (columns);
-    const auto font = makeYaHeiFont (17.0f);
+    const auto titleFont = makeYaHeiFont (17.0f);
     for (auto& column : columns)
     {
         const int category = columnCategoryOfKey (column.key);
-        const bool hasLongTitle = category == fundFlowColumn || category == marginColumn || column.key == "JieduanZiJiLiJingE";
+        const bool hasLongTitle = category == fundFlowColumn || category == marginColumn || column.key == inflowOfPeriodColumn;
         if (hasLongTitle)
-            column.width = std::max (column.width, getTextWidth (font, column.title) + borderAndArrow);
+            column.width = std::max (column.width, getTextWidth (titleFont, column.title) + borderAndArrow);
     }
 }
 
@@ -45,7 +66,7 @@ void RankingView::focusOfChildComponentChanged (FocusChangeType cause)
 {
     CQuotationViewWithResult::focusOfChildComponentChanged (cause);
     if (hasKeyboardFocus (true))
-        onKeyboard();
+        onKeyboardFocus();
 }
 
 //======================================================================================================================
@@ -56,33 +77,41 @@ RankingPage::RankingPage (const PanelContext& context, PanelFactory::Maker make,
 void RankingPage::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    for (auto* list : { &sectorPanel, &stockPanel })
-    {
-        const auto listSettings = makeObject ({ { "sortTitleId", settings["sortTitleId"] }, { "WarmPrompt", settings["WarmPrompt"] },
-                                                { "columnIdStartScroll", settings.getProperty ("columnIdStartScroll", 3) },
-                                                { "QuotationViewType", list == &sectorPanel ? tables.sectors : tables.stocks } });
-        list->followsCommands = false;                   // this page tells its lists what to show
-        list->show ({ .componentName = getComponentName() + (list == &sectorPanel ? "_sectors" : "_stocks"),
-                      .groupName = getGroupName() }, listSettings, makeList);
-        static_cast<RankingView*> (list->get())->onNothingFound = [this] { showLists (Lists::none); };
-        static_cast<RankingView*> (list->get())->onKeyboard = [this, list]
-        {
-            if (searchedCode.isEmpty())
-                usesSectors = list == &sectorPanel;
-        };
-    }
+    makeListIn (sectorPanel, settings);
+    makeListIn (sharePanel, settings);
+    getSectorList().rowSelectedHook = [this] (const juce::String& code, const juce::String&) { sectorChosen (code); };
+    sendSelectionInNameOf (*this, getShareList());
+    showLists (Lists::onlyShares);
     if (tabBar != nullptr)
         tabBar->reportsClicksOnCurrentTab = true;
-    getSectors().rowSelectedHook = [this] (const juce::String& code, const juce::String&) { sectorChosen (code); };
-    sendSelectionInNameOf (*this, getStocks());
-    showLists (Lists::stocks);
     currentBlock = findBlockId (settings["defaultBlock"].toString());
+}
+
+// Makes the list of sectors or that of shares, in the panel for it.
+void RankingPage::makeListIn (InnerPanel& panel, const juce::var& settings)
+{
+    const bool isForSectors = &panel == &sectorPanel;
+    const auto listSettings = makeObject ({ { "sortTitleId", settings["sortTitleId"] },
+                                            { "WarmPrompt", settings["WarmPrompt"] },
+                                            { "columnIdStartScroll", settings.getProperty ("columnIdStartScroll", 3) },
+                                            { "QuotationViewType", isForSectors ? tables.sectors : tables.shares } });
+    panel.followsCommands = false;                       // this page tells its lists what to show
+    panel.show ({ .componentName = getComponentName() + (isForSectors ? "_sectors" : "_stocks"), .groupName = getGroupName() },
+                listSettings, makeList);
+
+    auto& list = *static_cast<RankingView*> (panel.get());
+    list.onNothingFound = [this] { showLists (Lists::none); };
+    list.onKeyboardFocus = [this, isForSectors]
+    {
+        if (searchedCode.isEmpty())                      // during a search the shares get the keys, whatever the user prefers
+            prefersSectors = isForSectors;
+    };
 }
 
 // Whether a click on the tab of this block changes anything: it leads to another list, ends a search, or tries a failed list again.
 bool RankingPage::needsNewLists (const juce::String& blockId) const
 {
-    const bool hasListFailed = getStocks().hasFailed() || (showsSectors() && getSectors().hasFailed());
+    const bool hasListFailed = getShareList().hasFailed() || (showsSectors() && getSectorList().hasFailed());
     return blockId != currentBlock || searchedCode.isNotEmpty() || hasListFailed;
 }
 
@@ -94,7 +123,7 @@ void RankingPage::tabChanged (const TabEvent& tab)
         return;
     if (needsNewLists (block))
         showTab (block);
-    usesSectors = true;                                  // if the tab has sectors, arrow keys move in their list first
+    prefersSectors = true;                               // if the tab has sectors, arrow keys move in their list first
     if (hasKeyboardFocus (true))
         findInnermostMainPanel().grabKeyboardFocus();
 }
@@ -104,8 +133,8 @@ BaseComponent* RankingPage::getMainInnerPanel() const
 {
     if (shownLists == Lists::none)
         return nullptr;
-    const bool areKeysForSectors = shownLists == Lists::both && usesSectors && searchedCode.isEmpty();
-    return areKeysForSectors ? sectorPanel.get() : stockPanel.get();
+    const bool canChooseList = shownLists == Lists::both && searchedCode.isEmpty();
+    return canChooseList && prefersSectors ? sectorPanel.get() : sharePanel.get();
 }
 
 void RankingPage::selectTab (const juce::String& blockId)
@@ -118,28 +147,28 @@ void RankingPage::selectTab (const juce::String& blockId)
 // Adds how the user left both lists, so that they look the same when he comes back to the page.
 juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
 {
-    const auto sectors = getSectors().getListState(), stocks = getStocks().getListState();
-    const bool isOnlyShareMarked = readText (stocks, "Code").isNotEmpty() && readText (sectors, "Code").isEmpty();
+    const auto sectors = getSectorList().getListState();
+    const auto shares = getShareList().getListState();
+    const bool isOnlyShareMarked = readText (shares, "Code").isNotEmpty() && readText (sectors, "Code").isEmpty();
     if (isOnlyShareMarked)                               // then its sector is marked, too, when the page opens again
-        sectors.getDynamicObject()->setProperty ("Code", getSectors().getStockCode());
+        sectors.getDynamicObject()->setProperty ("Code", getSectorList().getStockCode());
     pageState.set ("Sectors", sectors);
-    pageState.set ("Stocks", stocks);
-    pageState.set ("UsesSectors", usesSectors);
+    pageState.set ("Stocks", shares);
+    pageState.set ("UsesSectors", prefersSectors);
     return makeObject (pageState);
 }
 
 void RankingPage::restoreListStates (const juce::var& pageState)
 {
-    getSectors().restoreListState (pageState["Sectors"]);
-    getStocks().restoreListState (pageState["Stocks"]);
-    usesSectors = readBool (pageState, "UsesSectors", true);
+    getSectorList().restoreListState (pageState["Sectors"]);
+    getShareList().restoreListState (pageState["Stocks"]);
+    prefersSectors = readBool (pageState, "UsesSectors", true);
 }
 
-// Lists all members of the block. If they are sectors, the list of shares below stays empty until the user chooses one.
+// Ends a search, and lists all members of the block. If they are sectors, the list of shares below stays empty until the user chooses one.
 void RankingPage::showBlock (const juce::String& blockId)
 {
-    const bool didStocksHaveKeys = getStocks().hasKeyboardFocus (true);
-    const juce::String noBlock, noSectorList;
+    const bool wasKeyboardWithShares = getShareList().hasKeyboardFocus (true);
     searchedCode = {};
     isSearchForShare = false;
     currentBlock = blockId;
@@ -147,24 +176,24 @@ void RankingPage::showBlock (const juce::String& blockId)
         return;
     if (showsSectors())
     {
-        getStocks().showAll (noBlock, noSectorList);
+        getShareList().showNothing();
         showLists (Lists::both);
-        getSectors().showAll (currentBlock, noSectorList);
+        getSectorList().showAll (currentBlock);
     }
     else
     {
-        showLists (Lists::stocks);
-        getStocks().showAll (currentBlock, noSectorList);
+        showLists (Lists::onlyShares);
+        getShareList().showAll (currentBlock);
     }
-    if (didStocksHaveKeys)                               // a search gave them to the shares; now they may be for the sectors again
+    if (wasKeyboardWithShares)                           // a search had given it to them; now it may be for the sectors again
         findInnermostMainPanel().grabKeyboardFocus();
 }
 
 // The lower list shows the shares of the sector that was chosen in the upper one. During a search for a share it shows only this share.
 void RankingPage::sectorChosen (const juce::String& code)
 {
-    if (! isSearchForShare && code.isNotEmpty() && ! getStocks().showsBlock (code))
-        getStocks().showAll (findBlockId (code), currentBlock);
+    if (! isSearchForShare && code.isNotEmpty() && ! getShareList().showsBlock (code))
+        getShareList().showAll (findBlockId (code), currentBlock);
 }
 
 // The user has searched for this share or sector.
@@ -190,11 +219,10 @@ void RankingPage::showFoundSector (const juce::String& code, SearchIn scope)
     if (listOfSector.isEmpty() || (! isOnThisTab && scope == SearchIn::currentTab))
         return showLists (Lists::none);
     if (! isOnThisTab)
-        selectTab (listOfSector);                        // changes currentBlock
-    const juce::String noBlock, noSectorList;
-    getStocks().showAll (noBlock, noSectorList);
+        selectTab (listOfSector);
+    getShareList().showNothing();
     showLists (Lists::both);
-    getSectors().showFound ({ code.toStdString() }, currentBlock);
+    getSectorList().showFound ({ code.toStdString() }, listOfSector);
 }
 
 // Shows this share, and above it those sectors of the current tab to which the share belongs.
@@ -209,8 +237,8 @@ void RankingPage::showSectorsOfShare (const std::string& code)
     if (sectorsOnTab.empty())
         return showLists (Lists::none);
     showLists (Lists::both);
-    getSectors().showFound (sectorsOnTab, currentBlock);
-    getStocks().showFound ({ code }, AllSharesBlock);
+    getSectorList().showFound (sectorsOnTab, currentBlock);
+    getShareList().showFound ({ code }, AllSharesBlock);
 }
 
 // Shows only this share, if the list of the current tab has it.
@@ -219,39 +247,41 @@ void RankingPage::showFoundShare (const std::string& code)
     const auto members = findBlock (currentBlock).members;
     if (std::ranges::find (members, code) == members.end())
         return showLists (Lists::none);
-    showLists (Lists::stocks);
-    getStocks().showFound ({ code }, currentBlock);
+    showLists (Lists::onlyShares);
+    getShareList().showFound ({ code }, currentBlock);
 }
 
 //======================================================================================================================
 void RankingPage::setVisible (bool shouldBeVisible)
 {
     BaseComponent::setVisible (shouldBeVisible);         // this shows both lists, even if only one is in use
-    if (shouldBeVisible && stockPanel)
+    if (shouldBeVisible && sharePanel)
         showLists (shownLists);
 }
 
-// Shows both lists, only that of the shares, or none if a search has found nothing. Then panels beside this page become empty, too.
+// Shows both lists, only that of the shares, or none if a search has found nothing.
 void RankingPage::showLists (Lists lists)
 {
     const bool listsDisappear = lists == Lists::none && shownLists != Lists::none;
     shownLists = lists;
     if (listsDisappear)
-        postOpenStockCommand ({ .sender = getComponentName() });
+        postOpenStockCommand ({ .sender = getComponentName() });                 // names no share: panels beside this page become empty, too
     sectorPanel->setVisible (isVisible() && lists == Lists::both);
-    stockPanel->setVisible (isVisible() && lists != Lists::none);
+    sharePanel->setVisible (isVisible() && lists != Lists::none);
     resized();
     repaint();
 }
 
+// Fills the gap between the lists. If a search has found nothing, there are no lists, and the page says so.
 void RankingPage::paint (juce::Graphics& g)
 {
     BaseComponent::paint (g);
     if (shownLists == Lists::none)
     {
+        auto lowerHalf = getLocalBounds().withTrimmedTop (getHeight() / 2);
         g.setColour (getSkinColour (skin::window::flat));
         g.setFont (makeYaHeiFont (20.0f));
-        drawText (g, "暂无搜索结果"_s, getLocalBounds().withTrimmedTop (getHeight() / 2).removeFromTop (30), juce::Justification::centred);
+        drawText (g, "暂无搜索结果"_s, lowerHalf.removeFromTop (30), juce::Justification::centred);
     }
     else if (shownLists == Lists::both)
     {
@@ -266,12 +296,13 @@ void RankingPage::resized()
     layOutTop (area.removeFromTop (getTopHeight()));
     if (tabBar != nullptr)
         tabBar->setBounds (tabBar->isAboveContent() ? area.removeFromTop (tabBar->height) : area.removeFromBottom (tabBar->height));
-    if (! stockPanel || ! sectorPanel)
+
+    if (! sectorPanel || ! sharePanel)                   // the lists aren't made yet
         return;
     if (shownLists == Lists::both)
     {
         sectorPanel.setBounds (area.removeFromTop ((area.getHeight() - gapHeight) / 2));
         area.removeFromTop (gapHeight);
     }
-    stockPanel.setBounds (area);
+    sharePanel.setBounds (area);
 }

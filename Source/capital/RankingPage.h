@@ -8,22 +8,28 @@
 #include "RankList/QuotationView.h"
 #include "shell/framework/InnerPanel.h"
 
+// The column for the money that large investors put in during a period that the user has chosen.
+inline constexpr auto inflowOfPeriodColumn = "JieduanZiJiLiJingE";
+
 class RankingView : public CQuotationViewWithResult
 {
 public:
-    using CQuotationViewWithResult::CQuotationViewWithResult;
+    explicit RankingView (const PanelContext& context);
 
-    // sectorList: where the block was chosen; or empty
-    virtual void showAll (const juce::String& blockId, const juce::String& sectorList) = 0;
+    // Shows all members of the block. If it is a sector that the user has chosen in a list, sectorList is that list.
+    virtual void showAll (const juce::String& blockId, const juce::String& sectorList = {}) = 0;
     virtual void showFound (const std::vector<std::string>& codes, const juce::String& list) = 0;      // members of that list
+    void showNothing() { showAll ({}); }
     std::function<void()> onNothingFound;                // there are no figures of what was searched
-    std::function<void()> onKeyboard;                    // the list has it now
+    std::function<void()> onKeyboardFocus;               // the keys are for this list now
 
     void prepareTitles (std::vector<stTableColumn>& columns) override;           // wide enough for their long titles
     void focusOfChildComponentChanged (FocusChangeType cause) override;
 
 protected:
-    void awaitBlock (const juce::String& blockId);       // empty until its rows are here
+    virtual std::optional<double> findFigure (const std::string& code, const std::string& columnKey) const = 0;        // that no quote contains
+    void emptyUntilRanked (const juce::String& blockId);
+    void setOrderOfNextRows (int fieldId, bool descending);
 };
 
 class RankingPage : public BaseComponent
@@ -36,11 +42,11 @@ public:
     void resized() override;
 
 protected:
-    struct Tables { int sectors, stocks; };
+    struct Tables { int sectors, shares; };
     RankingPage (const PanelContext& context, PanelFactory::Maker makeList, Tables tables);
 
-    RankingView& getSectors() const { return *static_cast<RankingView*> (sectorPanel.get()); }
-    RankingView& getStocks() const { return *static_cast<RankingView*> (stockPanel.get()); }
+    RankingView& getSectorList() const { return *static_cast<RankingView*> (sectorPanel.get()); }
+    RankingView& getShareList() const { return *static_cast<RankingView*> (sharePanel.get()); }
     const juce::String& getBlock() const { return currentBlock; }
     const juce::String& getSearchedCode() const { return searchedCode; }         // empty: no search
     bool showsSectors() const { return isSectorListBlock (currentBlock); }
@@ -50,13 +56,15 @@ protected:
     void search (const juce::String& code, SearchIn scope);
     virtual void selectTab (const juce::String& blockId);
     virtual void showTab (const juce::String& blockId) = 0;                      // its tab was clicked
+    juce::var getFormerState() const { return isMainModule ? getStateToRestore() : juce::var(); }      // as the user left the page; or void
     juce::var withListStates (juce::NamedValueSet pageState) const;
     void restoreListStates (const juce::var& pageState);                         // before anything is shown
     virtual void layOutTop (juce::Rectangle<int>) = 0;   // in an area as high as getTopHeight says
     virtual int getTopHeight() const = 0;
 
 private:
-    enum class Lists { stocks, both, none };
+    enum class Lists { onlyShares, both, none };
+    void makeListIn (InnerPanel& panel, const juce::var& settings);
     bool needsNewLists (const juce::String& blockId) const;
     BaseComponent* getMainInnerPanel() const override;          // the list in use
     void showLists (Lists lists);
@@ -67,9 +75,9 @@ private:
 
     const PanelFactory::Maker makeList;
     const Tables tables;
-    InnerPanel sectorPanel { *this }, stockPanel { *this };
+    InnerPanel sectorPanel { *this }, sharePanel { *this };
     juce::String currentBlock, searchedCode;
     bool isSearchForShare = false;                       // sectors on show are those that the searched share belongs to
-    Lists shownLists = Lists::stocks;
-    bool usesSectors = true;                             // the keys are for them while both lists are on show, but not during a search
+    Lists shownLists = Lists::onlyShares;
+    bool prefersSectors = true;                          // they get the keys while both lists are on show, but not during a search
 };
