@@ -13,9 +13,14 @@
 namespace
 {
 constexpr int axisWidth = 54, rightMargin = 15, legendHeight = 45, timeHeight = 25, bottomMargin = 5;
-constexpr double hundredMillion = 1e8, leastStep = 1e6;
+constexpr double million = 1e6, hundredMillion = 1e8;
 
-int signColour (double value) { return value > 0 ? skin::minute::rise : value < 0 ? skin::minute::fall : skin::minute::flat; }
+int colourIdOfSign (double value)
+{
+    if (value > 0)
+        return skin::minute::rise;
+    return value < 0 ? skin::minute::fall : skin::minute::flat;
+}
 }
 
 double valueOf (const NorthPoint& point, NorthLine line) { return line == NorthLine::netBuy ? point.netBuy : point.netIn; }
@@ -43,7 +48,7 @@ int NorthXCoordinate::getMarkTextX (int x, int textWidth) const { return x + tex
 NorthYCoordinate::NorthYCoordinate (const NorthChartData& chartData, NorthLine shownLine)
     : BasicYCoodinate (juce::Justification::left), data (chartData), line (shownLine) {}
 
-// The axis begins at the smallest value, and has steps of whole millions that are about 30 pixels high.
+// Adapts the axis to the values of the day. Its marks are about 30 pixels apart.
 void NorthYCoordinate::computeRange()
 {
     ValueRange values;
@@ -53,19 +58,25 @@ void NorthYCoordinate::computeRange()
     range = {};
     intervals = juce::roundToInt (getHeight() / 30.0);
     if (values.isSet() && intervals > 0)
-    {
-        const double bottom = std::floor (values.min / leastStep) * leastStep;
-        const bool needsLargerSteps = (values.max - values.min) / intervals > leastStep;
-        const double step = needsLargerSteps ? std::ceil ((values.max - bottom) / intervals / leastStep) * leastStep : leastStep;
-        const bool isLargestValueOutside = values.max > bottom + intervals * step;
-        if (isLargestValueOutside)
-            ++intervals;
-        range = { bottom + intervals * step, bottom };
-    }
+        chooseSteps (values);
     buildMarks();
     repaint();
 }
 
+// The axis begins at the smallest value, rounded down to a whole million. Its steps are whole millions, too.
+void NorthYCoordinate::chooseSteps (const ValueRange& values)
+{
+    const double bottom = std::floor (values.min / million) * million;
+    double step = million;
+    const bool needsLargerSteps = (values.max - values.min) / intervals > step;
+    if (needsLargerSteps)
+        step = std::ceil ((values.max - bottom) / intervals / million) * million;
+    if (values.max > bottom + intervals * step)          // the bottom lies below the smallest value, so there may be no room for the largest one
+        ++intervals;
+    range = { bottom + intervals * step, bottom };
+}
+
+// A mark at each step, with its value in hundreds of millions. Those between the edges have a dashed line.
 void NorthYCoordinate::buildMarks()
 {
     marks.clear();
@@ -76,11 +87,11 @@ void NorthYCoordinate::buildMarks()
         const double value = range.min + i * (range.max - range.min) / intervals;
         const bool isEdge = i == 0 || i == intervals;
         marks.push_back ({ .position = yOfValue (value), .value = value, .text = formatFixed (value / hundredMillion, 2),
-                           .drawLine = ! isEdge, .dashed = true, .colourId = signColour (value) });
+                           .drawLine = ! isEdge, .dashed = true, .colourId = colourIdOfSign (value) });
     }
-    constexpr int halfText = 8;                                                  // the texts at the edges stay inside
-    marks.front().position = halfText;
-    marks.back().position = std::max (0, getHeight() - halfText);
+    constexpr int halfTextHeight = 8;                    // the texts at the edges move inside, where they aren't cut off
+    marks.front().position = halfTextHeight;
+    marks.back().position = std::max (0, getHeight() - halfTextHeight);
 }
 
 void NorthYCoordinate::showValueAt (double y) { showLabel (y, formatFixed (valueAtY (y) / hundredMillion, 2)); }
@@ -96,9 +107,13 @@ private:
     {
         ScreenPoints points;
         for (const auto& [time, point] : owner.data.getPoints())
-            if (const double x = timeAxis.xOfTime (time); x >= 0)
+        {
+            const double x = timeAxis.xOfTime (time);
+            if (x >= 0)                                  // else the axis doesn't show this time
                 points.push_back ({ x - timeAxis.getLeftMargin(), valueAxis.yInsideFrame (valueOf (point, owner.line)) });
-        drawCurve (g, points, juce::Colour (owner.data.channel.shanghai ? 0xfff86969 : 0xff58acff));
+        }
+        const juce::Colour red (0xfff86969), blue (0xff58acff);
+        drawCurve (g, points, owner.data.channel.shanghai ? red : blue);
     }
 
     const NorthChart& owner;
@@ -142,28 +157,31 @@ std::optional<double> NorthChart::getLegendValue() const
     const auto& points = data.getPoints();
     if (points.empty())
         return std::nullopt;
-    const auto& [latestTime, latest] = *points.rbegin();
-    const auto minuteUnderMouse = timeAxis.timeAtX (mouse.x - timeAxis.getX()) / 60 * 60;       // points have times of whole minutes
+    const auto& [latestTime, latestPoint] = *points.rbegin();
+    const auto timeUnderMouse = timeAxis.timeAtX (mouse.x - timeAxis.getX());
+    const auto minuteUnderMouse = timeUnderMouse / 60 * 60;                      // in seconds, as the times of the points
     if (! cross.isVisible() || minuteUnderMouse > latestTime)
-        return valueOf (latest, line);
+        return valueOf (latestPoint, line);
     const auto point = points.find (minuteUnderMouse);
     return point != points.end() ? std::optional (valueOf (point->second, line)) : std::nullopt;
 }
 
+// The title row: the unit and an amount at the left, and in the middle the name of the line.
 void NorthChart::paint (juce::Graphics& g)
 {
-    const auto unit = "( 亿 )"_s, title = (data.channel.shanghai ? "沪股通"_s : "深股通"_s) + (line == NorthLine::netBuy ? "净买入"_s : "净流入"_s);
     const juce::Rectangle<int> row (0, 12, getWidth(), 24);
     g.setColour (getSkinColour (skin::minute::legendText));
     g.setFont (makeYaHeiFont (16.0f));
-    drawText (g, unit, row.withTrimmedLeft (17), juce::Justification::centredLeft, false);
+    drawText (g, "( 亿 )"_s, row.withTrimmedLeft (17), juce::Justification::centredLeft, false);
+    const auto channelName = data.channel.shanghai ? "沪股通"_s : "深股通"_s;
+    const auto lineName = line == NorthLine::netBuy ? "净买入"_s : "净流入"_s;
     g.setFont (makeYaHeiFont (20.0f));
-    drawText (g, title, row, juce::Justification::centred, false);
-    if (const auto value = getLegendValue())
+    drawText (g, channelName + lineName, row, juce::Justification::centred, false);
+    if (const auto amount = getLegendValue())
     {
-        g.setColour (getSkinColour (signColour (*value)));
+        g.setColour (getSkinColour (colourIdOfSign (*amount)));
         g.setFont (makeYaHeiFont (17.0f));
-        drawText (g, formatFixed (*value / hundredMillion, 2) + "亿"_s, row.withTrimmedLeft (64), juce::Justification::centredLeft, false);
+        drawText (g, formatFixed (*amount / hundredMillion, 2) + "亿"_s, row.withTrimmedLeft (64), juce::Justification::centredLeft, false);
     }
 }
 

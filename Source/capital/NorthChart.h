@@ -37,9 +37,11 @@ public:
     void showValueAt (double y) override;
 
 private:
+    void chooseSteps (const ValueRange& values);
+
     const NorthChartData& data;
     const NorthLine line;
-    int intervals = 0;
+    int intervals = 0;                                   // between the marks
 };
 
 class NorthChart final : public juce::Component, private CrossStar::Listener

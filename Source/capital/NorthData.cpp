@@ -1,5 +1,7 @@
 #include "capital/NorthData.h"
 
+#include <functional>
+
 #include <dvex/lookups.h>
 
 #include "QZ_Common/BeijingTime.h"
@@ -10,36 +12,24 @@ namespace
 {
 using NorthFeed = DataFeed<std::string, bool>;
 
-// The amounts of one channel as the exchange sends them. All panels share the subscription.
-NorthFeed& amountFeed (bool shanghai)
+// What the exchange sends about one channel by itself. All panels share the subscription.
+template <auto subscribe, auto unsubscribe> NorthFeed& feedOf (const NorthChannel& channel)
 {
-    static NorthFeed feeds[]                             // first that of Shenzhen, then that of Shanghai
-    {
-        { [] (NorthFeed::Callback callback) { northboundFunds::subscribeText (false, std::move (callback)); },
-          [] { northboundFunds::unsubscribeText (false); } },
-        { [] (NorthFeed::Callback callback) { northboundFunds::subscribeText (true, std::move (callback)); },
-          [] { northboundFunds::unsubscribeText (true); } }
-    };
-    return feeds[shanghai];
+    static NorthFeed shanghai { std::bind_front (subscribe, true), std::bind_front (unsubscribe, true) };
+    static NorthFeed shenzhen { std::bind_front (subscribe, false), std::bind_front (unsubscribe, false) };
+    return channel.shanghai ? shanghai : shenzhen;
 }
 
-// The points of one channel's chart as the exchange sends them, one each minute.
-NorthFeed& lineFeed (bool shanghai)
+// A question about one channel. The exchange names the channel in its answer, too, which nobody here needs.
+LibraryQuestion::Call questionAbout (const NorthChannel& channel, void (*askExchange) (bool shanghai, MarketCallback callback))
 {
-    static NorthFeed feeds[]                             // first that of Shenzhen, then that of Shanghai
+    return [shanghai = channel.shanghai, askExchange] (JsonCallback callback)
     {
-        { [] (NorthFeed::Callback callback) { northboundFunds::subscribeLine (false, std::move (callback)); },
-          [] { northboundFunds::unsubscribeLine (false); } },
-        { [] (NorthFeed::Callback callback) { northboundFunds::subscribeLine (true, std::move (callback)); },
-          [] { northboundFunds::unsubscribeLine (true); } }
+        askExchange (shanghai, [callback = std::move (callback)] (const std::string& json, bool, dvex::getter_indicator status)
+        {
+            callback (json, {}, status);
+        });
     };
-    return feeds[shanghai];
-}
-
-// The exchange answers these questions with a flag that nobody here needs. This leaves it out.
-MarketCallback forMarket (JsonCallback callback)
-{
-    return [callback = std::move (callback)] (const std::string& json, bool, dvex::getter_indicator status) { callback (json, {}, status); };
 }
 
 // The content of a message that the exchange has sent by itself; void if the message reports a failure.
@@ -55,72 +45,73 @@ std::optional<NorthAmounts> readNorthAmounts (const juce::var& object)
     if (! object.isObject())
         return std::nullopt;
     const auto amount = [&] (const char* key) { return readDouble (object, key); };
-    return NorthAmounts { amount ("used_amt"), amount ("daily_amount_balance"), amount ("daily_amount_limit"), amount ("total_amount"),
-                          amount ("buy_amount"), amount ("sell_amount"), amount ("net_buy"), amount ("net_in") };
+    return NorthAmounts { .used = amount ("used_amt"), .balance = amount ("daily_amount_balance"), .limit = amount ("daily_amount_limit"),
+                          .total = amount ("total_amount"), .bought = amount ("buy_amount"), .sold = amount ("sell_amount"),
+                          .netBuy = amount ("net_buy"), .netIn = amount ("net_in") };
 }
 
 //======================================================================================================================
 NorthAmountData::NorthAmountData (const NorthChannel& itsChannel, std::function<void (const NorthAmounts&)> onAmounts)
-    : channel (itsChannel), show (std::move (onAmounts)), question ([this] (const juce::var& answer)
+    : channel (itsChannel), tellAmounts (std::move (onAmounts)), question ([this] (const juce::var& answer)
       {
-          if (const auto amounts = readNorthAmounts (answer))
-              show (*amounts);
-          else
+          if (! amountsArrived (answer))
               question.askAgainLater();
       })
 {
     // Changes are subscribed before the present amounts are asked for. So none is missed in between.
-    auto& feed = amountFeed (channel.shanghai);
-    pushes = feed.keepCallback ([this] (const std::string& json, bool)
-    {
-        if (const auto amounts = readNorthAmounts (contentOf (json)))
-            show (*amounts);
-    });
+    auto& feed = feedOf<northboundFunds::subscribeText, northboundFunds::unsubscribeText> (channel);
+    pushes = feed.keepCallback ([this] (const std::string& json, bool) { amountsArrived (contentOf (json)); });
     renewed = feed.renewed.keep ([this] { ask(); });
     ask();
 }
 
-void NorthAmountData::ask()
+// Returns false if the exchange has sent something that isn't amounts.
+bool NorthAmountData::amountsArrived (const juce::var& object)
 {
-    question.ask ([shanghai = channel.shanghai] (JsonCallback callback)
-    {
-        northboundFunds::getText (shanghai, forMarket (std::move (callback)));
-    });
+    const auto amounts = readNorthAmounts (object);
+    if (amounts)
+        tellAmounts (*amounts);
+    return amounts.has_value();
 }
+
+void NorthAmountData::ask() { question.ask (questionAbout (channel, northboundFunds::getText)); }
 
 //======================================================================================================================
 NorthChartData::NorthChartData (const NorthChannel& itsChannel)
-    : channel (itsChannel), question ([this] (const juce::var& answer)
-      {
-          if (! answer["data"].isArray())
-              return question.askAgainLater();
-          for (const auto& element : readElements (answer, "data"))
-              if (auto* object = element.getDynamicObject(); object != nullptr && object->getProperties().size() > 0)
-                  addPoint (object->getProperties().getValueAt (0));                  // { "p": the point }
-          tellListener();
-      })
+    : channel (itsChannel), question ([this] (const juce::var& answer) { dayArrived (answer); })
 {
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this] { startDay (dvex::marketTime()); });
-    auto& feed = lineFeed (channel.shanghai);
-    pushes = feed.keepCallback ([this] (const std::string& json, bool)
-    {
-        if (! addPoint (contentOf (json)))
-            return;
-        tellListener();
-        if (lacksMinutes())
-            question.askAgain();
-    });
+    auto& feed = feedOf<northboundFunds::subscribeLine, northboundFunds::unsubscribeLine> (channel);
+    pushes = feed.keepCallback ([this] (const std::string& json, bool) { minuteArrived (contentOf (json)); });
     renewed = feed.renewed.keep ([this] { ask(); });
     ask();
 }
 
-void NorthChartData::ask()
+// The exchange has answered with all points of the day so far. Each is wrapped in an object: { "p": the point }.
+void NorthChartData::dayArrived (const juce::var& answer)
 {
-    question.ask ([shanghai = channel.shanghai] (JsonCallback callback)
+    if (! answer["data"].isArray())
+        return question.askAgainLater();
+    for (const auto& element : readElements (answer, "data"))
     {
-        northboundFunds::getLine (shanghai, forMarket (std::move (callback)));
-    });
+        auto* wrapper = element.getDynamicObject();
+        if (wrapper != nullptr && wrapper->getProperties().size() > 0)
+            addPoint (wrapper->getProperties().getValueAt (0));
+    }
+    tellListener();
 }
+
+// The exchange has sent the point of one minute. If minutes before are missing, the whole day is asked for again.
+void NorthChartData::minuteArrived (const juce::var& point)
+{
+    if (! addPoint (point))
+        return;
+    tellListener();
+    if (lacksMinutes())
+        question.askAgain();
+}
+
+void NorthChartData::ask() { question.ask (questionAbout (channel, northboundFunds::getLine)); }
 
 // Asks again at once if no answer has come so far.
 void NorthChartData::reload()
@@ -149,7 +140,8 @@ bool NorthChartData::lacksMinutes() const
     const int time = getBeijingTimeOfDay (latest->first);
     if (points.size() == 1)
         return time != firstMinute;
-    return time != firstAfterNoonBreak && latest->first - std::next (latest)->first > 60;
+    const auto secondLatest = std::next (latest);
+    return time != firstAfterNoonBreak && latest->first - secondLatest->first > 60;
 }
 
 // The chart shows one day. Points of earlier days go as soon as anything of a new day comes.

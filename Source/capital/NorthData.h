@@ -25,9 +25,10 @@ public:
 
 private:
     void ask();
+    bool amountsArrived (const juce::var& object);
 
     const NorthChannel channel;
-    std::function<void (const NorthAmounts&)> show;
+    std::function<void (const NorthAmounts&)> tellAmounts;
     CallbackHandle pushes, renewed;
     LibraryQuestion question;
 };
@@ -46,6 +47,8 @@ public:
 
 private:
     void ask();
+    void dayArrived (const juce::var& answer);
+    void minuteArrived (const juce::var& point);
     bool addPoint (const juce::var& object);
     void tellListener();
     bool lacksMinutes() const;

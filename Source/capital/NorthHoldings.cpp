@@ -8,21 +8,15 @@
 
 CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
     : CQuotationViewBase (context),
-      question ([this] (const juce::var& answer) { holdingsArrived (answer); }, [this] { showList(); }),
-      update ([this] (const juce::var& answer)
+      holdingsQuestion ([this] (const juce::var& answer) { holdingsArrived (answer); },
+                        [this] { showList(); }),         // after a failure, the shares are listed without their holdings
+      updateTimeQuestion ([this] (const juce::var& answer)
       {
           if (answer.isObject())
               setCaption (readText (answer, "date") + " " + readText (answer, "time") + "更新"_s);
-      }),
-      news (northboundStampFeed().keepCallback ([this] (const std::string&, const std::string&) { askAgain(); })),
-      renewals (northboundStampFeed().renewed.keep ([this] { askAgain(); })),
-      newDay (TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this]
-      {
-          holdings.clear();
-          updateVisibleRows();
-      }))
+      })
 {
-    showFailuresOf (question);
+    showFailuresOf (holdingsQuestion);
     model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
     {
         const auto row = holdings.find (code);
@@ -32,13 +26,20 @@ CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
         item.texts = { readText (row->second, key) };
         return true;
     };
+    news = northboundStampFeed().keepCallback ([this] (const std::string&, const std::string&) { askAgain(); });
+    renewals = northboundStampFeed().renewed.keep ([this] { askAgain(); });
+    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this]
+    {
+        holdings.clear();
+        updateVisibleRows();
+    });
 }
 
 void CNWardFund_TableView::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    question.ask ([] (JsonCallback answer) { dvex::getNorthboundRanking ("net_buy_vol", false, std::move (answer)); });
-    update.ask (northboundFunds::getUpdate);
+    holdingsQuestion.ask ([] (JsonCallback answer) { dvex::getNorthboundRanking ("net_buy_vol", false, std::move (answer)); });
+    updateTimeQuestion.ask (northboundFunds::getUpdate);
 }
 
 void CNWardFund_TableView::reloadData()
@@ -49,15 +50,15 @@ void CNWardFund_TableView::reloadData()
 
 void CNWardFund_TableView::askAgain()
 {
-    question.askAgain();
-    update.askAgain();
+    holdingsQuestion.askAgain();
+    updateTimeQuestion.askAgain();
 }
 
 // The exchange has answered with what northbound investors hold of each share.
 void CNWardFund_TableView::holdingsArrived (const juce::var& answer)
 {
     if (! answer["data"].isArray())
-        return question.askAgainLater();
+        return holdingsQuestion.askAgainLater();
     holdings.clear();
     for (const auto& row : readElements (answer, "data"))
         holdings[readText (row, "stock_code").toStdString()] = row;

@@ -19,6 +19,6 @@ private:
 
     std::unordered_map<std::string, juce::var> holdings; // rows of the answer by code
     bool isListed = false;
-    LibraryQuestion question, update;
+    LibraryQuestion holdingsQuestion, updateTimeQuestion;
     CallbackHandle news, renewals, newDay;
 };

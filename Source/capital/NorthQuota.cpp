@@ -12,12 +12,12 @@
 
 namespace
 {
-constexpr int columns = 3, questionSize = 16, textGap = 4;
+constexpr int columns = 3, rows = 3, questionSize = 16, textGap = 4;
 const auto noValue = "一"_s;
 
 enum class Tone { sign, flat, rise, fall };
 struct Item { ConstantText name; double NorthAmounts::* amount; Tone tone; ConstantText tip {}; };
-constexpr Item items[]
+constexpr Item items[]                                   // row by row; the last row has only two
 {
     { "今已用", &NorthAmounts::used, Tone::sign },
     { "成交额", &NorthAmounts::total, Tone::flat },
@@ -39,6 +39,26 @@ int colourIdOf (Tone tone, double amount)
 }
 
 juce::Font titleFont() { return makeYaHeiFont (20.0f); }
+
+// A bar compares how many shares rise, stay and fall.
+struct BarPart { ConstantText name; int fillId; };
+constexpr BarPart barParts[] { { "涨", skin::northbound::rise }, { "平", skin::northbound::flatBar }, { "跌", skin::northbound::fall } };
+
+juce::String textOfCount (int numShares) { return numShares > 0 ? juce::String (numShares) : noValue; }
+
+// Fills one part of the bar, and writes the name of the part above it and the number of shares into it.
+void drawBarPart (juce::Graphics& g, const BarPart& part, int numShares, juce::Rectangle<int> place, juce::Rectangle<int> placeAbove)
+{
+    const bool isFlat = part.fillId == skin::northbound::flatBar;
+    const auto fill = getSkinColour (part.fillId), text = getSkinColour (skin::northbound::text);
+    g.setColour (fill);
+    g.fillRect (place);
+    g.setFont (titleFont());
+    g.setColour (isFlat ? text : fill);
+    drawText (g, part.name, placeAbove, juce::Justification::centredBottom, false);
+    g.setColour (isFlat ? text : juce::Colours::white);
+    drawText (g, textOfCount (numShares), place, juce::Justification::centred, false);
+}
 }
 
 // Widths of the three parts of a bar: how many shares rise, stay or fall. Each part is wide enough for its text, unless its count is 0.
@@ -48,10 +68,15 @@ std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const
     const int total = counts[0] + counts[1] + counts[2];
     std::array<int, 3> widths {};
     for (size_t i = 0; i < widths.size(); ++i)
-        if (total == 0 || counts[i] > 0)
-            widths[i] = std::max (total == 0 ? width / 3 : (int) ((int64_t) width * counts[i] / total), leastWidths[i]);
+    {
+        if (total == 0)
+            widths[i] = std::max (width / 3, leastWidths[i]);
+        else if (counts[i] > 0)
+            widths[i] = std::max ((int) ((int64_t) width * counts[i] / total), leastWidths[i]);
+    }
+    const int rest = width - widths[0] - widths[1] - widths[2];                  // below 0 if small parts were widened
     auto& largest = *std::ranges::max_element (widths);
-    largest = std::max (0, largest + width - widths[0] - widths[1] - widths[2]);
+    largest = std::max (0, largest + rest);
     return widths;
 }
 
@@ -61,9 +86,12 @@ class NorthCapital::NorthCapitalDetail final : public juce::Component
 public:
     NorthCapitalDetail()
     {
-        for (const auto& item : items)
-            if (item.tip.isNotEmpty())
-                addAndMakeVisible (*questions.emplace_back (std::make_unique<QuestionComponent> (item.tip)));
+        for (size_t i = 0; i < std::size (items); ++i)
+            if (items[i].tip.isNotEmpty())
+            {
+                questions.try_emplace (i, items[i].tip);
+                addAndMakeVisible (questions.at (i));
+            }
     }
 
     std::optional<NorthAmounts> amounts;
@@ -74,20 +102,18 @@ public:
         g.setFont (font);
         for (size_t i = 0; i < std::size (items); ++i)
         {
-            const auto& item = items[i];
-            const auto area = places[i];
             g.setColour (getSkinColour (skin::northbound::title));
-            drawText (g, item.name, area, juce::Justification::centredLeft, false);
+            drawText (g, items[i].name, places[i], juce::Justification::centredLeft, false);
             if (isBeforeFirstTrade)
             {
                 g.setColour (getSkinColour (skin::northbound::flat));
-                drawText (g, noValue, area, juce::Justification::centredRight, false);
+                drawText (g, noValue, places[i], juce::Justification::centredRight, false);
             }
             else if (amounts)
             {
-                const double amount = *amounts.*item.amount;
-                g.setColour (getSkinColour (colourIdOf (item.tone, amount)));
-                drawText (g, formatAmount (amount), area, juce::Justification::centredRight, false);
+                const double amount = (*amounts).*(items[i].amount);
+                g.setColour (getSkinColour (colourIdOf (items[i].tone, amount)));
+                drawText (g, formatAmount (amount), places[i], juce::Justification::centredRight, false);
             }
         }
     }
@@ -96,14 +122,11 @@ public:
     void resized() override
     {
         placeItems();
-        auto question = questions.begin();
-        for (size_t i = 0; i < std::size (items); ++i)
-            if (items[i].tip.isNotEmpty())
-            {
-                const int endOfName = places[i].getX() + getTextWidth (font, items[i].name);
-                (*question)->setBounds (endOfName + textGap, places[i].getCentreY() - questionSize / 2, questionSize, questionSize);
-                ++question;
-            }
+        for (auto& [i, question] : questions)
+        {
+            const int endOfName = places[i].getX() + getTextWidth (font, items[i].name);
+            question.setBounds (endOfName + textGap, places[i].getCentreY() - questionSize / 2, questionSize, questionSize);
+        }
     }
 
 private:
@@ -120,33 +143,44 @@ private:
         return widths;
     }
 
-    // Each column has the room that its texts need, and an equal part of what is left. On a narrow page they become smaller.
+    // Takes the largest font with which the columns fit beside each other, and returns how wide they are then.
+    std::array<int, columns> chooseFont()
+    {
+        constexpr int largest = 22, smallest = 14;
+        std::array<int, columns> widths {};
+        for (int size = largest; size >= smallest; --size)
+        {
+            font = makeYaHeiFont ((float) size);
+            widths = measureColumns();
+            if (widths[0] + widths[1] + widths[2] <= getWidth())
+                break;
+        }
+        return widths;
+    }
+
+    // Each column has the room that its texts need, and an equal part of what is left.
     void placeItems()
     {
-        constexpr float largest = 22.0f, smallest = 14.0f;
-        font = makeYaHeiFont (largest);
-        auto widths = measureColumns();
-        const auto getSpareWidth = [&] { return getWidth() - widths[0] - widths[1] - widths[2]; };
-        for (float size = largest - 1; size >= smallest && getSpareWidth() < 0; --size)
-        {
-            font = makeYaHeiFont (size);
-            widths = measureColumns();
-        }
-        const int spare = std::max (0, getSpareWidth()) / columns;               // for each column
-        const int rows = ((int) places.size() + columns - 1) / columns, height = getHeight() / rows;
+        const auto widths = chooseFont();
+        const int spareWidth = std::max (0, getWidth() - widths[0] - widths[1] - widths[2]) / columns;       // for each column
+        const int height = getHeight() / rows;
         int x = 0;
         for (int column = 0; column < columns; ++column)
         {
-            const int width = widths[(size_t) column] + spare;
+            const int width = widths[(size_t) column] + spareWidth;
+            const int margin = std::min (spareWidth / 2, width / 10);
             for (size_t i = (size_t) column; i < places.size(); i += columns)
-                places[i] = juce::Rectangle<int> (x, (int) i / columns * height, width, height).reduced (std::min (spare / 2, width / 10), 0);
+            {
+                const int row = (int) i / columns;
+                places[i] = juce::Rectangle<int> (x, row * height, width, height).reduced (margin, 0);
+            }
             x += width;
         }
     }
 
     juce::Font font;
     std::array<juce::Rectangle<int>, std::size (items)> places;
-    std::vector<std::unique_ptr<QuestionComponent>> questions;
+    std::map<size_t, QuestionComponent> questions;       // by the place of their amount in items
 };
 
 //======================================================================================================================
@@ -227,9 +261,10 @@ void NorthCapital::drawTitle (juce::Graphics& g, juce::Rectangle<int> area) cons
     g.setFont (titleFont());
 
     const auto title = channelName + " 北向"_s;
+    const int titleWidth = getTextWidth (titleFont(), title) + 15;
     g.setColour (getSkinColour (skin::northbound::title));
-    drawText (g, title, area.removeFromLeft (getTextWidth (titleFont(), title) + 15), juce::Justification::centredLeft, false);
-    const auto time = quote.isTimeToClear() ? 0 : quote.getDyna().time;
+    drawText (g, title, area.removeFromLeft (titleWidth), juce::Justification::centredLeft, false);
+    const auto time = quote.isTimeToClear() ? 0 : quote.getDyna().time;          // 0 before the first trade of a day: no date is shown
     g.setColour (getSkinColour (skin::northbound::text));
     drawText (g, "日期 : "_s + toText (toDay (time)), area, juce::Justification::centredLeft, false);
 }
@@ -242,33 +277,26 @@ void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) con
     area = area.withTrimmedTop (5).withTrimmedBottom (area.getHeight() / 5).reduced (getWidth() / 30, 0);
     auto bar = area.removeFromBottom (area.getHeight() * 4 / 11);
 
-    struct Part { juce::String name; int fillId, nameId, count; };
-    const auto dyna = quote.isTimeToClear() ? v1::Dyna() : quote.getDyna();
-    const int rising = (int) dyna.rising, falling = (int) dyna.falling;
-    const int flat = dyna.time > 0 ? std::max (0, numShares - rising - falling) : 0;     // without a quote (time 0), nothing is known
-    const Part parts[] { { "涨"_s, skin::northbound::rise, skin::northbound::rise, rising },
-                         { "平"_s, skin::northbound::flatBar, skin::northbound::text, flat },
-                         { "跌"_s, skin::northbound::fall, skin::northbound::fall, falling } };
-    const auto textOf = [] (const Part& part) { return part.count > 0 ? juce::String (part.count) : noValue; };
-    std::array<int, 3> counts, leastWidths;
+    const auto counts = countShares();
+    std::array<int, 3> leastWidths;
     for (size_t i = 0; i < counts.size(); ++i)
-    {
-        counts[i] = parts[i].count;
-        leastWidths[i] = std::max (getTextWidth (titleFont(), textOf (parts[i])), getTextWidth (titleFont(), parts[i].name)) + 4;
-    }
-
-    g.setFont (titleFont());
+        leastWidths[i] = std::max (getTextWidth (titleFont(), textOfCount (counts[i])), getTextWidth (titleFont(), barParts[i].name)) + 4;
     const auto widths = divideBar (bar.getWidth(), counts, leastWidths);
     for (size_t i = 0; i < counts.size(); ++i)
     {
         if (widths[i] == 0)
             continue;
-        const auto segment = bar.removeFromLeft (widths[i]);
-        g.setColour (getSkinColour (parts[i].fillId));
-        g.fillRect (segment);
-        g.setColour (getSkinColour (parts[i].nameId));
-        drawText (g, parts[i].name, segment.withY (area.getY()).withHeight (area.getHeight()), juce::Justification::centredBottom, false);
-        g.setColour (parts[i].fillId == skin::northbound::flatBar ? getSkinColour (skin::northbound::text) : juce::Colours::white);
-        drawText (g, textOf (parts[i]), segment, juce::Justification::centred, false);
+        const auto place = bar.removeFromLeft (widths[i]);
+        const auto placeAbove = place.withY (area.getY()).withHeight (area.getHeight());
+        drawBarPart (g, barParts[i], counts[i], place, placeAbove);
     }
+}
+
+// How many of the channel's shares rise, stay and fall today. All are 0 as long as there is no quote.
+std::array<int, 3> NorthCapital::countShares() const
+{
+    const auto dyna = quote.isTimeToClear() ? v1::Dyna() : quote.getDyna();
+    const int rising = (int) dyna.rising, falling = (int) dyna.falling;
+    const bool isQuoted = dyna.time > 0;
+    return { rising, isQuoted ? std::max (0, numShares - rising - falling) : 0, falling };
 }

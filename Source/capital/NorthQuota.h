@@ -34,6 +34,7 @@ private:
     int getSharesHeight() const { return getHeight() * 11 / 31; }
     void drawTitle (juce::Graphics& g, juce::Rectangle<int> area) const;
     void drawShares (juce::Graphics& g, juce::Rectangle<int> area) const;
+    std::array<int, 3> countShares() const;              // that rise, stay and fall
 
     std::optional<NorthChannel> channel;
     juce::String channelName;
