@@ -14,49 +14,51 @@ JsonFeed& adviceFeed()
 // The reasons for the advice: capital, sentiment, trend and fundamentals; and last the advice itself.
 constexpr const char* categories[] { "zijinmian", "qingxumian", "dapanzoushi", "jibenmian", "weightScores" };
 constexpr const char* capitalKeys[] { "balanceScores", "purchaseScores", "shMeasuringVolScores", "szMeasuringVolScores" };
+
+// Returns false, and leaves the score as it is, if the content has none under this key.
+bool readScore (const juce::var& content, const char* key, int& score)
+{
+    if (! content.hasProperty (key))
+        return false;
+    score = readInt (content, key);
+    return true;
+}
 }
 
 // The sum of the scores about capital that are known; noScore if none is.
 int PositionScores::getCapitalSum() const
 {
-    int sum = 0, count = 0;
+    int sum = 0, numKnown = 0;
     for (const int score : capital)
-        if (score != noScore)
-        {
-            sum += score;
-            ++count;
-        }
-    return count > 0 ? sum : noScore;
+    {
+        if (score == noScore)
+            continue;
+        sum += score;
+        ++numKnown;
+    }
+    return numKnown > 0 ? sum : noScore;
 }
 
 PositionData::PositionData()
-    : advice ([this] (const juce::var& answer) { readAdvice (answer); }),
-      earlier ([this] (const juce::var& answer)
-      {
-          bool hasChanged = false;
-          for (const auto& record : readElements (readNested (answer, "object")))
-              if (addRecord (record))
-                  hasChanged = true;
-          if (hasChanged)
-              historyChanged.call();
-      })
+    : adviceQuestion ([this] (const juce::var& answer) { readAdvice (answer); }),
+      historyQuestion ([this] (const juce::var& answer) { readHistory (answer); })
 {
     pushes = adviceFeed().keepCallback ([this] (const std::string& json, const std::string&) { readPush (json); });
     renewed = adviceFeed().renewed.keep ([this]
     {
-        advice.askAgain();
-        earlier.askAgain();
+        adviceQuestion.askAgain();
+        historyQuestion.askAgain();
     });
-    advice.failedOrRecovered = [this] { scoresChanged.call(); };
-    earlier.failedOrRecovered = [this] { historyChanged.call(); };
-    advice.ask (holdingAdvice::get);
-    earlier.ask (holdingAdvice::getHistory);
+    adviceQuestion.failedOrRecovered = [this] { scoresChanged.call(); };
+    historyQuestion.failedOrRecovered = [this] { historyChanged.call(); };
+    adviceQuestion.ask (holdingAdvice::get);
+    historyQuestion.ask (holdingAdvice::getHistory);
 }
 
 // Asks again at once for what hasn't been answered so far.
 void PositionData::reload()
 {
-    for (auto* question : { &advice, &earlier })
+    for (auto* question : { &adviceQuestion, &historyQuestion })
         if (! question->isAnswered())
             question->askAgain();
 }
@@ -81,54 +83,57 @@ bool PositionData::addRecord (const juce::var& content)
     return true;
 }
 
-// Takes over the scores of one category, for instance "qingxumian", the sentiment. Returns false if there are none in the content.
-bool PositionData::readCategory (const juce::String& name, const juce::var& content)
+// Takes over the scores of one category. Returns false if there are none in the content.
+bool PositionData::readCategory (const juce::String& category, const juce::var& content)
 {
-    const auto readScore = [&] (const char* key, int& score)
-    {
-        if (! content.hasProperty (key))
-            return false;
-        score = readInt (content, key);
-        return true;
-    };
-    if (name == "weightScores")
+    if (category == "weightScores")
         return addRecord (content);
-    if (name == "qingxumian")
-        return readScore ("emotionalFinalScores", scores.sentiment);
-    if (name == "dapanzoushi")
-        return readScore ("score", scores.trend);
-    if (name == "jibenmian")
-        return readScore ("score", scores.fundamentals);
+    if (category == "qingxumian")
+        return readScore (content, "emotionalFinalScores", scores.sentiment);
+    if (category == "dapanzoushi")
+        return readScore (content, "score", scores.trend);
+    if (category == "jibenmian")
+        return readScore (content, "score", scores.fundamentals);
 
-    bool hasCapitalScore = false;                        // "zijinmian", the only category that is left
+    bool hasScore = false;                               // "zijinmian" is left: capital, which has several scores
     for (size_t i = 0; i < std::size (capitalKeys); ++i)
-        if (readScore (capitalKeys[i], scores.capital[i]))
-            hasCapitalScore = true;
-    return hasCapitalScore;
+        if (readScore (content, capitalKeys[i], scores.capital[i]))
+            hasScore = true;
+    return hasScore;
 }
 
 // The exchange has answered with today's advice and its reasons. Some of them may be missing.
 void PositionData::readAdvice (const juce::var& answer)
 {
     bool hasContent = false;
-    for (const auto* name : categories)
-        if (readCategory (name, answer[name]))
+    for (const auto* category : categories)
+        if (readCategory (category, answer[category]))
             hasContent = true;
     if (! hasContent)
-        return advice.askAgainLater();
+        return adviceQuestion.askAgainLater();
     scoresChanged.call();
     historyChanged.call();
+}
+
+// The exchange has answered with the advice of earlier days.
+void PositionData::readHistory (const juce::var& answer)
+{
+    bool hasChanged = false;
+    for (const auto& record : readElements (readNested (answer, "object")))
+        if (addRecord (record))
+            hasChanged = true;
+    if (hasChanged)
+        historyChanged.call();
 }
 
 // The exchange has sent a change of the advice, or of one of its reasons. The path says which.
 void PositionData::readPush (const std::string& json)
 {
     const auto push = parseNode (json);
-    for (const juce::String name : categories)
-        if (push.path.contains (name))
-        {
-            if (push.value.isObject() && readCategory (name, push.value))
-                (name == "weightScores" ? historyChanged : scoresChanged).call();
-            return;
-        }
+    for (const juce::String category : categories)
+    {
+        const bool isChanged = push.path.contains (category) && push.value.isObject() && readCategory (category, push.value);
+        if (isChanged)
+            return category == "weightScores" ? historyChanged.call() : scoresChanged.call();
+    }
 }

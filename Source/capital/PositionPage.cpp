@@ -14,6 +14,7 @@ namespace
 constexpr int numDays = 66, titleHeight = 25, dateHeight = 15, analysisHeight = 210, leastLayerHeight = 602, leastWidth = 859;
 const juce::Colour greyText (0xff999999);
 
+// The page is white in both skins, so its chart has colours of its own.
 juce::Colour positionChartColour (int colourId)
 {
     using namespace skin::kline;
@@ -48,49 +49,62 @@ class Position_K::Position_Block final : public juce::Component
 public:
     explicit Position_Block (Position_K& chartOwner) : owner (chartOwner) { setInterceptsMouseClicks (false, false); }
 
-    // Under each candle stands a column of nine cells. As many are red as the advice of that day has tenths.
     void paint (juce::Graphics& g) override
     {
-        constexpr int rows = 9;
         auto area = getLocalBounds();
         g.setFont (makeYaHeiFont (16.0f));
         g.setColour (juce::Colour (0xff333333));
         drawText (g, "仓位控制"_s, area.removeFromTop (30), juce::Justification::centredLeft, false);
-
-        auto& chart = owner.chart;
-        const auto candles = chart.getChartArea();
-        const float cellHeight = (float) (area.getHeight() - (rows - 1)) / rows, step = cellHeight + 1;
-        for (const int tenths : { 1, 5, 9 })                                     // the rows with a text beside them
-        {
-            const int y = area.getY() + (int) ((float) (rows - tenths) * step);
-            g.setColour (greyText);
-            drawText (g, describePosition (tenths), candles.getRight() + 3, y - 9, getWidth() - candles.getRight() - 3, 18,
-                      juce::Justification::centredLeft, false);
-            g.setColour (juce::Colours::black.withAlpha (0.1f));
-            for (int x = 0; x < candles.getRight(); x += 7)                      // a dashed line
-                g.fillRect (x, y, 3, 1);
-        }
-
-        const auto& slots = chart.getView().getSlots();
-        juce::RectangleList<float> empty, filled;
-        for (int slot = 0; slot < (int) chart.getView().getBars().size(); ++slot)
-            if (const auto* record = owner.data.findRecord (owner.getTime (slot)))
-            {
-                const auto place = slots.getPixels (slot) + candles.getX();
-                for (int row = 0; row < rows; ++row)
-                {
-                    auto& cells = row < rows - record->weightScore ? empty : filled;
-                    const auto top = (float) area.getY() + (float) row * step;
-                    cells.addWithoutMerging ({ (float) place.getStart(), top, (float) place.getLength(), cellHeight });
-                }
-            }
-        g.setColour (juce::Colours::red.withAlpha (0.05f));
-        g.fillRectList (empty);
-        g.setColour (juce::Colours::red);
-        g.fillRectList (filled);
+        drawScale (g, area);
+        drawCells (g, area);
     }
 
 private:
+    static constexpr int rows = 9, gap = 1;              // between the rows
+    static float getCellHeight (juce::Rectangle<int> area) { return (float) (area.getHeight() - (rows - 1) * gap) / rows; }
+
+    // A dashed line at the rows of one, five and nine tenths, with the name of this position beside it.
+    void drawScale (juce::Graphics& g, juce::Rectangle<int> area) const
+    {
+        const int endOfLine = owner.chart.getChartArea().getRight();
+        const float rowHeight = getCellHeight (area) + gap;
+        for (const int tenths : { 1, 5, 9 })
+        {
+            const int y = area.getY() + (int) ((float) (rows - tenths) * rowHeight);
+            g.setColour (greyText);
+            drawText (g, describePosition (tenths), endOfLine + 3, y - 9, getWidth() - endOfLine - 3, 18, juce::Justification::centredLeft, false);
+            g.setColour (juce::Colours::black.withAlpha (0.1f));
+            for (int x = 0; x < endOfLine; x += 7)
+                g.fillRect (x, y, 3, 1);
+        }
+    }
+
+    // Under each candle stands a column of nine cells. As many are red as the advice of that day has tenths.
+    void drawCells (juce::Graphics& g, juce::Rectangle<int> area) const
+    {
+        const float cellHeight = getCellHeight (area);
+        const auto& view = owner.chart.getView();
+        juce::RectangleList<float> emptyCells, filledCells;
+        for (int slot = 0; slot < (int) view.getBars().size(); ++slot)
+        {
+            const auto* advice = owner.data.findRecord (owner.getTime (slot));
+            if (advice == nullptr)
+                continue;
+            const auto column = view.getSlots().getPixels (slot) + owner.chart.getChartArea().getX();
+            for (int row = 0; row < rows; ++row)
+            {
+                const int tenth = rows - row;            // counted from the bottom
+                auto& cells = tenth <= advice->weightScore ? filledCells : emptyCells;
+                const float top = (float) area.getY() + (float) row * (cellHeight + gap);
+                cells.addWithoutMerging ({ (float) column.getStart(), top, (float) column.getLength(), cellHeight });
+            }
+        }
+        g.setColour (juce::Colours::red.withAlpha (0.05f));
+        g.fillRectList (emptyCells);
+        g.setColour (juce::Colours::red);
+        g.fillRectList (filledCells);
+    }
+
     Position_K& owner;
 };
 
@@ -108,7 +122,6 @@ Position_K::Position_K (PositionData& positionData) : data (positionData), block
     });
     chart.setStockPeriod ("SH000001", dayBars);
     historyChanges = positionData.historyChanged.keep ([this] { repaint(); });
-
     addAndMakeVisible (chart);
     addAndMakeVisible (*blocks);
     addChildComponent (cursor);
@@ -127,11 +140,13 @@ int64_t Position_K::getTime (int slot) const
     return slot >= 0 ? bars.getBarTime (bars.getFirstIndex() + slot) : 0;
 }
 
+// The day of a candle and, if there was any, the advice of that day.
 juce::String Position_K::getCursorText (int slot) const
 {
     const auto time = getTime (slot);
-    const auto* record = data.findRecord (time);
-    return record != nullptr ? toText (toDay (time)) + " " + describePosition (record->weightScore) : toText (toDay (time));
+    const auto day = toText (toDay (time));
+    const auto* advice = data.findRecord (time);
+    return advice != nullptr ? day + " " + describePosition (advice->weightScore) : day;
 }
 
 void Position_K::paint (juce::Graphics& g)
@@ -202,8 +217,11 @@ void Position_K::mouseDown (const juce::MouseEvent& event)
 // A double click on a candle shows the cross-hair. If it is on show already, it is hidden.
 void Position_K::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    const auto placeInChart = (event.getPosition() - chart.getPosition() - chart.getChartArea().getPosition()).toFloat();
-    if (! event.mods.isLeftButtonDown() || ! chart.getBounds().contains (event.getPosition()) || chart.getView().indexAt (placeInChart, true) < 0)
+    const auto placeInChart = event.getPosition() - chart.getPosition();
+    const auto placeAmongCandles = (placeInChart - chart.getChartArea().getPosition()).toFloat();
+    constexpr bool alsoBesideCandle = true;
+    const bool isOnCandle = chart.getLocalBounds().contains (placeInChart) && chart.getView().indexAt (placeAmongCandles, alsoBesideCandle) >= 0;
+    if (! event.mods.isLeftButtonDown() || ! isOnCandle)
         return;
     if (isThirdClick (event))                            // three clicks in a row count as one double click
         return;
@@ -244,9 +262,13 @@ void PositionControl::resized()
 {
     auto area = getLocalBounds();
     banner.setBounds (area.removeFromTop (PositionDiaplay::getPreferredHeight()));
-    viewport.setBounds (area.withSizeKeepingCentre (std::max (area.getWidth() - 2 * (area.getWidth() / 8), leastWidth), area.getHeight()));
+    const int sideMargin = area.getWidth() / 8;
+    const int width = std::max (area.getWidth() - 2 * sideMargin, leastWidth);
+    viewport.setBounds (area.withSizeKeepingCentre (width, area.getHeight()));
+
+    // The height of the content may bring a scroll bar, which leaves less width.
     layer.setSize (viewport.getMaximumVisibleWidth(), std::max (leastLayerHeight, viewport.getHeight()));
-    layer.setSize (viewport.getMaximumVisibleWidth(), layer.getHeight());       // again: its height may have brought a scroll bar, which takes width
+    layer.setSize (viewport.getMaximumVisibleWidth(), layer.getHeight());
     auto content = layer.getLocalBounds();
     analysis.setBounds (content.removeFromTop (analysisHeight));
     history.setBounds (content);

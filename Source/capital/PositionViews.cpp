@@ -12,12 +12,13 @@ namespace
 {
 constexpr int gaugeWidth = 214, gaugeHeight = 127, gaugeTop = 62, arcHeight = 87, arcTop = 10, arcRadius = 84;
 constexpr int bannerPicture = 89, housePicture = 90, filledTenth = 91, tenthsPicture = 92;
-constexpr int emptyPicture = 93;                         // the words for "hold nothing"; pictures of the numbers 1 to 9 follow it
+constexpr int emptyPicture = 93, numberOnePicture = 94;  // the words for "hold nothing"; the numbers 1 to 9
 const juce::Colour darkText (0xff333333), greyText (0xff999999);
 
 struct Level { int highest; ConstantText text; juce::uint32 colour; };           // up to that score
 struct Gauge { ConstantText title; int picture; std::vector<Level> levels; };
 
+// The title of each gauge, the number of its picture, and its levels. A level has its highest score, what it means, and a colour.
 const Gauge& gaugeOf (PositionAspect aspect)
 {
     constexpr juce::uint32 veryLow = 0xff418c51, low = 0xff97dd99, middle = 0xfffcc792, high = 0xffff7070, veryHigh = 0xffd10000;
@@ -35,6 +36,18 @@ const Gauge& gaugeOf (PositionAspect aspect)
             { 79, "市场整体基本面更好", high }, { 100, "市场整体基本面极佳", veryHigh } } },
     };
     return gauges[(size_t) aspect];
+}
+
+// In large letters, how many tenths of one's capital to hold: "none", "all", or a number and the word for tenths.
+void drawTenthsInWords (juce::Graphics& g, int tenths, juce::Point<int> place)
+{
+    if (tenths <= 0)
+        return g.drawImageAt (findPicture (emptyPicture), place.x, place.y);
+    if (tenths >= 10)
+        return g.drawImageAt (loadImageFile ("fullcang"), place.x, place.y);
+    const auto number = findPicture (numberOnePicture + tenths - 1);
+    g.drawImageAt (number, place.x, place.y);
+    g.drawImageAt (findPicture (tenthsPicture), place.x + number.getWidth() + 1, place.y);
 }
 }
 
@@ -80,33 +93,40 @@ juce::Point<int> PositionImageCom::getMarkerOffset (int score)
     return { -(int) std::lround (std::cos (angle) * arcRadius), -(int) std::lround (std::sin (angle) * arcRadius) };
 }
 
+// A half circle with a title. Its left end stands for the score -100, its right end for 100.
 void PositionImageCom::paint (juce::Graphics& g)
 {
     auto area = getLocalBounds().withTrimmedTop (arcTop);
-    const auto arc = area.removeFromTop (arcHeight).reduced (20, 0);
+    const auto halfCircle = area.removeFromTop (arcHeight).reduced (20, 0);
     const auto& gauge = gaugeOf (aspect);
-    if (const auto picture = findPicture (gauge.picture); picture.isValid())
-        g.drawImage (picture, arc.toFloat(), juce::RectanglePlacement::centred);
-
+    g.drawImage (findPicture (gauge.picture), halfCircle.toFloat(), juce::RectanglePlacement::centred);
     g.setColour (darkText);
     g.setFont (makeYaHeiFont (24.0f));
-    drawText (g, gauge.title, arc.withTrimmedTop (arc.getHeight() - 30), juce::Justification::centred, false);
+    drawText (g, gauge.title, halfCircle.withTrimmedTop (halfCircle.getHeight() - 30), juce::Justification::centred, false);
+
     area.removeFromTop (12);                             // the marker reaches so far down
     g.setColour (greyText);
     g.setFont (makeYaHeiFont (18.0f));
     drawText (g, "-100", area.removeFromLeft (40), juce::Justification::centred, false);
     drawText (g, "100", area.removeFromRight (40), juce::Justification::centredLeft, false);
-    if (score == noScore)
-        return;
+    if (score != noScore)
+        drawScore (g, halfCircle, area.expanded (10, 0));
+}
 
+// Writes the score into the half circle and its meaning below, and marks its place on the curve.
+void PositionImageCom::drawScore (juce::Graphics& g, juce::Rectangle<int> halfCircle, juce::Rectangle<int> areaBelow) const
+{
     const auto level = getPositionLevel (aspect, score);
+    g.setColour (greyText);
     g.setFont (makeYaHeiFont (16.0f));
-    drawText (g, level.text, area.expanded (10, 0), juce::Justification::centred, false);
+    drawText (g, level.text, areaBelow, juce::Justification::centred, false);
+
+    const auto middleRow = halfCircle.withSizeKeepingCentre (halfCircle.getWidth(), 36).translated (0, -2);
     g.setColour (level.colour);
     g.setFont (makeYaHeiFont (36.0f));
-    drawText (g, juce::String (score), arc.withSizeKeepingCentre (arc.getWidth(), 36).translated (0, -2), juce::Justification::centred, false);
+    drawText (g, juce::String (score), middleRow, juce::Justification::centred, false);
 
-    const auto marker = juce::Point<int> (arc.getCentreX(), arc.getBottom()) + getMarkerOffset (score);
+    const auto marker = juce::Point<int> (halfCircle.getCentreX(), halfCircle.getBottom()) + getMarkerOffset (score);
     g.setColour (juce::Colours::white);
     g.fillEllipse (juce::Rectangle<int> (30, 30).withCentre (marker).toFloat());
     g.setColour (level.colour);
@@ -165,42 +185,29 @@ int PositionDiaplay::getPreferredHeight()
 // Where each filled tenth lies in the picture of the house. Three rows are filled from the bottom up, the middle one from right to left.
 juce::Rectangle<int> PositionDiaplay::getPlaceOfTenth (int tenth)
 {
-    const int row = (tenth - 1) / 3, place = (tenth - 1) % 3, column = row == 1 ? 2 - place : place;
+    const int row = (tenth - 1) / 3, place = (tenth - 1) % 3;
+    const int column = row == 1 ? 2 - place : place;
     return { 15 + 55 * column, 144 - 45 * row, 50, 41 };
 }
 
 // The latest advice: a house with as many filled windows as tenths of one's capital to hold, and the same in words.
 void PositionDiaplay::paint (juce::Graphics& g)
 {
-    const auto drawAndGetWidth = [&] (const juce::Image& picture, int x, int y)
-    {
-        if (picture.isValid())
-            g.drawImageAt (picture, x, y);
-        return picture.getWidth();
-    };
-    if (const auto background = findPicture (bannerPicture); background.isValid())
-        g.drawImage (background, getLocalBounds().toFloat(), juce::RectanglePlacement::stretchToFit);
-    const juce::Point<int> house (getWidth() * 9 / 25, getHeight() / 5), text (getWidth() * 11 / 20, 119);
-    drawAndGetWidth (findPicture (housePicture), house.x, house.y);
+    const juce::Point<int> house (getWidth() * 9 / 25, getHeight() / 5);
+    g.drawImage (findPicture (bannerPicture), getLocalBounds().toFloat(), juce::RectanglePlacement::stretchToFit);
+    g.drawImageAt (findPicture (housePicture), house.x, house.y);
     const auto& history = data.getHistory();
     if (history.empty())
         return;
 
-    const int weight = history.rbegin()->second.weightScore;
-    for (int tenth = 1; tenth <= std::min (weight, 9); ++tenth)
+    const int tenths = history.rbegin()->second.weightScore;
+    for (int tenth = 1; tenth <= std::min (tenths, 9); ++tenth)
     {
-        const auto place = getPlaceOfTenth (tenth) + house;
-        drawAndGetWidth (findPicture (filledTenth), place.getX(), place.getY());
+        const auto window = getPlaceOfTenth (tenth) + house;
+        g.drawImageAt (findPicture (filledTenth), window.getX(), window.getY());
     }
-    if (weight <= 0)
-        drawAndGetWidth (findPicture (emptyPicture), text.x, text.y);
-    else if (weight >= 10)
-        drawAndGetWidth (loadImageFile ("fullcang"), text.x, text.y);
-    else
-    {
-        const int numberWidth = drawAndGetWidth (findPicture (emptyPicture + weight), text.x, text.y);
-        drawAndGetWidth (findPicture (tenthsPicture), text.x + numberWidth + 1, text.y);
-    }
+    const juce::Point<int> text (getWidth() * 11 / 20, 119);
+    drawTenthsInWords (g, tenths, text);
     g.setColour (juce::Colour (0xfff0f0f0));
     g.setFont (makeYaHeiFont (26.0f));
     drawText (g, updateText, text.x, text.y + 89, 400, 28, juce::Justification::centredLeft, false);

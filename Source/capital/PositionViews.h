@@ -18,6 +18,8 @@ public:
     void paint (juce::Graphics& g) override;
 
 private:
+    void drawScore (juce::Graphics& g, juce::Rectangle<int> halfCircle, juce::Rectangle<int> areaBelow) const;
+
     const PositionAspect aspect;
     int score = noScore;
 };
