@@ -6,71 +6,78 @@
 #include "QZ_Common/Text.h"
 #include "constants/Labels.h"
 #include "widgets/Fonts.h"
-#include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr int margin = 8, rowGap = 6, smallestValueWidth = 60;
-constexpr double sharesPerLot = 100.0;
+constexpr int margin = 8, topMargin = 3, bottomMargin = 5, spaceAroundTime = 2, smallestValueWidth = 60;
 
 bool isKnown (double value) { return value > invalidValue; }
+double toLots (int64_t shares) { return static_cast<double> (shares) / 100.0; }
 
 int getColourOfChange (double change)
 {
-    return change > 0.0 ? skin::kline::rise : change < 0.0 ? skin::kline::fall : skin::kline::flat;
+    if (change > 0.0)
+        return skin::kline::rise;
+    return change < 0.0 ? skin::kline::fall : skin::kline::flat;
 }
 
 // In percent; "--" if a value is missing or the whole is 0.
 juce::String formatRatio (double part, double whole)
 {
-    return isKnown (part) && isKnown (whole) && whole > 0.0 ? formatFixed (part / whole * 100.0, 2) + "%" : juce::String ("--");
+    if (! isKnown (part) || ! isKnown (whole) || whole <= 0.0)
+        return "--";
+    return formatFixed (part / whole * 100.0, 2) + "%";
+}
+
+// A price or a change of prices, coloured as risen or fallen against the reference; "--" if it is missing.
+BarFigure describePrice (const juce::String& title, double price, double reference, int decimals)
+{
+    if (! isKnown (price))
+        return { title, "--" };
+    return { title, formatFixed (price, decimals), getColourOfChange (price - reference) };
 }
 }
 
-// "2023/01/05,四" for a day or longer, "14:35,四" for minutes and hours; "--" without a bar. time: in seconds.
+// When a bar began: "2023/01/05,四" for days and longer bars, "14:35,四" for minutes and hours; "--" without a bar. time: in seconds.
 juce::String describeBarTime (int64_t time, int period)
 {
     if (time <= 0)
         return "--";
-    const juce::Time day (time * 1000);
-    const juce::String weekday = WeekdayChars[day.getDayOfWeek()];
-    return day.formatted (period < dayBars ? "%H:%M" : "%Y/%m/%d") + "," + weekday;
+    const juce::Time start (time * 1000);                // the toolkit counts milliseconds
+    const juce::String weekday = WeekdayChars[start.getDayOfWeek()];
+    return start.formatted (period < dayBars ? "%H:%M" : "%Y/%m/%d") + "," + weekday;
 }
 
-// One row for each figure of a bar. An index has no turnover, and only STAR shares are traded after hours.
+// All figures of a bar, each with its title and colour. An index has no turnover rate, and only STAR shares are traded after hours.
 std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& security, bool isOldest)
 {
-    const int decimals = security.getDecimal(), neutralColour = skin::kline::neutralValue;
-    const bool hasChange = isKnown (bar.close) && isKnown (bar.previousClose);
-    const double change = hasChange ? bar.close - bar.previousClose : invalidValue;
-    const int changeColour = hasChange ? getColourOfChange (change) : neutralColour;
+    const int decimals = security.getDecimal();
+    const double priceBefore = isOldest ? 0.0 : bar.previousClose;               // no bar came before the oldest one: its prices look risen
 
     std::vector<BarFigure> figures;
-    const double priceBefore = isOldest ? 0.0 : bar.previousClose;               // no bar came before the oldest: its prices count as risen
-    const auto addPrice = [&] (const juce::String& title, double price)
-    {
-        figures.push_back (isKnown (price) ? BarFigure { title, formatFixed (price, decimals), getColourOfChange (price - priceBefore) }
-                                           : BarFigure { title, "--", neutralColour });
-    };
-    addPrice ("开  盘"_s, bar.open);
-    addPrice ("最高价"_s, bar.high);
-    addPrice ("最低价"_s, bar.low);
-    addPrice ("收  盘"_s, bar.close);
+    figures.push_back (describePrice ("开  盘"_s, bar.open, priceBefore, decimals));
+    figures.push_back (describePrice ("最高价"_s, bar.high, priceBefore, decimals));
+    figures.push_back (describePrice ("最低价"_s, bar.low, priceBefore, decimals));
+    figures.push_back (describePrice ("收  盘"_s, bar.close, priceBefore, decimals));
+    figures.push_back ({ "成交量"_s, formatAmount (toLots (bar.volume), 1) });
+    figures.push_back ({ "成交额"_s, formatAmount (bar.amount, 1) });
 
-    figures.push_back ({ "成交量"_s, formatAmount (static_cast<double> (bar.volume) / sharesPerLot, 1), neutralColour });
-    figures.push_back ({ "成交额"_s, formatAmount (bar.amount, 1), neutralColour });
-    figures.push_back ({ "涨  跌"_s, hasChange ? formatFixed (change, decimals) : juce::String ("--"), changeColour });
-    figures.push_back ({ "涨  幅"_s, formatRatio (change, bar.previousClose), changeColour });
+    constexpr double noChange = 0.0;
+    const bool hasChange = isKnown (bar.close) && isKnown (bar.previousClose);
+    const double change = hasChange ? bar.close - bar.previousClose : invalidValue;
+    figures.push_back (describePrice ("涨  跌"_s, change, noChange, decimals));
+    figures.push_back ({ "涨  幅"_s, formatRatio (change, bar.previousClose), figures.back().colourId });
+
     if (! security.isIndex())
     {
         const auto tradableShares = static_cast<double> (dvex::QZdata_getCapital (security.code, bar.time));
-        figures.push_back ({ "换  手"_s, formatRatio (static_cast<double> (bar.volume), tradableShares), neutralColour });
+        figures.push_back ({ "换  手"_s, formatRatio (static_cast<double> (bar.volume), tradableShares) });
     }
-    figures.push_back ({ "振  幅"_s, formatRatio (bar.high - bar.low, bar.previousClose), neutralColour });
+    figures.push_back ({ "振  幅"_s, formatRatio (bar.high - bar.low, bar.previousClose) });
     if (security.isSciTechInno())
     {
-        figures.push_back ({ "盘后手"_s, formatAmount (static_cast<double> (bar.afterHoursVolume) / sharesPerLot, 1), neutralColour });
-        figures.push_back ({ "盘后额"_s, formatAmount (bar.afterHoursAmount, 1), neutralColour });
+        figures.push_back ({ "盘后手"_s, formatAmount (toLots (bar.afterHoursVolume), 1) });
+        figures.push_back ({ "盘后额"_s, formatAmount (bar.afterHoursAmount, 1) });
     }
     return figures;
 }
@@ -82,44 +89,50 @@ CQZ_ReticleView::CQZ_ReticleView (const CK_Data& shown) : series (shown), font (
     setMouseCursor (juce::MouseCursor::UpDownLeftRightResizeCursor);
 }
 
-// Shows the figures of the bar under the cross-hair. Without a bar, the former figures stay, unless the security is another one.
+// Shows the figures of the bar under the cross-hair. Without a bar there, the window changes only for another security.
 void CQZ_ReticleView::update()
 {
-    const int slot = series.getAnchorOffset();
+    const int slot = series.getAnchorOffset();           // counts from the first bar on show; below 0 without a cross-hair
     const int index = series.getFirstIndex() + slot;
     const bool isOnBar = slot >= 0 && index <= series.getLastIndex();
     const auto bar = isOnBar ? series.getBar (index) : std::nullopt;
-    const bool isNewSecurity = code != series.getCode();
+    const bool isNewSecurity = series.getCode() != shownCode;
     if (! bar && ! isNewSecurity)
         return;
 
-    const auto shownBar = bar.value_or (v1::HisQuote());                         // without a bar: every figure reads "--"
-    code = series.getCode();
+    const auto shownBar = bar.value_or (v1::HisQuote());                         // without a bar, its prices read "--"
+    shownCode = series.getCode();
     time = describeBarTime (shownBar.time, series.getPeriod());
-    figures = describeBar (shownBar, series.getSecurity(), index == 0);
+    const bool isOldest = index == 0;
+    figures = describeBar (shownBar, series.getSecurity(), isOldest);
     fitSize (isNewSecurity);
     repaint();
 }
 
-// As wide as the widest value so far of this security, so that it doesn't change its width at every bar.
-void CQZ_ReticleView::fitSize (bool mayShrink)
+// The window gets wider for a longer value, but narrower only for another security: its width would change from bar to bar.
+void CQZ_ReticleView::fitSize (bool isNewSecurity)
 {
-    int widest = smallestValueWidth;
+    int valueWidth = smallestValueWidth;
     for (const auto& figure : figures)
-        widest = juce::jmax (widest, getTextWidth (font, figure.text));
+        valueWidth = juce::jmax (valueWidth, getTextWidth (font, figure.text));
 
-    const int titleWidth = getTextWidth (font, "成交量:"_s);
-    const int width = juce::jmax (titleWidth + widest + 3 * margin, getTextWidth (font, time) + 2 * margin);
-    const int height = ((int) font.getHeight() + rowGap) * ((int) figures.size() + 1) + 10;
-    setSize (mayShrink ? width : juce::jmax (width, getWidth()), height);
-    keepOnChart();                                       // the window may have grown beyond the edge
-    constrainer.setMinimumOnscreenAmounts (height, getWidth(), height, getWidth());        // nor can it be dragged beyond
+    const int titleWidth = getTextWidth (font, "成交量:"_s);                     // no other title is wider
+    const int widthOfFigures = margin + titleWidth + margin + valueWidth + margin;
+    const int widthOfTime = margin + getTextWidth (font, time) + margin;
+    const int neededWidth = juce::jmax (widthOfFigures, widthOfTime);
+    const int width = isNewSecurity ? neededWidth : juce::jmax (neededWidth, getWidth());
+
+    const int numRows = 1 + (int) figures.size();        // the time stands above the figures
+    const int height = topMargin + spaceAroundTime + numRows * getRowHeight() + bottomMargin;
+    setSize (width, height);
+    keepOnChart();
+    constrainer.setMinimumOnscreenAmounts (height, width, height, width);        // the user can't drag it off the chart
 }
 
 void CQZ_ReticleView::lookAndFeelChanged() { repaint(); }
-
 void CQZ_ReticleView::parentSizeChanged() { keepOnChart(); }
 
+// The window may have grown beyond the edge of the chart, or the chart may have become smaller.
 void CQZ_ReticleView::keepOnChart()
 {
     setTopLeftPosition (getBounds().constrainedWithin (getParentComponent()->getLocalBounds()).getPosition());
@@ -127,22 +140,21 @@ void CQZ_ReticleView::keepOnChart()
 
 void CQZ_ReticleView::paint (juce::Graphics& g)
 {
+    constexpr bool hasDots = false;                      // the window is wide enough for all texts
     g.fillAll (findColour (skin::kline::labelFill));
     g.setFont (font);
-
-    auto area = getLocalBounds().reduced (margin, 0).withTrimmedTop (3);
-    const int rowHeight = (int) font.getHeight() + rowGap;
+    auto area = getLocalBounds().reduced (margin, 0).withTrimmedTop (topMargin);
     g.setColour (findColour (skin::kline::labelText));
-    drawText (g, time, area.removeFromTop (rowHeight + 2), juce::Justification::centred, false);
+    drawText (g, time, area.removeFromTop (getRowHeight() + spaceAroundTime), juce::Justification::centred, hasDots);
+
     for (const auto& figure : figures)
     {
-        const auto row = area.removeFromTop (rowHeight);
+        const auto row = area.removeFromTop (getRowHeight());
         g.setColour (findColour (skin::kline::labelText));
-        drawText (g, figure.title + ":", row, juce::Justification::centredLeft, false);
+        drawText (g, figure.title + ":", row, juce::Justification::centredLeft, hasDots);
         g.setColour (findColour (figure.colourId));
-        drawText (g, figure.text, row, juce::Justification::centredRight, false);
+        drawText (g, figure.text, row, juce::Justification::centredRight, hasDots);
     }
-
     g.setColour (findColour (skin::kline::labelBorder));
     g.drawRect (getLocalBounds());
 }

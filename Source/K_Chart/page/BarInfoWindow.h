@@ -4,9 +4,11 @@
 #include <dvex/records.h>
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include "widgets/SkinColourIds.h"
+
 class CK_Data;
 
-struct BarFigure { juce::String title {}, text {}; int colourId = 0; };
+struct BarFigure { juce::String title {}, text {}; int colourId = skin::kline::neutralValue; };
 
 // The window's rows below the time.
 std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& security, bool isOldest);
@@ -26,11 +28,12 @@ public:
     void mouseDrag (const juce::MouseEvent&) override;
 
 private:
-    void fitSize (bool mayShrink);
+    void fitSize (bool isNewSecurity);
     void keepOnChart();
+    int getRowHeight() const { return (int) font.getHeight() + 6; }
 
     const CK_Data& series;
-    juce::String time, code;                             // code: of the security whose figures these are
+    juce::String time, shownCode;                        // shownCode: of the security whose figures these are
     std::vector<BarFigure> figures;
     juce::Font font;
     juce::ComponentBoundsConstrainer constrainer;

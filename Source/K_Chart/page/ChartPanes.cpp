@@ -14,13 +14,14 @@ void ChartPanes::arrange()
     const auto& panes = indicators.getPanes();
     layout.setCount ((int) panes.size());
     const auto places = layout.getPanes (area.getVerticalRange());
-    const auto put = [this] (auto& pane, juce::Range<int> place) { pane.setBounds (area.withY (place.getStart()).withHeight (place.getLength())); };
+    const auto put = [this] (auto& pane, juce::Range<int> rows) { pane.setBounds (area.withY (rows.getStart()).withHeight (rows.getLength())); };
     put (pricePane, places[0]);
     for (size_t i = 0; i < panes.size(); ++i)
         put (*panes[i], places[i + 1]);
     onArranged();
 }
 
+// The number of the pane there: `candles`, 0 for the first one below them, or `none`.
 int ChartPanes::findPane (juce::Point<int> position) const
 {
     if (pricePane.getBounds().contains (position))
@@ -51,6 +52,6 @@ void ChartPanes::restoreHeights (const juce::var& heights)
 
 void ChartPanes::toggleEnlarged (int pane)
 {
-    layout.toggleEnlarged (pane + 1);
+    layout.toggleEnlarged (pane + 1);                    // for the layout, the candles are pane 0
     arrange();
 }

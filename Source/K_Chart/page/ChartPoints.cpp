@@ -1,6 +1,6 @@
 #include "K_Chart/page/ChartPoints.h"
 
-// Where a price stands over the bar of that time. (-1, -1): there is no such bar.
+// Where a price stands on screen, over the bar of that time. (-1, -1): there is no such bar.
 juce::Point<float> ChartPoints::pointAt (int64_t time, double price) const
 {
     const int index = data.indexOfTime (time);
@@ -10,7 +10,7 @@ juce::Point<float> ChartPoints::pointAt (int64_t time, double price) const
 }
 
 // Moves a place on screen to the middle of its bar, and notes the bar's time and the price there. Right of the newest bar, it notes
-// that bar and by how many bars the place lies beyond it. Without bars, the point stays as it is.
+// the newest bar, and as its offset by how many bars the place lies beyond that. Without bars, the point stays as it is.
 void ChartPoints::snapPointToBar (KeyPoint& point) const
 {
     if (data.size() == 0 || ! view.getScale().isValid())
@@ -25,20 +25,23 @@ void ChartPoints::snapPointToBar (KeyPoint& point) const
     point.x = view.getSlots().getCentre (index - data.getFirstIndex());
 }
 
-// Finds the bar and the price for a place on screen. snap: it jumps to the bar's open, high, low or close within point.radius pixels.
+// Finds the bar and the price for a place on screen. With snap, the point jumps to the bar's open, high, low or close if one of these
+// prices stands within the point's radius.
 void ChartPoints::screenToKeyPoint (KeyPoint& point, bool snap) const
 {
     snapPointToBar (point);
-    const auto bar = point.offset == 0 ? data.getBar (data.indexOfTime (point.time)) : std::nullopt;
-    if (! snap || ! bar)
+    const bool isBeyondNewestBar = point.offset != 0;
+    if (! snap || isBeyondNewestBar)
         return;
-
+    const auto bar = data.getBar (data.indexOfTime (point.time));
+    if (! bar)
+        return;
+    const float formerY = point.y;
     auto smallestDistance = static_cast<float> (point.radius);
-    const float y = point.y;
     for (const double price : { bar->open, bar->high, bar->low, bar->close })
     {
         const float yOfPrice = view.getScale().getY (price);
-        const float distance = std::abs (yOfPrice - y);
+        const float distance = std::abs (yOfPrice - formerY);
         if (distance > smallestDistance)
             continue;
         smallestDistance = distance;
@@ -47,11 +50,12 @@ void ChartPoints::screenToKeyPoint (KeyPoint& point, bool snap) const
     }
 }
 
-// Finds the place for a bar and a price, also out of sight. x and y are -FLT_MAX without such a bar, which may have to be loaded first.
+// Finds the place on screen for the point's time and price, also out of sight. x and y are -FLT_MAX as long as there is no such bar.
 void ChartPoints::keyPointToScreen (KeyPoint& point) const
 {
-    point.x = point.y = -FLT_MAX;
-    data.loadBackTo (point.time);
+    point.x = -FLT_MAX;
+    point.y = -FLT_MAX;
+    data.loadBackTo (point.time);                        // the bar comes later if it isn't there yet
     const int index = data.indexCovering (point.time);
     if (index < 0 || ! view.getScale().isValid())
         return;
@@ -59,14 +63,14 @@ void ChartPoints::keyPointToScreen (KeyPoint& point) const
     point.y = view.getScale().getY (point.price);
 }
 
-// All held bars between two places, also those out of view, as they stand on screen. There are none if `to` lies left of `from`.
+// The bars between two places, as they stand on screen, also where that is out of sight. There are none if `to` lies left of `from`.
 std::vector<_KLINEDATA> ChartPoints::collectBarRects (juce::Point<float> from, juce::Point<float> to) const
 {
-    const int firstOnShow = data.getFirstIndex(), size = data.size();
-    const int first = std::clamp (firstOnShow + view.getSlots().getSlot (from.x), 0, size);
-    const int end = std::clamp (firstOnShow + view.getSlots().getSlot (to.x) + 1, 0, size);
+    const int firstOnShow = data.getFirstIndex();
+    const int first = std::max (firstOnShow + view.getSlots().getSlot (from.x), 0);
+    const int last = std::min (firstOnShow + view.getSlots().getSlot (to.x), data.size() - 1);
     std::vector<_KLINEDATA> result;
-    for (int i = first; i < end; ++i)
+    for (int i = first; i <= last; ++i)
         result.push_back (view.layOut (data.getBars()[static_cast<size_t> (i)], i - firstOnShow));
     return result;
 }

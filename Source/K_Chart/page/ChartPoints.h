@@ -10,7 +10,6 @@ class ChartPoints
 public:
     ChartPoints (CK_Data& bars, const CK_View<CK_Data>& candles) : data (bars), view (candles) {}
 
-
     juce::Point<float> pointAt (int64_t time, double price) const;
     void screenToKeyPoint (KeyPoint& point, bool snap) const;
     void keyPointToScreen (KeyPoint& point) const;
