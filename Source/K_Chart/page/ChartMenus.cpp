@@ -1,10 +1,13 @@
 #include "K_Chart/page/ChartMenus.h"
 
+#include <span>
+
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/page/KChart.h"
 #include "K_Chart/pane/CandleStyle.h"
 #include "constants/Labels.h"
 #include "shell/framework/PageCommands.h"
+#include "widgets/Bubble.h"
 
 namespace
 {
@@ -14,62 +17,53 @@ enum Id
     minuteView = 1, companyData = 2, drawLines = 10, candleStyle = 11, overlaySecurity = 15,
     adjustModes = 300, paneCounts = 400, periods = 500, coordinateTypes = 1200, addToGroup = 1300, removeFromGroup = 1400, removeOverlay = 1600
 };
-
 constexpr int familySize = 100;
-constexpr bool isIn (int id, Id family) { return id >= family && id < family + familySize; }
 
 constexpr ConstantText adjustModeNames[] { "除权", "前复权", "后复权" };
-constexpr const char* adjustModeKeys[] { "Ctrl+N", "Ctrl+V", "Ctrl+B" };
 constexpr ConstantText paneCountNames[] { "一图", "二图", "三图", "四图", "五图", "六图", "七图", "八图", "九图" };
 constexpr ConstantText coordinateNames[] { "数值坐标", "百分比坐标", "对数坐标" };
+constexpr const char* adjustModeKeys[] { "Ctrl+N", "Ctrl+V", "Ctrl+B" };
+constexpr const char* paneCountKeys[] { "Alt+1", "Alt+2", "Alt+3", "Alt+4", "Alt+5", "Alt+6", "Alt+7", "Alt+8", "Alt+9" };
 
-void addAdjustModes (CBuryPopupMenu& menu, int current)
+// Entries of which one is ticked. Some can also be chosen by keys.
+struct Choices { int firstId = 0; std::span<const ConstantText> names {}; std::span<const char* const> keys {}; };
+constexpr Choices adjustModeChoices { adjustModes, adjustModeNames, adjustModeKeys };
+constexpr Choices paneCountChoices { paneCounts, paneCountNames, paneCountKeys };
+constexpr Choices periodChoices { periods, KlinePeriodNames };
+constexpr Choices coordinateChoices { (int) coordinateTypes + valueScale, coordinateNames };
+
+void addChoices (CBuryPopupMenu& menu, const Choices& choices, int tickedId)
 {
-    for (int i = 0; i < (int) std::size (adjustModeNames); ++i)
-        menu.addItemWithKey (adjustModes + i, adjustModeNames[i], adjustModeKeys[i], i == current);
+    for (size_t i = 0; i < choices.names.size(); ++i)
+    {
+        const int id = choices.firstId + (int) i;
+        const juce::String key = i < choices.keys.size() ? choices.keys[i] : "";
+        menu.addItemWithKey (id, choices.names[i], key, id == tickedId);
+    }
 }
 
-void addPaneCounts (CBuryPopupMenu& menu, int current)
+void addSubMenu (CBuryPopupMenu& menu, const juce::String& title, const Choices& choices, int tickedId, const juce::String& shortcut = {})
 {
-    for (int i = 0; i < (int) std::size (paneCountNames); ++i)
-        menu.addItemWithKey (paneCounts + i, paneCountNames[i], "Alt+" + juce::String (i + 1), i == current);
-}
-
-void addPeriods (CBuryPopupMenu& menu, int current)
-{
-    for (int i = 0; i < (int) std::size (KlinePeriodNames); ++i)
-        menu.addItem (periods + i, KlinePeriodNames[i], true, i == current);
-}
-
-void addCoordinateTypes (CBuryPopupMenu& menu, int current)
-{
-    for (int type = valueScale; type <= logarithmicScale; ++type)
-        menu.addItem (coordinateTypes + type, coordinateNames[type - valueScale], true, type == current);
+    CBuryPopupMenu subMenu;
+    addChoices (subMenu, choices, tickedId);
+    menu.addSubMenu (title, subMenu, shortcut);
 }
 
 // Entries that take away the securities laid over the chart: one of them, or all.
 void addRemovalOfOverlays (CBuryPopupMenu& menu, const std::vector<OverlayLegend>& shown)
 {
-    if (shown.size() == 1)
-        return menu.addItem (removeOverlay + CK_MainBlock::allOverlays, "删除叠加品种"_s);
+    constexpr int removeAll = removeOverlay + CK_MainBlock::allOverlays;
     if (shown.empty())
         return;
+    if (shown.size() == 1)
+        return menu.addItem (removeAll, "删除叠加品种"_s);
 
     CBuryPopupMenu subMenu;
-    subMenu.addItem (removeOverlay + CK_MainBlock::allOverlays, "删除全部品种"_s);
+    subMenu.addItem (removeAll, "删除全部品种"_s);
     subMenu.addSeparator();
     for (int i = 0; i < (int) shown.size(); ++i)
-        subMenu.addItem (removeOverlay + i + 1, shown[(size_t) i].name);
+        subMenu.addItem (removeOverlay + i + 1, shown[(size_t) i].name);         // they count from 1
     menu.addSubMenu ("删除叠加品种"_s, subMenu);
-}
-
-// addEntries makes the entries of the new menu, and ticks the current one.
-void addSubMenu (CBuryPopupMenu& menu, const juce::String& title, void (*addEntries) (CBuryPopupMenu&, int), int current,
-                 const juce::String& shortcut = {})
-{
-    CBuryPopupMenu subMenu;
-    addEntries (subMenu, current);
-    menu.addSubMenu (title, subMenu, shortcut);
 }
 }
 
@@ -78,13 +72,13 @@ ChartMenus::ChartMenus (QZ_KChart& owner)
 {
 }
 
-// The buttons that aren't named here have no menu.
+// The menu that opens from a button above the chart. Buttons that aren't named here have none.
 void ChartMenus::fillButtonMenu (ChartButton button, CBuryPopupMenu& menu)
 {
     if (button == ChartButton::paneCount)
-        addPaneCounts (menu, (int) chart.getIndicators().getPanes().size());
+        addChoices (menu, paneCountChoices, paneCounts + (int) chart.getIndicators().getPanes().size());
     else if (button == ChartButton::adjustMode)
-        addAdjustModes (menu, chart.getData().getAdjustMode());
+        addChoices (menu, adjustModeChoices, adjustModes + chart.getData().getAdjustMode());
     else if (button == ChartButton::overlay)
     {
         menu.addItem (overlaySecurity, "叠加指定品种"_s);
@@ -92,7 +86,7 @@ void ChartMenus::fillButtonMenu (ChartButton button, CBuryPopupMenu& menu)
     }
 }
 
-// For the buttons without a menu.
+// What a click on a button above the chart does at once. Buttons that aren't named here open a menu.
 void ChartMenus::chartButtonClicked (ChartButton button)
 {
     if (button == ChartButton::indicatorParams)
@@ -104,7 +98,6 @@ void ChartMenus::chartButtonClicked (ChartButton button)
 }
 
 void ChartMenus::indexChosen (const juce::String& code) { chart.setStockCode (code); }
-
 bool ChartMenus::changeMyStock (GroupChange change) { return changeGroup ({ chart.getStockCode() }, GroupName (getMyStockGroupName()), change); }
 
 // Adds shares to a watch list or removes them, and tells the user. False: the program has no watch lists.
@@ -117,56 +110,64 @@ bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& g
     if (result == WatchListResult::noGroup)
         return false;
     chart.getTitle().refreshMyStock();
-    const bool wasThereBefore = result == WatchListResult::present;
-    if (wasThereBefore && change == GroupChange::add)    // then, too, the user reads 已添加自选股
-        reportGroupChange (chart, WatchListResult::done, change, groupIsFull);
+    const bool wasInList = result == WatchListResult::present;
+    if (wasInList && change == GroupChange::add)         // the user is told the same as if the share had been added now
+        showBubbleOver (chart, "已添加自选股"_s);
     return true;
 }
 
-// What a right click offers. Small charts have fewer entries, and an index has neither a company nor adjusted prices.
-void ChartMenus::fillContextMenu (CBuryPopupMenu& menu, bool onCandles)
+// What a right click offers for the chart. Small charts have fewer entries.
+void ChartMenus::fillContextMenu (CBuryPopupMenu& menu, bool isOnCandles)
 {
-    const auto& data = chart.getData();
-    const bool isFull = chart.isFull(), isIndex = data.getSecurity().isIndex();
-    if (isFull)
+    if (chart.isFull())
         menu.addItemWithKey (minuteView, "分时走势"_s, "Enter,F5");
-    if (! isIndex)
+    if (! chart.getData().getSecurity().isIndex())       // an index has no company
         menu.addItemWithKey (companyData, "公司资料"_s, "F10");
     if (! menu.isEmpty())
         menu.addSeparator();
+
     groupMenus = {};
     groupMenus.addTo (menu, "加入自选"_s, addToGroup, { chart.getStockCode() }, GroupChange::add);
     groupMenus.addTo (menu, "删除自选"_s, removeFromGroup, { chart.getStockCode() }, GroupChange::remove);
+    addDisplayMenus (menu);
+    if (! chart.isFull())
+        return;
 
-    const bool canAskForSecurity = getWatchLists().showStockSelectDialog != nullptr;
-    if (isFull && canAskForSecurity)
-    {
-        CBuryPopupMenu overlayMenu;
-        fillButtonMenu (ChartButton::overlay, overlayMenu);
-        menu.addSubMenu ("叠加品种"_s, overlayMenu);
-    }
-    if (data.getPeriod() == dayBars && ! isIndex)
-        addSubMenu (menu, "除复权"_s, addAdjustModes, data.getAdjustMode());
-    if (isFull)
-        addSubMenu (menu, "图形组合"_s, addPaneCounts, (int) chart.getIndicators().getPanes().size());
-    addSubMenu (menu, "周期选择"_s, addPeriods, data.getPeriod(), "F8");
-    addSubMenu (menu, "坐标选择"_s, addCoordinateTypes, chart.getPricePane().getPriceAxis().getCoordinateType());
-    if (isFull && onCandles)
+    if (isOnCandles)
     {
         menu.addSeparator();
         menu.addItem (drawLines, "画线分析"_s);
         menu.addItem (candleStyle, "K线风格"_s);
     }
-    if (isFull)
-        indicatorMenu.addSubMenus (menu);
+    indicatorMenu.addSubMenus (menu);
 }
 
-// For a right click: the menu of the drawing or the indicator's line that is selected there, else that of the chart.
+// Sub-menus with what the chart shows and how. Only daily prices of shares can be adjusted for rights and dividends.
+void ChartMenus::addDisplayMenus (CBuryPopupMenu& menu)
+{
+    const auto& data = chart.getData();
+    const bool canAskForSecurity = getWatchLists().showStockSelectDialog != nullptr;
+    if (chart.isFull() && canAskForSecurity)
+    {
+        CBuryPopupMenu overlayMenu;
+        fillButtonMenu (ChartButton::overlay, overlayMenu);
+        menu.addSubMenu ("叠加品种"_s, overlayMenu);
+    }
+    if (data.getPeriod() == dayBars && ! data.getSecurity().isIndex())
+        addSubMenu (menu, "除复权"_s, adjustModeChoices, adjustModes + data.getAdjustMode());
+    if (chart.isFull())
+        addSubMenu (menu, "图形组合"_s, paneCountChoices, paneCounts + (int) chart.getIndicators().getPanes().size());
+    addSubMenu (menu, "周期选择"_s, periodChoices, periods + data.getPeriod(), "F8");
+    addSubMenu (menu, "坐标选择"_s, coordinateChoices, coordinateTypes + chart.getPricePane().getPriceAxis().getCoordinateType());
+}
+
+// Opens the menu for a right click: that of the drawing or the indicator's line that is selected there, else that of the chart.
 void ChartMenus::showAt (juce::Point<int> position)
 {
     const int pane = chart.getPanes().findPane (position);
     if (chart.getStockCode().isEmpty() || pane == ChartPanes::none)
         return;
+
     auto* drawings = chart.getPricePane().getDrawings();
     const bool isDrawingSelected = drawings != nullptr && drawings->hasSelectedLine();
     if (isDrawingSelected && pane == ChartPanes::candles)
@@ -180,45 +181,50 @@ void ChartMenus::showAt (juce::Point<int> position)
         fillContextMenu (menu, pane == ChartPanes::candles);
     menu.showAsync ({}, chart, [this] (QZ_KChart&, int id)
     {
-        if (id != 0)
+        if (id != 0)                                     // 0: the user closed the menu
             choose (id);
     });
 }
 
-// Does what the entry says, whether it was in the menu of the right button or in that of a title button.
+// Does what an entry says, whether it was in the menu of the right button or in that of a title button.
 void ChartMenus::choose (int id)
 {
-    auto& pricePane = chart.getPricePane();
-    const int numberInFamily = id % familySize;
-    if (id == minuteView)
-        chart.openSecurity();
-    else if (id == companyData)
-        chart.openCompanyData();
-    else if (id == drawLines)
-        chart.openDrawingTools();
-    else if (id == candleStyle)
-        askStyles();
-    else if (id == overlaySecurity)
-        pricePane.chooseOverlaySecurity();
-    else if (isIn (id, adjustModes))
-        chart.setAdjustMode (numberInFamily);
-    else if (isIn (id, paneCounts))
-        chart.setPaneCount (numberInFamily);
-    else if (isIn (id, periods))
-        chart.selectPeriod (numberInFamily);
-    else if (isIn (id, coordinateTypes))
-        pricePane.setCoordinateType (numberInFamily);
-    else if (isIn (id, removeOverlay))
-        pricePane.removeOverlaySecurity (numberInFamily);
-    else if (const auto choice = groupMenus.find (id))
+    switch (id)
+    {
+        case minuteView:      return chart.openSecurity();
+        case companyData:     return chart.openCompanyData();
+        case drawLines:       return chart.openDrawingTools();
+        case candleStyle:     return askStyles();
+        case overlaySecurity: return chart.getPricePane().chooseOverlaySecurity();
+        default:              return chooseFromFamily (id);
+    }
+}
+
+// For entries whose ids count from the first of their family: periods + 2 is the chart's third period.
+void ChartMenus::chooseFromFamily (int id)
+{
+    const int number = id % familySize;
+    const int family = id - number;
+    switch (family)
+    {
+        case adjustModes:     return chart.setAdjustMode (number);
+        case paneCounts:      return chart.setPaneCount (number);
+        case periods:         return chart.selectPeriod (number);
+        case coordinateTypes: return chart.getPricePane().setCoordinateType (number);
+        case removeOverlay:   return chart.getPricePane().removeOverlaySecurity (number);
+        default: break;
+    }
+    if (const auto choice = groupMenus.find (id))
         changeGroup (choice->codes, choice->group, choice->change);
     else
         indicatorMenu.choose (id);
 }
 
+// Asks the user how candles shall look. He may have left the page before he answers.
 void ChartMenus::askStyles()
 {
     const juce::Component::SafePointer<QZ_KChart> alive (&chart);
-    if (const auto styles = askCandleStyles (chart.getPricePane().getCandleStyles()); alive != nullptr && styles)
+    const auto styles = askCandleStyles (chart.getPricePane().getCandleStyles());
+    if (alive != nullptr && styles)
         chart.setCandleStyles (*styles);
 }

@@ -22,8 +22,10 @@ public:
     void indexChosen (const juce::String& code) override;
 
 private:
-    void fillContextMenu (CBuryPopupMenu& menu, bool onCandles);
+    void fillContextMenu (CBuryPopupMenu& menu, bool isOnCandles);
+    void addDisplayMenus (CBuryPopupMenu& menu);
     void choose (int id);
+    void chooseFromFamily (int id);
     void askStyles();
 
     QZ_KChart& chart;

@@ -10,7 +10,7 @@
 namespace
 {
 constexpr int moreIndicators = 19, firstChoice = 600, firstAction = 700, endOfActions = 800;     // menu ids
-constexpr int mostSubChoices = 15, mostMainChoices = 4;
+constexpr int mostChoicesBelow = 15, mostChoicesOverCandles = 4;
 enum Action { readNotes, changeParameters, changeSource, markAsNotCommon, markAsCommon };
 
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
@@ -18,21 +18,25 @@ std::shared_ptr<CFormula> findFormula (const juce::String& name) { return store(
 juce::String nameOf (const CFormula& formula) { return juce::String (formula.getName()); }
 bool isOffered (const juce::String& indicator) { return checkIndicatorPermission (indicator) != FunctionRight::notListed; }
 
-// What the menu offers over the candles. First come indicators that the user got as a gift, then up to four others: house
-// indicators, those that he marked as common, and where these are fewer than four, all that are made for the candles.
-juce::StringArray getChoicesOverCandles()
+// Up to four indicators for over the candles: house indicators, then those that the user has marked as common, then any others made for them.
+juce::StringArray getUsualChoicesOverCandles()
 {
     juce::StringArray names;
     for (const auto& formulas : { store().getListedFormulas(), store().collectCommonFormulas() })
         for (const auto& formula : formulas)
             if (formula->onMainChart && isOffered (nameOf (*formula)))
                 names.addIfNotAlreadyThere (nameOf (*formula));
-    if (names.size() < mostMainChoices)
+    if (names.size() < mostChoicesOverCandles)
         for (const auto& formula : store().collectMainChartIndicators())
-            if (formula->onMainChart)
-                names.addIfNotAlreadyThere (nameOf (*formula));
-    names.removeRange (mostMainChoices, names.size());
+            names.addIfNotAlreadyThere (nameOf (*formula));
+    names.removeRange (mostChoicesOverCandles, names.size());
+    return names;
+}
 
+// What the menu offers over the candles: in front of the usual choices, the indicators that the user got as a gift.
+juce::StringArray getChoicesOverCandles()
+{
+    auto names = getUsualChoicesOverCandles();
     for (const auto& gift : Function_Mgr::getInstance()->collectFunctions())
     {
         const auto formula = findFormula (gift.name);
@@ -42,12 +46,12 @@ juce::StringArray getChoicesOverCandles()
     return names;
 }
 
-// What the menu offers in a pane below: the first house indicators.
+// What the menu offers in a pane below the candles: the first house indicators.
 juce::StringArray getChoicesBelow()
 {
     juce::StringArray names;
     for (const auto& formula : store().getListedFormulas())
-        if (names.size() < mostSubChoices && ! formula->onMainChart && isOffered (nameOf (*formula)))
+        if (names.size() < mostChoicesBelow && ! formula->onMainChart && isOffered (nameOf (*formula)))
             names.add (nameOf (*formula));
     return names;
 }
@@ -71,7 +75,7 @@ IndicatorMenu::IndicatorMenu (CK_MainBlock& mainPane, ChartIndicators& shown, In
 {
 }
 
-// In the clicked pane. Over the candles, marks of buying and selling aren't meant. Empty: there is none.
+// The name of the indicator in the clicked pane. Empty: there is none, or the pane has gone.
 juce::String IndicatorMenu::getShownIndicator() const
 {
     if (pane != ChartIndicators::candles)
@@ -80,21 +84,24 @@ juce::String IndicatorMenu::getShownIndicator() const
         return pane < (int) panes.size() ? panes[(size_t) pane]->getIndicatorName() : juce::String();
     }
     for (const auto& name : indicators.getMainNames())
-        if (const auto formula = findFormula (name); formula != nullptr && formula->formulaType == formula_types::indicator)
+    {
+        const auto formula = findFormula (name);
+        const bool isIndicator = formula != nullptr && formula->formulaType == formula_types::indicator;
+        if (isIndicator)                                 // over the candles there are also marks of buying and selling
             return name;
+    }
     return {};
 }
 
-// In the clicked pane, by a click on the line of an indicator.
+// Whether the line of an indicator is selected in the clicked pane.
 bool IndicatorMenu::isLineSelected() const
 {
     if (pane != ChartIndicators::candles)
         return indicators.getPanes()[(size_t) pane]->isLineSelected();
-    const auto& overCandles = pricePane.getIndicators();
-    return std::any_of (overCandles.begin(), overCandles.end(), [] (const auto& indicator) { return indicator->isLineSelected(); });
+    return std::ranges::any_of (pricePane.getIndicators(), [] (const auto& indicator) { return indicator->isLineSelected(); });
 }
 
-// For the indicator on show. House indicators can't be changed.
+// Entries for the indicator in the clicked pane. House indicators can't be changed.
 void IndicatorMenu::addActions (CBuryPopupMenu& menu) const
 {
     const auto formula = findFormula (getShownIndicator());
@@ -112,22 +119,23 @@ void IndicatorMenu::addActions (CBuryPopupMenu& menu) const
         menu.addItem (firstAction + markAsCommon, "设为常用"_s);
 }
 
-// One with the actions for the indicator on show, and one with others that can take its place.
+// Adds two sub-menus: one for the indicator in the clicked pane, and one with others that can take its place.
 void IndicatorMenu::addSubMenus (CBuryPopupMenu& menu)
 {
-    const bool overCandles = pane == ChartIndicators::candles;
-    CBuryPopupMenu actions, others;
+    const bool isOverCandles = pane == ChartIndicators::candles;
     menu.addSeparator();
+    CBuryPopupMenu actions;
     addActions (actions);
     if (! actions.isEmpty())
-        menu.addSubMenu (overCandles ? "当前主图指标"_s : "当前副图指标"_s, actions);
+        menu.addSubMenu (isOverCandles ? "当前主图指标"_s : "当前副图指标"_s, actions);
 
-    choices = overCandles ? getChoicesOverCandles() : getChoicesBelow();
+    CBuryPopupMenu others;
+    choices = isOverCandles ? getChoicesOverCandles() : getChoicesBelow();
     for (int i = 0; i < choices.size(); ++i)
         others.addItem (firstChoice + i, choices[i]);
     others.addSeparator();
     others.addItem (moreIndicators, "更多指标..."_s);
-    menu.addSubMenu (overCandles ? "切换主图指标"_s : "切换副图指标"_s, others);
+    menu.addSubMenu (isOverCandles ? "切换主图指标"_s : "切换副图指标"_s, others);
 }
 
 // Does what the entry with this id says.
@@ -141,12 +149,12 @@ void IndicatorMenu::choose (int id)
     {
         const auto name = choices[id - firstChoice];
         const auto formula = findFormula (name);
-        if (indicators.showIn (pane, name))
+        if (formula != nullptr && indicators.showIn (pane, name))
             chooser.selectTabOf (*formula);
     }
 }
 
-// For the indicator on show in the clicked pane.
+// Does what the user has chosen for the indicator in the clicked pane.
 void IndicatorMenu::actionChosen (int action)
 {
     const auto name = getShownIndicator();
@@ -163,7 +171,7 @@ void IndicatorMenu::actionChosen (int action)
     }
 }
 
-// Common formulas have a tab of their own below the chart.
+// Common indicators, which the user has marked as such, have a tab of their own below the chart.
 void IndicatorMenu::setCommon (CFormula& formula, bool isCommon)
 {
     FormulaChange change (store());
@@ -174,12 +182,12 @@ void IndicatorMenu::setCommon (CFormula& formula, bool isCommon)
         showTipDialog (TipKind::failure, { .heading = "设置失败"_s, .message = juce::String (change.getFailure()) });
 }
 
-// Then everything that may show the changed indicators is calculated anew: formulas below the candles may refer to them.
+// Lets the user change the parameters of these indicators. Each change counts for all indicators on show, which may refer to these.
 void IndicatorMenu::editParameters (const juce::StringArray& names)
 {
     showIndicatorParams (names, [alive = juce::WeakReference<IndicatorMenu> (this)]
     {
-        if (alive == nullptr)
+        if (alive == nullptr)                            // the user has left the page meanwhile
             return;
         for (const auto& indicatorBelow : alive->indicators.getPanes())
             indicatorBelow->updateView();
