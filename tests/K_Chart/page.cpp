@@ -612,7 +612,7 @@ TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
     // A pane is closed while it shows a preview; a stored formula stays.
     chart->setPaneCount (0);
     chart->showFormula (draft);
-    chart->getIndicators().deselectAll();
+    chart->deactivatePanes();
     chart->showFormula (store.getFormula ("VOL"));
     EXPECT_EQ (chart->getShownFormulaNames(), (juce::StringArray { "MA", "VOL" }));
     EXPECT_EQ (keptBelow()[0].toString(), "VOL");

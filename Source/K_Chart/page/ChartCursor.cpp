@@ -25,42 +25,42 @@ void ChartCursor::toFront()
     barInfoWindow.toFront (false);
 }
 
-// Other bars are on show, or the same ones in other places. The cross-hair goes with its bar; labels tell what the mouse is on now.
+// Other bars are on show, or they stand elsewhere. The cross-hair goes with its bar; without one, the labels tell what the mouse is on now.
 void ChartCursor::chartMoved()
 {
     if (isCrossHairOn())
     {
-        const auto place = getCrossHairPosition();
-        const int slotOfItsBar = data.getAnchorOffset();
-        const bool isBarOnShow = slotOfItsBar >= 0 && slotOfItsBar <= getLastSlot();
-        placeCrossHair (isBarOnShow ? slotOfItsBar : findSlotAt (place), place);
+        const auto formerPlace = getCrossHairPosition();
+        const int slotOfBar = data.getAnchorOffset();
+        const bool isBarOnShow = slotOfBar >= 0 && slotOfBar <= getLastSlot();
+        return placeCrossHair (isBarOnShow ? slotOfBar : findSlotAt (formerPlace), formerPlace);
     }
-    else if (const auto mouse = page.getMouseXYRelative(); showsLabels && hasLabelsFor (mouse))
+    if (! showsLabels)
+        return;
+    const auto mouse = page.getMouseXYRelative();
+    if (hasLabelsFor (mouse))
         showAxisLabels (mouse.toFloat());
-    else if (showsLabels)
+    else
         hideLabels();
 }
 
+// Whether the axes have labels for this position of the mouse: over the panes or the time axis.
 bool ChartCursor::hasLabelsFor (juce::Point<int> mouse) const { return getArea().contains (mouse) || chart.timeAxis.getBounds().contains (mouse); }
 
 // The cross-hair follows the mouse over the panes; beside them it stays on its bar. Without a cross-hair, the labels follow.
 void ChartCursor::mouseMoved (juce::Point<int> position)
 {
     const bool isOverPanes = getArea().contains (position);
-    if (isCrossHairOn() && isOverPanes)
+    if (isCrossHairOn() && ! isOverPanes)
+        return;
+    if (isCrossHairOn())
     {
         followsMouse = true;
         placeCrossHair (findSlotAt (position.toFloat()), position.toFloat());
     }
-    else if (! isCrossHairOn() && hasLabelsFor (position))
+    else if (hasLabelsFor (position))
         showLabels (position.toFloat());
-    else if (! isCrossHairOn())
-        hideLabels();
-}
-
-void ChartCursor::mouseLeft()
-{
-    if (! isCrossHairOn())
+    else
         hideLabels();
 }
 
@@ -79,13 +79,14 @@ void ChartCursor::showCrossHair()
     openCrossHair (findSlotAt (mouse), mouse);
 }
 
+// For a key: the cross-hair stands at the close of the bar in that slot.
 void ChartCursor::showCrossHairOn (int slot)
 {
     followsMouse = false;
     openCrossHair (slot, getCrossHairPosition());
 }
 
-// With the window of its bar's figures. Without bars, nothing opens.
+// Shows the cross-hair on the bar in that slot, and the window with the bar's figures. Without bars, nothing opens.
 void ChartCursor::openCrossHair (int slot, juce::Point<float> position)
 {
     if (getLastSlot() < 0)
@@ -106,7 +107,7 @@ void ChartCursor::hideCrossHair()
     hideLabels();
 }
 
-// By a key. Beyond the edge, the chart scrolls by as many bars, and the cross-hair stays at the edge.
+// Moves the cross-hair by so many bars, to the left if the number is below 0. At the edge it stays, and the chart scrolls instead.
 void ChartCursor::moveCrossHair (int bars)
 {
     const auto limitToBars = [this] (int slot) { return juce::jlimit (0, std::max (getLastSlot(), 0), slot); };
@@ -115,43 +116,46 @@ void ChartCursor::moveCrossHair (int bars)
     const bool isBeyondEdge = wantedSlot != limitToBars (wantedSlot);
     data.setAnchorOffset (limitToBars (wantedSlot));
     if (isBeyondEdge)
-        data.scrollBy (bars);
+        data.scrollBy (bars);                            // more bars may be on show afterwards
     placeCrossHair (limitToBars (wantedSlot), getCrossHairPosition());
 }
 
 // Left and Right move the cross-hair, or bring it when it is off. Home and End take it to the first and the last bar on show.
 bool ChartCursor::keyPressed (const juce::KeyPress& key)
 {
+    const bool isWithCtrl = key.getModifiers() == juce::ModifierKeys (juce::ModifierKeys::ctrlModifier);
+    const int bars = isWithCtrl ? barsOfBigStep : 1;
     const int code = key.getKeyCode();
-    if (code == juce::KeyPress::leftKey || code == juce::KeyPress::rightKey)
-    {
-        const bool isWithCtrl = key.getModifiers() == juce::ModifierKeys (juce::ModifierKeys::ctrlModifier);
-        const int bars = isWithCtrl ? barsOfBigStep : 1;
-        stepCrossHair (code == juce::KeyPress::leftKey ? -bars : bars);
-        return true;
-    }
-
-    const bool isJump = isCrossHairOn() && (code == juce::KeyPress::homeKey || code == juce::KeyPress::endKey);
-    if (isJump)
-        showCrossHairOn (code == juce::KeyPress::homeKey ? 0 : getLastSlot());
-    return isJump;
+    if (code == juce::KeyPress::leftKey)
+        stepCrossHair (-bars);
+    else if (code == juce::KeyPress::rightKey)
+        stepCrossHair (bars);
+    else if (code == juce::KeyPress::homeKey && isCrossHairOn())
+        showCrossHairOn (0);
+    else if (code == juce::KeyPress::endKey && isCrossHairOn())
+        showCrossHairOn (getLastSlot());
+    else
+        return false;
+    return true;
 }
 
-// By Left (bars below 0) or Right. The first step only brings the cross-hair, at the edge where its way begins. While the minutes of
-// a day are open, the way begins at that day instead, and the minutes follow the cross-hair.
+// Moves the cross-hair by so many bars, to the left if the number is below 0. If it is off, it starts from the day whose minutes are open
+// in a window. Without that window, it only appears, at the edge of the chart from which the next step leads on.
 void ChartCursor::stepCrossHair (int bars)
 {
-    if (const int slotOfMinutes = findSlotOfMinuteWindow(); slotOfMinutes >= 0 && ! isCrossHairOn())
-        showCrossHairOn (slotOfMinutes);
+    const int slotOfMinuteWindow = findSlotOfMinuteWindow();
+    if (! isCrossHairOn() && slotOfMinuteWindow >= 0)
+        showCrossHairOn (slotOfMinuteWindow);
+
     if (isCrossHairOn())
         moveCrossHair (bars);
     else
         showCrossHairOn (bars < 0 ? getLastSlot() : 0);
     if (isMinuteWindowOpen())
-        openMinuteWindow();
+        openMinutesUnderCrossHair();
 }
 
-// Below 0: the window is closed, or its day is out of sight.
+// Where the day stands whose minutes are open in a window. Below 0: the window is closed, or its day is out of sight.
 int ChartCursor::findSlotOfMinuteWindow() const
 {
     if (! isMinuteWindowOpen())
@@ -160,29 +164,34 @@ int ChartCursor::findSlotOfMinuteWindow() const
     return slot <= getLastSlot() ? slot : -1;
 }
 
+// Shows the minutes of the day in that slot, in a window. Nothing opens where there is no bar.
 void ChartCursor::openMinuteWindow (int slot)
 {
-    if (const auto time = data.getBarTime (data.getFirstIndex() + slot); slot >= 0 && time > 0)
+    const auto time = data.getBarTime (data.getFirstIndex() + slot);
+    if (slot >= 0 && time > 0)
         minuteWindow.show (data.getCode(), time);
 }
 
 int ChartCursor::findSlotAt (juce::Point<float> position) const { return chart.pricePane.indexAtX (position.x - (float) chart.pricePane.getX()); }
 
-// On the bar in that slot: at the height of the mouse while the cross-hair follows it, else at the close. Without a bar: at the position.
+// Puts the cross-hair on the bar in that slot: at the height of the mouse while it follows that, else at the close. Without a bar: at the position.
 void ChartCursor::placeCrossHair (int slot, juce::Point<float> position)
 {
     data.setAnchorOffset (slot);
-    if (const auto closeOfBar = chart.pricePane.pointOfIndex (slot); closeOfBar.x >= 0)
+    auto place = position;
+    const auto closeOfBar = chart.pricePane.pointOfIndex (slot);
+    const bool hasBar = closeOfBar.x >= 0;
+    if (hasBar)
     {
         const auto closeOnPage = page.getLocalPoint (&chart.pricePane, closeOfBar);
-        position = followsMouse ? position.withX (closeOnPage.x) : closeOnPage;
+        place = followsMouse ? position.withX (closeOnPage.x) : closeOnPage;
     }
-    crossHair.setPosition (crossHair.getLocalPoint (&page, position));
+    crossHair.setPosition (crossHair.getLocalPoint (&page, place));
     barInfoWindow.update();
-    showLabels (position);
+    showLabels (place);
 }
 
-// The time and the value on the axes, and in the legends the indicators' values there.
+// Shows the time and the value at the position on the axes, and in the titles of the panes the indicators' values there.
 void ChartCursor::showLabels (juce::Point<float> position)
 {
     showAxisLabels (position);
@@ -191,24 +200,25 @@ void ChartCursor::showLabels (juce::Point<float> position)
         pane->refreshLegend();
 }
 
-// The time, and the value on the axis of the pane at that position.
+// Shows the time at the position on the time axis, and over the candles also the price there.
 void ChartCursor::showAxisLabels (juce::Point<float> position)
 {
     showsLabels = true;
     chart.timeAxis.showCursorTimeAt (position.x - (float) chart.timeAxis.getX());
+
     auto& priceAxis = chart.pricePane.getPriceAxis();
     if (chart.pricePane.getBounds().contains (position.toInt()))
         priceAxis.showCursorValueAt (priceAxis.getLocalPoint (&page, position));
     else
         priceAxis.hideCursorValue();
 
-    // An indicator's pane shows its own label when the mouse moves over it.
+    // An indicator's pane shows a label by itself when the mouse moves over it. Only the labels of the other panes have to go.
     for (const auto& pane : chart.indicators.getPanes())
         if (! pane->getBounds().contains (position.toInt()))
             pane->hideVernier();
 }
 
-// The legends then show the values of the newest bar on show.
+// Takes the labels off the axes. The titles of the panes then show the values of the newest bar on show.
 void ChartCursor::hideLabels()
 {
     showsLabels = false;

@@ -27,7 +27,7 @@ public:
     void chartMoved();                                   // after a change of the bars, their range or scale
 
     void mouseMoved (juce::Point<int> position);
-    void mouseLeft();
+    void mouseLeft() { if (! isCrossHairOn()) hideLabels(); }
 
     bool isCrossHairOn() const { return crossHair.isVisible(); }
     bool isCrossHairOnCandles() const;                   // not on an indicator below
@@ -38,7 +38,7 @@ public:
 
     // The window with the minutes of a past day
     void openMinuteWindow (int slot);
-    void openMinuteWindow() { openMinuteWindow (data.getAnchorOffset()); }       // of the day under the cross-hair
+    void openMinutesUnderCrossHair() { openMinuteWindow (data.getAnchorOffset()); }
     void closeMinuteWindow() { minuteWindow.close(); }
     bool isMinuteWindowOpen() const { return minuteWindow.isOpen(); }
 

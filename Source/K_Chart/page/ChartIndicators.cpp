@@ -1,7 +1,5 @@
 #include "K_Chart/page/ChartIndicators.h"
 
-#include <map>
-
 #include "K_Chart/indicators/IndicatorRights.h"
 #include "K_Chart/page/PaneLayout.h"
 #include "QZ_Common/UsageRecords.h"
@@ -11,16 +9,19 @@
 
 namespace
 {
-constexpr const char* defaultPanes[] { "VOL", "MACD", "DMA", "KDJ", "RSI", "CCI", "BIAS", "DMI" };
-static_assert (std::size (defaultPanes) == PaneLayout::maxPanes);
+constexpr const char* usualIndicators[] { "VOL", "MACD", "DMA", "KDJ", "RSI", "CCI", "BIAS", "DMI" };         // one for each pane below the candles
+static_assert (std::size (usualIndicators) == PaneLayout::maxPanes);
 
-// The usual indicator of that pane, or the next one that isn't on show yet.
-juce::String chooseDefault (size_t pane, const juce::StringArray& shown)
+// The usual indicator for the pane of that number. If it is on show already, the next of the usual ones that isn't.
+juce::String chooseUsualIndicator (size_t pane, const juce::StringArray& shown)
 {
-    for (size_t i = 0; i < std::size (defaultPanes); ++i)
-        if (const juce::String name = defaultPanes[(pane + i) % std::size (defaultPanes)]; ! shown.contains (name))
+    for (size_t i = 0; i < std::size (usualIndicators); ++i)
+    {
+        const juce::String name = usualIndicators[(pane + i) % std::size (usualIndicators)];
+        if (! shown.contains (name))
             return name;
-    return defaultPanes[pane];
+    }
+    return usualIndicators[pane];
 }
 
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
@@ -28,9 +29,16 @@ juce::String nameOf (const CFormula& formula) { return juce::String (formula.get
 std::shared_ptr<CFormula> findFormula (const juce::String& name) { return store().getFormula (name.toStdString()); }
 
 bool isValuation (const juce::String& name) { return name == "估值顶底"_s || name == "估值方位"_s; }
+
+// Whether the chart can't show this indicator now, but perhaps later: the user has no right to it, or the store couldn't read its files.
+bool isOutOfReach (const juce::String& name)
+{
+    const bool mayComeBack = ! store().hasReadAll() && findFormula (name) == nullptr;
+    return mayComeBack || ! mayShowIndicator (name);
+}
 }
 
-// The user's list of indicators: those on show, and in their old places those that he may not see at present.
+// The user's list of indicators: those on show, and in their old places those that are hidden from him at present.
 juce::StringArray mergeIndicators (const juce::StringArray& before, const juce::StringArray& shown,
                                    const std::function<bool (const juce::String&)>& isHidden)
 {
@@ -52,7 +60,7 @@ ChartIndicators::~ChartIndicators()
     pricePane.closeIndicators();                         // they report to this object
 }
 
-// Also for a combination of indicators. A visitor is asked to sign in for what isn't for visitors.
+// Whether the user may see an indicator or a group of indicators. A visitor is asked to sign in for what isn't for visitors.
 bool ChartIndicators::canShow (const juce::String& name)
 {
     if (needsSignIn (name))
@@ -60,7 +68,7 @@ bool ChartIndicators::canShow (const juce::String& name)
     return mayShowIndicator (name);
 }
 
-// Of the indicators over the candles.
+// Names of the indicators over the candles, also while they are hidden.
 juce::StringArray ChartIndicators::getMainNames() const
 {
     juce::StringArray names;
@@ -69,17 +77,18 @@ juce::StringArray ChartIndicators::getMainNames() const
     return names;
 }
 
+// Names of all indicators on show: those over the candles, then those in the panes below from the top.
 juce::StringArray ChartIndicators::getNames() const
 {
     juce::StringArray names;
     for (const auto* list : { &pricePane.getIndicators(), &panes })
         for (const auto& indicator : *list)
-            if (indicator->isVisible())                  // Tab hides those over the candles
+            if (indicator->isVisible())                  // the Tab key hides those over the candles
                 names.add (indicator->getIndicatorName());
     return names;
 }
 
-// Below the others. False: there is no such formula, or no room.
+// Adds a pane with this indicator below the others. False: there is no such formula, or no room.
 bool ChartIndicators::addPane (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr || (int) panes.size() >= PaneLayout::maxPanes)
@@ -106,7 +115,7 @@ void ChartIndicators::removePane (const CFormulaBlock& pane)
     const auto found = std::find_if (panes.begin(), panes.end(), [&pane] (const auto& one) { return one.get() == &pane; });
     if (found == panes.end())
         return;
-    if (runningPreview && runningPreview->pane == &pane)
+    if (runningPreview && runningPreview->paneBelow == &pane)
         runningPreview.reset();
     const auto removed = std::move (*found);             // deleted once the other panes are in place
     panes.erase (found);
@@ -119,41 +128,39 @@ void ChartIndicators::reducePanesTo (int count)
         removePane (*panes.back());
 }
 
-// Below the candles. New panes show usual indicators that aren't on show yet.
-void ChartIndicators::setPaneCount (int count)
+// Sets how many panes there are below the candles. New ones show usual indicators that aren't on show yet.
+void ChartIndicators::setPaneCount (int wanted)
 {
-    count = juce::jlimit (0, PaneLayout::maxPanes, count);
+    const int count = juce::jlimit (0, PaneLayout::maxPanes, wanted);
     if (count == (int) panes.size())
         return;
+
     reducePanesTo (count);
     while ((int) panes.size() < count)
-        if (! addPane (findFormula (chooseDefault (panes.size(), getNames()))))
+    {
+        const auto name = chooseUsualIndicator (panes.size(), getNames());
+        if (! addPane (findFormula (name)))              // the store lacks it
             break;
+    }
     keepShownAsChoice();
 }
 
+// The pane below the candles that the user has selected. Null: none is.
 CFormulaBlock* ChartIndicators::findSelected() const
 {
     const auto found = std::find_if (panes.begin(), panes.end(), [] (const auto& pane) { return pane->isSelected(); });
     return found != panes.end() ? found->get() : nullptr;
 }
 
-// The selected pane gets the next formula.
-void ChartIndicators::select (const CFormulaBlock* selected)
+// The next indicator that the user chooses comes into the selected pane: that of the candles or one below. Null: none is selected.
+void ChartIndicators::select (const juce::Component* selected)
 {
-    pricePane.setActive (selected == overCandles);
+    pricePane.setActive (selected == &pricePane);
     for (const auto& pane : panes)
         pane->setSelected (pane.get() == selected);
 }
 
-void ChartIndicators::deselectAll()
-{
-    pricePane.setActive (false);
-    for (const auto& pane : panes)
-        pane->setSelected (false);
-}
-
-// How far 估值顶底 and 估值方位 look back: the text that the first pane with one of them shows ("1年"), or the usual one.
+// How far the valuation indicators 估值顶底 and 估值方位 look back, as the first pane with one of them says ("1年"). Without one: the usual text.
 juce::String ChartIndicators::findValuationPanes() const
 {
     for (const auto& pane : panes)
@@ -169,79 +176,93 @@ void ChartIndicators::rangeChosen (const juce::String& chosen)
         pane->setRangeText (chosen);
 }
 
-// For the usage records, which tell how long an indicator was on show, and with which security.
-void ChartIndicators::indicatorChanged (const juce::String& name, bool started)
+// An indicator came on show, or it went. Usage records tell how long it was there, and with which security. Small charts have none.
+void ChartIndicators::indicatorChanged (const juce::String& name, bool isShownNow)
 {
     auto* usage = QZBuriedMgr::getInstance();
     if (isLite || usage == nullptr)
         return;
-    if (! started)
+    if (! isShownNow)
         return usage->closePage (name);
     usage->enterPage (name);
     usage->setStockInfo ({ pricePane.getData().getCode(), pricePane.getData().getName() });
 }
 
-// Marks of a selection or of trading go over the candles. Any other formula goes into the selected pane, and without one to where it
-// belongs: over the candles or into the lowest pane. None: the price pane has refused it.
-std::optional<CFormulaBlock*> ChartIndicators::place (const std::shared_ptr<CFormula>& formula)
+// Marks of a selection or of trading always go over the candles, an indicator made for them only if the user has selected no pane below.
+bool ChartIndicators::goesOverCandles (const CFormula& formula) const
 {
-    if (nameOf (*formula) == "小时策略"_s)
-        listener.periodNeeded (hourBars);
-
-    auto* selectedPane = findSelected();
-    const bool marksCandles = formula->formulaType == formula_types::selection || formula->formulaType == formula_types::trading;
-    if (marksCandles || (selectedPane == nullptr && formula->onMainChart))
-        return pricePane.setFormula (formula) ? std::optional (overCandles) : std::nullopt;
-
-    if (selectedPane == nullptr && panes.empty())
-    {
-        addPane (formula);
-        return panes.back().get();
-    }
-    auto* pane = selectedPane != nullptr ? selectedPane : panes.back().get();
-    pane->setFormula (formula);
-    return pane;
+    const bool marksCandles = formula.formulaType == formula_types::selection || formula.formulaType == formula_types::trading;
+    return marksCandles || (formula.onMainChart && findSelected() == nullptr);
 }
 
-// Returns the pane, or overCandles. None: the user may not see the indicator, or the price pane has refused it.
-std::optional<CFormulaBlock*> ChartIndicators::showInItsPane (const std::shared_ptr<CFormula>& formula)
+// The indicator whose place a formula takes: over the candles that of its type, else that of the selected or the lowest pane. Null: none.
+CFormulaBlock* ChartIndicators::findIndicatorToReplace (const CFormula& formula) const
+{
+    if (goesOverCandles (formula))
+        return pricePane.findIndicator (formula.formulaType);
+    auto* selectedPane = findSelected();
+    if (selectedPane != nullptr || panes.empty())
+        return selectedPane;
+    return panes.back().get();
+}
+
+// Shows a formula where it belongs, and returns the pane: that of the candles or one below. Null: it doesn't suit the candles.
+juce::Component* ChartIndicators::place (const std::shared_ptr<CFormula>& formula)
+{
+    if (nameOf (*formula) == "小时策略"_s)               // is made for bars of an hour
+        listener.periodNeeded (hourBars);
+
+    if (goesOverCandles (*formula))
+        return pricePane.setFormula (formula) ? &pricePane : nullptr;
+
+    auto* pane = findIndicatorToReplace (*formula);
+    if (pane != nullptr)
+    {
+        pane->setFormula (formula);
+        return pane;
+    }
+    addPane (formula);
+    return panes.back().get();
+}
+
+// Returns the pane that shows the formula now. Null: the user may not see it, or it doesn't suit the candles.
+juce::Component* ChartIndicators::showInItsPane (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr || ! canShow (nameOf (*formula)))
-        return std::nullopt;
+        return nullptr;
     endPreview();
-    const auto pane = place (formula);
-    if (pane)
+    auto* pane = place (formula);
+    if (pane != nullptr)
         keepShownAsChoice();
     return pane;
 }
 
 bool ChartIndicators::showAndSelect (const std::shared_ptr<CFormula>& formula)
 {
-    const auto pane = showInItsPane (formula);
-    if (pane)
-        select (*pane);
-    return pane.has_value();
+    const auto* pane = showInItsPane (formula);
+    if (pane != nullptr)
+        select (pane);
+    return pane != nullptr;
 }
 
 bool ChartIndicators::showByName (const juce::String& name) { return show (findFormula (name)); }
 
-// In the pane of that number, from the top, or over the `candles`. False: the user may not see it, or there is no such indicator or pane.
+// Shows an indicator over the `candles`, or in the pane of that number below. False: the user may not see it, or one of them doesn't exist.
 bool ChartIndicators::showIn (int pane, const juce::String& name)
 {
     const auto formula = findFormula (name);
     if (formula == nullptr || pane >= (int) panes.size() || ! canShow (name))
         return false;
-    endPreview();
-    const bool isPaneGone = pane >= (int) panes.size();                          // it was there for the preview only
+    endPreview();                                        // takes its pane away if that was there for the preview only
     if (pane == candles)
         pricePane.setFormula (formula);
-    else if (! isPaneGone)
+    else if (pane < (int) panes.size())
         panes[(size_t) pane]->setFormula (formula);
     keepShownAsChoice();
     return true;
 }
 
-// Shows a ready combination of indicators in place of all panes. The first one that is made for the candles goes over them.
+// Shows a ready group of indicators in place of all panes. The first one that is made for the candles goes over them.
 bool ChartIndicators::showGroup (const juce::String& group)
 {
     if (! canShow (group))
@@ -263,24 +284,29 @@ bool ChartIndicators::showGroup (const juce::String& group)
             addPane (formula);
     }
 
-    indicatorChanged (group, true);                      // started: the combination has a usage record of its own
+    constexpr bool isShownNow = true;
+    indicatorChanged (group, isShownNow);                // usage records count a group like an indicator
     keepShownAsChoice();
     return true;
 }
 
-// Formulas were changed, renamed or deleted: each indicator shows its present form, and those without a formula go.
+// Formulas were changed, renamed or deleted.
 void ChartIndicators::storeChanged()
 {
     endPreview();
-    {
-        const juce::ScopedValueSetter<bool> locked (isChoiceLocked, true);
-        pricePane.recheckFormulas();
-        for (size_t i = panes.size(); i-- > 0;)
-            if (! panes[i]->reloadFormula())
-                removePane (*panes[i]);
-    }
+    reloadFormulas();
     keepShownAsChoice();                                 // under their new names
-    restore (choice);                                    // a formula may have moved from the candles to a pane of its own
+    restore (choice);                                    // an indicator may have moved from the candles to a pane of its own
+}
+
+// Each indicator shows the present form of its formula, and those whose formula was deleted go.
+void ChartIndicators::reloadFormulas()
+{
+    const juce::ScopedValueSetter<bool> locked (isChoiceLocked, true);
+    pricePane.recheckFormulas();
+    for (size_t i = panes.size(); i-- > 0;)
+        if (! panes[i]->reloadFormula())
+            removePane (*panes[i]);
 }
 
 // Shows a formula that is still being written, and remembers what endPreview() has to bring back in its place.
@@ -292,17 +318,14 @@ bool ChartIndicators::preview (const CFormula& formula)
 
     const juce::ScopedValueSetter<bool> locked (isChoiceLocked, true);
     const auto copy = formula.clone();                   // the editor empties its own formula at the next error in the text
-    std::map<const CFormulaBlock*, std::shared_ptr<CFormula>> formulasBefore;    // by pane: place() replaces one of them
-    for (const auto& pane : panes)
-        formulasBefore[pane.get()] = pane->getFormula();
-    for (const auto& indicator : pricePane.getIndicators())
-        if (indicator->getFormulaType() == copy->formulaType)
-            formulasBefore[overCandles] = indicator->getFormula();
-
-    const auto pane = place (copy);
-    if (pane)
-        runningPreview = Preview { .pane = *pane, .formulaType = copy->formulaType, .replacedFormula = formulasBefore[*pane] };
-    return pane.has_value();
+    const auto* replaced = findIndicatorToReplace (*copy);
+    const auto replacedFormula = replaced != nullptr ? replaced->getFormula() : nullptr;
+    auto* pane = place (copy);
+    if (pane == nullptr)
+        return false;
+    auto* paneBelow = dynamic_cast<CFormulaBlock*> (pane);                       // null: the preview is over the candles
+    runningPreview = Preview { .paneBelow = paneBelow, .formula = copy, .replacedFormula = replacedFormula };
+    return true;
 }
 
 // Brings back the formula whose place a preview has taken. Without such a formula, the preview only goes.
@@ -314,54 +337,50 @@ void ChartIndicators::endPreview()
     const auto ended = *runningPreview;
     runningPreview.reset();
 
-    // The user may have saved or deleted that formula meanwhile: what the store has now counts.
-    const auto formula = ended.replacedFormula != nullptr ? store().getFormula (ended.replacedFormula->getName()) : nullptr;
-    if (ended.pane == overCandles && formula != nullptr)
+    std::shared_ptr<CFormula> formula;
+    if (ended.replacedFormula != nullptr)                // the user may have saved a newer one meanwhile, or deleted it
+        formula = store().getFormula (ended.replacedFormula->getName());
+    const bool isOverCandles = ended.paneBelow == nullptr;
+    if (isOverCandles && formula != nullptr)
         pricePane.setFormula (formula);
-    else if (ended.pane == overCandles)
-        pricePane.removeFormula (ended.formulaType);
+    else if (isOverCandles)
+        pricePane.removeFormula (ended.formula->formulaType);
     else if (formula != nullptr)
-        ended.pane->setFormula (formula);
+        ended.paneBelow->setFormula (formula);
     else
-        removePane (*ended.pane);
+        removePane (*ended.paneBelow);
 }
 
-// What is on show becomes the user's choice. In place of a preview, the formula that it has replaced counts. What he may not see at
-// present stays chosen, and so does what the store couldn't read.
+// The names of indicators on show, as the user has chosen them. In place of a preview, the formula that it has replaced counts.
+juce::StringArray ChartIndicators::getChosenNames (const std::vector<std::unique_ptr<CFormulaBlock>>& shown) const
+{
+    juce::StringArray names;
+    for (const auto& indicator : shown)
+    {
+        const bool isPreview = runningPreview && indicator->getFormula() == runningPreview->formula;
+        const auto chosenFormula = isPreview ? runningPreview->replacedFormula : indicator->getFormula();
+        if (chosenFormula != nullptr)
+            names.add (nameOf (*chosenFormula));
+    }
+    return names;
+}
+
+// What is on show becomes the user's choice. What he may not see at present stays chosen, and so does what the store couldn't read.
 void ChartIndicators::keepShownAsChoice()
 {
     if (isChoiceLocked)
         return;
-
-    juce::StringArray main, below;
-    const auto addName = [this] (juce::StringArray& names, const CFormulaBlock& indicator, bool isPreview)
-    {
-        if (! isPreview)
-            names.add (indicator.getIndicatorName());
-        else if (runningPreview->replacedFormula != nullptr)
-            names.add (nameOf (*runningPreview->replacedFormula));
-    };
-    const bool hasPreviewOverCandles = runningPreview && runningPreview->pane == overCandles;
-    for (const auto& indicator : pricePane.getIndicators())
-        addName (main, *indicator, hasPreviewOverCandles && runningPreview->formulaType == indicator->getFormulaType());
-    for (const auto& pane : panes)
-        addName (below, *pane, runningPreview && runningPreview->pane == pane.get());
-
-    const auto isOutOfReach = [] (const juce::String& name)
-    {
-        const bool mayComeBack = ! store().hasReadAll() && findFormula (name) == nullptr;
-        return mayComeBack || ! mayShowIndicator (name);
-    };
+    const auto main = getChosenNames (pricePane.getIndicators());
+    const auto below = getChosenNames (panes);
     choice = { mergeIndicators (choice.main, main, isOutOfReach), mergeIndicators (choice.below, below, isOutOfReach) };
     listener.indicatorsChosen();
 }
 
-// Shows what the user chose formerly. Since then he may have changed an indicator over the candles so that it has a pane of its own.
+// Shows what the user chose formerly. Since then he may have given an indicator that was over the candles a pane of its own.
 void ChartIndicators::restore (Choice newChoice)
 {
     choice = std::move (newChoice);
-    const auto formerMain = choice.main;
-    for (const auto& name : formerMain)
+    for (const auto& name : juce::StringArray (choice.main))                     // a copy, as names may go
     {
         const auto formula = findFormula (name);
         const bool hasPaneOfItsOwn = formula != nullptr && formula->formulaType == formula_types::indicator && ! formula->onMainChart;
@@ -374,7 +393,7 @@ void ChartIndicators::restore (Choice newChoice)
     showChoice();
 }
 
-// What the user has chosen, as far as his rights allow it now.
+// Shows what the user has chosen, as far as his rights allow it now.
 void ChartIndicators::showChoice()
 {
     endPreview();
@@ -384,19 +403,22 @@ void ChartIndicators::showChoice()
     pricePane.getData().changed.call (CGraphBasicData::barsChanged);             // the user's own formulas may read others that came or went
 }
 
-// Removes what isn't chosen or no longer allowed, and adds what is missing.
+// Removes the indicators over the candles that aren't chosen or no longer allowed, and adds those that are missing.
 void ChartIndicators::showChoiceOverCandles()
 {
     for (const auto& name : getMainNames())
-        if (! mayShowIndicator (name) || ! choice.main.contains (name))
-            if (const auto formula = findFormula (name))
-                pricePane.removeFormula (formula->formulaType);                  // only one of each type is on show there
+    {
+        const bool mayStay = choice.main.contains (name) && mayShowIndicator (name);
+        const auto formula = findFormula (name);
+        if (! mayStay && formula != nullptr)
+            pricePane.removeFormula (formula->formulaType);                      // there is one of each type over the candles
+    }
     for (const auto& name : choice.main)
         if (mayShowIndicator (name) && ! getMainNames().contains (name))
             pricePane.showFormulaByName (name);
 }
 
-// One pane for each chosen indicator that exists and is allowed, in their order.
+// One pane below the candles for each chosen indicator that exists and is allowed, in their order.
 void ChartIndicators::showChoiceBelow()
 {
     juce::StringArray wanted;

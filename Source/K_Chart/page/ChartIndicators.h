@@ -4,7 +4,7 @@
 
 #include "K_Chart/page/MainPane.h"
 
-// The user's list of indicators: those on show, and in their old places those that he may not see at present.
+// The user's list of indicators: those on show, and in their old places those that are hidden from him at present.
 juce::StringArray mergeIndicators (const juce::StringArray& before, const juce::StringArray& shown,
                                    const std::function<bool (const juce::String&)>& isHidden);
 
@@ -22,7 +22,6 @@ public:
     };
 
     static constexpr int candles = -1;                                           // stands for the price pane where a pane's number is asked for
-    static constexpr CFormulaBlock* overCandles = nullptr;                       // the same where a pane is asked for
 
     // parent: of the panes
     ChartIndicators (CK_MainBlock& pricePane, juce::Component& parent, Listener& listener);
@@ -37,7 +36,7 @@ public:
     bool canShow (const juce::String& name);             // else asks a visitor to sign in
 
     // In the selected pane, else where it belongs. False: refused.
-    bool show (const std::shared_ptr<CFormula>& formula) { return showInItsPane (formula).has_value(); }
+    bool show (const std::shared_ptr<CFormula>& formula) { return showInItsPane (formula) != nullptr; }
     bool showAndSelect (const std::shared_ptr<CFormula>& formula);               // the next formula then comes into the same pane
     bool showByName (const juce::String& name);
     bool showGroup (const juce::String& group);          // the group's indicators take the place of all panes
@@ -51,8 +50,7 @@ public:
     void endPreview();
 
     CFormulaBlock* findSelected() const;                 // null: the price pane or none
-    void select (const CFormulaBlock* pane);             // or overCandles
-    void deselectAll();
+    void select (const juce::Component* pane);           // the price pane or one of getPanes(); null: none
 
     juce::String findValuationPanes() const override;    // how far 估值顶底 and 估值方位 look back: "1年"
 
@@ -64,23 +62,27 @@ public:
     void keepShownAsChoice();                            // after the user added, removed or replaced indicators
 
 private:
-    void indicatorChanged (const juce::String& name, bool started) override;
+    void indicatorChanged (const juce::String& name, bool isShownNow) override;
     void paneSelected (CFormulaBlock& pane) override { select (&pane); }
     void changeRequested() override { listener.chooseIndicator(); }
     void rangeChosen (const juce::String& chosen) override;
 
-    std::optional<CFormulaBlock*> showInItsPane (const std::shared_ptr<CFormula>& formula);
-    std::optional<CFormulaBlock*> place (const std::shared_ptr<CFormula>& formula);
+    bool goesOverCandles (const CFormula& formula) const;
+    CFormulaBlock* findIndicatorToReplace (const CFormula& formula) const;
+    juce::Component* place (const std::shared_ptr<CFormula>& formula);
+    juce::Component* showInItsPane (const std::shared_ptr<CFormula>& formula);
     bool addPane (const std::shared_ptr<CFormula>& formula);
     void removePane (const CFormulaBlock& pane);
     void reducePanesTo (int count);                      // the lowest ones go
+    void reloadFormulas();
+    juce::StringArray getChosenNames (const std::vector<std::unique_ptr<CFormulaBlock>>& shown) const;
     void showChoiceOverCandles();
     void showChoiceBelow();
 
     struct Preview
     {
-        CFormulaBlock* pane = overCandles;
-        int formulaType = 0;
+        CFormulaBlock* paneBelow = nullptr;              // null: the preview is over the candles
+        std::shared_ptr<CFormula> formula {};
         std::shared_ptr<CFormula> replacedFormula {};    // null: there was none
     };
 

@@ -16,10 +16,10 @@ ChartMouse::~ChartMouse()
     chart.removeMouseListener (this);
 }
 
-// The drawn lines take the mouse where there is one of them, or while a new one is placed.
-bool ChartMouse::isForDrawings (const juce::MouseEvent& event) const { return event.eventComponent == chart.getPricePane().getDrawings(); }
+// The lines that the user has drawn take the mouse where there is one of them, or while a new one is placed.
+bool ChartMouse::isTakenByDrawings (const juce::MouseEvent& event) const { return event.eventComponent == chart.getPricePane().getDrawings(); }
 
-// The panes let the mouse through to the chart, which tells them where it is.
+// The panes let the mouse through to the chart, which tells each of them whether the mouse is over it.
 void ChartMouse::mouseMove (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (&chart).getPosition();
@@ -46,26 +46,28 @@ void ChartMouse::mouseExit (const juce::MouseEvent&)
         chart.getCursor().mouseLeft();
 }
 
-// Selects the pane that was pressed, and begins to drag a border or to mark a range. A press that is meant for drawings does neither.
+// A press selects the pane there, and begins to drag a border or to mark a range of bars, unless it is meant for drawings.
 void ChartMouse::mouseDown (const juce::MouseEvent& event)
 {
     if (event.eventComponent != &chart)
         chart.mouseDown (event);                         // a press on a part inside gives the keyboard to the chart, too
     chart.keepKeyboard();
 
-    const auto* drawings = chart.getPricePane().getDrawings();
-    const bool isDrawing = drawings != nullptr && drawings->isEditingLine();
-    if (isForDrawings (event))
-        for (const auto& indicator : chart.getPricePane().getIndicators())
-            indicator->selectLine (false);               // the keys are meant for the drawing now
-    else if (! isDrawing)
+    if (isTakenByDrawings (event))
     {
-        selectPaneAt (event);
-        beginDrag (event);
+        for (const auto& indicator : chart.getPricePane().getIndicators())
+            indicator->selectLine (false);               // the Delete key is meant for the drawing now
+        return;
     }
+    const auto* drawings = chart.getPricePane().getDrawings();
+    const bool isDrawingToolInUse = drawings != nullptr && drawings->isEditingLine();
+    if (isDrawingToolInUse)
+        return;
+    selectPaneAt (event);
+    beginDrag (event);
 }
 
-// The pane also gets the press: it may be on the line of its indicator.
+// The pane that was pressed also gets the press itself, which may be on the line of its indicator.
 void ChartMouse::selectPaneAt (const juce::MouseEvent& event)
 {
     const int number = chart.getPanes().findPane (event.getEventRelativeTo (&chart).position.toInt());
@@ -74,7 +76,7 @@ void ChartMouse::selectPaneAt (const juce::MouseEvent& event)
     if (number == ChartPanes::candles)
     {
         chart.getPricePane().mouseDown (event.getEventRelativeTo (&chart.getPricePane()));
-        return chart.getIndicators().select (ChartIndicators::overCandles);
+        return chart.getIndicators().select (&chart.getPricePane());
     }
     auto& pane = *chart.getIndicators().getPanes()[(size_t) number];
     pane.mouseDown (event.getEventRelativeTo (&pane));
@@ -92,12 +94,13 @@ void ChartMouse::beginDrag (const juce::MouseEvent& event)
     if (isLeftButton && isOnPanes && draggedBorder == PaneLayout::noBorder)
         chart.getRange().beginAt (position);
     else
-        chart.getRange().cancel();                       // of a range whose menu is open: the release of this press would extend it
+        chart.getRange().cancel();                       // the menu of a marked range may be open: the release of this press would extend it
 }
 
+// Goes on with the drag of a border, or with marking a range of bars.
 void ChartMouse::mouseDrag (const juce::MouseEvent& event)
 {
-    if (isForDrawings (event))
+    if (isTakenByDrawings (event))
         return;
     const auto position = event.getEventRelativeTo (&chart).position;
     if (draggedBorder != PaneLayout::noBorder)
@@ -111,7 +114,7 @@ void ChartMouse::mouseDrag (const juce::MouseEvent& event)
 // Ends the drag of a border, or that of a range, whose menu opens then. The right button opens the menu of the pane.
 void ChartMouse::mouseUp (const juce::MouseEvent& event)
 {
-    if (isForDrawings (event))
+    if (isTakenByDrawings (event))
         return;
     const auto position = event.getEventRelativeTo (&chart).position;
     if (event.mods.isPopupMenu())
@@ -136,13 +139,14 @@ void ChartMouse::toggleCrossHair()
     chart.keepKeyboard();
 }
 
-// Brings the cross-hair on the chart of the indices, opens the security of another small chart, and enlarges a pane of a full chart.
+// A double click brings the cross-hair on the chart of the indices, opens the security of another small chart, and enlarges a pane of a full one.
 void ChartMouse::mouseDoubleClick (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (&chart).position;
-    if (isForDrawings (event) || ! event.mods.isLeftButtonDown() || ! chart.getCursor().getArea().toFloat().contains (position))
+    const bool isOnPanes = chart.getCursor().getArea().toFloat().contains (position);
+    if (isTakenByDrawings (event) || ! event.mods.isLeftButtonDown() || ! isOnPanes)
         return;
-    if (isThirdClick (event))
+    if (isThirdClick (event))                            // it would undo what the double click has done
         return;
 
     if (chart.getForm() == QZ_KChart::Form::indices)
@@ -156,17 +160,19 @@ void ChartMouse::mouseDoubleClick (const juce::MouseEvent& event)
         chart.getPanes().toggleEnlarged (pane);
 }
 
-// The candle itself opens the minutes of its day. Above or below it, the cross-hair comes and goes.
+// A double click on a candle opens the minutes of its day. Above or below a candle, it shows or hides the cross-hair.
 void ChartMouse::candlesDoubleClicked (juce::Point<float> position)
 {
     auto& pane = chart.getPricePane();
-    const auto& candles = pane.getView();
-    const auto onCandles = position - (pane.getPosition() + pane.getChartArea().getPosition()).toFloat();
-    const int slot = candles.getSlots().getSlot (onCandles.x);
-    if (slot < 0 || slot >= (int) candles.getBars().size())
+    const auto cornerOfCandles = pane.getPosition() + pane.getChartArea().getPosition();
+    const auto click = position - cornerOfCandles.toFloat();
+    const auto& candles = pane.getView().getBars();
+    const int slot = pane.getView().getSlots().getSlot (click.x);
+    if (slot < 0 || slot >= (int) candles.size())
         return;
-    const auto& bar = candles.getBars()[(size_t) slot];
-    const bool isOnCandle = onCandles.y >= bar.highPoint.y && onCandles.y <= bar.lowPoint.y;
+
+    const auto& candle = candles[(size_t) slot];
+    const bool isOnCandle = click.y >= candle.highPoint.y && click.y <= candle.lowPoint.y;
     if (isOnCandle)
         chart.getCursor().openMinuteWindow (slot);
     else

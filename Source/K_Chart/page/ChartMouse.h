@@ -19,7 +19,7 @@ public:
     void mouseDoubleClick (const juce::MouseEvent& event) override;
 
 private:
-    bool isForDrawings (const juce::MouseEvent& event) const;
+    bool isTakenByDrawings (const juce::MouseEvent& event) const;
     void selectPaneAt (const juce::MouseEvent& event);
     void beginDrag (const juce::MouseEvent& event);
     void toggleCrossHair();

@@ -17,7 +17,7 @@ ChartTitle::ChartTitle (juce::Component& owner, CK_MainBlock& mainPane, ChartInd
 
 ChartTitle::~ChartTitle() { pricePane.listener = nullptr; }
 
-// Small charts have none. Buttons whose dialog the program lacks stay hidden.
+// Makes the buttons above the chart, which small charts don't have. Those whose dialog the program lacks stay hidden.
 void ChartTitle::createButtons (Title_Buttons::Form form, Title_Buttons::Listener& menus)
 {
     buttons = std::make_unique<Title_Buttons> (form, menus);
@@ -28,6 +28,7 @@ void ChartTitle::createButtons (Title_Buttons::Form form, Title_Buttons::Listene
     watchListsChanged = getWatchLists().changed.keep ([this] (auto&&...) { refreshMyStock(); });
 }
 
+// The buttons take the right end of the row, which is shorter afterwards.
 void ChartTitle::placeButtons (juce::Rectangle<int>& row)
 {
     if (buttons != nullptr)
@@ -66,18 +67,13 @@ bool ChartTitle::isInMyStock() const
     return lists.isInGroup != nullptr && lists.isInGroup (pricePane.getData().getCode(), GroupName (getMyStockGroupName()));
 }
 
-void ChartTitle::refreshMyStock()
-{
-    if (buttons != nullptr)
-        buttons->setMyStockState (isInMyStock());
-}
-
-// An indicator over the candles was added, replaced or calculated anew.
+// An indicator over the candles, or marks of a selection or of trading, were added, replaced or calculated anew.
 void ChartTitle::mainFormulaShown (CFormula_Data& data)
 {
     legend.showFormulaTitle (data);
-    if (const auto formula = data.getFormula(); formula != nullptr && formula->formulaType == formula_types::indicator)
-        legend.setButtonVisible (formula->isHouseIndicator());                   // 学指标: there are films about house indicators
+    const auto formula = data.getFormula();
+    if (formula != nullptr && formula->formulaType == formula_types::indicator)
+        legend.setButtonVisible (formula->isHouseIndicator());                   // 学指标 (learn indicators): there are films about house indicators
     legend.updateLegend();
     refreshParamsButton();
 }
@@ -87,7 +83,7 @@ void ChartTitle::mainFormulaRemoved (int formulaType)
 {
     legend.removeTitle (formulaType);
     if (formulaType == formula_types::indicator)
-        legend.setButtonVisible (false);                 // 学指标
+        legend.setButtonVisible (false);                 // 学指标 (learn indicators)
     refreshParamsButton();
     indicators.keepShownAsChoice();
 }
@@ -98,12 +94,15 @@ void ChartTitle::mainScaleChanged()
     onScaleChanged();
 }
 
-// 学指标: opens the films about the house indicator over the candles.
+// Opens the films about the house indicator over the candles.
 void ChartTitle::learnButtonClicked()
 {
     for (const auto& name : indicators.getMainNames())
-        if (const auto formula = CFormulaMgr::getInstance()->getFormula (name.toStdString()); formula != nullptr && formula->isHouseIndicator())
+    {
+        const auto formula = CFormulaMgr::getInstance()->getFormula (name.toStdString());
+        if (formula != nullptr && formula->isHouseIndicator())
             return getFeatureWindows().showUsageFilms ({ name });
+    }
 }
 
 void ChartTitle::refreshParamsButton()

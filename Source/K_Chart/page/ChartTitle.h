@@ -20,7 +20,7 @@ public:
     void showPeriod();
     void showOverlays();
     bool isInMyStock() const;
-    void refreshMyStock();
+    void refreshMyStock() { if (buttons != nullptr) buttons->setMyStockState (isInMyStock()); }
 
     std::function<void()> onScaleChanged;                // the price pane changed its scale by itself
 

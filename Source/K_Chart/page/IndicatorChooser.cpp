@@ -15,29 +15,21 @@ CK_FormulaTools& IndicatorChooser::createTabs()
     return *tabs;
 }
 
-void IndicatorChooser::updateTabs()
-{
-    if (tabs != nullptr)
-        tabs->updateTabs();
-}
-
-void IndicatorChooser::refreshTabs()
-{
-    if (tabs != nullptr)
-        tabs->refreshTabs();
-}
-
 void IndicatorChooser::selectTab (int index)
 {
-    if (tabs == nullptr)
+    if (tabs == nullptr)                                 // small charts have no tabs
         return;
     tabs->selectTab (index);
     saveSelectedTab();
 }
 
+// Selects the tab below the chart that lists this indicator.
 void IndicatorChooser::selectTabOf (const CFormula& formula)
 {
-    selectTab (formula.isHouseIndicator() ? houseTab : formula.isCommon ? commonTab : usualTab);
+    if (formula.isHouseIndicator())
+        selectTab (houseTab);
+    else
+        selectTab (formula.isCommon ? commonTab : usualTab);
 }
 
 void IndicatorChooser::formulaChosen (const juce::String& name, bool)
@@ -46,7 +38,7 @@ void IndicatorChooser::formulaChosen (const juce::String& name, bool)
     updateTabs();                                        // also when the choice was refused
 }
 
-// A ready combination of indicators, chosen in the strip below the chart or on another page.
+// A ready group of indicators was chosen in the strip below the chart or on another page.
 void IndicatorChooser::groupChosen (const juce::String& group)
 {
     const bool isShown = indicators.showGroup (group);
@@ -55,7 +47,7 @@ void IndicatorChooser::groupChosen (const juce::String& group)
     updateTabs();
 }
 
-// For other pages, whose links lead to house indicators and to combinations of them.
+// For other pages, whose links lead to house indicators and to groups of them.
 void IndicatorChooser::show (const juce::String& name)
 {
     if (CFormulaMgr::getInstance()->hasGroup (name.toStdString()))

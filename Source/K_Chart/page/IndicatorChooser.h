@@ -15,8 +15,8 @@ public:
     // The strip. Small charts create none; the other calls do nothing there.
     CK_FormulaTools& createTabs();
     CK_FormulaTools* getTabs() const { return tabs.get(); }
-    void updateTabs();                                   // marks what is on show
-    void refreshTabs();                                  // after the common list changed
+    void updateTabs() { if (tabs != nullptr) tabs->updateTabs(); }               // marks what is on show
+    void refreshTabs() { if (tabs != nullptr) tabs->refreshTabs(); }             // after the common list changed
     void selectTab (int index);
     void selectTabOf (const CFormula& formula);
     int getSelectedTab() const { return tabs != nullptr ? tabs->getSelectedIndex() : 0; }

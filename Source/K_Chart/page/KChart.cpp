@@ -24,11 +24,9 @@ constexpr int minuteTab = 0, firstPeriodTab = 1;
 // 1 to 9, also on the number pad; 0 for any other key.
 int getDigit (const juce::KeyPress& key)
 {
-    const int code = key.getKeyCode();
-    if (code >= '1' && code <= '9')
-        return code - '0';
-    if (code > juce::KeyPress::numberPad0 && code <= juce::KeyPress::numberPad9)
-        return code - juce::KeyPress::numberPad0;
+    for (int digit = 1; digit <= 9; ++digit)
+        if (key.isKeyCode ('0' + digit) || key.isKeyCode (juce::KeyPress::numberPad0 + digit))
+            return digit;
     return 0;
 }
 }
@@ -66,8 +64,9 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), in
 
 QZ_KChart::~QZ_KChart()
 {
-    savesChanges = false;                                // it isn't the user who takes the panes away
-    if (auto* usage = QZBuriedMgr::getInstance(); usage != nullptr && isFull())
+    areChangesByUser = false;                            // the panes go with the chart
+    auto* usage = QZBuriedMgr::getInstance();
+    if (usage != nullptr && isFull())
         usage->leaveAllPages();
 }
 
@@ -78,7 +77,7 @@ QZ_KChart::Form QZ_KChart::readForm (const juce::var& settings)
     return settings["mainIndexFunction"] ? Form::indices : Form::small;
 }
 
-// Makes the chart that the page's settings describe, with what the user has arranged.
+// Makes the chart that the page's settings describe, as the user has arranged and left it.
 void QZ_KChart::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -86,7 +85,8 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
     indicators.isLite = ! isFull();
     isCell = settings["isCell"];
     isInColumn = settings["isInColumn"];
-    minimizeMode = settings["maximizeForWeb"] ? notMinimized : noMinimizeButton;           // the chart can make room for a web page
+    const bool canGiveRoomToWebPage = settings["maximizeForWeb"];
+    minimizeMode = canGiveRoomToWebPage ? notMinimized : noMinimizeButton;
 
     if (form != Form::small)
         title.createButtons (isFull() ? Title_Buttons::Form::buttons : Title_Buttons::Form::indexList, *menus);
@@ -97,7 +97,7 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
     restoreArchive (settings);
     if (isFull())
         restorePageState (getStateToRestore());
-    savesChanges = true;
+    areChangesByUser = true;                             // from now on
     periodChanged();
     resized();
     if (form == Form::indices)
@@ -122,7 +122,7 @@ void QZ_KChart::createPartsOfFullChart (const juce::var& periodTabsDescription)
     addAndMakeVisible (*newsMarks);
 }
 
-// For when the user comes back to the page: the index on the home page; of a full chart, what is laid over it, its scale and its panes.
+// What comes back with the page: on the home page its index, in a full chart the securities laid over it, its scale and the heights of panes.
 juce::var QZ_KChart::getPageState() const
 {
     if (form == Form::small)
@@ -171,18 +171,10 @@ void QZ_KChart::placeNewsMarks()
         newsMarks->setBounds (pricePane.getChartArea().withHeight (newsHeight) + pricePane.getPosition());
 }
 
-void QZ_KChart::panesChanged()
-{
-    cursor->toFront();
-    panes.arrange();
-}
-
 int QZ_KChart::getCollapsedHeight() const { return tabBar != nullptr ? tabBar->height + 2 : 0; }
-
 void QZ_KChart::paintOverChildren (juce::Graphics& g) { range->paint (g, cursor->getArea()); }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Security, period and display
+// ---- Security, period and display -----------------------------------------------------------------------------------
 
 void QZ_KChart::setStockCode (const juce::String& code)
 {
@@ -206,12 +198,6 @@ void QZ_KChart::setStockCode (const juce::String& code)
     repaint();
 }
 
-void QZ_KChart::selectPeriod (int period)
-{
-    setPeriod (period);
-    saveArchive();
-}
-
 void QZ_KChart::setPeriod (int period)
 {
     if (! isBarPeriod (period) || period == pricePane.getData().getPeriod())
@@ -227,8 +213,9 @@ void QZ_KChart::periodChanged()
     const int period = pricePane.getData().getPeriod();
     if (newsMarks != nullptr)
         newsMarks->refresh();
-    if (periodTabs != nullptr && firstPeriodTab + period < periodTabs->getNumTabs())
-        periodTabs->setCurrentIndex (firstPeriodTab + period);                   // tabChanged() selects the period again: nothing happens
+    const int tab = firstPeriodTab + period;
+    if (periodTabs != nullptr && tab < periodTabs->getNumTabs())
+        periodTabs->setCurrentIndex (tab);
     title.showPeriod();
 }
 
@@ -248,7 +235,7 @@ void QZ_KChart::setCandleStyles (CandleStyles styles)
     saveArchive();
 }
 
-// The price pane's series has told an Event: other bars are on show, or new ones have come.
+// Other bars are on show, or new ones have come (event: a CGraphBasicData::Event). Everything in the chart follows them.
 void QZ_KChart::barsChanged (int event)
 {
     pricePane.relayout (event);
@@ -262,14 +249,15 @@ void QZ_KChart::barsChanged (int event)
     range->barsChanged();
 }
 
-// The user's own arrangement comes. The tab of indicators stays: one of them may have asked him to sign in.
+// Another user has signed in: the chart is arranged as he left it. Only the tab of indicators stays, where one may have asked him to sign in.
 void QZ_KChart::onLoginChanged()
 {
     title.refreshMyStock();
-    const int tabBefore = chooser.getSelectedTab();
-    restoreArchive (defaults);
-    if (auto* tabs = chooser.getTabs(); tabs != nullptr && tabBefore > 0)
-        tabs->selectTab (tabBefore);
+    const int formerTab = chooser.getSelectedTab();
+    restoreArrangement();
+    auto* tabs = chooser.getTabs();
+    if (tabs != nullptr && formerTab > 0)
+        tabs->selectTab (formerTab);
 }
 
 // The connection is back.
@@ -285,10 +273,9 @@ void QZ_KChart::reloadData()
         newsMarks->reload();
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Commands
+// ---- Commands -------------------------------------------------------------------------------------------------------
 
-// What lists, menus and other pages want from the chart. Indicators by name are for the chart that stands for its page.
+// Does what lists, menus and other pages want from the chart.
 void QZ_KChart::commandArrived (const ComponentCommand& command)
 {
     constexpr int shortcutOfFirstPeriod = 91;
@@ -300,15 +287,19 @@ void QZ_KChart::commandArrived (const ComponentCommand& command)
         case HubCommand::checkFormulas:         return indicators.storeChanged();
         case HubCommand::commonFormulasChanged: return chooser.refreshTabs();
         case HubCommand::maximizeChart:         return exchangeRoomWithWebPage();
-        case HubCommand::showFormula:
-            if (const auto name = command.getText ("FormulaKey"); isMainModule && name.isNotEmpty())
-                chooser.show (name);
-            return;
+        case HubCommand::showFormula:           return showIndicator (command.getText ("FormulaKey"));
         default: return;
     }
 }
 
-// The command also comes when a combination of indicators was chosen elsewhere, and names it then.
+// An indicator was chosen on another page. Among the charts of this page, it is for the main one.
+void QZ_KChart::showIndicator (const juce::String& name)
+{
+    if (isMainModule && name.isNotEmpty())
+        chooser.show (name);
+}
+
+// Formulas were changed, or a group of indicators was chosen on another page. Among the charts of this page, the group is for the main one.
 void QZ_KChart::formulasChanged (const juce::String& chosenGroup)
 {
     if (isMainModule && chosenGroup.isNotEmpty())
@@ -317,7 +308,7 @@ void QZ_KChart::formulasChanged (const juce::String& chosenGroup)
     chooser.refreshTabs();
 }
 
-// The web page beside the chart gets its room, or gives it back.
+// The web page beside the chart takes the chart's room, or gives it back.
 void QZ_KChart::exchangeRoomWithWebPage()
 {
     if (! isBesideWebPage())
@@ -334,13 +325,14 @@ void QZ_KChart::selectStock (const ComponentCommand& command)
     const auto extend = command.get ("extend");
     if (extend.hasProperty ("Period"))
         selectPeriod (extend["Period"]);
-    if (const auto formula = extend["Formula"].toString(); formula.isNotEmpty())
+    const auto indicator = extend["Formula"].toString();
+    if (indicator.isNotEmpty())
     {
         deactivatePanes();                               // else the indicator would come into the selected pane, not where it belongs
-        chooser.show (formula);
+        chooser.show (indicator);
     }
-
-    if (const auto code = command.getText ("Code"); code.isNotEmpty() && code != getStockCode())
+    const auto code = command.getText ("Code");
+    if (code.isNotEmpty() && code != getStockCode())
     {
         setStockCode (code);
         tellLinkedPanels();
@@ -369,11 +361,11 @@ void QZ_KChart::stepSecurity (int step)
 
 void QZ_KChart::handleCommandMessage (int) { title.showOverlays(); }             // the securities over the candles changed
 
-// A tab above the chart was chosen: 分时 or a period.
+// The user has chosen a tab above the chart: that of its minutes (分时) or of a period.
 void QZ_KChart::tabChanged (const TabEvent& tab)
 {
-    const bool isTabChosen = &tab.bar == periodTabs.get() && tab.id.isNotEmpty();
-    if (! isTabChosen || ! savesChanges)
+    const bool isTabOfChart = &tab.bar == periodTabs.get() && tab.id.isNotEmpty();
+    if (! isTabOfChart || ! areChangesByUser)
         return;
     if (tab.index >= firstPeriodTab)
         selectPeriod (tab.index - firstPeriodTab);
@@ -414,15 +406,14 @@ bool QZ_KChart::hasDrawingTools() const
     return palette != nullptr && palette->isVisible() && palette->getParentComponent() == this;
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Wheel and keys
+// ---- Wheel and keys -------------------------------------------------------------------------------------------------
 
 // The wheel steps through the securities, as Page Up and Page Down do, unless what lies around the chart needs it.
 void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
     const auto* drawings = pricePane.getDrawings();
-    const bool isMarkingOrDrawing = event.mods.isAnyMouseButtonDown() || (drawings != nullptr && drawings->isPlacingLine());
-    if (isMarkingOrDrawing)                              // that belongs to this security
+    const bool isPlacingDrawing = drawings != nullptr && drawings->isPlacingLine();
+    if (isPlacingDrawing || event.mods.isAnyMouseButtonDown())                   // what the user draws or marks belongs to this security
         return;
 
     if (isInColumn && ! isBesideWebPage())
@@ -438,28 +429,30 @@ void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
         stepSecurity (isUp ? -1 : 1);
 }
 
-// So that Escape hides the cross-hair or the tools, and doesn't leave the page.
+// Takes the keys while the cross-hair or the drawing tools are open, so that Escape hides these and doesn't leave the page.
 void QZ_KChart::keepKeyboard()
 {
     if ((cursor->isCrossHairOn() || hasDrawingTools()) && isShowing() && ! hasKeyboardFocus (true))
         grabKeyboardFocus();
 }
 
+// Does what a key is for. False: the chart has no use for it.
 bool QZ_KChart::keyPressed (const juce::KeyPress& key)
 {
-    const bool mayStep = ! isInColumn;                   // from security to security
+    if (controlKeyPressed (key) || periodKeyPressed (key.getKeyCode()))
+        return true;
+    if (key == juce::KeyPress::escapeKey)
+        return escapePressed();
+
+    const bool mayStep = ! isInColumn;                   // there, another panel chooses the security
     if (viewKeyPressed (key))
         keepKeyboard();
-    else if (controlKeyPressed (key) || periodKeyPressed (key.getKeyCode()))
-        return true;
-    else if (key == juce::KeyPress::escapeKey)
-        return escapePressed();
     else if (key == juce::KeyPress::pageUpKey && mayStep)
         stepSecurity (-1);
     else if (key == juce::KeyPress::pageDownKey && mayStep)
         stepSecurity (1);
     else if (key == juce::KeyPress::spaceKey && cursor->isCrossHairOnCandles())
-        cursor->openMinuteWindow();
+        cursor->openMinutesUnderCrossHair();
     else if (key == juce::KeyPress::tabKey)
     {
         pricePane.keyPressed (key);                      // shows or hides the indicators over the candles
@@ -530,7 +523,7 @@ bool QZ_KChart::securityKeyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// The range that is being marked, or the drawing that is being placed or moved.
+// Gives up the range that the user is marking, or the drawing that he is placing or moving.
 void QZ_KChart::giveUpDrag()
 {
     range->cancel();
@@ -544,15 +537,14 @@ void QZ_KChart::giveUpDrag()
 // Alt with a digit: so many panes, that of the candles included. Ctrl with N, V or B: how prices are adjusted for rights and dividends.
 bool QZ_KChart::controlKeyPressed (const juce::KeyPress& key)
 {
-    if (key.getModifiers().isAltDown())
+    const auto modifiers = key.getModifiers();
+    const int numPanes = getDigit (key);
+    if (modifiers.isAltDown() && numPanes > 0 && isFull())
     {
-        const int numPanes = getDigit (key);
-        if (numPanes == 0 || ! isFull())
-            return false;
         setPaneCount (numPanes - 1);
         return true;
     }
-    if (! key.getModifiers().isCtrlDown())
+    if (modifiers.isAltDown() || ! modifiers.isCtrlDown())
         return false;
     switch (juce::CharacterFunctions::toLowerCase ((juce::juce_wchar) key.getKeyCode()))
     {
@@ -563,13 +555,12 @@ bool QZ_KChart::controlKeyPressed (const juce::KeyPress& key)
     }
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// What the user made
+// ---- What the user made ---------------------------------------------------------------------------------------------
 
-// Only a full chart with a name for its arrangement keeps what the user changes.
+// Keeps how the user has arranged the chart. Only a full chart with a name for its arrangement does.
 void QZ_KChart::saveArchive()
 {
-    if (! isFull() || archiveName.isEmpty() || ! savesChanges)
+    if (! isFull() || archiveName.isEmpty() || ! areChangesByUser)
         return;
     const auto styles = pricePane.getCandleStyles();
     CustomMgr::getInstance()->setValue (archiveName, makeObject ({
@@ -578,13 +569,20 @@ void QZ_KChart::saveArchive()
         { "YinKStyle", styles.falling }, { "YangKStyle", styles.rising } }));
 }
 
-// Arranges the chart as saveArchive() has kept it for the user, else by the defaults. Small charts have fixed indicators.
+// The defaults are for a user who hasn't arranged the chart himself.
 void QZ_KChart::restoreArchive (const juce::var& newDefaults)
 {
-    defaults = juce::var (newDefaults);                  // copied first, should newDefaults be `defaults` itself
-    const juce::ScopedValueSetter<bool> restoring (savesChanges, false);
-    const bool mayHaveArrangement = isFull() && archiveName.isNotEmpty();
-    auto state = mayHaveArrangement ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
+    defaults = newDefaults;
+    restoreArrangement();
+}
+
+// Arranges the chart as saveArchive() has kept it for the user, else by the defaults. Small charts have fixed indicators.
+void QZ_KChart::restoreArrangement()
+{
+    const juce::ScopedValueSetter<bool> restoring (areChangesByUser, false);
+    juce::var state;
+    if (isFull() && archiveName.isNotEmpty())
+        state = CustomMgr::getInstance()->getValue (archiveName);
     if (! state.isObject())
         state = defaults;
 
@@ -592,8 +590,10 @@ void QZ_KChart::restoreArchive (const juce::var& newDefaults)
         setPeriod (state["Period"]);
     if (state.hasProperty ("recoverRight"))
         pricePane.setAdjustMode (juce::jlimit<int> (notAdjusted, adjustedBackward, state["recoverRight"]));
-    const bool hasStyles = state.hasProperty ("YinKStyle") && state.hasProperty ("YangKStyle");
-    setCandleStyles (hasStyles ? CandleStyles { state["YinKStyle"], state["YangKStyle"] } : CandleStyles());       // not those of a former user
+    CandleStyles styles;                                 // the usual ones, not those of a former user
+    if (state.hasProperty ("YinKStyle") && state.hasProperty ("YangKStyle"))
+        styles = { .falling = state["YinKStyle"], .rising = state["YangKStyle"] };
+    setCandleStyles (styles);
 
     if (isFull())
         indicators.restore ({ readTexts (state["MainChart"]), readTexts (state["SubChart"]) });
@@ -603,7 +603,7 @@ void QZ_KChart::restoreArchive (const juce::var& newDefaults)
     chooser.selectTab (state["FormulaGroup"]);
 }
 
-// A formula that the store lacks is still being written: it is only a preview, which ends with the next formula or with null.
+// Shows a formula. One that the store lacks is still being written: it is only a preview, which ends with the next formula or with null.
 bool QZ_KChart::showFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr)
@@ -615,12 +615,7 @@ bool QZ_KChart::showFormula (const std::shared_ptr<CFormula>& formula)
     return isStored ? indicators.showAndSelect (formula) : indicators.preview (*formula);
 }
 
-void QZ_KChart::indicatorsChosen()
-{
-    chooser.updateTabs();
-    saveArchive();
-}
-
+// An indicator isn't for visitors. Only a chart in the main window asks the user to sign in.
 void QZ_KChart::signInNeeded (const juce::String& reason)
 {
     if (findMainContentComponent (*this) != nullptr)

@@ -28,7 +28,7 @@ public:
     void setStockCode (const juce::String& code) override;
     juce::String getStockCode() const override { return getData().getCode(); }
     juce::String getStockName() const override { return getData().getName(); }
-    void selectPeriod (int period);                      // by the user: with tabs and usage records
+    void selectPeriod (int period) { setPeriod (period); saveArchive(); }        // by the user
     void setPeriod (int period);                         // by the program
     void setAdjustMode (int mode);
     void setCandleStyles (CandleStyles styles);
@@ -38,7 +38,7 @@ public:
     void showFormulaByName (const juce::String& name) { indicators.showByName (name); }
     bool showFormula (const std::shared_ptr<CFormula>& formula) override;
     juce::StringArray getShownFormulaNames() const { return indicators.getNames(); }
-    void deactivatePanes() { indicators.deselectAll(); }
+    void deactivatePanes() { indicators.select (nullptr); }
     juce::String findValuationPanes() const { return indicators.findValuationPanes(); }    // how far they look back: "1年"
 
     // What opens from the chart
@@ -75,8 +75,8 @@ public:
     void mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails&) override;
 
 private:
-    void panesChanged() override;
-    void indicatorsChosen() override;
+    void panesChanged() override { cursor->toFront(); panes.arrange(); }
+    void indicatorsChosen() override { chooser.updateTabs(); saveArchive(); }
     void periodNeeded (int period) override { setPeriod (period); }
     void signInNeeded (const juce::String& reason) override;
     void chooseIndicator() override { chooser.chooseIndicator(); }
@@ -84,6 +84,7 @@ private:
     static Form readForm (const juce::var& settings);
     void createPartsOfFullChart (const juce::var& periodTabsDescription);
     void restorePageState (const juce::var& state);      // from getPageState
+    void restoreArrangement();
     void placeNewsMarks();
     void barsChanged (int event);
     void periodChanged();
@@ -91,6 +92,7 @@ private:
     void selectStock (const ComponentCommand& command);
     void stepSecurity (int step);
     void tellLinkedPanels();
+    void showIndicator (const juce::String& name);
     void formulasChanged (const juce::String& chosenGroup);
     bool isBesideWebPage() const { return minimizeMode != noMinimizeButton; }
     void exchangeRoomWithWebPage();
@@ -120,7 +122,7 @@ private:
     Form form = Form::small;
     bool isCell = false;                                 // of a grid that turns its pages with the wheel
     bool isInColumn = false;                             // another chart, or the web page above, chooses the security
-    bool savesChanges = false;                           // else the program is setting up the chart, not the user
+    bool areChangesByUser = false;                       // else the program is setting up the chart
     juce::var defaults;                                  // for a user without an arrangement of his own
     CallbackHandle rightsChanged;
 };

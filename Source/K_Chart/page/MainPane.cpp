@@ -39,22 +39,23 @@ CK_MainBlock::CK_MainBlock()
 
 CK_MainBlock::~CK_MainBlock() = default;
 
-// A chart with colours of its own has no background: its page shows through. Any other one is opaque, which paints faster.
+// Makes what the pane consists of. With colours of its own, the pane has no background: its page shows through.
 void CK_MainBlock::createChildren()
 {
-    setOpaque (wearsSkin());
+    setOpaque (! hasOwnColours());
     valueRange = std::make_unique<CCalc_MaxMinValue>();
     valueRange->listener = this;
     data = std::make_unique<CK_Data> (valueRange.get());
     candleView = std::make_unique<CK_View<CK_Data>> (*data);
     priceAxis = std::make_unique<CY_BasicCoordinate> (*data);
     candleLayer = std::make_unique<ViewContext> (*this);
-    candleView->colourProvider = priceAxis->colourProvider = colourProvider;
+    candleView->colourProvider = colourProvider;
+    priceAxis->colourProvider = colourProvider;
     addAndMakeVisible (*candleLayer);
     addAndMakeVisible (*priceAxis);
 }
 
-// For lines that the user draws. They keep to bars and prices, for which the layer asks this pane.
+// Makes the layer for lines that the user draws. They keep to bars and prices, for which the layer asks this pane.
 void CK_MainBlock::createDrawingLayer()
 {
     drawings = std::make_unique<CLine_Manager>();
@@ -78,16 +79,17 @@ void CK_MainBlock::tellDrawingsWhatIsShown()
     drawings->switchSecurity (data->getCode());
 }
 
-// An empty code: the security stays.
+// Shows a security in a period. With an empty code, the security stays.
 void CK_MainBlock::setStockPeriod (const juce::String& code, int period)
 {
     const bool isSameSecurity = code.isEmpty() || code == data->getCode();
-    const int periodBefore = data->getPeriod();
-    if (isSameSecurity && period == periodBefore)
+    const int formerPeriod = data->getPeriod();
+    if (isSameSecurity && period == formerPeriod)
         return;
     data->setCode (code);
     data->setPeriod (period);
-    loadBars (data->getPeriod() != periodBefore ? Change::kindOfBars : Change::security);
+    const bool isNewPeriod = data->getPeriod() != formerPeriod;
+    loadBars (isNewPeriod ? Change::kindOfBars : Change::security);
     explainUnsuitableIndicator();
 }
 
@@ -101,7 +103,7 @@ void CK_MainBlock::setAdjustMode (int mode)
     loadBars (Change::kindOfBars);
 }
 
-// After another security, period or adjustment was chosen.
+// Another security, period or adjustment was chosen.
 void CK_MainBlock::loadBars (Change change)
 {
     data->subscribe (data->getConfiguredBarCount());
@@ -110,7 +112,7 @@ void CK_MainBlock::loadBars (Change change)
     relayout (CGraphBasicData::newBars);
     const bool areBarsOnTheirWay = data->size() == 0;
     if (areBarsOnTheirWay)
-        data->changed.call (CGraphBasicData::newBars);   // so that nothing of the former bars stays on show meanwhile
+        data->changed.call (CGraphBasicData::newBars);   // takes the former bars off the chart meanwhile
 }
 
 void CK_MainBlock::setVisibleBarCount (int count) { data->setConfiguredBarCount (count); }
@@ -137,7 +139,7 @@ void CK_MainBlock::setCandleStyles (CandleStyles styles)
 
 CandleStyles CK_MainBlock::getCandleStyles() const { return candleView->styles; }
 
-// The active pane has a frame around its axis. Another one takes the keys with it: what was selected here is no longer meant.
+// The active pane has a frame around its axis. When another pane becomes active, the Delete key is no longer meant for what is selected here.
 void CK_MainBlock::setActive (bool shouldBeActive)
 {
     if (! shouldBeActive)
@@ -173,7 +175,7 @@ void CK_MainBlock::resized()
         drawings->setBounds (area);
 }
 
-// The series of the candles told an event: indicators are calculated anew, and overlays find the bars of the same times.
+// Other bars are on show, or new ones have come. Indicators are calculated anew, and securities over the candles find the bars of the same times.
 void CK_MainBlock::relayout (int event)
 {
     for (auto& indicator : indicators)
@@ -194,7 +196,7 @@ void CK_MainBlock::onMaxMinChanged (CCalc_MaxMinValue&)
 // Everything in the pane is laid out by the same range of values.
 void CK_MainBlock::updateScales()
 {
-    valueRange->applied();                               // it needn't report its latest change any more
+    valueRange->applied();                               // its latest change needn't be reported any more
     priceAxis->updateRange();
     candleView->relayout();
     for (auto& overlay : overlays)
@@ -218,7 +220,7 @@ juce::Point<float> CK_MainBlock::pointOfIndex (int slot) const
     return { bar.highPoint.x + chartLeft, bar.closePoint.y };
 }
 
-// Up and Down zoom, Delete removes the selected drawing or indicator, Tab hides and shows the indicators. True: the key did something.
+// Up and Down zoom, Tab hides and shows the indicator, Delete removes the selected drawing or indicator. True: the key did something.
 bool CK_MainBlock::keyPressed (const juce::KeyPress& key)
 {
     if (key == juce::KeyPress::upKey)
@@ -233,8 +235,8 @@ bool CK_MainBlock::keyPressed (const juce::KeyPress& key)
     if (key != juce::KeyPress::deleteKey)
         return false;
 
-    const bool isForDrawings = drawings != nullptr && (drawings->hasSelectedLine() || drawings->isEditingLine());
-    if (! isForDrawings)
+    const bool isDrawingMeant = drawings != nullptr && (drawings->hasSelectedLine() || drawings->isEditingLine());
+    if (! isDrawingMeant)
         return removeSelectedIndicator();
     drawings->onToolCommand (deleteOne);
     return true;
@@ -255,10 +257,10 @@ void CK_MainBlock::mouseExit (const juce::MouseEvent& event)
         indicator->mouseExit (event.getEventRelativeTo (indicator.get()));
 }
 
-// Passed on by the page. A press on the line of an indicator selects it; the drawing that was selected is no longer meant.
+// A press on the line of an indicator selects it, and deselects the drawing that was selected. A right click opens the drawing's menu.
 void CK_MainBlock::mouseDown (const juce::MouseEvent& event)
 {
-    const bool asksForMenu = event.mods.isPopupMenu();   // of the selected drawing, if there is one
+    const bool asksForMenu = event.mods.isPopupMenu();
     if (drawings != nullptr && ! asksForMenu)
         drawings->deselect();
     for (auto& indicator : indicators)
@@ -272,10 +274,10 @@ void CK_MainBlock::paint (juce::Graphics& g)
         g.fillAll (findColour (skin::window::background));
 }
 
-// A chart with colours of its own leaves the line at its top, and the notice that no data could be had, to its page.
+// With colours of its own, the pane leaves the line at its top, and the notice that no bars could be had, to its page.
 void CK_MainBlock::paintOverChildren (juce::Graphics& g)
 {
-    if (wearsSkin())
+    if (! hasOwnColours())
     {
         g.setColour (getSkinColour (skin::kline::grid));
         g.fillRect (0, 0, getWidth(), 1);

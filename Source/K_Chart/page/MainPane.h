@@ -65,6 +65,7 @@ public:
     void removeFormula (int formulaType);
     void recheckFormulas();                              // after the store changed: those that are gone disappear
     const std::vector<std::unique_ptr<CFormulaBlock>>& getIndicators() const { return indicators; }
+    CFormulaBlock* findIndicator (int formulaType) const;                        // null: there is none of this type
 
     // Other securities, by their change in percent.
     static constexpr int allOverlays = 0;
@@ -86,7 +87,7 @@ public:
 private:
     class ViewContext;                                   // paints grid and candles
 
-    bool wearsSkin() const { return ! colourProvider; }
+    bool hasOwnColours() const { return colourProvider != nullptr; }             // else those of the skin
     void onMaxMinChanged (CCalc_MaxMinValue& range) override;
     void updateScales();
     enum class Change { security, kindOfBars };          // kindOfBars: period or adjustment, which hold for the overlays, too
@@ -96,7 +97,6 @@ private:
     void overlaysChosen();                               // by the user
     void tellPageOfOverlays();
     void tellDrawingsWhatIsShown();
-    CFormulaBlock* findIndicator (int formulaType) const;
     CFormulaBlock& addIndicator (const std::shared_ptr<CFormula>& formula);
     void removeIndicator (const CFormulaBlock& indicator);
     bool removeSelectedIndicator();

@@ -12,8 +12,8 @@ CFormulaBlock* CK_MainBlock::findIndicator (int formulaType) const
     return found != indicators.end() ? found->get() : nullptr;
 }
 
-// Over the candles there is one formula of each type: an indicator, marks of a selection, marks of trading. The new one takes the place
-// of the former. If it doesn't suit the security or the period, the user is told so, and the former one stays (false).
+// Shows a formula over the candles. There is one of each type: an indicator, marks of a selection, marks of trading. The new one takes the
+// place of the former. False: it doesn't suit the security or the period. Then the user is told so, and the former one stays.
 bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr)
@@ -21,9 +21,10 @@ bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
 
     CFormula_Data candidate (*data);
     candidate.setFormula (formula);
-    if (const auto notice = getIndicatorNotice (candidate); notice.isNotEmpty())
+    const auto reasonAgainst = getIndicatorNotice (candidate);
+    if (reasonAgainst.isNotEmpty())
     {
-        showBubbleOver (*this, notice);
+        showBubbleOver (*this, reasonAgainst);
         return false;
     }
 
@@ -51,7 +52,7 @@ CFormulaBlock& CK_MainBlock::addIndicator (const std::shared_ptr<CFormula>& form
     addAndMakeVisible (*created);
 
     auto& indicator = *indicators.emplace_back (std::move (created));
-    indicator.getData().changed.add ([this, &indicator] (int)                    // more figures came
+    indicator.getData().changed.add ([this, &indicator] (int)                    // more figures to calculate with have come
     {
         if (listener != nullptr)
             listener->mainFormulaShown (indicator.getData());
@@ -60,15 +61,18 @@ CFormulaBlock& CK_MainBlock::addIndicator (const std::shared_ptr<CFormula>& form
     return indicator;
 }
 
-// Says why an indicator shows nothing for another security or period. Not at once: 小时策略 changes the period itself before it takes
-// the place of such an indicator, and nothing needs to be said then.
+// Tells the user why an indicator shows nothing for the new security or period. Not at once: it may be about to be replaced, as 小时策略
+// changes the period before it takes the place of another indicator.
 void CK_MainBlock::explainUnsuitableIndicator()
 {
     callLater (*this, [this]
     {
         for (const auto& indicator : indicators)
-            if (const auto notice = getMisfitNotice (indicator->getData()); notice.isNotEmpty() && isShowing())
+        {
+            const auto notice = getMisfitNotice (indicator->getData());
+            if (notice.isNotEmpty() && isShowing())
                 return showBubbleOver (*this, notice);
+        }
     });
 }
 
@@ -94,7 +98,7 @@ void CK_MainBlock::removeFormula (int formulaType)
         removeIndicator (*indicator);
 }
 
-// Whose line the user has clicked. False: none is selected.
+// Removes the indicator whose line the user has clicked. False: none is selected.
 bool CK_MainBlock::removeSelectedIndicator()
 {
     const auto selected = std::find_if (indicators.begin(), indicators.end(), [] (auto& one) { return one->isLineSelected(); });
@@ -107,7 +111,7 @@ bool CK_MainBlock::removeSelectedIndicator()
 // Formulas were changed, renamed or deleted: indicators show their present form, and those without a formula go.
 void CK_MainBlock::recheckFormulas()
 {
-    for (size_t i = indicators.size(); i-- > 0;)
+    for (size_t i = indicators.size(); i-- > 0;)         // from the last one, as some go
         if (! indicators[i]->reloadFormula())
             removeIndicator (*indicators[i]);
         else if (listener != nullptr)
