@@ -12,7 +12,7 @@
 
 namespace
 {
-enum class Form { amount, percent, percentInGroups };   // the last is shortened by 万 and 亿 like an amount, and has a % even if it is missing
+enum class Form { amount, percent, amountWithPercentSign };
 
 struct Entry
 {
@@ -39,13 +39,12 @@ constexpr Entry entries[]
     { "总负债", &v1::Financial::totalLiabilities },
     { "股东权益", &v1::Financial::equity },
     { "资本公积金", &v1::Financial::capitalReserve },
-    { "资产负债率", &v1::Financial::debtRatio, Form::percentInGroups },
+    { "资产负债率", &v1::Financial::debtRatio, Form::amountWithPercentSign },
 };
-constexpr int emptyRowsBelow = 2;
-constexpr int leftMargin = 13, rightMargin = 13;
+constexpr int emptyRowsBelow = 2, leftMargin = 13, rightMargin = 13;
 
 // Large amounts are given in 亿 (a hundred million) or 万 (ten thousand).
-juce::String formatAmountInGroups (double amount)
+juce::String shortenAmount (double amount)
 {
     if (amount >= 1e8)
         return formatFixed (amount / 1e8, 2) + "亿"_s;
@@ -64,11 +63,10 @@ juce::String formatPercent (double percent)
 juce::String format (double value, Form form)
 {
     const bool isPublished = std::isfinite (value);
-    if (form == Form::percentInGroups)
-        return (isPublished ? formatAmountInGroups (value) : getMissingText()) + "%";
-    if (! isPublished)
-        return getMissingText();
-    return form == Form::percent ? formatPercent (value) : formatAmountInGroups (value);
+    if (form == Form::percent && isPublished)
+        return formatPercent (value);
+    const auto amount = isPublished ? shortenAmount (value) : getMissingText();
+    return form == Form::amountWithPercentSign ? amount + "%" : amount;
 }
 }
 

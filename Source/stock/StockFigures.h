@@ -2,6 +2,7 @@
 #pragma once
 
 #include "stock/StockInfoData.h"
+#include "widgets/SkinColourIds.h"
 
 enum class FigureTone { flat, rise, fall, amount };
 
@@ -13,4 +14,5 @@ struct StockFigure
 
 StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, const v1::ObjInfo& security, bool isBlank);
 
+int getColourOfChange (double change, int colourOfNoChange = skin::window::flat);
 juce::String getMissingText();                           // in place of a value that isn't there

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "QZ_Common/Securities.h"
+
 // Follows this security's quotes. With withShareCapital, it also looks up how many shares the company has.
 void CStockInfoData::setCode (const juce::String& code, bool withShareCapital)
 {
@@ -17,9 +19,8 @@ void CStockInfoData::setCode (const juce::String& code, bool withShareCapital)
         totalShares = circulatingShares = 0;
     }
 
-    const bool isKnownSecurity = v1::QZdata_GetGoodsinfo (security, newCode, 0);
-    if (! isKnownSecurity)
-        security.code = newCode;
+    security = findSecurity (code);
+    security.code = newCode;                             // the exchange may not know the security yet
     if (withShareCapital)
         readShareCapital (newCode);
     if (subscription == nullptr)
@@ -30,12 +31,11 @@ void CStockInfoData::setCode (const juce::String& code, bool withShareCapital)
 void CStockInfoData::readShareCapital (const std::string& code)
 {
     const auto reports = v1::QZdata_getFin ({ code });
+    const auto latestReport = reports.empty() ? v1::Financial() : *reports.front();
     const auto zeroIfMissing = [] (double shares) { return std::isfinite (shares) ? shares : 0.0; };
-    totalShares = reports.empty() ? 0 : zeroIfMissing (reports.front()->totalShares);
-    circulatingShares = reports.empty() ? 0 : zeroIfMissing (reports.front()->CirculateEquityA);
+    totalShares = zeroIfMissing (latestReport.totalShares);
+    circulatingShares = zeroIfMissing (latestReport.CirculateEquityA);
 }
-
-void CStockInfoData::pause() { subscription = nullptr; }
 
 // A new quote has come from the exchange.
 void CStockInfoData::arrived (const norvek::GluedQuote& message)
@@ -55,12 +55,14 @@ v1::Dyna CStockInfoData::getDyna() const
     if (circulatingShares > 0)
         values.circulatingShares = circulatingShares;
 
+    values.sharesPerTrade = values.tradeCount > 0 ? values.volume / values.tradeCount : 0;
     const bool isFromShanghai = juce::String (security.code).startsWithIgnoreCase ("SH");
-    constexpr int notPublished = -1;                     // Shanghai doesn't tell how many trades there were
     if (isFromShanghai)
-        values.tradeCount = values.sharesPerTrade = notPublished;
-    else
-        values.sharesPerTrade = values.tradeCount > 0 ? values.volume / values.tradeCount : 0;
+    {
+        constexpr int notPublished = -1;                 // the exchange in Shanghai doesn't tell how many trades there were
+        values.tradeCount = notPublished;
+        values.sharesPerTrade = notPublished;
+    }
     return values;
 }
 

@@ -17,7 +17,7 @@ public:
     };
 
     void setCode (const juce::String& code, bool withShareCapital = false);      // an empty code changes nothing
-    void pause();                                                                // ends the subscription; setCode takes it up again
+    void pause() { subscription = nullptr; }                                     // setCode takes the subscription up again
 
     // Zero before the first quote. Trade counts are -1 where the exchange has none; share capital is that of the company's
     // latest figures if they were asked for and published.

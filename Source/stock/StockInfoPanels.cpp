@@ -15,8 +15,6 @@ StockInfoPanel::StockInfoPanel (const PanelContext& context, bool shouldShowShar
     data.listener = this;
 }
 
-void StockInfoPanel::startFollowing() { data.setCode (params.code, showsShareCapital); }
-
 // The security's name and the company's number of shares may have changed. Quotes come by themselves.
 void StockInfoPanel::reloadData()
 {
@@ -30,22 +28,22 @@ namespace
 {
 enum class SecurityKind { index = 0, share = 1, starShare = 2 };
 
-// Which figures the panel shows for each kind of security, as a file beside the program says it. The keys are those of SecurityKind.
+// Reads from a file beside the program which figures the panel shows for each kind of security. The keys are those of SecurityKind.
 std::map<int, juce::StringArray> readLabels()
 {
-    std::map<int, juce::StringArray> labels;
     const auto file = platform::fileInRunFolder ("CommodityProperty/StockInfoDetailLayout.json");
     const auto lists = parseJson (file.loadFileAsString());
-    if (auto* object = lists.getDynamicObject())
-    {
-        for (const auto& [kind, list] : object->getProperties())
-            if (list.isArray())
-                labels.emplace (kind.toString().getIntValue(), readTexts (list));
-    }
-    else
+    auto* object = lists.getDynamicObject();
+    if (object == nullptr)
     {
         getLogger().error ("Cannot read {}", file.getFullPathName().toStdString());
+        return {};
     }
+
+    std::map<int, juce::StringArray> labels;
+    for (const auto& [kind, list] : object->getProperties())
+        if (list.isArray())
+            labels.emplace (kind.toString().getIntValue(), readTexts (list));
     return labels;
 }
 
@@ -65,46 +63,54 @@ int CStockInfoDetail::getPreferredHeight() const { return findSecurity (params.c
 const juce::StringArray& CStockInfoDetail::getLabels() const
 {
     static const juce::StringArray noLabels;
-    const auto& security = data.getSecurity();
-    const auto kind = security.isIndex() ? SecurityKind::index : security.isSciTechInno() ? SecurityKind::starShare : SecurityKind::share;
+    auto kind = SecurityKind::share;
+    if (data.getSecurity().isIndex())
+        kind = SecurityKind::index;
+    else if (data.getSecurity().isSciTechInno())         // a share of the STAR market
+        kind = SecurityKind::starShare;
+
     const auto labelsOfKind = labels.find (static_cast<int> (kind));
     return labelsOfKind != labels.end() ? labelsOfKind->second : noLabels;
 }
 
-// Two columns of figures, each with its label at the left: the first two labels stand in the first row, and so on.
+// The figures of the security in two columns: the first two labels stand in the first row, and so on.
 void CStockInfoDetail::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::stockInfo::frame);
 
     const auto& figureLabels = getLabels();
-    const int rows = figureLabels.size() / 2;
-    if (rows == 0)
+    const int numRows = figureLabels.size() / 2;
+    if (numRows == 0)
         return;
 
-    // Margins as in the order book. The first values stand nearer to their labels than to the next ones.
-    constexpr float margin = 15, endOfFirstColumn = 0.39f, startOfSecondColumn = 0.54f;          // parts of the width
-    const auto area = getLocalBounds().toFloat().reduced (margin, 0);
-    const auto rowHeight = area.getHeight() / static_cast<float> (rows);
     const auto quote = data.getDyna();
-    const auto labelColour = getSkinColour (skin::stockInfo::label);
+    const auto area = getLocalBounds().toFloat().reduced (15, 0);                // aligned with the order book above
+    const auto rowHeight = area.getHeight() / static_cast<float> (numRows);
     g.setFont (makeYaHeiFont (18.0f));
-
     for (int i = 0; i < figureLabels.size(); ++i)
     {
-        const auto& label = figureLabels[i];
         const bool isInFirstColumn = i % 2 == 0;
         const auto row = area.withHeight (rowHeight).withY (area.getY() + static_cast<float> (i / 2) * rowHeight);
-        auto cell = isInFirstColumn ? row.withWidth (area.getWidth() * endOfFirstColumn)
-                                    : row.withTrimmedLeft (area.getWidth() * startOfSecondColumn);
-
-        g.setColour (labelColour);
-        const auto labelWidth = static_cast<float> (getTextWidth (g.getCurrentFont(), label) + 1);
-        drawText (g, label, cell.removeFromLeft (labelWidth), juce::Justification::centredLeft);
-
-        const auto figure = getStockFigure (label, quote, data.getSecurity(), data.isBlank());
-        if (isInFirstColumn)                             // a long figure may reach into the gap between the columns
-            cell.setWidth (std::max (cell.getWidth(), static_cast<float> (getTextWidth (g.getCurrentFont(), figure.text) + 8)));
-        g.setColour (getSkinColour (colourOf (figure.tone)));
-        drawText (g, figure.text, cell, juce::Justification::centredRight);
+        drawFigure (g, figureLabels[i], quote, row, isInFirstColumn);
     }
+}
+
+// One figure in its column: the label at the left, the value at the right.
+void CStockInfoDetail::drawFigure (juce::Graphics& g, const juce::String& label, const v1::Dyna& quote, juce::Rectangle<float> row,
+                                   bool isInFirstColumn) const
+{
+    constexpr float endOfFirstColumn = 0.39f, startOfSecondColumn = 0.54f;       // parts of the row's width
+    auto cell = isInFirstColumn ? row.withWidth (row.getWidth() * endOfFirstColumn)
+                                : row.withTrimmedLeft (row.getWidth() * startOfSecondColumn);
+
+    const auto font = g.getCurrentFont();
+    const auto labelWidth = static_cast<float> (getTextWidth (font, label) + 1);
+    g.setColour (getSkinColour (skin::stockInfo::label));
+    drawText (g, label, cell.removeFromLeft (labelWidth), juce::Justification::centredLeft);
+
+    const auto value = getStockFigure (label, quote, data.getSecurity(), data.isBlank());
+    if (isInFirstColumn)                                 // a long value may reach into the gap between the columns
+        cell.setWidth (std::max (cell.getWidth(), static_cast<float> (getTextWidth (font, value.text) + 8)));
+    g.setColour (getSkinColour (colourOf (value.tone)));
+    drawText (g, value.text, cell, juce::Justification::centredRight);
 }

@@ -12,7 +12,7 @@ public:
 protected:
     StockInfoPanel (const PanelContext& context, bool showsShareCapital);
 
-    void startFollowing() override;
+    void startFollowing() override { data.setCode (params.code, showsShareCapital); }
     void stopFollowing() override { data.pause(); }
     void quoteChanged() override { repaint(); }
 
@@ -33,6 +33,7 @@ public:
 
 private:
     const juce::StringArray& getLabels() const;
+    void drawFigure (juce::Graphics& g, const juce::String& label, const v1::Dyna& quote, juce::Rectangle<float> row, bool isInFirstColumn) const;
 
     std::map<int, juce::StringArray> labels;             // by kind of security
 };
@@ -71,4 +72,7 @@ public:
     explicit CStockInfoTitle (const PanelContext& context) : StockInfoPanel (context, false) {}
 
     void paint (juce::Graphics& g) override;
+
+private:
+    void drawPriceAndChange (juce::Graphics& g, const v1::Dyna& quote, juce::Rectangle<int> row) const;
 };

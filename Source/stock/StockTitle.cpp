@@ -22,69 +22,76 @@ DayColours coloursOf (double change)
     return { skin::window::flat, skin::stockInfo::glowFlat };
 }
 
-// Draws how much the price has changed. A rise gets a plus sign, which is smaller than the digits and of another font.
-void drawChange (juce::Graphics& g, double value, const juce::String& text, juce::Rectangle<float> area)
+// A round glow in the upper left corner.
+void drawGlow (juce::Graphics& g, juce::Colour colour, juce::Rectangle<int> area)
 {
-    g.setColour (getSkinColour (coloursOf (value).text));
-    const auto signFont = makeYaHeiFont (16.0f), font = makeDigitFont();
-    if (value > 0)
+    constexpr bool isRound = true;
+    const juce::Point<float> centre;
+    const juce::Point<float> edge (static_cast<float> (area.getWidth()) / 3.6f, static_cast<float> (area.getHeight()) / 100);
+    g.setGradientFill ({ colour, centre, colour.withAlpha (0.0f), edge, isRound });
+    g.fillRect (area.reduced (1));
+}
+
+// Draws how much the price has changed. A rise gets a plus sign, which is smaller than the digits and of another font.
+void drawChange (juce::Graphics& g, double change, const juce::String& digits, juce::Rectangle<float> area)
+{
+    const auto digitFont = makeDigitFont();
+    g.setColour (getSkinColour (coloursOf (change).text));
+    if (change > 0)
     {
-        const TextRun sign ("+", signFont, area.getWidth());
-        const auto shiftToTopOfDigits = (signFont.getHeight() - font.getHeight()) / 2;
-        sign.draw (g, area.translated (0, shiftToTopOfDigits), juce::Justification::centredLeft);
-        area.removeFromLeft (sign.getWidth());
+        const auto signFont = makeYaHeiFont (16.0f);
+        const auto shiftToTopOfDigits = (signFont.getHeight() - digitFont.getHeight()) / 2;
+        const TextRun plusSign ("+", signFont, area.getWidth());
+        plusSign.draw (g, area.translated (0, shiftToTopOfDigits), juce::Justification::centredLeft);
+        area.removeFromLeft (plusSign.getWidth());
     }
-    TextRun (text, font, area.getWidth()).draw (g, area, juce::Justification::centredLeft);
+    TextRun (digits, digitFont, area.getWidth()).draw (g, area, juce::Justification::centredLeft);
 }
 }
 
 // Above stand the security's name and code; below, its price and how much it has changed today, as an amount and in percent.
 void CStockInfoTitle::paint (juce::Graphics& g)
 {
+    const auto quote = data.getDyna();
     drawFrame (g, skin::stockInfo::titleFrame);
+    drawGlow (g, getSkinColour (coloursOf (quote.change).glow), getLocalBounds());
 
     const int width = getWidth(), height = getHeight();
-    const auto quote = data.getDyna();
-    const auto& security = data.getSecurity();
-    const auto colours = coloursOf (quote.change);
-
-    const auto glow = getSkinColour (colours.glow);
-    const juce::Point<float> glowCentre, glowEdge (static_cast<float> (width) / 3.6f, static_cast<float> (height) / 100);
-    g.setGradientFill ({ glow, glowCentre, glow.withAlpha (0.0f), glowEdge, true });         // a round glow, from the upper left corner
-    g.fillRect (getLocalBounds().reduced (1));
+    const juce::Rectangle<int> nameCell (12, (height - 2) / 4, (width - 2) / 12 * 5, (height - 2) / 4);
+    const juce::Rectangle<int> codeCell (width / 2, height / 4, width / 12 * 5, height / 4);
+    const juce::Rectangle<int> lowerRow (13, height / 2 + 3, width - 13, height / 2);
 
     g.setColour (getSkinColour (skin::stockInfo::name));
     g.setFont (makeYaHeiFont (20.0f, juce::Font::bold));
-    drawText (g, juce::String (security.name), 12, (height - 2) / 4, (width - 2) / 12 * 5, (height - 2) / 4, juce::Justification::centredLeft);
+    drawText (g, juce::String (data.getSecurity().name), nameCell, juce::Justification::centredLeft);
     g.setFont (makeDigitFont (16.0f));
-    drawText (g, juce::String (security.shortCode), width / 2, height / 4, width / 12 * 5, height / 4, juce::Justification::centredLeft);
+    drawText (g, juce::String (data.getSecurity().shortCode), codeCell, juce::Justification::centredLeft);
+    drawPriceAndChange (g, quote, lowerRow);
+}
 
-    juce::Rectangle<int> cell (13, height / 2 + 3, (width - 13) / 3, height / 2);            // the first of three in the lower row
-    const auto drawMissing = [&] (juce::Rectangle<int> area)
-    {
-        g.setColour (getSkinColour (colours.text));
-        g.setFont (makeYaHeiFont (18.0f));
-        drawText (g, getMissingText(), area, juce::Justification::centredLeft);
-    };
+// The price, how much it has changed since yesterday, and the same in percent. What isn't known yet is drawn as "一".
+void CStockInfoTitle::drawPriceAndChange (juce::Graphics& g, const v1::Dyna& quote, juce::Rectangle<int> row) const
+{
+    const int cellWidth = row.getWidth() / 3;
+    const auto priceCell = row.removeFromLeft (cellWidth);
+    const auto changeCell = row.removeFromLeft (cellWidth);
+    const auto percentCell = row.removeFromLeft (cellWidth);
 
     const bool hasPrice = quote.last != 0;
-    if (! hasPrice)
-        drawMissing (cell);
-    else
-    {
-        g.setColour (getSkinColour (colours.text));
-        g.setFont (makeDigitFont());
-        drawText (g, formatFixed (quote.last, data.getDecimals()), cell, juce::Justification::centredLeft);
-    }
+    const auto price = hasPrice ? formatFixed (quote.last, data.getDecimals()) : getMissingText();
+    const auto fontOfMissingText = makeYaHeiFont (18.0f);
+    g.setColour (getSkinColour (coloursOf (quote.change).text));
+    g.setFont (hasPrice ? makeDigitFont() : fontOfMissingText);
+    drawText (g, price, priceCell, juce::Justification::centredLeft);
 
-    const double percent = std::abs (quote.previousClose) > 0 ? quote.change / quote.previousClose * 100 : 0;
-    for (const auto& [value, text] : { std::pair (quote.change, formatFixed (quote.change, data.getDecimals())),
-                                       std::pair (percent, formatFixed (percent, 2) + "%") })
+    if (data.isBlank())
     {
-        cell.translate (cell.getWidth(), 0);
-        if (data.isBlank())
-            drawMissing (cell);
-        else
-            drawChange (g, value, text, cell.toFloat());
+        g.setFont (fontOfMissingText);
+        drawText (g, getMissingText(), changeCell, juce::Justification::centredLeft);
+        drawText (g, getMissingText(), percentCell, juce::Justification::centredLeft);
+        return;
     }
+    const double percent = std::abs (quote.previousClose) > 0 ? quote.change / quote.previousClose * 100 : 0;
+    drawChange (g, quote.change, formatFixed (quote.change, data.getDecimals()), changeCell.toFloat());
+    drawChange (g, percent, formatFixed (percent, 2) + "%", percentCell.toFloat());
 }
