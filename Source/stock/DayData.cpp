@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "QZ_Common/BeijingTime.h"
+#include "QZ_Common/Securities.h"
 
 namespace
 {
@@ -12,68 +13,69 @@ bool isEarlier (const v1::Tick& tick, int64_t time) { return tick.time < time; }
 }
 
 //======================================================================================================================
-void RowWindow::clear()
+void ShownRows::clear()
 {
     listLength = firstRow = 0;
-    followsNewestRow = true;
+    followsEndOfList = true;
 }
 
-// The first row on a page that follows the newest row. Below the newest row, two rows stay empty unless the page is very low.
-int RowWindow::getFirstAtEnd() const
+// The first row on show while the panel follows the end of the list. Two rows stay empty below the last one, unless the panel is very low.
+int ShownRows::getFirstWhenFollowing() const
 {
     const int emptyRows = rowsPerPage >= leastRowsForEmptyOnes ? emptyRowsBelow : 0;
-    return std::max (0, listLength - rowsPerPage + emptyRows);
+    return std::max (0, listLength + emptyRows - rowsPerPage);
 }
 
-int RowWindow::getFirst() const { return followsNewestRow ? getFirstAtEnd() : firstRow; }
-int RowWindow::getEnd() const { return followsNewestRow ? listLength : std::min (firstRow + rowsPerPage, listLength); }
+int ShownRows::getFirst() const { return followsEndOfList ? getFirstWhenFollowing() : firstRow; }
+int ShownRows::getEnd() const { return followsEndOfList ? listLength : std::min (firstRow + rowsPerPage, listLength); }
 
 // The panel has got another height. The last row on show stays on show; rows come or go at the top.
-void RowWindow::setRoom (int rows)
+void ShownRows::setRowsPerPage (int numRowsThatFit)
 {
-    const int end = getEnd();
-    followsNewestRow = end >= listLength;
-    rowsPerPage = std::max (0, rows);
-    firstRow = std::max (0, end - rowsPerPage);
+    const int endOfShownRows = getEnd();
+    followsEndOfList = endOfShownRows == listLength;
+    rowsPerPage = std::max (0, numRowsThatFit);
+    firstRow = std::max (0, endOfShownRows - rowsPerPage);
 }
 
-// The list has got new rows, or has lost some. This decides whether the page follows the newest row from now on.
-void RowWindow::setCount (int rows)
+// The list has got new rows, or has lost some. The panel goes on showing the same rows, or begins to follow the end of the list.
+void ShownRows::setListLength (int newLength)
 {
-    const bool isTooLowToPage = rowsPerPage <= emptyRowsBelow;
-    const bool hasLostItsRows = firstRow >= rows;
-    const bool newRowsFollowThePage = hasPagedToLastRow && rows > listLength;
-    if (isTooLowToPage || hasLostItsRows || newRowsFollowThePage)
-        followsNewestRow = true;
-    listLength = rows;
+    const bool isPanelTooLowToPage = rowsPerPage <= emptyRowsBelow;
+    const bool areShownRowsGone = firstRow >= newLength;
+    const bool hasNewRowBelowShownOnes = hasPagedToEndOfList && newLength > listLength;
+    if (isPanelTooLowToPage || areShownRowsGone || hasNewRowBelowShownOnes)
+        followsEndOfList = true;
+    listLength = newLength;
 }
 
-void RowWindow::moveTo (int row) { firstRow = std::max (0, row); }
+void ShownRows::startAt (int row) { firstRow = std::max (0, row); }
 
-// Shows the older rows above the page. Returns false if there are none.
-bool RowWindow::pageUp()
+// Shows the rows above those on show. Returns false if there are none.
+bool ShownRows::pageUp()
 {
     const int formerFirstRow = getFirst();
     if (formerFirstRow == 0)
         return false;
     firstRow = std::max (0, formerFirstRow - rowsPerPage);
-    followsNewestRow = hasPagedToLastRow = false;
+    followsEndOfList = false;
+    hasPagedToEndOfList = false;
     return true;
 }
 
-// Shows the newer rows below the page. Returns false if the page follows the newest row already.
-bool RowWindow::pageDown()
+// Shows the rows below those on show. Returns false if the panel shows the end of the list already.
+bool ShownRows::pageDown()
 {
-    if (followsNewestRow)
+    if (followsEndOfList)
         return false;
     firstRow += rowsPerPage;
-    followsNewestRow = firstRow >= getFirstAtEnd();
-    hasPagedToLastRow = firstRow + rowsPerPage >= listLength;
+    followsEndOfList = firstRow >= getFirstWhenFollowing();
+    hasPagedToEndOfList = firstRow + rowsPerPage >= listLength;          // then the panel follows the end as soon as a new row comes
     return true;
 }
 
 //======================================================================================================================
-// Follows this security's trades of the day. What is known of another security goes.
+// Asks the exchange for what is traded of this security today. What came in about another security is forgotten.
 void DayData::setCode (const juce::String& code)
 {
     if (code.isEmpty())
@@ -84,24 +86,23 @@ void DayData::setCode (const juce::String& code)
     {
         unsubscribe();
         clear();
-        window.clear();
+        shownRows.clear();
         previousClose = 0;
     }
 
-    const bool isKnownSecurity = v1::QZdata_GetGoodsinfo (security, newCode, 0);
-    if (! isKnownSecurity)
-        security.code = newCode;
+    security = findSecurity (code);
+    security.code = newCode;                             // the exchange may not know the security yet
     subscribe (newCode);
 }
 
 // Each message of the exchange begins with yesterday's closing price, and says whether a new trading day has begun.
-void DayData::readHead (double dayPreviousClose, bool isNewDay)
+void DayData::readHead (double yesterdaysClose, bool isNewDay)
 {
-    previousClose = dayPreviousClose;
+    previousClose = yesterdaysClose;
     if (isNewDay)
     {
         clear();
-        window.clear();
+        shownRows.clear();
     }
 }
 
@@ -119,9 +120,7 @@ void CTick_Data::subscribe (const std::string& code)
         subscription = std::make_unique<LiveObject<ITick>> (code, [this] (const auto& message) { arrived (message); });
 }
 
-void CTick_Data::clear() { ticks.clear(); }
-
-// The exchange has sent trades, or says that a new trading day has begun.
+// The exchange has sent trades, or a message that only says that a new trading day has begun.
 void CTick_Data::arrived (const norvek::Ticks& message)
 {
     const auto head = ITick::to_tickhead (message);
@@ -131,8 +130,7 @@ void CTick_Data::arrived (const norvek::Ticks& message)
     tellListener();
 }
 
-// Adds trades that the exchange has sent. They replace all known trades of the same span of time.
-// The page that the user looks at still begins with the same trade, even if older ones came in above it.
+// Adds a batch of trades that the exchange has sent. The user still sees the same trades, even if older ones come in above them.
 void CTick_Data::mergeTicks (const std::vector<v1::Tick>& batch)
 {
     if (batch.empty())
@@ -142,20 +140,24 @@ void CTick_Data::mergeTicks (const std::vector<v1::Tick>& batch)
     if (isNewDay)
     {
         ticks.clear();
-        window.clear();
+        shownRows.clear();
     }
 
-    const auto firstRow = static_cast<size_t> (window.getFirst());
-    const auto timeOfFirstRow = firstRow < ticks.size() ? ticks[firstRow].time : 0;
+    const auto firstShownRow = static_cast<size_t> (shownRows.getFirst());
+    const auto firstShownTime = firstShownRow < ticks.size() ? ticks[firstShownRow].time : 0;
+    replaceTicksBetweenEndsOf (batch);
+    const auto firstShownTick = std::lower_bound (ticks.begin(), ticks.end(), firstShownTime, isEarlier);
+    shownRows.startAt (static_cast<int> (firstShownTick - ticks.begin()));
+    shownRows.setListLength (static_cast<int> (ticks.size()));
+}
 
-    const auto replacedBegin = std::lower_bound (ticks.begin(), ticks.end(), batch.front().time, isEarlier);
-    const auto replacedEnd = std::lower_bound (replacedBegin, ticks.end(), batch.back().time + 1, isEarlier);
-    const auto batchPosition = ticks.erase (replacedBegin, replacedEnd);
-    ticks.insert (batchPosition, batch.begin(), batch.end());
-
-    const auto newFirstRow = std::lower_bound (ticks.begin(), ticks.end(), timeOfFirstRow, isEarlier);
-    window.moveTo (static_cast<int> (newFirstRow - ticks.begin()));
-    window.setCount (static_cast<int> (ticks.size()));
+// The batch takes the place of all trades between its first and its last one. After a lost connection, the exchange sends some trades again.
+void CTick_Data::replaceTicksBetweenEndsOf (const std::vector<v1::Tick>& batch)
+{
+    const auto begin = std::lower_bound (ticks.begin(), ticks.end(), batch.front().time, isEarlier);
+    const auto end = std::lower_bound (begin, ticks.end(), batch.back().time + 1, isEarlier);            // behind a trade of the same time
+    const auto gap = ticks.erase (begin, end);
+    ticks.insert (gap, batch.begin(), batch.end());
 }
 
 //======================================================================================================================
@@ -172,7 +174,7 @@ void CTickGraph_Data::clear()
     dayVolume = maxVolume = 0;
 }
 
-// The exchange has sent the volume traded at some prices, or says that a new trading day has begun.
+// The exchange has sent the volume traded at some prices, or a message that only says that a new trading day has begun.
 void CTickGraph_Data::arrived (const norvek::PriceVolume& message)
 {
     const auto head = IPriVol::to_pvhead (message);
@@ -198,30 +200,35 @@ std::vector<PriceLevel>::iterator CTickGraph_Data::findPosition (double price)
     return std::lower_bound (levels.begin(), levels.end(), toWholeUnits (price), isLower);
 }
 
-// Takes over the volumes that the exchange has sent for some prices.
-// The page that the user looks at still begins with the same price, even if lower ones came in above it.
+// The entry for this price in the list. A price at which nothing was traded so far gets a new entry.
+PriceLevel& CTickGraph_Data::findOrAddLevel (double price)
+{
+    auto position = findPosition (price);
+    const bool isKnownPrice = position != levels.end() && toWholeUnits (position->price) == toWholeUnits (price);
+    if (! isKnownPrice)
+        position = levels.insert (position, { .price = price });
+    return *position;
+}
+
+// Takes over the volumes that the exchange has sent for some prices. The user still sees the same prices, even if lower ones come in above them.
 void CTickGraph_Data::setPriceVolume (const std::vector<v1::stPriVol>& records)
 {
-    const auto firstRow = static_cast<size_t> (window.getFirst());
-    const auto priceOfFirstRow = firstRow < levels.size() ? levels[firstRow].price : 0;
+    const auto firstShownRow = static_cast<size_t> (shownRows.getFirst());
+    const auto firstShownPrice = firstShownRow < levels.size() ? levels[firstShownRow].price : 0;
 
     for (const auto& record : records)
     {
-        auto level = findPosition (record.price);
-        const bool isNewPrice = level == levels.end() || toWholeUnits (level->price) != toWholeUnits (record.price);
-        if (isNewPrice)
-            level = levels.insert (level, { .price = record.price });
-        level->buy = record.buy;
-        level->sell = record.sell;
-        level->total = record.buy + record.sell;
+        auto& level = findOrAddLevel (record.price);
+        level.buy = record.buy;
+        level.sell = record.sell;
+        level.total = record.buy + record.sell;
+        maxVolume = std::max (maxVolume, level.total);
     }
 
     dayVolume = 0;
     for (const auto& level : levels)
-    {
         dayVolume += level.total;
-        maxVolume = std::max (maxVolume, level.total);
-    }
-    window.moveTo (static_cast<int> (findPosition (priceOfFirstRow) - levels.begin()));
-    window.setCount (static_cast<int> (levels.size()));
+
+    shownRows.startAt (static_cast<int> (findPosition (firstShownPrice) - levels.begin()));
+    shownRows.setListLength (static_cast<int> (levels.size()));
 }

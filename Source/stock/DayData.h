@@ -4,30 +4,31 @@
 #include <dvex/lookups.h>
 
 #include "QZ_Common/LiveObject.h"
+#include "QZ_Common/Text.h"
 
-// The rows of a growing list that fit on a panel. At the list's end the window follows the newest ones, with two rows left
-// empty below them where there is room; a page looked at further up stays where it is.
-class RowWindow
+// Those rows of a growing list that a panel shows. At first the panel follows the end of the list: it always shows the last row, with
+// two empty rows below it where there is room. When the user has paged up, the panel goes on showing the same rows.
+class ShownRows
 {
 public:
     void clear();                                        // back to the end of an empty list
-    void setRoom (int rows);
-    void setCount (int rows);                            // how long the list is
-    void moveTo (int row);                               // this row leads the page, unless the page follows the end
+    void setRowsPerPage (int numRowsThatFit);
+    void setListLength (int newLength);
+    void startAt (int row);                              // without effect while the panel follows the end of the list
 
-    bool pageUp();                                       // false: nothing moved
+    bool pageUp();                                       // false: there is nothing above
     bool pageDown();
 
     int  getFirst() const;
-    int  getEnd() const;                                 // behind the last row on show
+    int  getEnd() const;                                 // the row behind the last one on show
 
 private:
-    int getFirstAtEnd() const;
+    int getFirstWhenFollowing() const;
 
     int rowsPerPage = 0, listLength = 0;
-    int firstRow = 0;                                    // on show, unless the page follows the newest row
-    bool followsNewestRow = true;
-    bool hasPagedToLastRow = false;                      // so the page follows the next new row
+    int firstRow = 0;                                    // on show, unless the panel follows the end of the list
+    bool followsEndOfList = true;
+    bool hasPagedToEndOfList = false;                    // so the panel follows the end as soon as a new row comes
 };
 
 class DayData
@@ -46,10 +47,11 @@ public:
 
     const v1::ObjInfo& getSecurity() const { return security; }
     int    getDecimals() const { return security.decimals < 0 ? 2 : security.decimals; }
-    double toHands (int64_t shares) const { return static_cast<double> (shares) / std::max (1, security.volUnit); }
+    int    getSharesPerHand() const { return std::max (1, security.volUnit); }           // a hand (手) is the unit of trade, mostly 100 shares
+    juce::String formatHands (int64_t shares) const { return formatFixed (static_cast<double> (shares) / getSharesPerHand(), 0); }
     double getPreviousClose() const { return previousClose; }
 
-    RowWindow window;
+    ShownRows shownRows;
     Listener* listener = nullptr;
 
 protected:
@@ -58,7 +60,7 @@ protected:
     virtual void clear() = 0;                                    // the records
 
     // What begins each message. isNewDay: the records so far go, and those of the message are to be ignored.
-    void readHead (double dayPreviousClose, bool isNewDay);
+    void readHead (double yesterdaysClose, bool isNewDay);
     void tellListener();
 
 private:
@@ -72,14 +74,14 @@ class CTick_Data : public DayData
 public:
     const std::vector<v1::Tick>& getTicks() const { return ticks; }
 
-    // A batch takes the place of all trades between its first and its last one.
     void mergeTicks (const std::vector<v1::Tick>& batch);
 
 private:
     void subscribe (const std::string& code) override;
     void unsubscribe() override { subscription = nullptr; }
-    void clear() override;
+    void clear() override { ticks.clear(); }
     void arrived (const norvek::Ticks& message);
+    void replaceTicksBetweenEndsOf (const std::vector<v1::Tick>& batch);
 
     std::vector<v1::Tick> ticks;
     std::unique_ptr<LiveObject<ITick>> subscription;
@@ -98,7 +100,7 @@ class CTickGraph_Data : public DayData
 public:
     const std::vector<PriceLevel>& getLevels() const { return levels; }
     double  getPercentOfDay (const PriceLevel& level) const;
-    int64_t getMaxVolume() const { return maxVolume; }   // largest total of one price
+    int64_t getMaxVolume() const { return maxVolume; }   // the largest volume that any price has had today
 
     void setPriceVolume (const std::vector<v1::stPriVol>& records);      // new prices, and known ones with new volumes
 
@@ -109,6 +111,7 @@ private:
     void arrived (const norvek::PriceVolume& message);
     int64_t toWholeUnits (double price) const;
     std::vector<PriceLevel>::iterator findPosition (double price);
+    PriceLevel& findOrAddLevel (double price);
 
     std::vector<PriceLevel> levels;
     int64_t dayVolume = 0, maxVolume = 0;

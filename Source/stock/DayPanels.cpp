@@ -1,6 +1,5 @@
 #include "stock/DayPanels.h"
 
-#include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
@@ -11,76 +10,84 @@ DayPanel::DayPanel (const PanelContext& context, DayData& shownData, OpenPage op
     setWantsKeyboardFocus (true);
 }
 
-void DayPanel::resized() { data.window.setRoom (getRoom()); }
-
-//======================================================================================================================
-// Shows older trades or lower prices. Returns false if the list begins on this page.
-bool DayPanel::showPageAbove()
-{
-    const bool hasMoved = data.window.pageUp();
-    if (hasMoved)
-        repaint();
-    return hasMoved;
-}
-
-// Shows newer trades or higher prices. Returns false if the list ends on this page.
-bool DayPanel::showPageBelow()
-{
-    const bool hasMoved = data.window.pageDown();
-    if (hasMoved)
-        repaint();
-    return hasMoved;
-}
-
-// The wheel turns the pages of the list. At the list's ends it scrolls the column in which this panel stands.
+// The wheel moves through the list. At the list's ends it scrolls the column in which this panel stands.
 void DayPanel::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    const bool hasMoved = wheel.deltaY > 0 ? showPageAbove() : wheel.deltaY < 0 && showPageBelow();
-    if (! hasMoved)
+    bool hasMoved = false;
+    if (wheel.deltaY > 0)
+        hasMoved = data.shownRows.pageUp();
+    else if (wheel.deltaY < 0)
+        hasMoved = data.shownRows.pageDown();
+
+    if (hasMoved)
+        repaint();
+    else
         StockPanel::mouseWheelMove (event, wheel);
 }
 
-void DayPanel::mouseDoubleClick (const juce::MouseEvent&) { openPage(); }
-
-// Opens the same list as a page of its own.
-void DayPanel::openPage()
+// Opens the list of this panel again, as a page that fills the window.
+void DayPanel::openAsFullPage()
 {
     if (! isFullPage() && params.code.isNotEmpty())
         openFullPage ({ .sender = getComponentName(), .params = params });
 }
 
-// Arrow keys turn the pages of the list. Page Up and Page Down lead to the previous and next security.
+// The arrow keys move through the list, and Return opens the list as a full page. On the full page, Page Up and Page Down lead to the
+// previous and the next security.
 bool DayPanel::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
     if (key == Key (Key::upKey))
-        showPageAbove();
+        data.shownRows.pageUp();
     else if (key == Key (Key::downKey))
-        showPageBelow();
+        data.shownRows.pageDown();
     else if (key == Key (Key::returnKey))
-        openPage();
+        openAsFullPage();
     else if (isFullPage() && key == Key (Key::pageUpKey))
         showPreviousSecurity();
     else if (isFullPage() && key == Key (Key::pageDownKey))
         showNextSecurity();
     else
         return false;
+    repaint();
     return true;
 }
 
-//======================================================================================================================
+// Where the rows of a narrow list stand: they are aligned with those of the order book above.
+juce::Rectangle<float> DayPanel::getListArea() const
+{
+    return getLocalBounds().toFloat().withTrimmedLeft (5).withTrimmedRight (15).withTrimmedTop (5);
+}
+
 // Draws the security's name and code at the top of a full page, and returns the area below them.
 juce::Rectangle<float> DayPanel::drawPageTitle (juce::Graphics& g) const
 {
+    constexpr float titleHeight = 30, gapBelowTitle = 2;
     drawFrame (g, skin::stockPage::frame);
 
     auto area = getLocalBounds().toFloat();
-    const auto title = area.removeFromTop (30);
-    const auto& security = data.getSecurity();
+    const auto titleBar = area.removeFromTop (titleHeight);
     g.setColour (getSkinColour (skin::stockPage::titleBar));
-    g.fillRect (title);
+    g.fillRect (titleBar);
+
+    const auto& security = data.getSecurity();
     g.setColour (getSkinColour (skin::stockPage::title));
     g.setFont (makeYaHeiFont (20.0f, juce::Font::bold));
-    drawText (g, juce::String (security.name + "  " + security.shortCode), title, juce::Justification::centred);
-    return area.withTrimmedTop (2);
+    drawText (g, juce::String (security.name + "  " + security.shortCode), titleBar, juce::Justification::centred);
+    return area.withTrimmedTop (gapBelowTitle);
+}
+
+void DayPanel::drawNumber (juce::Graphics& g, const juce::String& number, int colourId, juce::Rectangle<float> cell)
+{
+    g.setColour (getSkinColour (colourId));
+    drawText (g, number, cell, juce::Justification::centredRight);
+}
+
+// Draws the title of one column of a full page. There is a margin at both sides of the text.
+void DayPanel::drawColumnTitle (juce::Graphics& g, const juce::String& title, juce::Rectangle<float> cell, float margin, juce::Justification side)
+{
+    g.setColour (getSkinColour (skin::stockPage::header));
+    g.fillRect (cell);
+    g.setColour (getSkinColour (skin::stockPage::headerText));
+    drawText (g, title, cell.reduced (margin, 0), side);
 }

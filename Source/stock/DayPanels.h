@@ -4,39 +4,41 @@
 
 #include <unordered_map>
 
+#include "shell/framework/PageCommands.h"
 #include "stock/DayData.h"
 #include "stock/StockPanel.h"
-
-struct StockPageRequest;
 
 class DayPanel : public StockPanel, protected DayData::Listener
 {
 public:
     bool keyPressed (const juce::KeyPress& key) override;
     void mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel) override;
-    void mouseDoubleClick (const juce::MouseEvent& event) override;
-    void resized() override;
+    void mouseDoubleClick (const juce::MouseEvent&) override { openAsFullPage(); }
+    void resized() override { data.shownRows.setRowsPerPage (getNumRowsThatFit()); }
 
 protected:
     using OpenPage = void (*) (const StockPageRequest& request);
 
     DayPanel (const PanelContext& context, DayData& data, OpenPage openFullPage);        // null: this is the full page
 
-    virtual int getRoom() const = 0;                                             // rows that fit
+    static constexpr float rowHeight = 21;
+    virtual int getNumRowsThatFit() const { return static_cast<int> (static_cast<float> (getHeight()) / rowHeight); }
 
     void startFollowing() override { data.setCode (params.code); }
     void stopFollowing() override { data.pause(); }
     void onTickDataChanged() override { repaint(); }
 
     bool isFullPage() const { return openFullPage == nullptr; }
+    juce::Rectangle<float> getListArea() const;
     juce::Rectangle<float> drawPageTitle (juce::Graphics& g) const;              // returns the rest of the page
+    static void drawNumber (juce::Graphics& g, const juce::String& number, int colourId, juce::Rectangle<float> cell);
+    static void drawColumnTitle (juce::Graphics& g, const juce::String& title, juce::Rectangle<float> cell, float margin,
+                                 juce::Justification side);
 
     const juce::Font numberFont { "Arial", 16.0f, juce::Font::plain };
 
 private:
-    void openPage();
-    bool showPageAbove();
-    bool showPageBelow();
+    void openAsFullPage();
 
     DayData& data;
     const OpenPage openFullPage;
@@ -45,20 +47,20 @@ private:
 class CFenBi : public DayPanel
 {
 public:
-    explicit CFenBi (const PanelContext& context);
+    explicit CFenBi (const PanelContext& context, OpenPage openFullPage = openStockTickDetail);
 
     int getPreferredHeight() const override { return 188; }
     void paint (juce::Graphics& g) override;
 
 protected:
-    CFenBi (const PanelContext& context, OpenPage openFullPage);
-
-    struct Row;
+    struct Places;
     bool showsTradeCount() const;                                                // Shanghai and indices have none
-    void drawTrade (juce::Graphics& g, const Row& row, const v1::Tick& tick, const v1::Tick* previous) const;
-    int getRoom() const override;
+    void drawTrade (juce::Graphics& g, const Places& places, const v1::Tick& tick, const v1::Tick* previous) const;
 
     CTick_Data ticks;
+
+private:
+    Places placeValues (juce::Rectangle<float> row, float timeWidth) const;
 };
 
 class CFenBiDetail : public CFenBi
@@ -73,17 +75,19 @@ private:
     // A new trade moves all others by a row, and painting them all takes twice as long as copying their pictures.
     struct Picture
     {
-        v1::Tick tick;
-        double previousPrice = 0, previousClose = 0;
+        std::tuple<std::string, double, int64_t, int64_t, double, double> shownValues;
         juce::Image image;
     };
 
-    int getRoom() const override;
+    int getNumRowsThatFit() const override { return getRowsPerColumn() * getNumColumns(); }
     int getNumColumns() const;
-    void drawRow (juce::Graphics& g, juce::Rectangle<float> cell, const v1::Tick& tick, const v1::Tick* previous) const;
-    const juce::Image& getPicture (juce::Rectangle<int> cell, const v1::Tick& tick, const v1::Tick* previous);
-    void drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> area) const;
-    void drawColumn (juce::Graphics& g, juce::Rectangle<float> area, size_t firstOfColumn, int numRows);
+    int getRowsPerColumn() const;
+    void drawRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, const v1::Tick* previous);
+    void paintRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, const v1::Tick* previous) const;
+    const juce::Image& getPicture (juce::Rectangle<int> size, const v1::Tick& tick, const v1::Tick* previous);
+    juce::Image makePicture (juce::Rectangle<int> size, const v1::Tick& tick, const v1::Tick* previous) const;
+    void drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> header) const;
+    void drawColumn (juce::Graphics& g, juce::Rectangle<float> area, size_t firstTrade);
     void dropPicturesOutOfSight();
 
     std::unordered_map<int64_t, Picture> pictures;                               // of the rows on show, by time
@@ -92,16 +96,14 @@ private:
 class CFenJia : public DayPanel
 {
 public:
-    explicit CFenJia (const PanelContext& context);
+    explicit CFenJia (const PanelContext& context, OpenPage openFullPage = openStockPriceDetail);
 
     void paint (juce::Graphics& g) override;
 
 protected:
-    CFenJia (const PanelContext& context, OpenPage openFullPage);
-
     int getPriceColour (double price) const;
-    void drawBars (juce::Graphics& g, juce::Rectangle<float> area, juce::Point<float> margin, const PriceLevel& level) const;
-    int getRoom() const override;
+    void drawLevel (juce::Graphics& g, juce::Rectangle<float> row, float priceWidth, const PriceLevel& level) const;
+    void drawBars (juce::Graphics& g, juce::Rectangle<float> cell, juce::Point<float> margin, const PriceLevel& level) const;
 
     CTickGraph_Data prices;
 };
@@ -114,7 +116,7 @@ public:
     void paint (juce::Graphics& g) override;
 
 private:
-    void drawColumnTitles (juce::Graphics& g, juce::Rectangle<float> area) const;
+    static void drawColumnTitles (juce::Graphics& g, juce::Rectangle<float> header);
     void drawRow (juce::Graphics& g, juce::Rectangle<float> row, int index) const;
-    int getRoom() const override;
+    int getNumRowsThatFit() const override;
 };

@@ -1,7 +1,6 @@
 #include "QZ_Common/Text.h"
 #include "constants/ConstantText.h"
 #include "constants/Literals.h"
-#include "shell/framework/PageCommands.h"
 #include "stock/DayPanels.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
@@ -9,30 +8,27 @@
 
 namespace
 {
-constexpr float rowHeight = 21, pageRowHeight = 25, titleHeight = 30, headerHeight = 23;
+constexpr float pageRowHeight = 25, titleHeight = 30, headerHeight = 23;
 
 // The columns of the full page.
 struct Column { ConstantText title; float width; };
 constexpr Column priceColumn { "价格", 80 }, volumeColumn { "成交手数", 100 }, buyColumn { "买盘", 100 }, sellColumn { "卖盘", 100 };
-constexpr float numberWidth = 50, percentWidth = 70, cellMargin = 7;
+constexpr float numberWidth = 50, percentWidth = 70, cellMargin = 7, lineWidth = 1;
 
 juce::String formatPercent (double percent) { return formatFixed (percent, 2) + "%"; }
 
-void drawHands (juce::Graphics& g, double hands, juce::Rectangle<float> area)
+// The place for a number in the next column of this row. Between two columns is a line.
+juce::Rectangle<float> takeNextCell (juce::Rectangle<float>& row, const Column& column)
 {
-    drawText (g, formatFixed (hands, 0), area, juce::Justification::centredRight);
+    row.removeFromLeft (lineWidth);
+    return row.removeFromLeft (column.width).reduced (cellMargin, 0);
 }
 }
-
-CFenJia::CFenJia (const PanelContext& context) : CFenJia (context, openStockPriceDetail) {}
 
 CFenJia::CFenJia (const PanelContext& context, OpenPage open) : DayPanel (context, prices, open)
 {
     prices.listener = this;
 }
-
-// How many rows fit on the panel.
-int CFenJia::getRoom() const { return static_cast<int> (static_cast<float> (getHeight()) / rowHeight); }
 
 // Prices above yesterday's close have the colour of purchases, those below it the colour of sales.
 int CFenJia::getPriceColour (double price) const
@@ -43,54 +39,61 @@ int CFenJia::getPriceColour (double price) const
     return price < previousClose ? skin::priceVolume::sell : skin::window::flat;
 }
 
-// What was bought and sold at this price, as two bars in a row. The price with the day's largest volume fills the area.
-void CFenJia::drawBars (juce::Graphics& g, juce::Rectangle<float> area, juce::Point<float> margin, const PriceLevel& level) const
+// The narrow list of the prices at which the security was traded today, a row each.
+void CFenJia::paint (juce::Graphics& g)
 {
-    if (prices.getMaxVolume() <= 0)
+    drawFrame (g, skin::priceVolume::frame);
+    g.setFont (numberFont);
+
+    const bool isIndex = prices.getSecurity().isIndex();
+    const auto priceWidth = getExactTextWidth (numberFont, isIndex ? "00000.00" : "0000.00");
+    const auto& levels = prices.getLevels();
+    auto area = getListArea();
+    for (int i = prices.shownRows.getFirst(); i < prices.shownRows.getEnd(); ++i)
+        drawLevel (g, area.removeFromTop (rowHeight), priceWidth, levels[static_cast<size_t> (i)]);
+}
+
+// One price with the volume traded at it, two bars for what was bought and sold, and its part of the day's volume in percent.
+void CFenJia::drawLevel (juce::Graphics& g, juce::Rectangle<float> row, float priceWidth, const PriceLevel& level) const
+{
+    row.removeFromLeft (9);                              // an empty margin
+    const auto priceCell = row.removeFromLeft (priceWidth);
+    const auto volumeCell = row.removeFromLeft (90);
+    const auto percentCell = row.removeFromRight (57);
+    const juce::Point<float> barMargin (2, 5);
+
+    g.setColour (getSkinColour (getPriceColour (level.price)));
+    drawText (g, formatFixed (level.price, prices.getDecimals()), priceCell, juce::Justification::centredLeft);
+    drawNumber (g, prices.formatHands (level.total), skin::priceVolume::volume, volumeCell);
+    drawNumber (g, formatPercent (prices.getPercentOfDay (level)), skin::stockPage::secondaryText, percentCell);
+    drawBars (g, row, barMargin, level);
+}
+
+// What was bought and sold at this price, as two bars in a row. The price with the day's largest volume fills the cell.
+void CFenJia::drawBars (juce::Graphics& g, juce::Rectangle<float> cell, juce::Point<float> margin, const PriceLevel& level) const
+{
+    const auto largestVolume = static_cast<double> (prices.getMaxVolume());
+    if (largestVolume <= 0)
         return;
-    auto roomForBars = area.reduced (margin.x, margin.y);
+
+    auto roomForBars = cell.reduced (margin.x, margin.y);
     const auto drawBar = [&] (int64_t volume, int colour)
     {
-        const auto partOfLargest = static_cast<double> (volume) / static_cast<double> (prices.getMaxVolume());
+        const auto partOfLargest = static_cast<float> (static_cast<double> (volume) / largestVolume);
+        const auto length = cell.getWidth() * partOfLargest;
         g.setColour (getSkinColour (colour));
-        g.fillRect (roomForBars.removeFromLeft (area.getWidth() * static_cast<float> (partOfLargest)));
+        g.fillRect (roomForBars.removeFromLeft (length));        // a bar that is too long is cut off at the margin
     };
     drawBar (level.buy, skin::priceVolume::buy);
     drawBar (level.sell, skin::priceVolume::sell);
 }
 
-// The narrow list of the day's prices: each with the hands traded at it, a bar for them, and their part of the day's volume.
-void CFenJia::paint (juce::Graphics& g)
-{
-    drawFrame (g, skin::priceVolume::frame);
-
-    auto area = getLocalBounds().toFloat().withTrimmedLeft (5).withTrimmedRight (15).withTrimmedTop (5);   // aligned with the order book above
-    const auto priceWidth = getExactTextWidth (numberFont, prices.getSecurity().isIndex() ? "00000.00" : "0000.00");
-    const auto& levels = prices.getLevels();
-    g.setFont (numberFont);
-
-    for (int i = prices.window.getFirst(); i < prices.window.getEnd(); ++i)
-    {
-        const auto& level = levels[static_cast<size_t> (i)];
-        auto row = area.removeFromTop (rowHeight).withTrimmedLeft (9);
-
-        g.setColour (getSkinColour (getPriceColour (level.price)));
-        drawText (g, formatFixed (level.price, prices.getDecimals()), row.removeFromLeft (priceWidth), juce::Justification::centredLeft);
-
-        g.setColour (getSkinColour (skin::priceVolume::volume));
-        drawHands (g, prices.toHands (level.total), row.removeFromLeft (90));
-
-        g.setColour (getSkinColour (skin::stockPage::secondaryText));
-        drawText (g, formatPercent (prices.getPercentOfDay (level)), row.removeFromRight (57), juce::Justification::centredRight);
-        drawBars (g, row, { 2, 5 }, level);
-    }
-}
-
 //======================================================================================================================
-// How many rows fit below the title and the names of the columns.
-int CFenJiaDetail::getRoom() const
+// How many prices fit on the full page, below its title and the names of the columns.
+int CFenJiaDetail::getNumRowsThatFit() const
 {
-    return std::max (0, static_cast<int> ((static_cast<float> (getHeight()) - titleHeight - headerHeight) / pageRowHeight));
+    const auto heightOfRows = static_cast<float> (getHeight()) - titleHeight - headerHeight;
+    return std::max (0, static_cast<int> (heightOfRows / pageRowHeight));
 }
 
 // The full page of the day's prices: the names of the columns, and below them a row for each price.
@@ -99,59 +102,46 @@ void CFenJiaDetail::paint (juce::Graphics& g)
     auto area = drawPageTitle (g);
     drawColumnTitles (g, area.removeFromTop (headerHeight));
     g.setFont (numberFont);
-    for (int i = prices.window.getFirst(); i < prices.window.getEnd(); ++i)
+    for (int i = prices.shownRows.getFirst(); i < prices.shownRows.getEnd(); ++i)
         drawRow (g, area.removeFromTop (pageRowHeight), i);
 }
 
-void CFenJiaDetail::drawColumnTitles (juce::Graphics& g, juce::Rectangle<float> area) const
+// The names of the columns: the row's number, four figures, the bars (成交分布), and the part of the day's volume at the right end (占比率).
+void CFenJiaDetail::drawColumnTitles (juce::Graphics& g, juce::Rectangle<float> header)
 {
-    auto header = area;
-    const auto background = getSkinColour (skin::stockPage::header), textColour = getSkinColour (skin::stockPage::headerText);
-    const auto drawTitle = [&] (const juce::String& text, juce::Rectangle<float> cell, juce::Justification justification)
-    {
-        g.setColour (background);
-        g.fillRect (cell);
-        g.setColour (textColour);
-        drawText (g, text, cell.reduced (cellMargin, 0), justification);
-    };
-
+    const auto lineBelow = header.withTop (header.getBottom() - 1);
     g.setFont (makeYaHeiFont (18.0f));
-    drawTitle ("序号"_s, header.removeFromLeft (numberWidth), juce::Justification::centred);
+    drawColumnTitle (g, "序号"_s, header.removeFromLeft (numberWidth), cellMargin, juce::Justification::centred);
     for (const auto& column : { priceColumn, volumeColumn, buyColumn, sellColumn })
     {
-        header.removeFromLeft (1);                       // the line between two columns
-        drawTitle (column.title, header.removeFromLeft (column.width), juce::Justification::centredRight);
+        header.removeFromLeft (lineWidth);               // the line between two columns
+        drawColumnTitle (g, column.title, header.removeFromLeft (column.width), cellMargin, juce::Justification::centredRight);
     }
-    drawTitle ("占比率"_s, header.removeFromRight (percentWidth), juce::Justification::centredRight);
-    drawTitle ("成交分布"_s, header.reduced (1, 0), juce::Justification::centred);
+    drawColumnTitle (g, "占比率"_s, header.removeFromRight (percentWidth), cellMargin, juce::Justification::centredRight);
+    drawColumnTitle (g, "成交分布"_s, header.reduced (lineWidth, 0), cellMargin, juce::Justification::centred);
+
     g.setColour (getSkinColour (skin::stockPage::headerLine));
-    g.fillRect (area.withTop (area.getBottom() - 1));
+    g.fillRect (lineBelow);
 }
 
-// One price with the hands traded at it: all of them, those bought and those sold, a bar for them, and their part of the day's volume.
+// One price with the volume traded at it: all of it, what was bought and what was sold, bars for both, and its part of the day's volume.
 void CFenJiaDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, int index) const
 {
     const auto& level = prices.getLevels()[static_cast<size_t> (index)];
-    const auto secondaryColour = getSkinColour (skin::stockPage::secondaryText);
     g.setColour (getSkinColour (skin::stockPage::rowLine));
     g.fillRect (row.withTop (row.getBottom() - 1));
 
-    g.setColour (secondaryColour);
+    constexpr int textColour = skin::stockPage::secondaryText;
+    g.setColour (getSkinColour (textColour));
     drawText (g, juce::String (index + 1), row.removeFromLeft (numberWidth).reduced (5, 0), juce::Justification::centred);
 
-    const auto takeCell = [&] (const Column& column)
-    {
-        return row.removeFromLeft (column.width + 1).withTrimmedLeft (1).reduced (cellMargin, 0);
-    };
-    g.setColour (getSkinColour (getPriceColour (level.price)));
-    drawText (g, formatFixed (level.price, prices.getDecimals()), takeCell (priceColumn), juce::Justification::centredRight);
-    g.setColour (getSkinColour (skin::priceVolume::volume));
-    drawHands (g, prices.toHands (level.total), takeCell (volumeColumn));
-    g.setColour (secondaryColour);
-    drawHands (g, prices.toHands (level.buy), takeCell (buyColumn));
-    drawHands (g, prices.toHands (level.sell), takeCell (sellColumn));
+    drawNumber (g, formatFixed (level.price, prices.getDecimals()), getPriceColour (level.price), takeNextCell (row, priceColumn));
+    drawNumber (g, prices.formatHands (level.total), skin::priceVolume::volume, takeNextCell (row, volumeColumn));
+    drawNumber (g, prices.formatHands (level.buy), textColour, takeNextCell (row, buyColumn));
+    drawNumber (g, prices.formatHands (level.sell), textColour, takeNextCell (row, sellColumn));
 
-    const auto percentArea = row.removeFromRight (percentWidth).withTrimmedRight (cellMargin);
-    drawText (g, formatPercent (prices.getPercentOfDay (level)), percentArea, juce::Justification::centredRight);
-    drawBars (g, row.reduced (1, 0), { 5, 6 }, level);
+    const auto percentCell = row.removeFromRight (percentWidth).withTrimmedRight (cellMargin);
+    const juce::Point<float> barMargin (5, 6);
+    drawNumber (g, formatPercent (prices.getPercentOfDay (level)), textColour, percentCell);
+    drawBars (g, row.reduced (lineWidth, 0), barMargin, level);
 }

@@ -15,7 +15,7 @@ std::vector<v1::Tick> makeTicks (int from, int to, double price = 10, int step =
     return ticks;
 }
 
-std::pair<int, int> shown (const DayData& data) { return { data.window.getFirst(), data.window.getEnd() - 1 }; }
+std::pair<int, int> shown (const DayData& data) { return { data.shownRows.getFirst(), data.shownRows.getEnd() - 1 }; }
 using Range = std::pair<int, int>;
 }
 
@@ -23,44 +23,44 @@ TEST (DayData, FollowsTheNewestTradeUntilTheUserPagesUp)
 {
     CTick_Data data;
     data.mergeTicks (makeTicks (0, 100));
-    data.window.setRoom (20);                            // two rows stay empty
+    data.shownRows.setRowsPerPage (20);                            // two rows stay empty
     EXPECT_EQ (shown (data), Range (82, 99));
     data.mergeTicks (makeTicks (100, 105));
     EXPECT_EQ (shown (data), Range (87, 104));
 
-    EXPECT_TRUE (data.window.pageUp());
+    EXPECT_TRUE (data.shownRows.pageUp());
     EXPECT_EQ (shown (data), Range (67, 86));
     data.mergeTicks (makeTicks (105, 108));
     EXPECT_EQ (shown (data), Range (67, 86)) << "a page stays";
 
-    EXPECT_TRUE (data.window.pageDown());
+    EXPECT_TRUE (data.shownRows.pageDown());
     EXPECT_EQ (shown (data), Range (87, 106)) << "the next whole page";
-    EXPECT_TRUE (data.window.pageDown());
+    EXPECT_TRUE (data.shownRows.pageDown());
     EXPECT_EQ (shown (data), Range (90, 107));
-    EXPECT_FALSE (data.window.pageDown());
+    EXPECT_FALSE (data.shownRows.pageDown());
 
-    while (data.window.pageUp()) {}
+    while (data.shownRows.pageUp()) {}
     EXPECT_EQ (shown (data), Range (0, 19));
-    data.window.setRoom (10);
+    data.shownRows.setRowsPerPage (10);
     EXPECT_EQ (shown (data), Range (10, 19)) << "the last trade stays on show";
 
-    while (data.window.pageDown()) {}
-    data.window.setRoom (3);
+    while (data.shownRows.pageDown()) {}
+    data.shownRows.setRowsPerPage (3);
     EXPECT_EQ (shown (data), Range (105, 107)) << "no room to leave any empty";
 
     data.mergeTicks (makeTicks (108, 119));
-    data.window.setRoom (20);
-    while (data.window.pageUp()) {}
+    data.shownRows.setRowsPerPage (20);
+    while (data.shownRows.pageUp()) {}
     for (int page = 0; page < 5; ++page)
-        data.window.pageDown();
+        data.shownRows.pageDown();
     EXPECT_EQ (shown (data), Range (100, 118)) << "none is left out between two pages";
     data.mergeTicks (makeTicks (119, 125));
     EXPECT_EQ (shown (data), Range (107, 124)) << "the end was on show";
 
     CTick_Data morning;
-    morning.window.setRoom (20);
+    morning.shownRows.setRowsPerPage (20);
     morning.mergeTicks (makeTicks (0, 20));
-    morning.window.pageUp();
+    morning.shownRows.pageUp();
     morning.mergeTicks (makeTicks (20, 22));
     EXPECT_EQ (shown (morning), Range (0, 19)) << "the first trades were asked for, though the newest stood below them";
 }
@@ -68,18 +68,18 @@ TEST (DayData, FollowsTheNewestTradeUntilTheUserPagesUp)
 TEST (DayData, EarlierTradesSlideInUnnoticed)
 {
     CTick_Data data;
-    data.window.setRoom (20);
+    data.shownRows.setRowsPerPage (20);
     data.mergeTicks (makeTicks (1000, 1200));
     data.mergeTicks (makeTicks (0, 1000));
     EXPECT_EQ (shown (data), Range (1182, 1199));
 
     CTick_Data paged;
-    paged.window.setRoom (20);
+    paged.shownRows.setRowsPerPage (20);
     paged.mergeTicks (makeTicks (1000, 1200));
-    paged.window.pageUp();
-    const auto top = paged.getTicks()[static_cast<size_t> (paged.window.getFirst())].time;
+    paged.shownRows.pageUp();
+    const auto top = paged.getTicks()[static_cast<size_t> (paged.shownRows.getFirst())].time;
     paged.mergeTicks (makeTicks (0, 1000));
-    EXPECT_EQ (paged.getTicks()[static_cast<size_t> (paged.window.getFirst())].time, top);
+    EXPECT_EQ (paged.getTicks()[static_cast<size_t> (paged.shownRows.getFirst())].time, top);
 }
 
 TEST (DayData, ABatchReplacesWhatLiesBetweenItsEnds)
@@ -109,7 +109,7 @@ TEST (DayData, ABatchReplacesWhatLiesBetweenItsEnds)
 TEST (DayData, PricesInAnyOrder)
 {
     CTickGraph_Data data;
-    data.window.setRoom (12);
+    data.shownRows.setRowsPerPage (12);
     std::vector<v1::stPriVol> records;
     for (int i = 29; i >= 0; --i)
         records.push_back ({ .price = 10 + i * 0.01, .buy = 100, .sell = 200 });
@@ -118,7 +118,7 @@ TEST (DayData, PricesInAnyOrder)
     EXPECT_NEAR (data.getLevels()[0].price, 10, 1e-9);
     EXPECT_NEAR (data.getPercentOfDay (data.getLevels()[0]), 100.0 / 30, 1e-9);
 
-    data.window.pageUp();
+    data.shownRows.pageUp();
     EXPECT_EQ (shown (data), Range (8, 19));
     data.setPriceVolume ({ { .price = 9.99, .buy = 100 } });
     EXPECT_EQ (shown (data), Range (9, 20)) << "the same prices as before";
