@@ -7,11 +7,11 @@
 
 namespace
 {
-constexpr int numTabsOfIndex = 3;                                                // the tabs behind them are about a company
+constexpr int numTabsOfIndex = 3;
 const char* const chosenTabSetting = "stock_column_tab";                         // the same tab opens beside the next chart, too
 constexpr int minContentHeight = 200, scrolledContentHeight = 270;
 constexpr int noTab = -1;
-constexpr const char* contentKinds[] { "MinuteView", "TimeDetailLite", "PriceDetailLite", "KChart", "FinancialView", "WebBrowser" };
+constexpr const char* allowedKinds[] { "MinuteView", "TimeDetailLite", "PriceDetailLite", "KChart", "FinancialView", "WebBrowser" };
 }
 
 // Lies behind the panels, and scrolls with them. Its grey shows in the gaps between them as lines.
@@ -26,8 +26,10 @@ SingleVarietyInformation::SingleVarietyInformation (const PanelContext& context)
     : BaseComponent (context), orders ({ .componentName = "PanKouList" }), figures ({ .componentName = "CommodityInfo" }),
       layer (std::make_unique<Layer>())
 {
-    orders.setInterceptsMouseClicks (false, false);                              // after a click on figures, keys still go to the chart
+    // These two panels ignore clicks, so that keys still go to the chart beside them.
+    orders.setInterceptsMouseClicks (false, false);
     figures.setInterceptsMouseClicks (false, false);
+
     viewport.onScrolled = [this] { placeContent(); };
     viewport.setScrollBarsShown (true, false);
     viewport.setScrollBarThickness (5);
@@ -55,7 +57,6 @@ void SingleVarietyInformation::selectTabChosenLast()
     tabBar->selectTabByName (CustomMgr::getInstance()->getValue (chosenTabSetting).toString());
 }
 
-//======================================================================================================================
 // The user has chosen another security in a list or chart: the column shows its figures.
 void SingleVarietyInformation::commandArrived (const ComponentCommand& command)
 {
@@ -88,7 +89,7 @@ void SingleVarietyInformation::showFiguresOf (const juce::String& code)
     resized();
 }
 
-// Called when an index follows a share in this column, or a share follows an index. They have different tabs, and an index has no order book.
+// Called when an index takes the place of a share in this column, or a share that of an index. An index has fewer tabs and no order book.
 void SingleVarietyInformation::changeTabs (bool isForIndex)
 {
     showsIndex = isForIndex;
@@ -99,7 +100,7 @@ void SingleVarietyInformation::changeTabs (bool isForIndex)
     const auto description = tabDescription.clone();
     auto* tabs = description["item"].getArray();
     if (isForIndex && tabs != nullptr && tabs->size() > numTabsOfIndex)
-        tabs->resize (numTabsOfIndex);
+        tabs->resize (numTabsOfIndex);                   // the other tabs are about a company
     tabBar->loadTabs (description);
     selectTabChosenLast();
     showPanelOfCurrentTab();
@@ -116,17 +117,20 @@ void SingleVarietyInformation::showPanelOfCurrentTab()
 // Makes the panel that belongs to this tab, in place of the former tab's panel.
 void SingleVarietyInformation::showPanelOfTab (int tab)
 {
+    if (tab == shownTab)
+        return;
     const auto settings = contents[tab].clone();
     const auto name = readText (settings, "ContentName");
     const auto kind = PanelFactory::kindOf (name);
-    const bool isAllowedHere = std::ranges::any_of (contentKinds, [&] (const char* allowedKind) { return kind == allowedKind; });
-    if (tab == shownTab || ! isAllowedHere)
+    const bool isAllowedHere = std::ranges::any_of (allowedKinds, [&] (const char* allowedKind) { return kind == allowedKind; });
+    if (! isAllowedHere)
         return;
 
     settings.getDynamicObject()->setProperty ("isInColumn", true);               // the wheel scrolls the column instead of the chart
-    if (! content.show ({ .componentName = name, .groupName = getGroupName(), .params = params }, settings))
+    const bool isMade = content.show ({ .componentName = name, .groupName = getGroupName(), .params = params }, settings);
+    if (! isMade)
         return;
-    layer->addAndMakeVisible (*content.get());                                   // there it scrolls with the figures above it
+    layer->addAndMakeVisible (*content.get());           // the panel scrolls together with the figures above it
     content->setStockCode (params.code);
     shownTab = tab;
     resized();
@@ -150,7 +154,6 @@ bool SingleVarietyInformation::keyPressed (const juce::KeyPress& key)
     return isEscape && tabBar != nullptr && tabBar->selectPreviousTab();
 }
 
-//======================================================================================================================
 void SingleVarietyInformation::reloadData()
 {
     BaseComponent::reloadData();
@@ -178,19 +181,18 @@ void SingleVarietyInformation::resized()
 
     constexpr int gap = 1;
     const int heightOfOrders = showsIndex ? 0 : orders.getPreferredHeight() + gap;
-    const int heightAboveContent = heightOfOrders + figures.getPreferredHeight() + gap;
-    const bool scrolls = viewport.getHeight() - heightAboveContent < minContentHeight;
-    const int height = scrolls ? heightAboveContent + scrolledContentHeight : viewport.getHeight();
-    layer->setSize (viewport.getWidth() - (scrolls ? viewport.getScrollBarThickness() : 0), height);
+    const int heightOfFigures = figures.getPreferredHeight() + gap;
+    const int heightAboveContent = heightOfOrders + heightOfFigures;
+    const bool needsScrolling = viewport.getHeight() - heightAboveContent < minContentHeight;
+    if (needsScrolling)
+        layer->setSize (viewport.getWidth() - viewport.getScrollBarThickness(), heightAboveContent + scrolledContentHeight);
+    else
+        layer->setSize (viewport.getWidth(), viewport.getHeight());
 
     auto area = layer->getLocalBounds();
     if (! showsIndex)
-    {
-        orders.setBounds (area.removeFromTop (orders.getPreferredHeight()));
-        area.removeFromTop (gap);
-    }
-    figures.setBounds (area.removeFromTop (figures.getPreferredHeight()));
-    area.removeFromTop (gap);
+        orders.setBounds (area.removeFromTop (heightOfOrders).withTrimmedBottom (gap));
+    figures.setBounds (area.removeFromTop (heightOfFigures).withTrimmedBottom (gap));
     contentArea = area;
     placeContent();
 }
@@ -201,8 +203,9 @@ void SingleVarietyInformation::placeContent()
 {
     const auto kind = content ? PanelFactory::kindOf (content->getComponentName()) : juce::String();
     const bool isChart = kind == "MinuteView" || kind == "KChart";
+    const int edgeOfWindow = viewport.getViewArea().getBottom();                 // as far as the column is scrolled now
     auto area = contentArea;
     if (! isChart)
-        area.setBottom (juce::jlimit (area.getY(), area.getBottom(), viewport.getViewArea().getBottom()));
+        area.setBottom (std::clamp (edgeOfWindow, area.getY(), area.getBottom()));
     content.setBounds (area);
 }

@@ -12,14 +12,19 @@
 namespace
 {
 constexpr int sidebarWidth = 22, buttonWidth = 10, buttonHeight = 80, lineWidth = 1;
-const char* const multiPeriodView = "mult_period";
 const char* const advertView = "advert_page";
 const juce::Identifier chartNames[] { "MinuteView", "KChart" };
 
-// Whoever opens this page may name an article, which the panel at the left shows. The views of the page must not open it, too.
-juce::var withoutArticle (const juce::var& pageState)
+// Whoever opens the stock page may ask for an article, which the analysis panel at the left of the page shows.
+bool asksForArticle (const juce::var& request)
 {
-    const auto rest = pageState.clone();
+    return readInt (request, "ex_button", -1) > 0 || readText (request, "ex_URL").isNotEmpty();
+}
+
+// The same request without the article. The analysis panel shows the article, so the view beside that panel mustn't open it, too.
+juce::var withoutArticleForAnalysis (const juce::var& request)
+{
+    const auto rest = request.clone();
     if (auto* object = rest.getDynamicObject())
     {
         object->removeProperty ("ex_URL");
@@ -29,15 +34,15 @@ juce::var withoutArticle (const juce::var& pageState)
 }
 
 // Only users who have signed in may see the charts of several periods (周期共振). All other views are open to visitors.
-bool needsLogin (const juce::String& viewName) { return viewName == multiPeriodView && CUserMgr::getInstance()->isVisitor(); }
+bool needsLogin (const juce::String& viewName) { return viewName == "mult_period" && CUserMgr::getInstance()->isVisitor(); }
 
-void offerLoginForMultiPeriodView() { requestLoginDialog ("周期共振"_s); }
+void offerLogin() { requestLoginDialog ("周期共振"_s); }
 }
 
 Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (context)
 {
     params = context.params;
-    params.extend = juce::var();                         // each view gets its own
+    params.extend = juce::var();                         // each view gets a state of its own
     setWantsKeyboardFocus (true);
     setFocusContainerType (FocusContainerType::keyboardFocusContainer);
 
@@ -51,27 +56,20 @@ Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (contex
     addAndMakeVisible (analysisButton);
 }
 
-//======================================================================================================================
-// Builds the page by its settings. It opens with the view and the article that its opener asks for, or as the user left it.
+// Builds the page by its settings. It opens with the view and the article that its opener asks for, if any.
 void Stock_Detail::applyLayoutParams (const juce::var& settings)
 {
     const auto chosenSecurity = params;                                          // the base class replaces it by what the page file says
     BaseComponent::applyLayoutParams (settings);
     params = chosenSecurity;
-    restoreArchive (settings);
 
-    int viewIndex = readInt (settings["content"], "DetailType");
-    requestedState = getStateToRestore();
-    if (requestedState.isObject())
-    {
-        viewIndex = readInt (requestedState, "DetailType");
-        const bool hasArticleToRead = readInt (requestedState, "ex_button", -1) > 0 || readText (requestedState, "ex_URL").isNotEmpty();
-        if (hasArticleToRead)
-            isAnalysisOpen = true;
-    }
-
+    restoreArchive (settings);                           // reads whether the user had the analysis panel open
+    requestedState = getStateToRestore();                // what the opener of this page asks for
     analysisSettings = settings["analysis"];
-    setAnalysisOpen (isAnalysisOpen);
+    setAnalysisOpen (isAnalysisOpen || asksForArticle (requestedState));
+
+    const auto defaultState = settings["content"];
+    const int viewIndex = readInt (requestedState.isObject() ? requestedState : defaultState, "DetailType");
     if (settings["siderBar"].isObject())
         createSidebar (settings["siderBar"], viewIndex);
     requestedState = juce::var();
@@ -81,18 +79,17 @@ void Stock_Detail::applyLayoutParams (const juce::var& settings)
 void Stock_Detail::createSidebar (const juce::var& settings, int viewIndex)
 {
     const auto viewName = readText (readElements (settings, "FUNCLIST")[viewIndex], "function");
-    const bool isRefused = needsLogin (viewName);
-    if (isRefused)
-        offerLoginForMultiPeriodView();
-    if (isRefused || viewName.isEmpty())
-        viewIndex = 0;
+    const bool mustSignIn = needsLogin (viewName);
+    if (mustSignIn)
+        offerLogin();
 
+    const bool canBeShown = viewName.isNotEmpty() && ! mustSignIn;
     const auto ownSettings = settings.clone();
     if (auto* object = ownSettings.getDynamicObject())
-        object->setProperty ("current", viewIndex);                              // it is the first of all, so Escape leads to no view before it
+        object->setProperty ("current", canBeShown ? viewIndex : 0);             // the strip opens this view
 
     sidebar = std::make_unique<SidebarComponent> (PanelContext { .componentName = "siderBar", .groupName = "个股详情页"_s });
-    sidebar->hiddenForIndex = "qzp_f10";
+    sidebar->hiddenForIndex = "qzp_f10";                 // an index has no company data
     sidebar->onItemSelected = [this] (const juce::String& name, const juce::String& id) { return viewChosen (name, id); };
     sidebar->hasShownPageFailed = [this] { return view.hasFailed(); };
     addAndMakeVisible (*sidebar);
@@ -100,7 +97,7 @@ void Stock_Detail::createSidebar (const juce::var& settings, int viewIndex)
     resized();
 }
 
-// Reads whether the user had the panel at the left open. If he never changed that, the page's settings say it.
+// Reads whether the user had the analysis panel open. If he never changed that, the page's settings say it.
 void Stock_Detail::restoreArchive (const juce::var& defaults)
 {
     auto state = archiveName.isNotEmpty() ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
@@ -115,7 +112,6 @@ void Stock_Detail::saveArchive()
         CustomMgr::getInstance()->setValue (archiveName, makeObject ({ { "isExtended", isAnalysisOpen } }));
 }
 
-//======================================================================================================================
 // Which view of the security is on show, for instance its K-lines. The strip at the left has them in the order of StockView.
 StockView Stock_Detail::getDetailType() const
 {
@@ -129,53 +125,53 @@ bool Stock_Detail::viewChosen (const juce::String& viewName, const juce::String&
 {
     if (needsLogin (viewName))
     {
-        offerLoginForMultiPeriodView();
+        offerLogin();
         return false;
     }
 
     const auto& rights = *Function_Mgr::getInstance();
-    if (rights.checkPermission (id) != FunctionRight::notUsable)
+    const auto function = rights.getFunction (id);
+    const bool hasRight = rights.checkPermission (id) != FunctionRight::notUsable;
+    if (hasRight)
         loadView (viewName);
-    else if (const auto record = rights.getFunction (id); record.clickAction == ClickAction::address)
-        loadView (advertView, record.clickText);
+    else if (function.clickAction == ClickAction::address)
+        loadView (advertView, function.clickText);
     else
         loadView ("no_permission");
     return true;
 }
 
-// Shows another view of the same security. Each view is a page file of its own. advertLink is the address of an advertisement.
-// A chart in the view looks as the user left it when he last saw it.
-void Stock_Detail::loadView (const juce::String& name, const juce::String& advertLink)
+// Shows another view of the security. Each view is a page file of its own. Only the view with an advertisement needs an address.
+void Stock_Detail::loadView (const juce::String& name, const juce::String& advertAddress)
 {
     if (name.isEmpty())
         return;
 
-    formerChartStates = getChartStates();
-    const auto viewState = withoutArticle (requestedState.isObject() ? requestedState : makeObject ({}));
+    formerChartStates = getChartStates();                // a chart in the new view looks as the user left it when he last saw it
+    const auto viewState = requestedState.isObject() ? withoutArticleForAnalysis (requestedState) : makeObject ({});
     viewState.getDynamicObject()->setProperty ("Panels", formerChartStates);
 
-    params = getComponentParams();
-    params.extend = juce::var();                         // the former view's; the new one gets viewState
+    params = getComponentParams();                       // the security on show
+    params.extend = juce::var();                         // the new view gets viewState
     if (requestedCode.isNotEmpty())
-        params.code = requestedCode;
+        params.code = requestedCode;                     // whoever asks for this view may want another security
 
     PageFile page { .name = name + ".json", .groupName = getGroupName(), .params = params, .extend = viewState };
     if (name == advertView)
-        page.urlFilter = [advertLink] (juce::String& url) { url = advertLink; };
+        page.urlFilter = [advertAddress] (juce::String& url) { url = advertAddress; };
     view.showPage (page);
 
-    if (sidebar != nullptr)
-        letFollowView (*sidebar);
-    if (analysis != nullptr)
-        letFollowView (*analysis);
+    letFollowView (sidebar.get());
+    letFollowView (analysis.get());
     analysisButton.toFront (false);
 }
 
-// When the user chooses another security in the view, this panel beside it hears of that.
-void Stock_Detail::letFollowView (BaseComponent& panelBeside)
+// When the user chooses another security in the view, this panel beside the view hears of the choice. The panel may not exist yet.
+void Stock_Detail::letFollowView (BaseComponent* panelBeside)
 {
-    if (const auto* mainPanel = getMainInnerPanel())
-        panelBeside.subscribe (HubCommand::stockChosen, mainPanel->getComponentName());
+    const auto* mainPanel = getMainInnerPanel();
+    if (mainPanel != nullptr && panelBeside != nullptr)
+        panelBeside->subscribe (HubCommand::stockChosen, mainPanel->getComponentName());
 }
 
 // Another part of the program asks for a certain view of a certain security.
@@ -212,12 +208,11 @@ void Stock_Detail::handleMessage (const juce::Message& message)
     if (analysis != nullptr)
         analysis->handleMessage (message);
     if (command.get ("extend").isObject())
-        command.set ("extend", withoutArticle (command.get ("extend")));
+        command.set ("extend", withoutArticleForAnalysis (command.get ("extend")));         // the analysis panel has opened the article
     if (auto* panel = getMainInnerPanel())
         panel->handleMessage (CallsMessage (command.toJson()));
 }
 
-//======================================================================================================================
 // Opens or closes the analysis panel at the left of the view. It is made when it is first opened.
 void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
 {
@@ -236,7 +231,7 @@ void Stock_Detail::createAnalysis()
     analysis = std::make_unique<AnalysisComponent> (
         PanelContext { .componentName = "AnalysisComponent", .pageParams = [values = requestedState] { return values; } });
     analysis->container = this;
-    letFollowView (*analysis);
+    letFollowView (analysis.get());
     addAndMakeVisible (*analysis);
     analysis->applyLayoutParams (analysisSettings);
     const auto shown = getComponentParams();
@@ -248,9 +243,12 @@ void Stock_Detail::createAnalysis()
 // The arrow on the button shows whether it opens or closes the panel at the left.
 void Stock_Detail::updateAnalysisButton()
 {
+    constexpr bool resizesButton = false, fillsButton = true, keepsShape = true;
+    constexpr float opaque = 1.0f;
+    const juce::Colour noTint;
     const juce::String name (isAnalysisOpen ? "extend_btn_left" : "extend_btn_right");
-    const auto image = loadImageFile (name);
-    analysisButton.setImages (false, true, true, image, 1.0f, {}, loadImageFile (name + "_hover"), 1.0f, {}, image, 1.0f, {});
+    const auto image = loadImageFile (name), imageUnderMouse = loadImageFile (name + "_hover");
+    analysisButton.setImages (resizesButton, fillsButton, keepsShape, image, opaque, noTint, imageUnderMouse, opaque, noTint, image, opaque, noTint);
 }
 
 // The analysis panel at the left wants another width.
@@ -260,7 +258,6 @@ void Stock_Detail::onPanelWidthChanged (int width)
     resized();
 }
 
-//======================================================================================================================
 // Another user has signed in. The panel at the left opens if he had it open last time. It is never closed: he may have signed in from there.
 void Stock_Detail::onLoginChanged()
 {
@@ -279,8 +276,6 @@ void Stock_Detail::reloadData()
     view.getContent().reloadData();
 }
 
-bool Stock_Detail::showFormula (const std::shared_ptr<CFormula>& formula) { return view.getContent().showFormula (formula); }
-
 juce::String Stock_Detail::getStockCode() const
 {
     const auto* panel = getMainInnerPanel();
@@ -290,10 +285,11 @@ juce::String Stock_Detail::getStockCode() const
 // The security on show, and the list that it was chosen from. A view that has just been made doesn't know them yet: then the page answers.
 const ComponentParams& Stock_Detail::getComponentParams()
 {
-    if (auto* panel = getMainInnerPanel())
-        if (const auto& shown = panel->getComponentParams(); shown.code.isNotEmpty())
-            return shown;
-    return params;
+    auto* panel = getMainInnerPanel();
+    if (panel == nullptr)
+        return params;
+    const auto& shown = panel->getComponentParams();
+    return shown.code.isNotEmpty() ? shown : params;
 }
 
 // How the user left the minute chart and the K-lines, for instance their period. Only one of them is on show, or none.
@@ -334,7 +330,6 @@ bool Stock_Detail::keyPressed (const juce::KeyPress& key)
     return view.getContent().dispatchToActive (key);
 }
 
-//======================================================================================================================
 void Stock_Detail::setVisible (bool shouldBeVisible)
 {
     BaseComponent::setVisible (shouldBeVisible);
@@ -342,8 +337,6 @@ void Stock_Detail::setVisible (bool shouldBeVisible)
     if (analysis != nullptr)
         analysis->setVisible (shouldBeVisible && isAnalysisOpen);
 }
-
-void Stock_Detail::lookAndFeelChanged() { updateAnalysisButton(); }
 
 void Stock_Detail::paint (juce::Graphics& g)
 {

@@ -22,7 +22,7 @@ public:
     void handleMessage (const juce::Message& message) override;
     void onLoginChanged() override;
     void reloadData() override;
-    bool showFormula (const std::shared_ptr<CFormula>& formula) override;
+    bool showFormula (const std::shared_ptr<CFormula>& formula) override { return view.getContent().showFormula (formula); }
 
     juce::String getStockCode() const override;                                  // of the view's main panel, like the next one
     const ComponentParams& getComponentParams() override;
@@ -31,16 +31,16 @@ public:
     bool keyPressed (const juce::KeyPress& key) override;
     void focusGained (FocusChangeType cause) override;
     void setVisible (bool shouldBeVisible) override;
-    void lookAndFeelChanged() override;
+    void lookAndFeelChanged() override { updateAnalysisButton(); }
     void paint (juce::Graphics& g) override;
     void resized() override;
 
 private:
     void createSidebar (const juce::var& settings, int viewIndex);
     bool viewChosen (const juce::String& viewName, const juce::String& id);
-    void loadView (const juce::String& name, const juce::String& advertLink = {});
+    void loadView (const juce::String& name, const juce::String& advertAddress = {});
     void switchView (const ComponentCommand& command);
-    void letFollowView (BaseComponent& panelBeside);
+    void letFollowView (BaseComponent* panelBeside);
     void setAnalysisOpen (bool shouldBeOpen);
     void createAnalysis();
     void updateAnalysisButton();
