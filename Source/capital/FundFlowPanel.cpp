@@ -11,7 +11,7 @@ namespace
 {
 constexpr int captionHeight = 20, tableTitleHeight = 33, tableRowHeight = 30, margin = 10, captionGap = 8;
 
-struct OrderSize { ConstantText name; v1::FlowBySize v1::FundFlow::* flow; };
+struct OrderSize { ConstantText name; v1::FlowBySize v1::FundFlow::* amounts; };
 constexpr OrderSize sizes[]
 {
     { "超大单", &v1::FundFlow::superLarge }, { "大单", &v1::FundFlow::large },
@@ -39,7 +39,7 @@ std::array<FlowPart, 8> getFlowParts (const v1::FundFlow& flow)
     std::array<FlowPart, 8> parts;
     for (size_t i = 0; i < std::size (sizes); ++i)
     {
-        const auto& amounts = flow.*sizes[i].flow;
+        const auto& amounts = flow.*sizes[i].amounts;
         parts[i] = { juce::String (sizes[i].name) + "流出"_s, (double) amounts.out };
         parts[parts.size() - 1 - i] = { juce::String (sizes[i].name) + "流入"_s, (double) amounts.in };
     }
@@ -50,74 +50,81 @@ std::array<FlowPart, 8> getFlowParts (const v1::FundFlow& flow)
 juce::String formatFlowPart (const v1::FundFlow& flow, int part)
 {
     const auto parts = getFlowParts (flow);
-    const double amount = parts[(size_t) part].amount, total = totalOf (parts);
-    return formatAmount (amount) + " { " + formatFixed (total > 0 ? amount / total * 100 : 0, 2) + "% }";
+    const double amount = parts[(size_t) part].amount;
+    const double total = totalOf (parts);
+    const double percent = total > 0 ? amount / total * 100 : 0;
+    return formatAmount (amount) + " { " + formatFixed (percent, 2) + "% }";
 }
 
 // What the main force (the investors with the largest orders) put in, took out, and the difference of both.
 std::array<FlowPart, 3> getMainFlows (const v1::FundFlow& flow)
 {
-    return { { { "主力流入"_s, (double) flow.mainIn }, { "主力流出"_s, (double) flow.mainOut },
-               { flow.mainNet >= 0 ? "主力净流入"_s : "主力净流出"_s, std::abs ((double) flow.mainNet) } } };
+    const FlowPart in { "主力流入"_s, (double) flow.mainIn };
+    const FlowPart out { "主力流出"_s, (double) flow.mainOut };
+    const FlowPart net { flow.mainNet >= 0 ? "主力净流入"_s : "主力净流出"_s, std::abs ((double) flow.mainNet) };
+    return { in, out, net };
 }
 
 //======================================================================================================================
 void pieComponent::setFlow (const v1::FundFlow& flow)
 {
     parts = getFlowParts (flow);
-    resized();
+    computeSectors();
 }
 
 // Computes the outlines of the pie's parts. Each has a second, larger outline for when the mouse is over it.
-void pieComponent::resized()
+void pieComponent::computeSectors()
 {
-    constexpr int border = 40, raisedBy = 7;
     sectors.clear();
-    highlights.clear();
-    const double total = totalOf (parts);
-    if (total > 0)
-    {
-        const int room = std::min (getWidth(), getHeight());
-        const int radius = (room > border ? room - border : room) / 2;
-        const auto circle = juce::Rectangle<int> (2 * radius, 2 * radius).withCentre (getLocalBounds().getCentre()).toFloat();
-        float start = 0;
-        for (const auto& part : parts)
-        {
-            const auto end = start + (float) (part.amount / total) * juce::MathConstants<float>::twoPi;
-            sectors.emplace_back().addPieSegment (circle, start, end, 0);
-            highlights.emplace_back().addPieSegment (circle.expanded (raisedBy), start, end, 0);
-            start = end;
-        }
-    }
+    raisedSectors.clear();
     repaint();
+    const double total = totalOf (parts);
+    if (total <= 0)
+        return;
+
+    constexpr int border = 40, raisedBy = 7;
+    const int room = std::min (getWidth(), getHeight());
+    const int diameter = room > border ? room - border : room;                   // where there is no room, the pie has no border
+    const int radius = diameter / 2;
+    const auto circle = juce::Rectangle<int> (2 * radius, 2 * radius).withCentre (getLocalBounds().getCentre()).toFloat();
+    const float withoutHole = 0;
+    float start = 0;
+    for (const auto& part : parts)
+    {
+        const auto end = start + (float) (part.amount / total) * juce::MathConstants<float>::twoPi;
+        sectors.emplace_back().addPieSegment (circle, start, end, withoutHole);
+        raisedSectors.emplace_back().addPieSegment (circle.expanded (raisedBy), start, end, withoutHole);
+        start = end;
+    }
 }
 
 void pieComponent::paint (juce::Graphics& g)
 {
+    if (sectors.empty())
+        return;
+
     for (size_t i = 0; i < sectors.size(); ++i)
     {
         g.setColour (juce::Colour (partColours[i]));
         g.fillPath (sectors[i]);
     }
-    if (! highlights.empty())
-    {
-        g.setColour (juce::Colour (partColours[hovered]));
-        g.fillPath (highlights[(size_t) hovered]);
-    }
+    g.setColour (juce::Colour (partColours[raisedPart]));
+    g.fillPath (raisedSectors[(size_t) raisedPart]);     // covers the edges of its neighbours
 }
 
 void pieComponent::mouseMove (const juce::MouseEvent& event)
 {
     const auto sectorUnderMouse = std::ranges::find_if (sectors, [&] (const juce::Path& sector) { return sector.contains (event.position); });
-    setHovered (sectorUnderMouse != sectors.end() ? (int) (sectorUnderMouse - sectors.begin()) : defaultPart);
+    const bool isOverPie = sectorUnderMouse != sectors.end();
+    raisePart (isOverPie ? (int) (sectorUnderMouse - sectors.begin()) : defaultPart);
 }
 
-// Raises the part of the pie that is under the mouse, and tells the panel beside the pie to show its amount.
-void pieComponent::setHovered (int part)
+// Draws this part of the pie larger than the others, and tells the panel beside the pie to show its amount.
+void pieComponent::raisePart (int part)
 {
-    if (part == hovered)
+    if (part == raisedPart)
         return;
-    hovered = part;
+    raisedPart = part;
     repaint();
     if (onHover)
         onHover (part);
@@ -144,38 +151,44 @@ int TipFundComponent::getNeededWidth()
     return margin + std::max (widthOfMainFlow, widthOfPart);
 }
 
-// Above: what the main force put in and took out. In the box below: the amount of the pie's part that is under the mouse.
+// Above: what the main force (the investors with the largest orders) put in and took out. In the box below: the part of the pie under the mouse.
 void TipFundComponent::paint (juce::Graphics& g)
 {
+    const auto [in, out, net] = getMainFlows (flow.value_or (v1::FundFlow()));
+    const int colourOfNet = flow && flow->mainNet < 0 ? skin::window::fall : skin::window::rise;
     const int rowHeight = getHeight() / 7;
-    auto area = getLocalBounds().reduced (0, rowHeight);
-    const auto drawFigure = [&] (const FlowPart& figure, int colourId)
-    {
-        const auto& [caption, amount] = figure;
-        auto row = area.removeFromTop (rowHeight).withTrimmedLeft (margin);
-        g.setFont (figureFont());
-        g.setColour (getSkinColour (skin::window::flat));
-        drawText (g, caption, row, juce::Justification::centredLeft);
-        g.setColour (getSkinColour (colourId));
-        row.removeFromLeft (getTextWidth (figureFont(), caption) + captionGap);
-        if (flow)
-            drawText (g, formatAmount (amount), row, juce::Justification::centredLeft);
-    };
-    const auto figures = flow.value_or (v1::FundFlow());
-    const auto [in, out, net] = getMainFlows (figures);
-    drawFigure (in, skin::window::rise);
-    drawFigure (out, skin::window::fall);
-    drawFigure (net, figures.mainNet >= 0 ? skin::window::rise : skin::window::fall);
+    auto area = getLocalBounds().reduced (0, rowHeight).withTrimmedLeft (margin);
+    drawMainFlow (g, in, skin::window::rise, area.removeFromTop (rowHeight));
+    drawMainFlow (g, out, skin::window::fall, area.removeFromTop (rowHeight));
+    drawMainFlow (g, net, colourOfNet, area.removeFromTop (rowHeight));
+    drawPartUnderMouse (g, area.removeFromBottom (std::min (2 * rowHeight, 50)));
+}
 
-    auto box = area.removeFromBottom (std::min (2 * rowHeight, 50)).withTrimmedLeft (margin);
+void TipFundComponent::drawMainFlow (juce::Graphics& g, const FlowPart& mainFlow, int colourId, juce::Rectangle<int> row) const
+{
+    g.setFont (figureFont());
+    g.setColour (getSkinColour (skin::window::flat));
+    drawText (g, mainFlow.name, row, juce::Justification::centredLeft);
+
+    row.removeFromLeft (getTextWidth (figureFont(), mainFlow.name) + captionGap);
+    g.setColour (getSkinColour (colourId));
+    if (flow)
+        drawText (g, formatAmount (mainFlow.amount), row, juce::Justification::centredLeft);
+}
+
+// The name of the pie's part under the mouse, and below it the amount.
+void TipFundComponent::drawPartUnderMouse (juce::Graphics& g, juce::Rectangle<int> box) const
+{
     g.setColour (getSkinColour (skin::ranking::title));
     g.fillRect (box);
+
+    const auto parts = getFlowParts (flow.value_or (v1::FundFlow()));
+    box.removeFromLeft (margin / 2);
     g.setColour (getSkinColour (skin::ranking::titleText));
     g.setFont (partFont());
-    box = box.withTrimmedLeft (margin / 2);
-    drawText (g, getFlowParts (figures)[(size_t) part].name, box.removeFromTop (box.getHeight() / 2), juce::Justification::centredLeft);
+    drawText (g, parts[(size_t) part].name, box.removeFromTop (box.getHeight() / 2), juce::Justification::centredLeft);
     if (flow)
-        drawText (g, formatFlowPart (figures, part), box, juce::Justification::centredLeft);
+        drawText (g, formatFlowPart (*flow, part), box, juce::Justification::centredLeft);
 }
 
 //======================================================================================================================
@@ -189,48 +202,58 @@ public:
     // A table of what flowed in and out, with a row for each size of orders.
     void paint (juce::Graphics& g) override
     {
-        constexpr int gap = 30, nameIndent = 18;
         auto area = getLocalBounds();
-        const int columnWidth = area.getWidth() / 3;
-        const auto cellsOf = [columnWidth] (juce::Rectangle<int> row)            // name of the order size, inflow, outflow
-        {
-            const auto name = row.removeFromLeft (columnWidth).withTrimmedLeft (nameIndent);
-            const auto inflow = row.removeFromLeft (columnWidth).withTrimmedRight (gap), outflow = row.withTrimmedRight (gap);
-            return std::array { name, inflow, outflow };
-        };
-
-        const auto title = area.removeFromTop (tableTitleHeight);
+        const auto header = area.removeFromTop (tableTitleHeight);
         g.setColour (getSkinColour (skin::list::header));
-        g.fillRect (title);
-        const auto titles = cellsOf (title);
-        for (const bool in : { true, false })
-        {
-            const auto text = in ? "流入"_s : "流出"_s;
-            const auto cell = titles[in ? 1 : 2];
-            g.setFont (partFont());
-            g.setColour (getSkinColour (skin::list::text));
-            drawText (g, text, cell, juce::Justification::centredRight);
-            g.setColour (getSkinColour (in ? skin::window::rise : skin::window::fall));
-            g.fillRect (cell.getRight() - getTextWidth (partFont(), text) - 20, cell.getCentreY() - 6, 12, 12);
-        }
+        g.fillRect (header);
+        drawColumnTitle (g, "流入"_s, skin::window::rise, divideRow (header).inflow);
+        drawColumnTitle (g, "流出"_s, skin::window::fall, divideRow (header).outflow);
         if (! flow)
             return;
-
-        g.setFont (figureFont());
+        const auto& todaysFlow = *flow;
         for (const auto& size : sizes)
-        {
-            const auto row = area.removeFromTop (tableRowHeight);
-            const auto cells = cellsOf (row);
-            const auto& amounts = *flow.*size.flow;
-            g.setColour (getSkinColour (skin::list::text));
-            drawText (g, size.name, cells[0], juce::Justification::centredLeft, false);
-            g.setColour (getSkinColour (skin::window::rise));
-            drawText (g, formatAmount ((double) amounts.in), cells[1], juce::Justification::centredRight, false);
-            g.setColour (getSkinColour (skin::window::fall));
-            drawText (g, formatAmount ((double) amounts.out), cells[2], juce::Justification::centredRight, false);
-            g.setColour (getSkinColour (skin::list::grid));
-            g.drawRect (row.withHeight (row.getHeight() + 1).withY (row.getY() - 1));
-        }
+            drawRow (g, area.removeFromTop (tableRowHeight), size.name, todaysFlow.*size.amounts);
+    }
+
+private:
+    struct Cells { juce::Rectangle<int> name, inflow, outflow; };
+
+    static Cells divideRow (juce::Rectangle<int> row)
+    {
+        constexpr int gap = 30, nameIndent = 18;
+        const int columnWidth = row.getWidth() / 3;
+        const auto name = row.removeFromLeft (columnWidth).withTrimmedLeft (nameIndent);
+        const auto inflow = row.removeFromLeft (columnWidth).withTrimmedRight (gap);
+        return { name, inflow, row.withTrimmedRight (gap) };
+    }
+
+    // The title of a column, with a small square at its left in the colour of the column's amounts.
+    static void drawColumnTitle (juce::Graphics& g, const juce::String& title, int colourId, juce::Rectangle<int> cell)
+    {
+        constexpr int squareSize = 12, gap = 8;
+        g.setFont (partFont());
+        g.setColour (getSkinColour (skin::list::text));
+        drawText (g, title, cell, juce::Justification::centredRight);
+
+        const int startOfTitle = cell.getRight() - getTextWidth (partFont(), title);
+        g.setColour (getSkinColour (colourId));
+        g.fillRect (startOfTitle - gap - squareSize, cell.getCentreY() - squareSize / 2, squareSize, squareSize);
+    }
+
+    static void drawRow (juce::Graphics& g, juce::Rectangle<int> row, const juce::String& orderSize, const v1::FlowBySize& amounts)
+    {
+        const auto cells = divideRow (row);
+        g.setFont (figureFont());
+        g.setColour (getSkinColour (skin::list::text));
+        drawText (g, orderSize, cells.name, juce::Justification::centredLeft, false);
+        g.setColour (getSkinColour (skin::window::rise));
+        drawText (g, formatAmount ((double) amounts.in), cells.inflow, juce::Justification::centredRight, false);
+        g.setColour (getSkinColour (skin::window::fall));
+        drawText (g, formatAmount ((double) amounts.out), cells.outflow, juce::Justification::centredRight, false);
+
+        const auto frame = row.withTop (row.getY() - 1);         // shares a line with the row above
+        g.setColour (getSkinColour (skin::list::grid));
+        g.drawRect (frame);
     }
 };
 
@@ -253,7 +276,9 @@ void detailFundComponent::setFlow (const std::optional<v1::FundFlow>& flow)
 void detailFundComponent::resized()
 {
     viewport.setBounds (getLocalBounds());
-    layer->setSize (getWidth() - (getHeight() < fullHeight ? viewport.getScrollBarThickness() : 0), fullHeight);
+    const bool needsScrollBar = getHeight() < fullHeight;
+    const int widthOfScrollBar = needsScrollBar ? viewport.getScrollBarThickness() : 0;
+    layer->setSize (getWidth() - widthOfScrollBar, fullHeight);
 }
 
 //======================================================================================================================
@@ -284,15 +309,14 @@ void FundFlowComponent::setStockCode (const juce::String& code)
 void FundFlowComponent::followQuote()
 {
     quote = nullptr;
-    if (params.code.isNotEmpty() && isVisible())
-        quote = std::make_unique<LiveObject<IFullQuoteStock>> (params.code.toStdString(), [this] (const auto& message)
-        {
-            const bool isBeforeFirstTrade = IFullQuoteStock::is_time2clear (message);
-            showFlow (isBeforeFirstTrade ? v1::FundFlow() : IFullQuoteStock::to_fundflow (message));
-        });
+    if (params.code.isEmpty() || ! isVisible())
+        return;
+    quote = std::make_unique<LiveObject<IFullQuoteStock>> (params.code.toStdString(), [this] (const auto& message)
+    {
+        const bool isBeforeFirstTrade = IFullQuoteStock::is_time2clear (message);
+        showFlow (isBeforeFirstTrade ? v1::FundFlow() : IFullQuoteStock::to_fundflow (message));
+    });
 }
-
-void FundFlowComponent::visibilityChanged() { followQuote(); }
 
 // The exchange may know a security now that it didn't know when the panel asked for it.
 void FundFlowComponent::reloadData()

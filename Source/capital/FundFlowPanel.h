@@ -19,16 +19,17 @@ public:
     std::function<void (int part)> onHover;
 
     void paint (juce::Graphics& g) override;
-    void resized() override;
+    void resized() override { computeSectors(); }
     void mouseMove (const juce::MouseEvent& event) override;
-    void mouseExit (const juce::MouseEvent&) override { setHovered (defaultPart); }
+    void mouseExit (const juce::MouseEvent&) override { raisePart (defaultPart); }
 
 private:
-    void setHovered (int part);
+    void computeSectors();
+    void raisePart (int part);
 
     std::array<FlowPart, 8> parts;
-    std::vector<juce::Path> sectors, highlights;         // none without trade
-    int hovered = defaultPart;
+    std::vector<juce::Path> sectors, raisedSectors;      // none without trade
+    int raisedPart = defaultPart;
 };
 
 class TipFundComponent final : public juce::Component
@@ -41,6 +42,9 @@ public:
     void paint (juce::Graphics& g) override;
 
 private:
+    void drawMainFlow (juce::Graphics& g, const FlowPart& mainFlow, int colourId, juce::Rectangle<int> row) const;
+    void drawPartUnderMouse (juce::Graphics& g, juce::Rectangle<int> box) const;
+
     std::optional<v1::FundFlow> flow;
     int part = pieComponent::defaultPart;
 };
@@ -74,7 +78,7 @@ public:
 
     void paint (juce::Graphics& g) override;
     void resized() override;
-    void visibilityChanged() override;
+    void visibilityChanged() override { followQuote(); }
 
 private:
     void followQuote();
