@@ -19,9 +19,7 @@ int64_t weightOf (const DayFacts& facts) { return market::weightOf (facts.circul
 } // namespace
 
 BlockDays::BlockDays (const Directory& d, const DailyModel& m, const ShareDays& s)
-    : directory (d), model (m), shares (s), states (static_cast<size_t> (d.blockCount()))
-{
-}
+    : directory (d), model (m), shares (s), states (static_cast<size_t> (d.blockCount())) {}
 
 BlockDays::~BlockDays() = default;
 
@@ -30,18 +28,22 @@ double BlockDays::usualValueOf (int block) const
 {
     double value = 0;
     for (const int number : directory.memberShares (block))
-        value += directory.shares()[static_cast<size_t> (number)].usualValue();
+        value += shareOf (number).usualValue();
     return std::max (1.0, value);
 }
 
+// Turns what the members of an index or a sector are worth into its points. Prices fall when a dividend is `paid`: the factor makes up for that.
 double BlockDays::pointsPerValue (int block, double paid) const
 {
     return 100 * startingPoints (block) / usualValueOf (block) * dividendFactor (paid) / weightSteps;
 }
 
+// The day of an index or a sector as a bar, from what was known of it at one moment of that day.
 BlockDay dayOf (const BlockMoment& moment, int day)
 {
     BlockDay result;
+    result.flows = moment.flows;
+    result.hasFlows = true;
     auto& bar = result.bar;
     bar.day = day;
     bar.traded = moment.opened;
@@ -50,10 +52,8 @@ BlockDay dayOf (const BlockMoment& moment, int day)
     bar.high = moment.high;
     bar.low = moment.low;
     bar.close = moment.last;
-    bar.lots = moment.volume / 100;
+    bar.lots = moment.volume / 100;                      // a lot has 100 shares
     bar.amount = moment.amount;
-    result.flows = moment.flows;
-    result.hasFlows = true;
     return result;
 }
 
@@ -75,6 +75,7 @@ std::shared_ptr<const BlockDays::Past> BlockDays::pastOf (int day) const
     return latestPast;
 }
 
+// The day before the present one, minute by minute. Null for any other day: its minutes are made up from its bar.
 std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int present) const
 {
     if (day != present - 1 || day < 1)
@@ -100,7 +101,29 @@ void BlockDays::State::forgetDay()
 // What is kept of a block holds for one day, and as long as nobody makes a trade from outside.
 bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.outsideTrades == shares.tradesFromOutside(); }
 
-// Begins a day of a block, unless it has begun: finds its members with their weights, and the points where it closed on the days before.
+template <typename Value> static void operator+= (std::vector<Value>& sums, const std::vector<Value>& more)
+{
+    for (size_t i = 0; i < sums.size(); ++i)
+        sums[i] += more[i];
+}
+
+// Adds up what all members of an index or a sector bring in. Several threads share the work: each adds some of the members to a copy of `nothing`.
+template <typename Sums, typename Member, typename AddMember>
+static Sums sumUpMembers (const std::vector<Member>& members, const Sums& nothing, const AddMember& addMember, bool isMuchWork = true)
+{
+    std::vector<Sums> parts (partsOfWork, nothing);
+    inParts (members.size(), [&] (size_t part, size_t first, size_t end)
+    {
+        ShareDays::Part buffer;                          // used again for each member
+        for (size_t i = first; i < end; ++i)
+            addMember (parts[part], members[i], buffer);
+    }, isMuchWork);
+    for (size_t part = 1; part < parts.size(); ++part)
+        parts[0] += parts[part];
+    return std::move (parts[0]);
+}
+
+// Begins a day of an index or a sector, unless it has begun: finds its members with their weights, and its earlier closes.
 void BlockDays::beginDay (State& state, int block, int day) const
 {
     if (isUpToDate (state, day))
@@ -108,12 +131,14 @@ void BlockDays::beginDay (State& state, int block, int day) const
     state.forgetDay();
     state.day = day;
     state.outsideTrades = shares.tradesFromOutside();
+
+    // What all members were worth one, three and five days ago, and the dividends that they had paid by then, and by now.
+    std::array<DayFacts::Past, 3> past;
+    double dividends = 0;
     const double usualValue = usualValueOf (block);
-    double dividends = 0;                                // of all members since 2024 began, as parts of their prices, by weight
-    std::array<DayFacts::Past, 3> past;                  // value and dividends of all members one, three and five days ago
     for (const int number : directory.memberShares (block))
     {
-        const auto& share = directory.shares()[static_cast<size_t> (number)];
+        const auto& share = shareOf (number);
         const auto facts = shares.facts (share, day);
         const double partOfBlock = share.usualValue() / usualValue;
         dividends += facts.dividends * partOfBlock;
@@ -122,16 +147,17 @@ void BlockDays::beginDay (State& state, int block, int day) const
             past[i].value += facts.past[i].value;
             past[i].dividends += facts.past[i].dividends * partOfBlock;
         }
-        if (facts.bar.previousClose != 0)                // it is listed
+        if (facts.bar.previousClose != 0)                // the share is listed
             state.members.push_back ({ number, facts.bar.traded, weightOf (facts), facts.bar.previousClose, facts.bar.scale, facts.isFromFile });
     }
-    // The same closes as in the bars of those days, but found sooner.
+    state.pointsPerValue = pointsPerValue (block, dividends);
+
+    // The points follow what the members are worth. A price falls by each dividend that is paid: a factor makes up for that.
     const double pointsPerYuan = startingPoints (block) / usualValue;
     const auto closeOf = [&] (const DayFacts::Past& then) { return hundredths (then.value * (pointsPerYuan * dividendFactor (then.dividends))); };
     state.previousClose = std::max (1, closeOf (past[0]));
     state.close3Days = closeOf (past[1]);
     state.close5Days = closeOf (past[2]);
-    state.pointsPerValue = pointsPerValue (block, dividends);
 }
 
 // The price of a member as a part of its close on the day before. Their average shows how the block moves if all members weigh the same.
@@ -163,19 +189,19 @@ static void addDayFromFile (MinuteSums& sums, const BlockMember& member, const P
     sums.amount[0] += member.scale.wholeYuan (amount);
 }
 
-// Adds a member's price in each slot of three seconds, and its ratio at the end of each minute; at the end of each slot while the minute runs.
+// Adds the price of a member in each slot of three seconds, and its ratio to the close before: of each slot while the minute runs, then of its end.
 static void addPrices (MinuteSums& sums, const BlockMember& member, const PathView& path)
 {
     int price = sums.first > 0 ? path[sums.first - 1].last : member.previousClose;
-    SlotPrices prices;
+    SlotPrices pricesOfMinute;
     for (size_t i = 0; i < sums.slotValues.size(); ++i)
     {
-        path.prices (sums.first + static_cast<int> (i), prices);
+        path.prices (sums.first + static_cast<int> (i), pricesOfMinute);
         for (size_t slot = 0; slot < slotsPerMinute; ++slot)
         {
-            const bool wasTraded = prices[slot] != 0;
-            if (wasTraded)
-                price = prices[slot];
+            const bool wasTraded = pricesOfMinute[slot] != 0;
+            if (wasTraded)                               // else the last price holds
+                price = pricesOfMinute[slot];
             sums.slotValues[i][slot] += member.weight * price;
             if (sums.isRunning)
                 sums.priceRatios[slot] += ratioOf (price, member);
@@ -185,61 +211,55 @@ static void addPrices (MinuteSums& sums, const BlockMember& member, const PathVi
     }
 }
 
-// Adds what was traded of a member. Each minute has the difference between rounded sums of the day, so that they add up to it in whole yuan.
+// What was traded in a minute, in whole yuan. It is rounded in such a way that all minutes add up to the rounded amount of the day.
+static int64_t yuanOfMinute (const Scale& scale, int64_t amountOfMinute, int64_t amountBefore)
+{
+    return scale.wholeYuan (amountBefore + amountOfMinute) - scale.wholeYuan (amountBefore);
+}
+
+// Adds what was traded of a member in each minute: the number of shares, and the amount in yuan.
 static void addVolumes (MinuteSums& sums, const BlockMember& member, const PathView& path)
 {
-    int64_t amountSoFar = 0;
-    if (! member.countsWholeYuan())
+    int64_t amountBefore = 0;
+    if (! member.countsWholeYuan())                      // else nothing is rounded
         for (int m = 0; m < sums.first; ++m)
-            amountSoFar += path[m].amount;
+            amountBefore += path[m].amount;
     for (size_t i = 0; i < sums.slotValues.size(); ++i)
     {
         const auto& minute = path[sums.first + static_cast<int> (i)];
-        const auto yuanBefore = member.scale.wholeYuan (amountSoFar);
-        amountSoFar += minute.amount;
         sums.volume[i] += member.scale.shares (minute.lots);
-        sums.amount[i] += member.scale.wholeYuan (amountSoFar) - yuanBefore;
+        sums.amount[i] += yuanOfMinute (member.scale, minute.amount, amountBefore);
+        amountBefore += minute.amount;
     }
 }
 
-// Adds up all members in the minutes from `first` to `last`, or in a single one that still runs.
+// Adds the prices, volumes and amounts of one member to those of its index or sector. `buffer` is used again for each member.
+void BlockDays::addMember (MinuteSums& sums, const BlockMember& member, int day, ShareDays::Part& buffer) const
+{
+    if (! member.traded)
+        return addSteadyPrice (sums, member, member.previousClose);
+    const auto& share = shareOf (member.share);
+    if (member.isFromFile)
+    {
+        shares.minutes (share, day, 0, minutesPerDay - 1, buffer);
+        return addDayFromFile (sums, member, buffer.view);
+    }
+    const int last = sums.first + static_cast<int> (sums.slotValues.size()) - 1;
+    const int firstNeeded = member.countsWholeYuan() ? sums.first : 0;           // rounding needs the day from its beginning
+    shares.minutes (share, day, firstNeeded, last, buffer);
+    addPrices (sums, member, buffer.view);
+    if (! sums.isRunning)
+        addVolumes (sums, member, buffer.view);
+}
+
+// Adds up all members of an index or a sector in the minutes from `first` to `last`, or in a single one that still runs.
 MinuteSums BlockDays::sumUp (const State& state, int day, int first, int last, MinuteState minuteState) const
 {
-    const bool isRunning = minuteState == MinuteState::running;
-    const auto addMember = [&] (const BlockMember& member, ShareDays::Part& minutes, MinuteSums& sums)
-    {
-        const auto& share = directory.shares()[static_cast<size_t> (member.share)];
-        if (! member.traded)
-            return addSteadyPrice (sums, member, member.previousClose);
-        if (member.isFromFile)
-        {
-            shares.minutes (share, day, 0, minutesPerDay - 1, minutes);
-            return addDayFromFile (sums, member, minutes.view);
-        }
-        const int firstNeeded = member.countsWholeYuan() ? first : 0;            // addVolumes() may need the day from its beginning
-        shares.minutes (share, day, firstNeeded, last, minutes);
-        addPrices (sums, member, minutes.view);
-        if (! isRunning)
-            addVolumes (sums, member, minutes.view);
-    };
-
-    const auto count = static_cast<size_t> (last - first + 1);
-    const auto& members = state.members;
-    const bool needsThreads = members.size() * count > 20000;
-    std::vector<MinuteSums> parts (needsThreads ? partsOfWork : 1, MinuteSums (first, count, isRunning));
-    const auto work = [&] (size_t part, size_t begin, size_t end)
-    {
-        ShareDays::Part buffer;
-        for (size_t i = begin; i < end; ++i)
-            addMember (members[i], buffer, parts[part]);
-    };
-    if (parts.size() == 1)
-        work (0, 0, members.size());
-    else
-        inParts (members.size(), work);
-    for (size_t i = 1; i < parts.size(); ++i)
-        parts[0] += parts[i];
-    return std::move (parts[0]);
+    const auto minuteCount = static_cast<size_t> (last - first + 1);
+    const MinuteSums nothing (first, minuteCount, minuteState == MinuteState::running);
+    const auto add = [&] (MinuteSums& sums, const BlockMember& member, ShareDays::Part& buffer) { addMember (sums, member, day, buffer); };
+    const bool isMuchWork = state.members.size() * minuteCount > 20000;
+    return sumUpMembers (state.members, nothing, add, isMuchWork);
 }
 
 // What was traded in the first slots of a minute that still runs.
@@ -253,106 +273,94 @@ static int64_t amountInSlots (const DayPath& path, int minute, int slots)
     return amount;
 }
 
-// Adds what was traded of a share. Each minute has the difference between rounded sums of the day, so that they add up to it in whole yuan.
-static void addAmounts (std::vector<int64_t>& minutes, const DayPath& path, const Scale& scale, Progress progress)
+// Adds what was traded of one share, in yuan, to the minutes of its index or sector. The last minute may still run.
+void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress progress) const
 {
-    int64_t amountSoFar = 0;
-    for (size_t i = 0; i < minutes.size(); ++i)
+    const auto bars = model.days (share, day, day);
+    if (bars.empty() || ! bars[0].traded)
+        return;
+    const auto& bar = bars[0];
+    if (model.isFromFile (share))                        // a bar from a file: the whole day counts in the first minute
     {
-        const int minute = static_cast<int> (i);
-        const auto yuanBefore = scale.wholeYuan (amountSoFar);
-        amountSoFar += minute < progress.minute ? path[minute].amount : amountInSlots (path, minute, progress.slots);
-        minutes[i] += scale.wholeYuan (amountSoFar) - yuanBefore;
+        minutes[0] += bar.scale.wholeYuan (bar.amount);
+        return;
+    }
+    const auto path = shares.path (share, bar);
+    int64_t amountBefore = 0;
+    for (int m = 0; m < std::ssize (minutes); ++m)
+    {
+        const bool isOver = m < progress.minute;
+        const auto amount = isOver ? (*path)[m].amount : amountInSlots (*path, m, progress.slots);
+        minutes[static_cast<size_t> (m)] += yuanOfMinute (bar.scale, amount, amountBefore);
+        amountBefore += amount;
     }
 }
 
+// What was traded of all members of an index or a sector in each minute of a day, in yuan.
 std::vector<int64_t> BlockDays::amounts (int block, int day, Progress progress) const
 {
-    const auto& members = directory.memberShares (block);
+    if (progress.minute == 0)                            // the day's first minute is the opening auction, whose trades all happen at its end
+        return {};
     const bool isLastMinuteRunning = progress < wholeDay && progress.slots > 0;
-    const auto count = progress.minute == 0 ? 0 : static_cast<size_t> (progress.minute) + (isLastMinuteRunning ? 1 : 0);
-    std::vector<std::vector<int64_t>> parts (partsOfWork, std::vector<int64_t> (count));
-    inParts (count == 0 ? 0 : members.size(), [&] (size_t part, size_t first, size_t last)
-    {
-        for (size_t i = first; i < last; ++i)
-        {
-            const auto& share = directory.shares()[static_cast<size_t> (members[i])];
-            const auto bars = model.days (share, day, day);
-            if (bars.empty() || ! bars[0].traded)
-                continue;
-            const auto& bar = bars[0];
-            if (model.isFromFile (share))                // a bar from a file: the whole day counts in the first minute
-                parts[part][0] += bar.scale.wholeYuan (bar.amount);
-            else
-                addAmounts (parts[part], *shares.path (share, bar), bar.scale, progress);
-        }
-    });
-    for (size_t part = 1; part < parts.size(); ++part)
-        std::ranges::transform (parts[0], parts[part], parts[0].begin(), std::plus());
-    return std::move (parts[0]);
+    const auto minuteCount = static_cast<size_t> (progress.minute + (isLastMinuteRunning ? 1 : 0));
+    const auto add = [&] (std::vector<int64_t>& sums, int number, auto&) { addAmounts (sums, shareOf (number), day, progress); };
+    return sumUpMembers (directory.memberShares (block), std::vector<int64_t> (minuteCount), add);
 }
 
+// The money flows of an index or a sector from the opening up to the end of each minute. Those of earlier calls are kept.
 std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) const
 {
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
     beginDay (state, block, day);
-    if (const int known = static_cast<int> (state.flows.size()); known < count)
+    const auto knownMinutes = static_cast<int> (state.flows.size());
+    if (knownMinutes < count)
     {
-        state.flows.resize (static_cast<size_t> (count), Flows {});
-        addFlows (state, day, known);
+        const std::vector<Flows> nothing (static_cast<size_t> (count), Flows {});
+        const auto add = [&] (auto& sums, const BlockMember& member, auto& buffer) { addFlowsOf (member, day, knownMinutes, sums, buffer); };
+        const auto sums = sumUpMembers (state.members, nothing, add);
+        state.flows.insert (state.flows.end(), sums.begin() + knownMinutes, sums.end());
     }
     return { state.flows.begin(), state.flows.begin() + count };
 }
 
-// Adds up the flows of all members, for the minutes from `first` to the last one in `state.flows`.
-void BlockDays::addFlows (State& state, int day, int first) const
+static Flows flowsInYuan (const Flows& flows, const Scale& scale)
 {
-    const auto& members = state.members;
-    std::vector<std::vector<Flows>> parts (partsOfWork, std::vector<Flows> (state.flows.size()));
-    inParts (members.size(), [&] (size_t part, size_t firstMember, size_t lastMember)
-    {
-        ShareDays::Part buffer;
-        for (size_t i = firstMember; i < lastMember; ++i)
-            addFlowsOf (members[i], day, first, parts[part], buffer);
-    });
-    for (const auto& sums : parts)
-        for (size_t m = 0; m < sums.size(); ++m)
-            state.flows[m] += sums[m];
+    const auto amount = std::accumulate (flows.begin(), flows.end(), int64_t { 0 });
+    return inWholeYuan (flows, scale, amount);
 }
 
 // Adds the money flows of one member: what was bought and sold from the opening up to the end of each minute from `first` on.
-void BlockDays::addFlowsOf (const BlockMember& member, int day, int first, std::vector<Flows>& sums, ShareDays::Part& minutes) const
+void BlockDays::addFlowsOf (const BlockMember& member, int day, int first, std::vector<Flows>& sums, ShareDays::Part& buffer) const
 {
-    const auto& share = directory.shares()[static_cast<size_t> (member.share)];
+    const auto& share = shareOf (member.share);
     if (share.isB() || ! member.traded)
         return;
-    const auto add = [] (Flows& sum, const Flows& flows, const DayBar& bar)
-    {
-        sum += inWholeYuan (flows, bar.scale, std::accumulate (flows.begin(), flows.end(), int64_t { 0 }));
-    };
     const int count = static_cast<int> (sums.size());
-    const bool isOneSumEnough = first + 1 == count || member.isFromFile;         // for a single minute, or for a day that is over
-    if (isOneSumEnough)
+    // One sum since the opening is enough for a single minute, and for a day from a file, which is over.
+    if (first == count - 1 || member.isFromFile)
     {
         DayFacts facts;
-        const auto flows = shares.moment (share, day, { count, 0 }, ShareDays::flows, &facts).flows;
+        const Progress endOfLastMinute { count, 0 };
+        const auto flows = shares.moment (share, day, endOfLastMinute, ShareDays::flows, &facts).flows;
         for (int m = first; m < count; ++m)
-            add (sums[static_cast<size_t> (m)], flows, facts.bar);
+            sums[static_cast<size_t> (m)] += flowsInYuan (flows, facts.bar.scale);
         return;
     }
+
+    // The flows of a minute follow from those of all minutes before it.
     const auto facts = shares.facts (share, day);
-    auto cursor = shares.flowCursor (share, facts.bar);  // it needs all minutes, one after the other
-    shares.minutes (share, day, 0, count - 1, minutes);
+    auto cursor = shares.flowCursor (share, facts.bar);
+    shares.minutes (share, day, 0, count - 1, buffer);
     for (int m = 0; m < count; ++m)
     {
-        cursor.add (minutes.view[m], minutes.view.firstPriceOf (m), shares.flowKey (share, day, m));
+        cursor.add (buffer.view[m], buffer.view.firstPriceOf (m), shares.flowKey (share, day, m));
         if (m >= first)
-            add (sums[static_cast<size_t> (m)], cursor.soFar(), facts.bar);
+            sums[static_cast<size_t> (m)] += flowsInYuan (cursor.soFar(), facts.bar.scale);
     }
 }
 
-// One minute of a block, from the sums over its members. While the minute still runs, only its first `slots` have happened.
+// Makes a minute of an index or a sector from its `place` in the sums over all members. While it still runs, only its first `slots` have happened.
 BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t place, size_t slots) const
 {
     const auto pointsIn = [&] (size_t slot) { return pointsOf (sums.slotValues[place][slot]); };
@@ -361,18 +369,33 @@ BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t place, 
     minute.amount = sums.amount[place];
     minute.last = pointsIn (slots - 1);
     minute.high = minute.low = minute.last;
-    const bool isAuction = sums.first == 0 && place == 0;                        // it has one price, in its last slot
-    for (size_t slot = isAuction ? slotsPerMinute - 1 : 0; slot < slots; ++slot)
+    const bool isAuction = sums.first == 0 && place == 0;
+    const size_t firstSlotWithPrice = isAuction ? slotsPerMinute - 1 : 0;        // the opening auction has one price, at its end
+    for (size_t slot = firstSlotWithPrice; slot < slots; ++slot)
     {
         minute.high = std::max (minute.high, pointsIn (slot));
         minute.low = std::min (minute.low, pointsIn (slot));
     }
-    const auto sumOfRatios = sums.priceRatios[sums.isRunning ? slots - 1 : place];
+
+    // While the minute runs, there is a sum of price ratios for each of its slots, otherwise one for each minute.
+    const auto sumOfRatios = sums.isRunning ? sums.priceRatios[slots - 1] : sums.priceRatios[place];
     const double averageRatio = static_cast<double> (sumOfRatios) / ratioSteps / static_cast<double> (std::max<size_t> (1, members.size()));
     minute.equalWeightLast = static_cast<int> (previousClose * averageRatio + 0.5);
     return minute;
 }
 
+// The minute that still runs, up to now. Its members are added up once, to the minute's end, for all looks at this minute.
+BlockMinute BlockDays::runningMinute (State& state, int day, Progress progress) const
+{
+    if (state.runningMinute != progress.minute)
+    {
+        state.running = sumUp (state, day, progress.minute, progress.minute, MinuteState::running);
+        state.runningMinute = progress.minute;
+    }
+    return state.makeMinute (state.running, 0, static_cast<size_t> (progress.slots));
+}
+
+// The minutes of an index or a sector on the present day, as far as it has come. Those that are over are kept for the next call.
 std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progress) const
 {
     auto& state = states[block];
@@ -388,14 +411,8 @@ std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progre
     }
     std::vector<BlockMinute> result (state.minutes.begin(), state.minutes.begin() + progress.minute);
     const bool isMinuteRunning = progress.minute < minutesPerDay && progress.slots > 0;
-    if (! isMinuteRunning)
-        return result;
-    if (state.runningMinute != progress.minute)
-    {
-        state.running = sumUp (state, day, progress.minute, progress.minute, MinuteState::running);
-        state.runningMinute = progress.minute;
-    }
-    result.push_back (state.makeMinute (state.running, 0, static_cast<size_t> (progress.slots)));
+    if (isMinuteRunning)
+        result.push_back (runningMinute (state, day, progress));
     return result;
 }
 
@@ -407,12 +424,12 @@ static void addValues (BlockValues& sum, const DayFacts& facts, const ShareMomen
 {
     const auto weight = weightOf (facts);
     const int price = member.opened ? member.last : facts.bar.previousClose;
-    const bool isFromFile = facts.isFromFile, moves = member.opened && ! isFromFile;
+    const bool hasEarlierPrices = member.opened && ! facts.isFromFile;
     sum.now += weight * price;
-    sum.open += weight * (moves ? member.open : price);
-    sum.minuteAgo += weight * (moves ? member.minuteAgo : price);
-    sum.threeMinutesAgo += weight * (moves ? member.threeMinutesAgo : price);
-    sum.fiveMinutesAgo += weight * (moves ? member.fiveMinutesAgo : price);
+    sum.open += weight * (hasEarlierPrices ? member.open : price);
+    sum.minuteAgo += weight * (hasEarlierPrices ? member.minuteAgo : price);
+    sum.threeMinutesAgo += weight * (hasEarlierPrices ? member.threeMinutesAgo : price);
+    sum.fiveMinutesAgo += weight * (hasEarlierPrices ? member.fiveMinutesAgo : price);
 }
 
 // Adds the shares, profit and equity of a member's company, and its usual trade. They count whether it is traded on this day or not.
@@ -430,7 +447,7 @@ static void addCompany (BlockMoment& sum, const DayFacts& facts, int price)
 }
 
 // Adds what has been traded of a member on this day.
-static void addTrades (BlockMoment& sum, const DayFacts& facts, const ShareMoment& member, bool withFlows)
+static void addTrades (BlockMoment& sum, const DayFacts& facts, const ShareMoment& member)
 {
     const auto& scale = facts.bar.scale;
     sum.opened = true;
@@ -440,34 +457,34 @@ static void addTrades (BlockMoment& sum, const DayFacts& facts, const ShareMomen
     sum.bought += scale.shares (member.bought);
     sum.rising += member.last > facts.bar.previousClose ? 1 : 0;
     sum.falling += member.last < facts.bar.previousClose ? 1 : 0;
-    if (withFlows)
-        sum.flows += inWholeYuan (member.flows, scale, member.amount);
 }
 
 // Finds the highest, lowest and average points of the day so far.
 static void findRange (BlockMoment& moment, const std::vector<BlockMinute>& minutes)
 {
     moment.high = moment.low = moment.last;
-    double weighted = 0, volume = 0;                     // weighted: the points by volume
+    double pointsByVolume = 0, volume = 0;
     for (const auto& minute : minutes)
     {
         moment.high = std::max (moment.high, minute.high);
         moment.low = std::min (moment.low, minute.low);
-        weighted += static_cast<double> (minute.last) * static_cast<double> (minute.volume);
+        pointsByVolume += static_cast<double> (minute.last) * static_cast<double> (minute.volume);
         volume += static_cast<double> (minute.volume);
     }
-    moment.average = volume > 0 ? std::clamp<double> (weighted / volume, moment.low, moment.high) : moment.last;
+    moment.average = volume > 0 ? std::clamp<double> (pointsByVolume / volume, moment.low, moment.high) : moment.last;
 }
 
 static int pointsOf (const DayBar& bar, int priceInSteps) { return hundredths (bar.scale.price (priceInSteps)); }
 
+// Takes the points of an index from its bar of a whole day, which is over: the points of some minutes ago are those of the close.
 static void setPrices (BlockMoment& moment, const DayBar& day)
 {
     moment.previousClose = pointsOf (day, day.previousClose);
     moment.open = pointsOf (day, day.open);
     moment.high = pointsOf (day, day.high);
     moment.low = pointsOf (day, day.low);
-    moment.last = moment.minuteAgo = moment.threeMinutesAgo = moment.fiveMinutesAgo = pointsOf (day, day.close);
+    moment.last = pointsOf (day, day.close);
+    moment.minuteAgo = moment.threeMinutesAgo = moment.fiveMinutesAgo = moment.last;
     moment.average = (moment.open + moment.high + moment.low + moment.last) / 4.0;
 }
 
@@ -489,7 +506,7 @@ static int closeBefore (const std::vector<DayBar>& bars, size_t days)
     return pointsOf (bar, bar.close);
 }
 
-// The average of the five days before the latest one.
+// How much is usually traded in a minute: the average of the five days before the latest one.
 static double usualVolumePerMinute (const std::vector<DayBar>& bars)
 {
     const auto count = std::min<size_t> (5, bars.size() - 1);
@@ -499,9 +516,11 @@ static double usualVolumePerMinute (const std::vector<DayBar>& bars)
     return count == 0 ? 0 : volume / static_cast<double> (count) / minutesAfterAuction;
 }
 
-// The past of some indices is given by a file. Its latest day takes the place of what the members of the index add up to.
+// The past of some indices is given by a file, as `bars`. The latest one takes the place of what the members of the index add up to.
 static void takeDayFromFile (BlockMoment& moment, const std::vector<DayBar>& bars)
 {
+    if (bars.empty())
+        return;
     const auto& latestDay = bars.back();
     moment.opened = moment.isFromFile = true;
     moment.lastTime = midnightOf (latestDay.day) + clock_times::close;
@@ -512,91 +531,105 @@ static void takeDayFromFile (BlockMoment& moment, const std::vector<DayBar>& bar
     moment.usualVolumePerMinute = usualVolumePerMinute (bars);
 }
 
-// Adds up all members in `sum`, and what they are worth in the result. The leader is the member that has risen most.
+// Adds up what all members of an index or a sector do at one moment in `sum`, and returns what they are worth together.
 BlockValues BlockDays::addMembers (BlockMoment& sum, int block, int day, Progress progress, unsigned parts) const
 {
+    const bool withFlows = (parts & ShareDays::flows) != 0;
     BlockValues values;
-    double largestChange = -1e9;
+    double changeOfLeader = 0;
     DayFacts facts;
     for (const int number : directory.memberShares (block))
     {
-        const auto& share = directory.shares()[static_cast<size_t> (number)];
+        const auto& share = shareOf (number);
         const auto member = shares.moment (share, day, progress, parts, &facts);
-        if (facts.bar.previousClose == 0)
+        if (facts.bar.previousClose == 0)                // the share isn't listed yet
             continue;
         addValues (values, facts, member);
         addCompany (sum, facts, member.opened ? member.last : facts.bar.previousClose);
         if (! member.opened)
             continue;
-        addTrades (sum, facts, member, ! share.isB() && (parts & ShareDays::flows) != 0);
+
+        addTrades (sum, facts, member);
+        if (withFlows && ! share.isB())
+            sum.flows += inWholeYuan (member.flows, facts.bar.scale, member.amount);
         const double change = static_cast<double> (member.last) / facts.bar.previousClose;
-        if (change > largestChange)
+        if (change > changeOfLeader)                     // the leader is the member that has risen most
         {
-            largestChange = change;
             sum.leader = number;
+            changeOfLeader = change;
         }
     }
+    sum.circulatingValue = static_cast<double> (values.now) / weightSteps;
     return values;
 }
 
-// The first look at a day has to get to know each member: if there are many, several threads share that work.
-void BlockDays::learnMembers (State& state, int block, int day, Progress progress, unsigned parts) const
+// Begins a day of an index or a sector. The first look at a share on a day takes long: if there are many members, several threads share the work.
+void BlockDays::prepareDay (State& state, int block, int day, Progress progress, unsigned parts) const
 {
     const auto& members = directory.memberShares (block);
-    constexpr size_t many = 500;
-    if (members.size() <= many || state.knownDay.exchange (day) == day)
-        return;
-    inParts (members.size(), [&] (size_t, size_t first, size_t last)
+    const bool hasManyMembers = members.size() > 500;
+    const bool isFirstLook = state.knownDay.exchange (day) != day;
+    if (hasManyMembers && isFirstLook)
     {
-        for (size_t i = first; i < last; ++i)
-            shares.moment (directory.shares()[static_cast<size_t> (members[i])], day, progress, parts);
-    });
+        inParts (members.size(), [&] (size_t, size_t first, size_t end)
+        {
+            for (size_t i = first; i < end; ++i)
+                shares.moment (shareOf (members[i]), day, progress, parts);
+        });
+    }
+    std::lock_guard lock (state.mutex);
+    beginDay (state, block, day);
 }
 
+// The latest answer about an index or a sector, if it was for the same moment and has all that is asked for now; otherwise null.
+std::shared_ptr<const BlockMoment> BlockDays::keptMoment (State& state, int day, Progress progress, unsigned parts, bool withRange) const
+{
+    std::lock_guard lock (state.mutex);
+    const bool isOfSameMoment = isUpToDate (state, day) && state.latestAt == progress;
+    const bool hasAllParts = (parts & ~state.latestParts) == 0 && (state.latestHasRange || ! withRange);
+    return isOfSameMoment && hasAllParts ? state.latest : nullptr;
+}
+
+// Sets the points of an index or a sector, which follow from what its members are worth together.
+void BlockDays::setPoints (BlockMoment& moment, const State& state, const BlockValues& values)
+{
+    moment.previousClose = state.previousClose;
+    moment.close3Days = state.close3Days;
+    moment.close5Days = state.close5Days;
+    if (! moment.opened)
+        return;
+    moment.last = state.pointsOf (values.now);
+    moment.open = state.pointsOf (values.open);
+    moment.minuteAgo = state.pointsOf (values.minuteAgo);
+    moment.threeMinutesAgo = state.pointsOf (values.threeMinutesAgo);
+    moment.fiveMinutesAgo = state.pointsOf (values.fiveMinutesAgo);
+}
+
+// What an index or a sector does at one moment of a day: its points, its trade and its money flows, as its members add up to them.
 std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progress progress, unsigned parts, bool withRange) const
 {
     auto& state = states[block];
-    {
-        std::lock_guard lock (state.mutex);
-        const bool hasAllParts = (parts & ~state.latestParts) == 0 && (state.latestHasRange || ! withRange);
-        if (isUpToDate (state, day) && state.latest != nullptr && state.latestAt == progress && hasAllParts)
-            return state.latest;
-    }
-    learnMembers (state, block, day, progress, parts);
-    {
-        std::lock_guard lock (state.mutex);
-        beginDay (state, block, day);
-    }
+    if (auto kept = keptMoment (state, day, progress, parts, withRange))
+        return kept;
 
+    prepareDay (state, block, day, progress, parts);
     auto moment = std::make_shared<BlockMoment>();
-    auto& b = *moment;
-    const auto values = addMembers (b, block, day, progress, parts);
-    b.circulatingValue = static_cast<double> (values.now) / weightSteps;
-
+    const auto values = addMembers (*moment, block, day, progress, parts);
     std::vector<BlockMinute> minutesSoFar;
-    if (withRange && b.opened)
+    if (withRange && moment->opened)
         minutesSoFar = minutes (block, day, progress);
 
     std::lock_guard lock (state.mutex);
-    b.previousClose = state.previousClose;
-    b.close3Days = state.close3Days;
-    b.close5Days = state.close5Days;
-    if (b.opened)
-    {
-        b.last = state.pointsOf (values.now);
-        b.open = state.pointsOf (values.open);
-        b.minuteAgo = state.pointsOf (values.minuteAgo);
-        b.threeMinutesAgo = state.pointsOf (values.threeMinutesAgo);
-        b.fiveMinutesAgo = state.pointsOf (values.fiveMinutesAgo);
-        const auto midnight = midnightOf (day);
-        b.lastTime = progress.slots > 0 ? slotTime (midnight, progress.minute, progress.slots)
-            : slotTime (midnight, progress.minute - 1, slotsPerMinute);
-    }
+    setPoints (*moment, state, values);
+    const auto latestSlot = progress.slots > 0 ? progress : Progress { progress.minute - 1, slotsPerMinute };
+    if (moment->opened)
+        moment->lastTime = slotTime (midnightOf (day), latestSlot.minute, latestSlot.slots);
     if (! minutesSoFar.empty())
-        findRange (b, minutesSoFar);
-    if (const auto* rows = fileOf (block))
-        if (const auto bars = barsOfFile (*rows, 10, 0, day); ! bars.empty())
-            takeDayFromFile (b, bars);
+        findRange (*moment, minutesSoFar);
+    constexpr int limitPercentOfIndices = 10;
+    if (const auto* file = fileOf (block))
+        takeDayFromFile (*moment, barsOfFile (*file, limitPercentOfIndices, 0, day));
+
     state.latest = moment;
     state.latestAt = progress;
     state.latestParts = parts;

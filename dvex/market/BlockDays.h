@@ -68,21 +68,11 @@ public:
     // `withRange` also fills what needs a look at every minute: the highest, lowest and average value.
     std::shared_ptr<const BlockMoment> moment (int block, int day, Progress progress, unsigned parts, bool withRange) const;
 
-    // The minutes of the present day up to `progress`; the last one may still run.
-    std::vector<BlockMinute> minutes (int block, int day, Progress progress) const;
-
-    // What was traded in each minute of any day.
-    std::vector<int64_t> amounts (int block, int day, Progress progress) const;
-
-    // Money flows up to the end of each of the first `count` minutes.
-    std::vector<Flows> flowsByMinute (int block, int day, int count) const;
-
-    // Bars from a file replace a block's own; null: there are none.
-    const std::vector<FixedBar>* fileOf (int block) const;
-
-    // The day before the present one minute by minute, as it was shown while it happened. Null for days before it:
-    // their minutes follow from the day's bar alone.
-    std::shared_ptr<const FullDay> fullDay (int block, int day, int present) const;
+    std::vector<BlockMinute> minutes (int block, int day, Progress progress) const;              // of the present day; the last one may still run
+    std::vector<int64_t> amounts (int block, int day, Progress progress) const;                  // traded in each minute of any day
+    std::vector<Flows> flowsByMinute (int block, int day, int count) const;                      // up to the end of each minute
+    const std::vector<FixedBar>* fileOf (int block) const;                                       // bars that replace a block's own; null: none
+    std::shared_ptr<const FullDay> fullDay (int block, int day, int present) const;              // null for all but the day before the present one
 
     // Days before the present one, as far back as `first`. From a file: the present one too. Highest and lowest points need a
     // look at all members' minutes: outside `shown` they may be random.
@@ -90,6 +80,7 @@ public:
     std::vector<double> changes (int block, int first, int last) const;         // of whole days; 0.01 is one percent
 
 private:
+    const Share& shareOf (int number) const { return directory.shares()[static_cast<size_t> (number)]; }
     struct State;
     struct Sums;
     struct Past;
@@ -97,10 +88,14 @@ private:
     bool   isUpToDate (const State& state, int day) const;
     void   beginDay (State& state, int block, int day) const;
     enum class MinuteState { over, running };
+    void   addMember (MinuteSums& sums, const BlockMember& member, int day, ShareDays::Part& buffer) const;
     MinuteSums  sumUp (const State& state, int day, int first, int last, MinuteState minuteState) const;
-    void   addFlows (State& state, int day, int first) const;
-    void   addFlowsOf (const BlockMember& member, int day, int first, std::vector<Flows>& sums, ShareDays::Part& minutes) const;
-    void   learnMembers (State& state, int block, int day, Progress progress, unsigned parts) const;
+    BlockMinute runningMinute (State& state, int day, Progress progress) const;
+    void   addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress progress) const;
+    void   addFlowsOf (const BlockMember& member, int day, int first, std::vector<Flows>& sums, ShareDays::Part& buffer) const;
+    void   prepareDay (State& state, int block, int day, Progress progress, unsigned parts) const;
+    std::shared_ptr<const BlockMoment> keptMoment (State& state, int day, Progress progress, unsigned parts, bool withRange) const;
+    static void setPoints (BlockMoment& moment, const State& state, const BlockValues& values);
     BlockValues addMembers (BlockMoment& sum, int block, int day, Progress progress, unsigned parts) const;
     enum class Content { everything, levels };                                  // levels: closes and opens are enough
     std::vector<BlockDay> compute (int block, int first, int last, int present, Content content = Content::everything) const;

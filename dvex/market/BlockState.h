@@ -70,7 +70,7 @@ struct BlockDays::State
     int previousClose = 0;
     double pointsPerValue = 0;            // of the members' weighted prices
     double close3Days = 0, close5Days = 0;
-    std::atomic<int> knownDay { -1 };     // the day for which several threads have looked at all members
+    std::atomic<int> knownDay { -1 };     // the day for which the members were last looked at
     unsigned outsideTrades = 0;
     std::vector<BlockMember> members;
     std::vector<BlockMinute> minutes;     // that are over
