@@ -58,7 +58,8 @@ std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& a
 {
     const auto own = exchange.figures().priceEarnings (article.code, tradingDaysOfYear, article.time);
     const auto median = exchange.figures().medianPriceEarnings (industry.code, tradingDaysOfYear, article.time);
-    if (own.size() != tradingDaysOfYear || median.size() != own.size() || std::ranges::min (own, {}, &DayFigure::value).value <= 0)
+    const bool isWholeYearKnown = own.size() == tradingDaysOfYear && median.size() == own.size();
+    if (! isWholeYearKnown || std::ranges::min (own, {}, &DayFigure::value).value <= 0)
         return {};
     Exhibit chart { .title = "市盈率（倍）",
                     .lines = { { article.name, {} }, { tradeText (industry.name) + "中位数", {} } },
@@ -69,36 +70,49 @@ std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& a
     std::ranges::transform (median, std::back_inserter (chart.lines[1].values), &DayFigure::value);
     return chart;
 }
-} // namespace
 
-void addExhibits (const Exchange& exchange, const Article& article, const AnalystView& view, ArticleFacts& facts)
+// The results of the newest six quarters, each alone.
+Exhibit resultsByQuarter (const AnalystView& view, const std::vector<Report>& reports)
 {
-    facts.show ("summary", summaryOf (view, facts.textOf ("rating")));
-    if (! view.hasReport())
-        return;
-
-    constexpr size_t shownQuarters = 6, shownYears = 3;
-    const auto reports = exchange.figures().reports (article.code, article.time, 4 * shownYears + 1);
-    auto quarters = tableOfResults (view, "单季业绩", "季度"), years = tableOfResults (view, "年度业绩", "年度");
-    quarters.hasBars = view.earns() && ! view.soFar.changedSign();
-    for (size_t i = 0; i < shownQuarters; ++i)
+    auto table = tableOfResults (view, "单季业绩", "季度");
+    table.hasBars = view.earns() && ! view.soFar.changedSign();
+    for (size_t i = 0; i < 6; ++i)
     {
         const auto name = std::to_string (reports[i].year) + "Q" + std::to_string (reports[i].quarter);
-        addPeriod (quarters, view, name, quarterOf (reports[i], reports[i + 1]));
+        addPeriod (table, view, name, quarterOf (reports[i], reports[i + 1]));
     }
+    return table;
+}
+
+// The results of the last whole years, below those that analysts expect of the next one.
+Exhibit resultsByYear (const AnalystView& view, const std::vector<Report>& reports)
+{
+    auto table = tableOfResults (view, "年度业绩", "年度");
     if (const auto& expected = view.expected)
     {
         const Exhibit::Cell name { std::to_string (expected->year) + " 预测" }, unknown { "--" };
-        auto& cells = years.rows.emplace_back (Exhibit::Row { {}, { name, moneyCell (expected->profit) } }).cells;
+        auto& cells = table.rows.emplace_back (Exhibit::Row { {}, { name, moneyCell (expected->profit) } }).cells;
         if (view.earns())
             cells.push_back (growthCell (expected->growth(), expected->profit));
         cells.insert (cells.end(), { unknown, unknown });
     }
     for (const auto& report : reports)
         if (report.quarter == 4)
-            addPeriod (years, view, std::to_string (report.year), yearSoFar (report));
-    facts.show ("quarters", std::move (quarters));
-    facts.show ("years", std::move (years));
+            addPeriod (table, view, std::to_string (report.year), yearSoFar (report));
+    return table;
+}
+} // namespace
+
+// Adds the tables and the chart that stand beside a research paper.
+void addExhibits (const Exchange& exchange, const Article& article, const AnalystView& view, ArticleFacts& facts)
+{
+    facts.show ("summary", summaryOf (view, facts.textOf ("rating")));
+    if (! view.hasReport())
+        return;
+    constexpr size_t quartersOfThreeYears = 12;
+    const auto reports = exchange.figures().reports (article.code, article.time, quartersOfThreeYears + 1);
+    facts.show ("quarters", resultsByQuarter (view, reports));
+    facts.show ("years", resultsByYear (view, reports));
     if (view.industry != nullptr && ! view.mixesProfitAndLoss())
         if (auto ratios = chartOfRatios (exchange, article, *view.industry))
             facts.show ("ratios", std::move (*ratios));
