@@ -28,19 +28,13 @@ bool hasFixedNewsDays (std::string_view code);           // of a share whose art
 constexpr const char* morningPieceIndex = "SH000300";
 constexpr const char* noonPieceIndex = "SZ399001";
 
-// Which piece on a company it is, of its kind: two in a row tell different things.
 uint64_t numberOfStory (const v1::ObjInfo& share, int64_t day, ArticleKind kind);
-bool isStoryAboutInvestors (uint64_t numberOfStory);     // else about what the company does, and has announced just before
+bool     isStoryAboutInvestors (uint64_t numberOfStory); // else about what the company does, and has announced just before
 uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t day);
-// The day of its last research paper, 0: none within a year; and of the last piece on what the company does, 0: none within a month.
-int64_t  dayOfPaperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);
-int64_t  dayOfStoryBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);
+int64_t  dayOfPaperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);        // 0: none within a year
+int64_t  dayOfStoryBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);        // 0: none within a month
+int      buybackMonthsToldOn (const v1::ObjInfo& share, int64_t day);                    // 0: no buyback of own shares is told of
 
-// Some companies buy back their own shares for eight months, and tell at the beginning of each month how far they are: for how many months they
-// have bought, 0: nothing is told on this day.
-int buybackMonthsToldOn (const v1::ObjInfo& share, int64_t day);
-
-// Two analysts follow each industry, and each company is one's own.
 struct Analyst { const char* name; const char* house; };
 inline constexpr std::array researchHouses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", "松原研究", "霁川证券" };
 Analyst analystOf (const Exchange& exchange, const std::string& code);

@@ -274,28 +274,15 @@ const Sentence markets[] = {
 };
 } // namespace
 
-std::span<const Sentence> headlinesOf (Subject subject)
+ArticleTexts textsOf (Subject subject)
 {
     switch (subject)
     {
-        case Subject::news:         return newsHeadlines;
-        case Subject::announcement: return noticeHeadlines();
-        case Subject::research:     return researchHeadlines;
-        case Subject::focus:        return focusHeadlines;
-        case Subject::markets:      return marketHeadlines;
-    }
-    return {};
-}
-
-std::span<const Sentence> sentencesOf (Subject subject)
-{
-    switch (subject)
-    {
-        case Subject::news:         return news;
-        case Subject::announcement: return noticeSentences();
-        case Subject::research:     return researchSentences();
-        case Subject::focus:        return focus;
-        case Subject::markets:      return markets;
+        case Subject::news:         return { newsHeadlines, news };
+        case Subject::announcement: return { noticeHeadlines(), noticeSentences() };
+        case Subject::research:     return { researchHeadlines, researchSentences() };
+        case Subject::focus:        return { focusHeadlines, focus };
+        case Subject::markets:      return { marketHeadlines, markets };
     }
     return {};
 }

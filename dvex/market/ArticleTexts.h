@@ -6,8 +6,8 @@
 
 namespace market
 {
-std::span<const Sentence> headlinesOf (Subject subject);                 // the first one that fits is taken
-std::span<const Sentence> sentencesOf (Subject subject);
+struct ArticleTexts { std::span<const Sentence> headlines, sentences; };                 // the first headline that fits is taken
+ArticleTexts textsOf (Subject subject);
 
 // ArticleResearchTexts.cpp. A thesis is said in two parts: what a paper is about, and what belongs to it.
 std::span<const Sentence> thesesOfResearch();

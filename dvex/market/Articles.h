@@ -87,13 +87,11 @@ public:
         return latest (std::vector { subject }, first, count, codes);
     }
     std::vector<Article> between (Subject subject, int64_t first, int64_t end) const;      // in the whole market, newest first; not at `end`
-    int64_t formerPaper (const std::string& code, int64_t time) const;      // the last day before with research on the company; 0: none within a year
+    int64_t dayOfFormerPaper (const std::string& code, int64_t time) const; // the last day before with research on the company; 0: none within a year
     bool isFirstPaper (const Article& paper) const;                         // there was no research on its company in the year before
     std::vector<Article> firstPapers (int64_t until, size_t count) const;   // the newest ones up to then, newest first
     size_t countOfDay (Subject subject, int64_t day) const;                 // in the whole market, up to now
-    // Codes with an article of this subject since then.
-    std::vector<std::string> codesSince (Subject subject, int64_t time) const;
-
+    std::vector<std::string> codesSince (Subject subject, int64_t time) const;            // with an article on this subject since then
     std::optional<Article>   find (const std::string& idOrLink) const;      // none: nothing of that name has appeared yet
     std::vector<Passage>     passages (const Article& article) const;       // what it says, the same at any later time
 
@@ -101,23 +99,25 @@ private:
     // It has no headline until it is written. If there is none then, either, the article doesn't appear.
     struct Entry { Article article; bool isWritten = false; bool hasNothingToTell() const { return isWritten && article.title.empty(); } };
     struct Day { int64_t until = 0; std::vector<Entry> entries; };          // until: later ones aren't there yet; newest first
-
     struct EventDay { int64_t seen = 0; std::vector<PlannedArticle> planned; };              // seen: later events aren't there yet
     class PartWriter;
 
     const std::vector<const v1::ObjInfo*>& securitiesWith (Subject subject) const;
     Entry    makeEntry (const PlannedArticle& planned) const;
+    std::vector<PlannedArticle> planAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const;
     std::vector<Entry> entriesAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const;     // up to now
     std::vector<Entry> entriesAboutAll (const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t first, int64_t last) const;
     void     addOfSecurities (PartWriter& writer, const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const;
     void     addOfWholeMarket (PartWriter& writer, const std::vector<Subject>& wanted, int64_t since) const;
     void     write (Entry& entry) const;
     ArticleFacts factsOf (const Article& article, Extent extent) const;
+    ArticleFacts factsOfNews (const v1::ObjInfo& about, int64_t day) const;
     std::string titleOf (const Article& article) const;
     std::string numberOfAnnouncement (const Article& article) const;
     uint64_t randomBitsOf (const Article& article) const;
 
     // Of the whole market. `mutex` is held.
+    bool     areEventsKnown (int64_t day) const;
     void     learnEvents (int64_t first, int64_t last) const;
     const std::vector<PlannedArticle>& eventsOn (int64_t midnight) const;
     std::vector<PlannedArticle> planOfDay (Subject subject, int64_t midnight) const;

@@ -33,7 +33,7 @@ std::vector<Article> newestPapers (const market::Articles& articles, int64_t unt
 // Both ratings, as in "增持→买入", if a paper rates its company higher than the paper before. Otherwise an empty text.
 std::string raisedRatingOf (const Library& library, const Article& paper)
 {
-    const auto formerTime = library.articles.formerPaper (paper.code, paper.time);
+    const auto formerTime = library.articles.dayOfFormerPaper (paper.code, paper.time);
     const bool isFirstPaper = formerTime == 0;
     if (isFirstPaper)
         return {};
