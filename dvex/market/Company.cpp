@@ -1,6 +1,5 @@
 #include "Company.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "Calendar.h"
@@ -12,7 +11,7 @@ namespace market
 {
 namespace
 {
-enum Subject : uint64_t { traits = 0xf1, luckOfQuarter = 0xf2, incomeOfYear = 0xf3 };
+enum Subject : uint64_t { traits = 0xf1, luckOfQuarter = 0xf2, luckOfIncome = 0xf3 };
 
 // In what a company differs from others, all its life.
 enum Trait : uint64_t { priceEarnings = 1, quality = 3, growth = 5, operatingProfit = 6, dayOfReport = 10,       // 11 to 14: one for each quarter
@@ -51,100 +50,132 @@ double hundredths (double value) { return std::floor (value * 100 + 0.5) / 100; 
 double tenThousandths (double value) { return std::floor (value * 10000 + 0.5) / 10000; }
 } // namespace
 
+// What an ordinary company like this one earns in a year, as part of the price that its share keeps coming back to.
 double Company::usualYield (const Share& share, int year)
 {
-    const double ratio = industryOf (share).priceEarnings * (0.65 + 0.75 * traitOf (share, priceEarnings));
-    return exponential (profitGrowthOf (share) * (year - 2024)) / ratio;
+    const double priceToEarnings = industryOf (share).priceEarnings * (0.65 + 0.75 * traitOf (share, priceEarnings));
+    return exponential (profitGrowthOf (share) * (year - 2024)) / priceToEarnings;
 }
 
+// What an ordinary company like this one earned in 2024, in yuan.
 double Company::usualProfit (const Share& share) const { return share.priceLevel * share.totalShares * usualYield (share, 2024); }
 
-// What a company earns in a quarter, in yuan: its profit or loss of that year, with the season and some luck.
+// What a company earns in a quarter, in yuan: below 0 if it loses money in that year.
 double Company::quarterProfit (const Share& share, int year, int quarter) const
 {
-    constexpr double season[] = { 0.22, 0.26, 0.28, 0.24 };              // parts of the year's profit
-    const double profitIn2024 = (share.losesEveryYear ? -lastingLoss : model.losesMoneyIn (share, year) ? -singleLoss : 1) * usualProfit (share);
-    const double growthSince2024 = exponential ((share.losesEveryYear ? lossGrowth : profitGrowthOf (share)) * (year - 2024));
-    const double deviation = share.story == Story::loss ? 0.01 : isBank (industryOf (share)) ? 0.02 : 0.16;
+    double yearlyProfit = usualProfit (share);           // as it would be in 2024
+    if (share.losesEveryYear)
+        yearlyProfit *= -lastingLoss;
+    else if (model.losesMoneyIn (share, year))
+        yearlyProfit *= -singleLoss;
+    const double yearlyGrowth = share.losesEveryYear ? lossGrowth : profitGrowthOf (share);
+    const double growthSince2024 = exponential (yearlyGrowth * (year - 2024));
+
+    double deviation = isBank (industryOf (share)) ? 0.02 : 0.16;        // from what the season usually brings
+    if (share.story == Story::loss)
+        deviation = 0.01;                                // users look at this company to see a steady loss
     const double luck = 1 + deviation * bellOf (mix (model.seedOf (share), luckOfQuarter, static_cast<uint64_t> (year * 4 + quarter)));
-    return rounded (profitIn2024 * season[quarter - 1] * growthSince2024 * luck);
+    constexpr double season[] = { 0.22, 0.26, 0.28, 0.24 };              // parts of the year's profit
+    return rounded (yearlyProfit * season[quarter - 1] * growthSince2024 * luck);
 }
 
-// The day on which a company publishes its report on a quarter. That on the fourth is the annual report, and comes out in the next spring.
+// The day on which a company publishes its report on a quarter. The report on the fourth quarter is the annual report, due in the next spring.
 int64_t Company::publishedOn (const Share& share, int year, int quarter) const
 {
-    const auto dayWithin = [&] (int64_t first, int64_t last)
+    const auto dayBetween = [&] (int64_t first, int64_t last)
     {
         const double part = std::sqrt (traitOf (share, dayOfReport + static_cast<uint64_t> (quarter)));  // most wait until the last days
         return first + static_cast<int64_t> (part * static_cast<double> ((last - first) / secondsPerDay + 1)) * secondsPerDay;
     };
-    switch (quarter)                                     // the first one's report waits for the annual report
+    if (quarter == 1)
     {
-        case 1:  return dayWithin (std::max (timeOfDate (year, 4, 12), publishedOn (share, year - 1, 4) + secondsPerDay), timeOfDate (year, 4, 30));
-        case 2:  return dayWithin (timeOfDate (year, 8, 1), timeOfDate (year, 8, 31));
-        case 3:  return dayWithin (timeOfDate (year, 10, 10), timeOfDate (year, 10, 31));
-        default: return dayWithin (timeOfDate (year + 1, 3, 5), timeOfDate (year + 1, 4, 28));
+        const auto dayAfterAnnualReport = publishedOn (share, year - 1, 4) + secondsPerDay;
+        return dayBetween (std::max (timeOfDate (year, 4, 12), dayAfterAnnualReport), timeOfDate (year, 4, 30));
     }
+    if (quarter == 2)
+        return dayBetween (timeOfDate (year, 8, 1), timeOfDate (year, 8, 31));
+    if (quarter == 3)
+        return dayBetween (timeOfDate (year, 10, 10), timeOfDate (year, 10, 31));
+    return dayBetween (timeOfDate (year + 1, 3, 5), timeOfDate (year + 1, 4, 28));
 }
 
 // The latest report that a company has published at a time. A newcomer has published none: its report has quarter 0.
 Report Company::latestReport (const Share& share, int64_t time) const
 {
-    Report report;
     if (share.story == Story::newcomer)
-        return report;
-    int quarters = 4 * yearOf (time) + 3;                // all since the year 0; first the last one of this year
-    while (publishedOn (share, quarters / 4, quarters % 4 + 1) > time)
-        --quarters;
-    report.year = quarters / 4;
-    report.quarter = quarters % 4 + 1;
+        return {};
+    for (int year = yearOf (time);; --year)
+        for (int quarter = 4; quarter >= 1; --quarter)
+            if (publishedOn (share, year, quarter) <= time)
+                return reportOn (share, year, quarter);
+}
 
-    for (int quarter = 1; quarter <= 4; ++quarter)
-    {
-        const double profit = quarterProfit (share, report.year, quarter), yearBefore = quarterProfit (share, report.year - 1, quarter);
-        const bool isReported = quarter <= report.quarter;
-        report.profitOfYear += isReported ? profit : 0;
-        report.profitOfYearBefore += isReported ? yearBefore : 0;
-        report.profitOfFourQuarters += isReported ? profit : yearBefore;
-    }
+// The income of a company in a year, or in its first quarters, in yuan. It fits the profit or loss of that time and the industry's usual margin.
+static double incomeFor (double profit, const Share& share, int year)
+{
     const double usualMargin = industryOf (share).netMargin / 100 * qualityOf (share);                   // profit as part of the income
-    const auto incomeFor = [&] (double profit, int year)
+    const double luck = 0.9 + 0.2 * unitOf (mix (share.key, luckOfIncome, static_cast<uint64_t> (year)));
+    return rounded (std::abs (profit) / usualMargin * luck);
+}
+
+// What a company reports at the end of a quarter: on the year so far, and on the same quarters of the year before.
+Report Company::reportOn (const Share& share, int year, int lastQuarter) const
+{
+    Report report { .year = year, .quarter = lastQuarter };
+    for (int quarter = 1; quarter <= lastQuarter; ++quarter)
     {
-        const double luck = 0.9 + 0.2 * unitOf (mix (share.key, incomeOfYear, static_cast<uint64_t> (year)));
-        return rounded (std::abs (profit) / usualMargin * luck);
-    };
-    report.incomeOfYear = incomeFor (report.profitOfYear, report.year);
-    report.incomeOfYearBefore = incomeFor (report.profitOfYearBefore, report.year - 1);
+        report.profitOfYear += quarterProfit (share, year, quarter);
+        report.profitOfYearBefore += quarterProfit (share, year - 1, quarter);
+    }
+    report.profitOfFourQuarters = report.profitOfYear;
+    for (int quarter = lastQuarter + 1; quarter <= 4; ++quarter)
+        report.profitOfFourQuarters += quarterProfit (share, year - 1, quarter);
+    report.incomeOfYear = incomeFor (report.profitOfYear, share, year);
+    report.incomeOfYearBefore = incomeFor (report.profitOfYearBefore, share, year - 1);
     report.operatingOfYear = rounded (report.profitOfYear * (1.12 + 0.1 * traitOf (share, operatingProfit)));
-    report.equity = equityAfter (share, report.year, report.quarter);
+    report.equity = equityAfter (share, year, lastQuarter);
     return report;
 }
 
-// What belongs to the owners of a company at the end of a quarter, in yuan. It grows or shrinks from the beginning of 2024 on, or back from there.
+// What belongs to the owners of a company at the end of a quarter, in yuan. It is given for the beginning of 2024, and grows or shrinks from there.
 double Company::equityAfter (const Share& share, int year, int quarter) const
 {
     const double equityIn2024 = 100 * usualProfit (share) / (industryOf (share).equityReturn * qualityOf (share));
-    const double profit = usualProfit (share) / equityIn2024, usualGrowth = 0.03 + 0.5 * profitGrowthOf (share);         // parts of it, a year
-    const double yearsSince2024 = year - 2024 + 0.25 * quarter;
-    // The change is the logarithm of a factor. Losses that grow by the same part each year add up to an exponential function.
-    double change = share.losesEveryYear ? -lastingLoss * profit * (exponential (lossGrowth * yearsSince2024) - 1) / lossGrowth
-                                         : usualGrowth * yearsSince2024;
-    const auto partOver = [] (int each, double time) { return std::clamp (time - each, 0.0, 1.0); };    // of a year, at a time counted in years
-    if (share.mayLoseSomeYears)
-        for (int each = std::min (year, 2024); each <= std::max (year, 2024); ++each)
-            if (model.losesMoneyIn (share, each))        // the loss takes the place of that year's growth
-                change -= (usualGrowth + singleLoss * profit) * (partOver (each, 2024 + yearsSince2024) - partOver (each, 2024));
-    return rounded (equityIn2024 * exponential (change));
+    const double yearlyReturn = usualProfit (share) / equityIn2024;      // the usual profit as part of the equity
+    const double endOfQuarter = year + 0.25 * quarter;   // in years
+    if (share.losesEveryYear)
+    {
+        // Each loss is larger than the one before by the same part. Such losses add up to an exponential function.
+        const double allLosses = lastingLoss * yearlyReturn * (exponential (lossGrowth * (endOfQuarter - 2024)) - 1) / lossGrowth;
+        return rounded (equityIn2024 * exponential (-allLosses));
+    }
+
+    const double yearlyGrowth = 0.03 + 0.5 * profitGrowthOf (share);
+    double growth = yearlyGrowth * (endOfQuarter - 2024);
+    for (int each = std::min (year, 2024); each <= std::max (year, 2024); ++each)
+        if (model.losesMoneyIn (share, each))            // a loss takes the place of that year's growth
+        {
+            const double partSince2024 = std::clamp (endOfQuarter - each, 0.0, 1.0) - (each < 2024 ? 1 : 0);     // below 0 for earlier years
+            growth -= (yearlyGrowth + singleLoss * yearlyReturn) * partSince2024;
+        }
+    return rounded (equityIn2024 * exponential (growth));
+}
+
+// Which part of all that a company has is owed to others. It changes a little from one report to the next, least for banks.
+static double partOwed (const Share& share, const Report& report)
+{
+    const auto& industry = industryOf (share);
+    const double partInIndustry = industry.debt / 100;
+    if (isBank (industry))
+        return std::min (0.95, partInIndustry * (0.98 + 0.04 * traitOf (share, debt)) * driftOf (share, debt, report, 0.005));
+    return std::min (0.95, partInIndustry * (0.6 + 0.65 * traitOf (share, debt)) * driftOf (share, debt, report, 0.1));
 }
 
 // Fills in what a company has and owes. Each company has parts of its own, which change a little from one report to the next.
 static void fillBalance (v1::Financial& f, const Share& share, const Report& report)
 {
-    const auto& industry = industryOf (share);
-    const double usualDebt = industry.debt / 100
-                           * (isBank (industry) ? 0.98 + 0.04 * traitOf (share, debt) : 0.6 + 0.65 * traitOf (share, debt));
-    const double partOwed = std::min (0.95, usualDebt * driftOf (share, debt, report, isBank (industry) ? 0.005 : 0.1));         // of all assets
-    f.totalLiabilities = rounded (f.equity * partOwed / (1 - partOwed));
+    const double owed = partOwed (share, report);
+    f.totalLiabilities = rounded (f.equity * owed / (1 - owed));
     f.totalAssets = f.equity + f.totalLiabilities;
     f.debtRatio = hundredths (100 * f.totalLiabilities / f.totalAssets);
     f.currentLiabilities = rounded (f.totalLiabilities * (0.6 + 0.35 * traitOf (share, currentLiabilities)));
@@ -170,7 +201,8 @@ static void fillMarginsAndGrowth (v1::Financial& f, const Share& share, const Re
     {
         const double margin = industry.grossMargin * (0.8 + 0.4 * traitOf (share, grossMargin)) * qualityOf (share)
                             * driftOf (share, grossMargin, report, 0.1);
-        f.grossMargin = hundredths (std::clamp (margin, std::max (2.0, f.operatingMargin + 2), 93.0));
+        const double leastMargin = std::max (2.0, f.operatingMargin + 2);
+        f.grossMargin = hundredths (std::clamp (margin, leastMargin, 93.0));
     }
     const bool isComparable = (report.profitOfYear > 0) == (report.profitOfYearBefore > 0);      // between a profit and a loss, percent say nothing
     if (isComparable)
@@ -187,23 +219,23 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
 
     auto record = std::make_shared<v1::Financial>();
     auto& f = *record;
-    const int dayOfQuotes = presentAt (time).day;
     f.code = share.info->code;
     f.name = share.info->name;
+    const int dayOfQuotes = presentAt (time).day;
     f.totalShares = model.totalShares (share, dayOfQuotes);
     f.CirculateEquityA = share.isB() ? 0 : model.circulatingShares (share, dayOfQuotes);
     f.CirculateEquityB = share.isB() ? model.circulatingShares (share, dayOfQuotes) : 0;
     f.equity = report.equity;
-    f.basicEps = tenThousandths (report.profitOfYear / f.totalShares);
+    f.basicEps = tenThousandths (report.profitOfYear / f.totalShares);   // earnings per share
     f.netAssetsPerShare = tenThousandths (f.equity / f.totalShares);
-    f.roe = hundredths (100 * report.profitOfYear / f.equity);
+    f.roe = hundredths (100 * report.profitOfYear / f.equity);           // return on equity
     fillBalance (f, share, report);
     fillMarginsAndGrowth (f, share, report);
 
-    constexpr const char* ends[] = { "03-31", "06-30", "09-30", "12-31" };               // of the quarters
+    constexpr const char* endsOfQuarters[] = { "03-31", "06-30", "09-30", "12-31" };
     auto more = std::make_shared<dvex::FinSupplement>();
     more->code = f.code;
-    more->period = std::to_string (report.year) + "-" + ends[report.quarter - 1];
+    more->period = std::to_string (report.year) + "-" + endsOfQuarters[report.quarter - 1];
     more->primeOperationIncome = report.incomeOfYear;
     more->operatingProfit = report.operatingOfYear;
     more->netProfit = report.profitOfYear;

@@ -1,8 +1,6 @@
 // What companies publish: quarterly results and the balance that goes with them.
 #pragma once
 
-#include <memory>
-
 #include "DailyModel.h"
 
 namespace market
@@ -25,11 +23,11 @@ public:
     double quarterProfit (const Share& share, int year, int quarter) const;      // quarter 1 to 4
     int64_t publishedOn (const Share& share, int year, int quarter) const;
     std::shared_ptr<v1::Financial> financial (const Share& share, int64_t time) const;
-    // What an ordinary company like this one earns in that year, as part of the price that the share keeps coming back to.
     static double usualYield (const Share& share, int year);
 
 private:
-    double usualProfit (const Share& share) const;       // what an ordinary year brings, in 2024
+    double usualProfit (const Share& share) const;
+    Report reportOn (const Share& share, int year, int lastQuarter) const;
     double equityAfter (const Share& share, int year, int quarter) const;
 
     const DailyModel& model;
