@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cmath>
 #include <functional>
 #include <limits>
 #include <map>
@@ -24,6 +25,7 @@ struct Scale
     int steps = 100;                      // price steps in a yuan
     int lot = 100;                        // shares in a lot
 
+    int     inSteps (double price) const { return static_cast<int> (std::floor (price * steps + 0.5)); }
     double  price (int inSteps) const { return inSteps / static_cast<double> (steps); }
     int64_t shares (int64_t lots) const { return lots * lot; }
     double  yuan (int64_t amount) const { return static_cast<double> (amount * lot) / steps; }
@@ -87,9 +89,8 @@ public:
     Flows  flowsOf (const Share& share, const DayBar& bar) const;
     int    listedDay (const Share& share) const;
     bool   losesMoneyIn (const Share& share, int year) const;            // then it pays no dividend in the next year
-    int    latestTradingDay (const Share& share, int day) const;         // `day`, or the one before a suspension
+    int    latestTradingDay (const Share& share, int day) const;
 
-    // What ex-rights days did to a share from the beginning of 2024 to `day`; for an earlier `day`, the inverse.
     struct Capital { double shareFactor = 1, dividends = 0; };   // of the number of its shares; parts of the price, added up
     Capital capital (const Share& share, int day) const;
     double circulatingShares (const Share& share, int day) const;
@@ -105,7 +106,6 @@ public:
 
     const int programStartDay;                                   // when something happens to the shares with a story
 
-    // Later days follow from a settled one.
     void settle (const Share& share, SettledDay day);
     std::shared_ptr<const SettledDay> settled (const Share& share, int day) const;
 
@@ -113,17 +113,16 @@ private:
     struct Segment;
     struct Rush;
     Rush   rushOf (const Share& share, int segment) const;
-    bool   touchesLimit (const Share& share, const Segment& segment, int day) const;
     static std::vector<float> commonPath (uint64_t key, double dailyMove, double partKept);
     const float* industryPath (int industry) const;
-    void   drawWalk (const Share& share, int segment, Segment& out) const;
+    void   drawLevels (const Share& share, int segment, Segment& out) const;
     void   fillSegment (const Share& share, int segment, int from, int to, Segment& out) const;
     double levelAtStart (const Share& share, int segment) const;
     ExRights yearlyEvent (const Share& share, int year) const;
     struct Stretch { int first = 0, end = 0; bool has (int day) const { return day >= first && day < end; } };
     Stretch suspensionOf (const Share& share, int segment) const;        // the only one that begins in this segment; it may end in the next
-    bool   isSuspended (const Share& share, int day) const;
     int    closeOf (const Share& share, const DayBar& bar, double target) const;
+    std::vector<DayBar> makeDays (const Share& share, int first, int last, Content content) const;
     void   shapeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const;
     void   shapePrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const;
     void   shapeVolume (const Share& share, double usualTurnover, bool isSealed, Random& random, DayBar& bar) const;
@@ -141,7 +140,6 @@ private:
     std::atomic<bool> anySettled { false };
 };
 
-// The days of a file as bars. `limitPercent` is the security's.
 std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPercent, int first, int last);
 
 } // namespace market
