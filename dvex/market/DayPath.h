@@ -60,26 +60,19 @@ using IntradayShape = std::array<float, minutesPerDay>;  // what all securities 
 using MinuteValues = std::array<double, minutesPerDay>;
 
 // Some minutes of a day, with their trades. Valid only as long as what it was made from.
-class PathView
+struct PathView
 {
-public:
-    PathView() = default;
-    PathView (const Minute* itsMinutes, int itsFirstMinute, uint64_t itsKey, const std::map<int, SlotTrades>* tradesFromOutside)
-        : minutes (itsMinutes), minutesWithOutsideTrade (tradesFromOutside), key (itsKey), firstMinute (itsFirstMinute) {}
+    const Minute* minutes = nullptr;
+    int firstMinute = 0;
+    uint64_t key = 0;
+    const std::map<int, SlotTrades>* minutesWithOutsideTrade = nullptr;
 
     const Minute& operator[] (int minute) const { return minutes[minute - firstMinute]; }
     int  firstPriceOf (int minute) const;                // needs the minute before
     int  countSlotsWithTrade (int minute) const;
     void prices (int minute, SlotPrices& out) const;
     void trades (int minute, SlotTrades& out) const;
-
-private:
     const SlotTrades* slotsIfTradedFromOutside (int minute) const;       // null: nobody did so in this minute
-
-    const Minute* minutes = nullptr;
-    const std::map<int, SlotTrades>* minutesWithOutsideTrade = nullptr;
-    uint64_t key = 0;
-    int firstMinute = 0;
 };
 
 class DayPath
@@ -102,9 +95,6 @@ public:
     static int  findPrice (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, int minute);
 
 private:
-    // The path has a price for each minute, the weights say how much is traded in it. Null: no weights are needed.
-    static void draw (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, MinuteValues& path, MinuteValues* weights);
-    static void holdLimit (const DayBar& bar, uint64_t key, MinuteValues& path, MinuteValues* weights);
     void sumUp (DayBar& bar) const;
     void placeVolumes (const DayBar& bar, const MinuteValues& path, MinuteValues& weights, Kind kind);
     void placePrices (const DayBar& bar, const MinuteValues& path);
@@ -113,6 +103,7 @@ private:
     void placeAmountsByVolume (const DayBar& bar);
     void addAmounts (int64_t missing, int64_t room);
     void shiftLots (int64_t missing);
+    void shiftPrices (int first, int shift, const DayBar& bar);
 
     std::array<Minute, minutesPerDay> minutes {};
     uint64_t key = 0;

@@ -1,7 +1,4 @@
 // The trades of a minute, and how its money flows.
-#include <algorithm>
-#include <bit>
-
 #include "Calendar.h"
 #include "DayPath.h"
 #include "MinuteRules.h"
@@ -33,8 +30,9 @@ Progress progressAt (int64_t midnight, int64_t time)
         return {};
     if (second >= clock_times::close)
         return wholeDay;
-    const int tradedSeconds = second < clock_times::noon ? std::max (0, second - clock_times::open)
-                                                         : 60 * minutesBeforeNoon + std::max (0, second - clock_times::afternoon);
+    int tradedSeconds = std::max (0, second - clock_times::open);
+    if (second >= clock_times::noon)
+        tradedSeconds = 60 * minutesBeforeNoon + std::max (0, second - clock_times::afternoon);
     return { 1 + tradedSeconds / 60, tradedSeconds % 60 / secondsPerSlot };      // minute 0 is the opening auction
 }
 
@@ -42,10 +40,11 @@ namespace
 {
 uint64_t randomBitsOf (uint64_t key, int minute) { return mix (key ^ 0x51075, static_cast<uint64_t> (minute)); }
 
-// Which of a minute's 20 slots, of three seconds each, see a trade: one bit for each. The last one always does, and at least four do.
+// Which of a minute's 20 slots, of three seconds each, see a trade: one bit for each. The last one always does, and at least three others do.
 uint32_t slotsFor (uint32_t lots, uint64_t random)
 {
     constexpr uint32_t allSlots = (1u << slotsPerMinute) - 1, lastSlot = 1u << (slotsPerMinute - 1);
+    // This is at least 4, as minutes with less than 24 lots aren't divided into slots.
     const auto most = static_cast<int> (std::min<uint32_t> (slotsPerMinute, lots / lotsPerSlot));
     const bool isBusy = most >= 16;
     // At first a random choice: each slot gets its bit with a chance of seven in eight, or, in a quiet minute, of one in four.
@@ -62,17 +61,19 @@ uint32_t slotsFor (uint32_t lots, uint64_t random)
 // The price of the next trade. About `trades` trades lead to `target`, and half of them keep the price. `luck` is a random number from 0 to 63.
 int nextPrice (int price, int target, int trades, unsigned luck)
 {
-    constexpr int hurries[] { 0, 0, 0, 0, 1, 2, 2, 3 };  // 1 on average
-    const int hurry = hurries[luck % 8], eighth = static_cast<int> (luck / 8);
-    const int direction = target > price ? 1 : -1, levelsToGo = std::abs (target - price) >> stretchBits (price);
-    if (hurry > 0)
+    constexpr int speeds[] { 0, 0, 0, 0, 1, 2, 2, 3 };   // 1 on average
+    const int speed = speeds[luck % 8];
+    const int direction = target > price ? 1 : -1;
+    // A dear share is traded at some prices only, its levels: one in each stretch of 2^stretchBits price steps.
+    const int levelsToGo = std::abs (target - price) >> stretchBits (price);
+    if (speed == 0)
     {
-        const int eighthsOfLevels = 8 * levelsToGo * hurry / trades;
-        const int levels = (eighthsOfLevels + eighth) / 8;               // rounded up or down at random
-        return levelBeside (price, direction * std::min (levelsToGo, levels));
+        const bool goesBack = luck % 8 < 2 && 2 * levelsToGo < trades;   // buyers and sellers take turns
+        return goesBack ? levelBeside (price, -direction) : price;
     }
-    const bool goesBack = luck % 8 < 2 && 2 * levelsToGo < trades;          // buyers and sellers take turns
-    return goesBack ? levelBeside (price, -direction) : price;
+    const int eighthsOfLevels = 8 * levelsToGo * speed / trades, roundingLuck = static_cast<int> (luck / 8);
+    const int levels = (eighthsOfLevels + roundingLuck) / 8;             // rounded up or down at random
+    return levelBeside (price, direction * std::min (levelsToGo, levels));
 }
 }
 
@@ -104,35 +105,30 @@ int PathView::countSlotsWithTrade (int minute) const
     return std::popcount (slotsFor (m.lots, randomBitsOf (key, minute)));
 }
 
-// Draws the last price of each slot with trade: from the first price of the minute to the last one, by way of its lowest and highest.
-static void drawPrices (const Minute& minute, int firstPrice, uint64_t random, SlotPrices& out)
+// Draws the prices of a minute's trades, at least four: they lead from its first price to its last one, by way of its lowest and highest.
+static void drawPrices (const Minute& minute, int firstPrice, uint64_t random, std::span<int> prices)
 {
-    const auto slotsWithTrade = slotsFor (minute.lots, random);
-    int slots[slotsPerMinute], count = 0;
-    for (int i = 0; i < slotsPerMinute; ++i)
-        if (slotsWithTrade >> i & 1)
-            slots[count++] = i;
-
-    // The two extremes come in the order that fits the direction.
-    const bool isRising = minute.last >= firstPrice;
-    const int prices[4] = { firstPrice, isRising ? minute.low : minute.high, isRising ? minute.high : minute.low, minute.last };
-    const int firstTurn = 1 + static_cast<int> ((random >> 44) % 64) * (count - 3) / 64;
-    const int secondTurn = firstTurn + 1 + static_cast<int> ((random >> 52) % 64) * (count - 2 - firstTurn) / 64;
-    const int places[4] = { 0, firstTurn, secondTurn, count - 1 };       // of these prices among the slots with trade
+    int trade = 0;
+    prices[0] = firstPrice;
     auto luck = random;
-    for (int leg = 0; leg < 3; ++leg)
+    const auto goTo = [&] (int target, int tradeAtTarget)
     {
-        int price = prices[leg];
-        out[at (slots[places[leg]])] = price;
-        for (int place = places[leg] + 1; place < places[leg + 1]; ++place)
+        for (++trade; trade < tradeAtTarget; ++trade)
         {
             luck = luck * 6364136223846793005u + 1442695040888963407u;           // the next random number
-            const int tradesLeft = places[leg + 1] - place + 1;
-            price = std::clamp (nextPrice (price, prices[leg + 1], tradesLeft, static_cast<unsigned> (luck >> 58)), minute.low, minute.high);
-            out[at (slots[place])] = price;
+            const int tradesLeft = tradeAtTarget - trade + 1;
+            const int price = nextPrice (prices[at (trade - 1)], target, tradesLeft, static_cast<unsigned> (luck >> 58));
+            prices[at (trade)] = std::clamp (price, minute.low, minute.high);
         }
-    }
-    out[at (slots[count - 1])] = minute.last;
+        prices[at (trade)] = target;
+    };
+    const int lastTrade = static_cast<int> (prices.size()) - 1;
+    const int firstTurn = 1 + static_cast<int> ((random >> 44) % 64) * (lastTrade - 2) / 64;             // leaves room for the second turn
+    const int secondTurn = firstTurn + 1 + static_cast<int> ((random >> 52) % 64) * (lastTrade - 1 - firstTurn) / 64;
+    const bool isRising = minute.last >= firstPrice;
+    goTo (isRising ? minute.low : minute.high, firstTurn);
+    goTo (isRising ? minute.high : minute.low, secondTurn);
+    goTo (minute.last, lastTrade);
 }
 
 // The last price of each slot in a minute; 0 for those without trade.
@@ -142,10 +138,21 @@ void PathView::prices (int minute, SlotPrices& out) const
     const auto& m = (*this)[minute];
     if (const auto* slots = slotsIfTradedFromOutside (minute))
         std::ranges::transform (*slots, out.begin(), [] (const SlotTrade& trade) { return trade.lots > 0 ? trade.price : 0; });
-    else if (m.lots > 0 && hasOnePrice (minute, m))
-        out.back() = m.last;
-    else if (m.lots > 0)
-        drawPrices (m, firstPriceOf (minute), randomBitsOf (key, minute), out);
+    else if (hasOnePrice (minute, m))
+        out.back() = m.lots > 0 ? m.last : 0;
+    else
+    {
+        const auto random = randomBitsOf (key, minute);
+        const auto slotsWithTrade = slotsFor (m.lots, random);
+        int tradePrices[slotsPerMinute], trade = 0;
+        drawPrices (m, firstPriceOf (minute), random, std::span (tradePrices).first (at (std::popcount (slotsWithTrade))));
+        for (int slot = 0; slot < slotsPerMinute; ++slot)
+            if (slotsWithTrade >> slot & 1)
+            {
+                out[at (slot)] = tradePrices[trade];
+                ++trade;
+            }
+    }
 }
 
 namespace
@@ -153,25 +160,25 @@ namespace
 // Divides the lots of a minute among its slots with trade, which are those with a price. Each gets one lot, and the rest goes by random weights.
 void shareOut (uint32_t lots, const SlotPrices& prices, uint64_t key, int minute, SlotTrades& out)
 {
-    int64_t weights[slotsPerMinute] {}, sum = 0, shared = lots;
+    int64_t weights[slotsPerMinute] {}, sumOfWeights = 0, rest = lots;
     for (size_t i = 0; i < slotsPerMinute; ++i)
         if (prices[i] != 0)
         {
             // Many small trades, and now and then one that is a hundred times as large.
             const auto burst = mix (key ^ 0x10c5, static_cast<uint64_t> (minute * slotsPerMinute) + i) & 0xff;
             weights[i] = static_cast<int64_t> ((32 + burst % 32) << (burst / 32));
-            sum += weights[i];
-            --shared;
+            sumOfWeights += weights[i];
+            --rest;
         }
-    int64_t weightSoFar = 0, lotsBefore = 0;
+    int64_t weightSoFar = 0, sharedBefore = 0;
     for (size_t i = 0; i < slotsPerMinute; ++i)
         if (prices[i] != 0)
         {
             weightSoFar += weights[i];
-            const auto lotsSoFar = shared * weightSoFar / sum;
+            const auto sharedSoFar = rest * weightSoFar / sumOfWeights;
             out[i].price = prices[i];
-            out[i].lots = static_cast<uint32_t> (1 + lotsSoFar - lotsBefore);
-            lotsBefore = lotsSoFar;
+            out[i].lots = static_cast<uint32_t> (1 + sharedSoFar - sharedBefore);
+            sharedBefore = sharedSoFar;
         }
 }
 
@@ -184,30 +191,33 @@ int64_t missingAmount (const Minute& minute, const SlotTrades& trades)
     return missing;
 }
 
-// Lets up to `most` lots change hands at another price, which brings in missing money (below 0: too much). Returns what is missing afterwards.
-int64_t tradeAtOtherPrice (SlotTrade& trade, int otherPrice, int64_t most, int64_t missing)
+// Lets up to `most` lots of a slot change hands at another price, so that missing money comes in. If there is too much money, `missing` is below 0,
+// and the other price must be cheaper than the slot's last one. Returns what is still missing.
+int64_t tradeAtOtherPrice (SlotTrade& slot, int otherPrice, int64_t most, int64_t missing)
 {
-    trade.lotsAtOtherPrice = trade.lotsAtThirdPrice = 0;
-    const int64_t gain = otherPrice - trade.price;       // for each lot
+    slot.lotsAtOtherPrice = slot.lotsAtThirdPrice = 0;
+    const int64_t gain = otherPrice - slot.price;        // for each lot
     if (missing == 0 || most <= 0 || gain == 0)
         return missing;
-    trade.otherPrice = otherPrice;
-    trade.lotsAtOtherPrice = static_cast<uint32_t> (std::min<int64_t> (most, missing / gain));
-    missing -= gain * trade.lotsAtOtherPrice;
-    if (missing == 0 || trade.lotsAtOtherPrice == most)
+    slot.otherPrice = otherPrice;
+    slot.lotsAtOtherPrice = static_cast<uint32_t> (std::min<int64_t> (most, missing / gain));
+    missing -= gain * slot.lotsAtOtherPrice;
+    if (missing == 0 || slot.lotsAtOtherPrice == most)
         return missing;
-    trade.lotsAtThirdPrice = 1;                          // a single lot at a price between brings the rest
-    trade.thirdPrice = trade.price + static_cast<int> (missing);
+    slot.lotsAtThirdPrice = 1;                           // a single lot at a price between brings the rest
+    slot.thirdPrice = slot.price + static_cast<int> (missing);
     return 0;
 }
 
-// Moves a part of a slot's lots to a later slot, whose price brings in missing money (below 0: too much). Returns what is missing afterwards.
+// Lets lots of a slot wait for a later slot, whose price brings in missing money (below 0: too much). Of those that may wait, at most one in
+// `divisor` does. Returns what is still missing.
 int64_t postponeLots (SlotTrade& slot, SlotTrade& later, int divisor, int64_t missing)
 {
+    // The lots at another price than the slot's last one may wait. If there are none, all may but one, which keeps the last price.
     const bool hasOtherPrice = slot.lotsAtOtherPrice > 0;
     const int priceBefore = hasOtherPrice ? slot.otherPrice : slot.price;
-    const int64_t gain = later.price - priceBefore;      // for each lot
-    const int64_t most = (hasOtherPrice ? int64_t { slot.lotsAtOtherPrice } : int64_t { slot.lots } - 1) / divisor;      // one lot stays
+    const int64_t mayWait = hasOtherPrice ? int64_t { slot.lotsAtOtherPrice } : int64_t { slot.lots } - 1;
+    const int64_t most = mayWait / divisor, gain = later.price - priceBefore;    // gain: for each lot
     if (most <= 0 || gain == 0)
         return missing;
     auto moved = static_cast<uint32_t> (std::min<int64_t> (most, missing / gain));
@@ -225,7 +235,7 @@ int64_t postponeLots (SlotTrade& slot, SlotTrade& later, int divisor, int64_t mi
     return missing;
 }
 
-// Lets lots wait for the first slot that ends at `price`, which brings in missing money (below 0: too much). Returns what is missing afterwards.
+// Lets lots wait for the first slot that ends at `price`, which brings in missing money (below 0: too much). Returns what is still missing.
 int64_t postponeUntil (int price, SlotTrades& trades, int64_t missing)
 {
     const auto later = std::ranges::find (trades, price, &SlotTrade::price);
@@ -237,11 +247,12 @@ int64_t postponeUntil (int price, SlotTrades& trades, int64_t missing)
     return missing;
 }
 
-// Lets lots of each slot, but one, change hands at the highest price that the minute had seen by then, or at the lowest if there is too much money.
+// Lets lots of each slot, at most all but one, change hands at the highest price that the minute has seen so far, so that missing money comes in. If
+// there is too much money (below 0), they go at the lowest. Returns what is still missing.
 int64_t tradeAtEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missing)
 {
     const bool isMoneyMissing = missing > 0;
-    int extremes[slotsPerMinute], extreme = firstPrice;  // the highest or lowest prices up to each slot
+    int extremes[slotsPerMinute], extreme = firstPrice;  // up to each slot
     for (size_t i = 0; i < slotsPerMinute; ++i)
     {
         if (trades[i].lots > 0)
@@ -269,15 +280,13 @@ void PathView::trades (int minute, SlotTrades& out) const
     SlotPrices lastPrices;
     prices (minute, lastPrices);
     shareOut (m.lots, lastPrices, key, minute, out);
-    auto missing = missingAmount (m, out);
-    if (missing != 0)
-        missing = tradeAtEarlierPrices (firstPriceOf (minute), out, missing);
+    auto missing = tradeAtEarlierPrices (firstPriceOf (minute), out, missingAmount (m, out));
     if (missing != 0)
         missing = postponeUntil (missing > 0 ? m.high : m.low, out, missing);
     if (missing == 0)
         return;
 
-    // In the last resort, no lot needs to keep the last price of its slot. All begin anew, as some have changed their slot.
+    // In the last resort, no lot needs to keep the last price of its slot. Some lots have changed their slot, so other prices are found for all anew.
     missing = missingAmount (m, out);
     for (size_t i = slotsPerMinute; i-- > 0;)
         missing = tradeAtOtherPrice (out[i], missing > 0 ? m.high : m.low, out[i].lots, missing);
@@ -293,29 +302,28 @@ FlowCursor::FlowCursor (const Flows& day, int itsUpperLimit, int itsLowerLimit)
 // Takes the money of one minute out of the flows that the day still has to see, in proportion, with some luck. `lean` above 0: more purchases.
 void FlowCursor::takeFlows (int64_t amount, double lean, uint64_t random)
 {
-    const auto isPurchase = [] (size_t i) { return i % 2 == 0; };
     double weights[8], sumOfWeights = 0;
     for (size_t i = 0; i < 8; ++i)
     {
+        const bool isPurchase = i % 2 == 0;
         const double luck = 128 + static_cast<double> (random >> 8 * i & 0xff);
-        weights[i] = static_cast<double> (flowsToCome[i]) * (1 + (isPurchase (i) ? lean : -lean)) * luck;
+        weights[i] = static_cast<double> (flowsToCome[i]) * (1 + (isPurchase ? lean : -lean)) * luck;
         sumOfWeights += weights[i];
     }
-    int64_t left = amount;
     const double moneyPerWeight = static_cast<double> (amount) / sumOfWeights;
+    int64_t left = amount;
     for (size_t i = 0; i < 8; ++i)
     {
         latestFlows[i] = std::min ({ flowsToCome[i], left, static_cast<int64_t> (weights[i] * moneyPerWeight) });
         left -= latestFlows[i];
     }
-    for (size_t i = 8; i-- > 0 && left > 0;)             // what rounding left over
+    for (size_t i = 8; i-- > 0;)
     {
-        const auto more = std::min (left, flowsToCome[i] - latestFlows[i]);
-        latestFlows[i] += more;
-        left -= more;
-    }
-    for (size_t i = 0; i < 8; ++i)
+        const auto lostByRounding = std::min (left, flowsToCome[i] - latestFlows[i]);
+        latestFlows[i] += lostByRounding;
+        left -= lostByRounding;
         flowsToCome[i] -= latestFlows[i];
+    }
     flowsSoFar += latestFlows;
     amountToCome -= amount;
 }
@@ -329,7 +337,9 @@ void FlowCursor::add (const Minute& minute, int firstPrice, uint64_t random)
     const auto amount = std::min (minute.amount, amountToCome);
     if (amount > 0)
     {
-        const double lean = minute.last > firstPrice ? 0.25 : minute.last < firstPrice ? -0.25 : 0;
+        double lean = 0;
+        if (minute.last != firstPrice)                   // more is bought while the price rises
+            lean = minute.last > firstPrice ? 0.25 : -0.25;
         takeFlows (amount, lean, random);
         const auto purchases = latestFlows[0] + latestFlows[2] + latestFlows[4] + latestFlows[6];
         const double partBought = static_cast<double> (purchases) / static_cast<double> (amount);
