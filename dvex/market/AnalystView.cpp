@@ -24,29 +24,39 @@ Period quarterOf (const Report& report, const Report& former)
     return quarter;
 }
 
+// The results of some years, newest first: year by year if the newest report is that of a whole year, otherwise quarter by quarter.
+static std::vector<Period> periodsOf (const std::vector<Report>& reports)
+{
+    const bool comparesYears = reports[0].quarter == 4;
+    std::vector<Period> periods;
+    for (size_t i = 0; i + 1 < reports.size(); ++i)      // the oldest report only shows what the quarter after it brought
+    {
+        if (! comparesYears)
+            periods.push_back (quarterOf (reports[i], reports[i + 1]));
+        else if (reports[i].quarter == 4)
+            periods.push_back (yearSoFar (reports[i]));
+    }
+    return periods;
+}
+
 AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCode, int64_t itsTime)
     : exchange (itsExchange), code (itsCode), time (itsTime)
 {
-    constexpr size_t quarters = 12;
     industry = exchange.industryOf (code);
-    reports = exchange.figures().reports (code, time, quarters + 1);
-    if (reports.size() <= quarters)                      // the company is too young to be compared with its past
+    constexpr size_t reportsOfThreeYears = 12;
+    reports = exchange.figures().reports (code, time, reportsOfThreeYears + 1);
+    if (reports.size() <= reportsOfThreeYears)           // the company is too young to be compared with its past
     {
         reports.clear();
         return;
     }
     soFar = yearSoFar (reports[0]);
     quarter = quarterOf (reports[0], reports[1]);
-    for (size_t i = 0; i < quarters; ++i)
-        if (! isYear())
-            periods.push_back (quarterOf (reports[i], reports[i + 1]));
-        else if (reports[i].quarter == 4)
-            periods.push_back (yearSoFar (reports[i]));
-
-    const auto& lastYear = *std::ranges::find (reports, 4, &Report::quarter);
-    wholeYear = yearSoFar (lastYear);
-    wholeYearNumber = lastYear.year;
-    expected = findExpected (lastYear);
+    periods = periodsOf (reports);
+    const auto& lastWholeYear = *std::ranges::find (reports, 4, &Report::quarter);
+    wholeYear = yearSoFar (lastWholeYear);
+    wholeYearNumber = lastWholeYear.year;
+    expected = findExpected (lastWholeYear);
 }
 
 // The newest forecast for the year after `lastYear`, and the one that analysts had published before it.
@@ -55,9 +65,10 @@ std::optional<AnalystView::Expected> AnalystView::findExpected (const Report& la
     std::optional<Expected> newest;
     for (const auto& forecast : exchange.figures().forecasts (code))             // oldest first
     {
-        const bool buildsOnLastYear = yearOf (forecast.year) == lastYear.year;
+        const bool isPublished = forecast.published <= time;
+        const bool isForNextYear = yearOf (forecast.year) == lastYear.year;      // forecasts are dated by the year whose results they build on
         const bool isProfitInEitherYear = lastYear.profitOfYear > 0 || forecast.profit > 0;
-        if (forecast.published > time || ! buildsOnLastYear || ! isProfitInEitherYear)
+        if (! isPublished || ! isForNextYear || ! isProfitInEitherYear)
             continue;
         const double formerForecast = newest ? newest->profit : 0;
         newest = Expected { lastYear.year + 1, forecast.profit, formerForecast, lastYear.profitOfYear };
@@ -67,6 +78,7 @@ std::optional<AnalystView::Expected> AnalystView::findExpected (const Report& la
 
 int64_t AnalystView::published() const { return exchange.figures().publishedOn (code, latest().year, latest().quarter); }
 
+// How the companies of the industry did in the period of the company's latest report: how many earned money, and how fast their profits grew.
 AnalystView::Peers AnalystView::peers() const
 {
     Peers peers;
@@ -77,7 +89,7 @@ AnalystView::Peers AnalystView::peers() const
     for (const auto& [profit, profitYearBefore] : exchange.figures().profits (industry->code, latest().year, quarterOrWholeYear, time))
     {
         ++peers.published;
-        peers.earning += profit > 0;
+        peers.earning += profit > 0 ? 1 : 0;
         if (profit > 0 && profitYearBefore > 0)
             growths.push_back (100 * (profit / profitYearBefore - 1));
     }
@@ -96,30 +108,35 @@ const Valuation& AnalystView::valuation() const
 
 double AnalystView::medianPe() const
 {
+    if (industry == nullptr)
+        return 0;
     if (! itsMedianPe)
     {
-        const auto ratios = industry != nullptr ? exchange.figures().medianPriceEarnings (industry->code, 1, time) : std::vector<DayFigure>();
-        itsMedianPe = ratios.empty() ? 0 : ratios[0].value;
+        const auto ofLastDay = exchange.figures().medianPriceEarnings (industry->code, 1, time);
+        itsMedianPe = ofLastDay.empty() ? 0 : ofLastDay[0].value;
     }
     return *itsMedianPe;
 }
 
+// Points for a rating: one if the profit grows by 8%, and another if it grows by 20%. A fall takes one away.
 int AnalystView::growthPoints() const
 {
     const double growth = ratedGrowth();
-    return growth >= 20 ? 2 : growth >= 8 ? 1 : growth < -5 ? -1 : 0;
+    return (growth >= 8) + (growth >= 20) - (growth < -5);
 }
 
+// Points for a rating: one if the share is 20% cheaper than others of its industry, measured by earnings. A dear share loses one or two.
 int AnalystView::pricePoints() const
 {
-    const double price = hasGap() ? gap() : 0;
-    return price <= -20 ? 1 : price >= 80 ? -2 : price >= 30 ? -1 : 0;
+    const double percentDearer = hasGap() ? gap() : 0;
+    return (percentDearer <= -20) - (percentDearer >= 30) - (percentDearer >= 80);
 }
 
+// Points that a rating loses because the profit fell in the latest report: one for 5%, and another for 20%.
 int AnalystView::latestPoints() const
 {
     const double growth = periods[0].growth();
-    return growth <= -20 ? -2 : growth <= -5 ? -1 : 0;
+    return -(growth <= -5) - (growth <= -20);
 }
 
 // Research houses like most companies that they write about, and hardly ever advise to sell.
@@ -130,6 +147,8 @@ Rating AnalystView::rating() const
     if (! earns())
         return soFar.growth() <= -40 ? Rating::reduce : Rating::neutral;
     const int points = growthPoints() + pricePoints() + latestPoints();
-    return points >= 1 ? Rating::buy : points >= -1 ? Rating::add : points >= -4 ? Rating::neutral : Rating::reduce;
+    if (points >= -1)
+        return points >= 1 ? Rating::buy : Rating::add;
+    return points >= -4 ? Rating::neutral : Rating::reduce;
 }
 } // namespace market

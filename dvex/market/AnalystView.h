@@ -38,7 +38,6 @@ public:
     bool isYear() const { return latest().quarter == 4; }                        // the latest report is that of a year
     bool isWithinYear() const { return latest().quarter == 2 || latest().quarter == 3; }         // its latest quarter isn't the whole year so far
     int64_t published() const;                           // of the latest report
-
     // Newest first: quarters, or years where the latest report is that of a year.
     std::vector<Period> periods;
     Period soFar, quarter;                               // of its year up to the latest report; of its last quarter alone
@@ -68,15 +67,12 @@ public:
     // Profits and losses in the last four quarters: their sum says little.
     bool   mixesProfitAndLoss() const { return (soFar.profit > 0) != (wholeYear.profit > 0); }
 
-    // By the profit that is expected, or else by what was earned so far; by what the share costs beside others of its industry; and a fall in the
-    // latest report counts, too.
-    // A return to profit counts neither way, and a company that has just begun to lose money is no worse than others that do.
+    // The growth of the expected profit or, without a forecast, of the profit so far. Between a profit and a loss it isn't known, and not rated.
     double ratedGrowth() const { return expected ? expected->growth() : soFar.growth(); }
     Rating rating() const;
     int    growthPoints() const;                         // what the rating adds up
     int    pricePoints() const;
     int    latestPoints() const;
-
     const v1::stBlock* industry = nullptr;
 
 private:
