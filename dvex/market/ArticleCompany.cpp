@@ -12,6 +12,7 @@ namespace market
 namespace
 {
 constexpr size_t longestList = 5;
+constexpr size_t fewestDaysOfRun = 5;                    // on which investors buy, or sell; less isn't worth an article
 constexpr unsigned anyButFinance = (everyBusiness & ~unsigned { finance }) | ordinary, factory = technology | material | machinery | newEnergy;
 
 // What these industries decide differs from their neighbours: a game needs no raw material, a clinic tests no drug.
@@ -78,21 +79,39 @@ std::vector<Affair> affairsThatFit (unsigned businesses, bool isRealCompany)
     return fitting;
 }
 
-// For how many days on end a value, such as a holding, has risen until the newest day; below 0: fallen.
-template <typename Day> int lengthOfRun (const std::vector<Day>& days, double Day::*value)
+struct Run { size_t days = 0; bool rises = false; double valueBefore = 0, valueNow = 0; };
+
+// The days in a row, up to `lastDay`, on which a value such as a holding has only risen or only fallen.
+template <typename Day> Run newestRun (std::vector<Day> history, double Day::*value, int64_t lastDay)
 {
-    int run = 0;
-    for (size_t i = days.size(); i > 1; --i)
+    std::erase_if (history, [&] (const Day& each) { return each.day > lastDay; });
+    Run run;
+    for (size_t i = history.size(); i > 1; --i)
     {
-        const double move = days[i - 1].*value - days[i - 2].*value;
-        if (move == 0 || move * run < 0)                 // it stood still, or went the other way
+        const double now = history[i - 1].*value, dayBefore = history[i - 2].*value;
+        const bool rises = now > dayBefore, changesDirection = run.days > 0 && rises != run.rises;
+        if (now == dayBefore || changesDirection)
             break;
-        run += move > 0 ? 1 : -1;
+        run = { .days = run.days + 1, .rises = rises, .valueBefore = dayBefore, .valueNow = history.back().*value };
     }
     return run;
 }
 
-constexpr int shortestRun = 5;                           // of days; less isn't worth an article
+// The first three themes that a share belongs to: "甲、乙、丙". Themes of most shares say nothing of a company, and are left out.
+std::string themesOf (const Exchange& exchange, const std::string& code)
+{
+    std::string themes;
+    int count = 0;
+    for (const auto* block : exchange.blocksOf (code))
+    {
+        const bool isNarrowTheme = block->kind == blockKinds::theme && block->members.size() < broadSector;
+        if (! isNarrowTheme || count == 3)
+            continue;
+        addToList (themes, block->name);
+        ++count;
+    }
+    return themes;
+}
 } // namespace
 
 // The kinds of business that the company is in: they decide which news fits it.
@@ -104,18 +123,18 @@ unsigned Reporter::businesses() const
     for (const auto& exception : otherBusinesses)
         if (exception.industry == industry->name)
             return exception.businesses;
-    const auto table = industryTable();
-    const auto row = std::ranges::find_if (table, [&] (const Industry& each) { return each.name == industry->name; });
-    const bool isConglomerate = row == table.end() || row->business == everyBusiness;
-    return isConglomerate ? anyButFinance : unsigned { row->business };          // holdings do anything, but banks have news of their own
+    for (const auto& row : industryTable())
+        if (row.name == industry->name && row.business != everyBusiness)
+            return row.business;
+    return anyButFinance;                                // conglomerates do anything, but banks have news of their own
 }
 
-//======================================================================================================================
-// What is new of a company
-
-// The seats with the largest trades of the day, as the exchange has published them.
+// Tells how the share did on a day, and which trading seats bought and sold most of it, as the exchange has published them.
 void Reporter::tellSeats()
 {
+    tellTrade();
+    tellTrend();
+    compareWithIndexOfMarket();
     const auto days = exchange.buyers().listed (about.code, trade.day, trade.day);
     if (days.empty())
         return;
@@ -124,15 +143,16 @@ void Reporter::tellSeats()
     for (const auto& [name, money] : days[0].seats)
     {
         seats.rows.push_back ({ {}, { { name }, flowCell (money) } });
-        netOfInstitutions += name == institutionSeat ? money : 0;
         netOfAll += money;
+        if (name == institutionSeat)                     // all institutions trade under one name
+            netOfInstitutions += money;
     }
+    facts.show ("seats", std::move (seats));
     facts.mark ("listed");
     tell ("reason", days[0].reason);
     tell ("seatsNet", (netOfAll > 0 ? "净买入" : "净卖出") + moneyText (netOfAll));
     facts.mark ("institutions", std::abs (netOfInstitutions) >= 1e7);
     tell ("institutions", std::string ("机构") + (netOfInstitutions > 0 ? "净买入" : "净卖出") + moneyText (netOfInstitutions));
-    facts.show ("seats", std::move (seats));
 }
 
 // Tells the results of the newest year with a report, and how they changed.
@@ -148,32 +168,33 @@ void Reporter::tellResults()
     tellGrowth (year + "年", yearlyResults.back(), yearlyResults[yearlyResults.size() - 2]);
 }
 
-// Compares the income and profit of a period, such as "上半年", with a year before. Marks of a period that was told earlier are dropped.
+// Compares the income and profit of a period, such as "上半年", with a year before.
 void Reporter::tellGrowth (const std::string& period, const YearFigures& newest, const YearFigures& before)
 {
-    constexpr Mark marksOfGrowth[] { "incomeUp", "incomeDown", "profitUp", "profitDown", "marginUp", "marginDown",
-                                     "loses", "losesLess", "losesMore", "turned" };
-    for (const auto mark : marksOfGrowth)
-        facts.forget (mark);
     const double incomeGrowth = 100 * (newest.income / before.income - 1);
     tell ("span", period);
     tell ("income", moneyText (newest.income));
     tell ("incomeMove", growthText (incomeGrowth));
-    tell ("incomePercent", percentText (incomeGrowth));
-    tell ("profit", (newest.profit > 0 ? "净利润" : "净亏损") + moneyText (newest.profit));
-    tell ("profitMove", profitMove (newest.profit, before.profit));
     facts.mark ("incomeUp", incomeGrowth >= 2);
     facts.mark ("incomeDown", incomeGrowth <= -2);
-    facts.mark ("loses", newest.profit <= 0);
-    facts.mark ("turned", newest.profit > 0 && before.profit <= 0);
-    facts.mark ("losesLess", newest.profit <= 0 && before.profit < newest.profit);
-    facts.mark ("losesMore", newest.profit <= 0 && before.profit <= 0 && newest.profit <= before.profit);
-    if (newest.profit <= 0 || before.profit <= 0)        // between a profit and a loss, percentages say nothing
-        return;
-    const double profitGrowth = 100 * (newest.profit / before.profit - 1);
-    tell ("profitPercent", percentText (profitGrowth));
-    facts.mark ("profitUp", profitGrowth >= 2);
-    facts.mark ("profitDown", profitGrowth <= -2);
+    const bool isLoss = newest.profit <= 0, wasLoss = before.profit <= 0;
+    tell ("profit", (isLoss ? "净亏损" : "净利润") + moneyText (newest.profit));
+    tell ("profitMove", profitMove (newest.profit, before.profit));
+    facts.mark ("loses", isLoss);
+    facts.mark ("turned", wasLoss && ! isLoss);
+    facts.mark ("losesLess", wasLoss && isLoss && newest.profit > before.profit);
+    facts.mark ("losesMore", wasLoss && isLoss && newest.profit <= before.profit);
+    if (! isLoss && ! wasLoss)                           // between a profit and a loss, percentages say nothing
+        tellProfitGrowth (newest, before);
+}
+
+// Tells by how many percent a profit has grown within a year, and which part of the income it is: the margin.
+void Reporter::tellProfitGrowth (const YearFigures& newest, const YearFigures& before)
+{
+    const double growth = 100 * (newest.profit / before.profit - 1);
+    tell ("profitPercent", percentText (growth));
+    facts.mark ("profitUp", growth >= 2);
+    facts.mark ("profitDown", growth <= -2);
     const double margin = 100 * newest.profit / newest.income;
     const double formerMargin = 100 * before.profit / before.income;
     tell ("margin", percentText (margin));
@@ -185,119 +206,107 @@ void Reporter::tellGrowth (const std::string& period, const YearFigures& newest,
 // Finds what a piece of news tells of a company: a new report of its results, what it has decided or run into, or who buys its share.
 void Reporter::tellStory()
 {
+    facts.mark ("company");
+    tellResults();
     const auto day = beijingMidnight (article.time);
     const bool appearsOnFixedDays = hasFixedNewsDays (about.code);
     const bool hasNewReport = yearlyResults.size() >= 2 && yearlyResults.back().published > day - 7 * secondsPerDay;
-    if (appearsOnFixedDays && hasNewReport)
+    if (appearsOnFixedDays && hasNewReport)              // the reports of other companies have articles of their own
         return facts.mark ("results");
-    const auto number = numberOfStory (about, day, kind);
-    if (! isStoryAboutInvestors (number))
-        return tellAffair (number);
-    // Where nobody buys or sells for days on end, there is no article. Only on a fixed day, something else is told instead.
-    if (! tellInvestors() && appearsOnFixedDays)
-        tellAffair (number);
+    if (! isStoryAboutInvestors (numberOfStory (about, day, kind)))
+        return tellAffair();
+    tellInvestors();
+    // If nobody buys or sells for days on end, the article gets no headline and doesn't appear. Only on a fixed day, another story takes its place.
+    const bool hasNothingToTell = ! facts.has ("northbound") && ! facts.has ("margin");
+    if (hasNothingToTell && appearsOnFixedDays)
+        tellAffair();
 }
 
-// Tells what a company has decided or run into, such as a large order. `number` counts its pieces of news: each takes the next affair that fits.
-void Reporter::tellAffair (uint64_t number)
+// Tells what a company has decided or run into, such as a large order. The company announces this, and the news tells the same a little later.
+void Reporter::tellAffair()
 {
-    const bool isAnnouncement = kind == ArticleKind::affair;
-    if (isAnnouncement && yearlyResults.empty())         // there is no income to compare a sum of money with
-        return facts.mark ("unnamed");
+    if (kind == ArticleKind::affair && yearlyResults.empty())            // there is no income to compare a sum of money with
+        return facts.mark ("asUsual");
+    // The stories of a company are numbered, and each takes the next affair that fits.
     const auto fitting = affairsThatFit (businesses(), exchange.isReal (about.code));
-    const auto& affair = fitting[number % fitting.size()];
-    const auto* region = exchange.blockOf (about.code, blockKinds::region);
+    const auto& affair = fitting[numberOfStory (about, beijingMidnight (article.time), kind) % fitting.size()];
     facts.mark (affair.mark);
+    // These made-up figures are ready for whichever affair needs them.
+    const auto* region = exchange.blockOf (about.code, blockKinds::region);
     tell ("place", region != nullptr ? region->name : "");
     tell ("percentage", fixedText (3 + 9 * randomFraction (Choice::percentage), 0) + "%");
     tell ("count", std::to_string (20 + 10 * static_cast<int> (13 * randomFraction (Choice::shops))));
     tell ("rate", fixedText (1.9 + 1.4 * randomFraction (Choice::interestRate), 2) + "%");
-    if (yearlyResults.empty() || affair.most == 0)       // 0: no money is named
+    const bool namesMoney = affair.most > 0;
+    if (! namesMoney || yearlyResults.empty())
         return;
+    const auto& lastYear = yearlyResults.back();
     const double sum = sumOfMoney (affair.mark, affair.least, affair.most);
-    tell ("year", std::to_string (yearOf (yearlyResults.back().year)));
+    tell ("year", std::to_string (yearOf (lastYear.year)));
     tell ("deal", moneyText (sum));
-    tell ("dealPart", percentText (100 * sum / yearlyResults.back().income));
+    tell ("dealPart", percentText (100 * sum / lastYear.income));
 }
 
 // Between two percentages of the last year's income. New shares bring in at most a quarter of what the company is worth: more isn't allowed.
 double Reporter::sumOfMoney (Mark affair, double leastPercent, double mostPercent) const
 {
-    const double sum = yearlyResults.back().income * (leastPercent + (mostPercent - leastPercent) * randomFraction (Choice::sumOfMoney)) / 100;
-    if (affair != "placement")
+    const double percent = leastPercent + (mostPercent - leastPercent) * randomFraction (Choice::sumOfMoney);
+    const double sum = yearlyResults.back().income * percent / 100;
+    if (affair != "placement")                           // this one alone brings new shares
         return sum;
     const double companyValue = exchange.figures().valuation (about.code, article.time).value;
     const double mostRaised = companyValue * (0.1 + 0.15 * randomFraction (Choice::placement));
     return companyValue > 0 ? std::min (sum, mostRaised) : sum;
 }
 
-// Tells who has bought or sold the share for days on end: northbound investors, or those who trade on margin. false: nobody has.
-bool Reporter::tellInvestors()
+// Tells who has bought or sold the share for days on end: northbound investors, or else those who trade on margin. It may be nobody.
+void Reporter::tellInvestors()
 {
     const auto lastPublishedDay = midnightOf (presentAt (article.time).day - 1);             // each day's figures come the next morning
-    return tellNorthbound (lastPublishedDay) || tellMarginBuyers (lastPublishedDay);
+    tellNorthbound (lastPublishedDay);
+    if (! facts.has ("northbound"))
+        tellMarginBuyers (lastPublishedDay);
 }
 
-// false: northbound investors haven't bought or sold the share for days on end.
-bool Reporter::tellNorthbound (int64_t lastDay)
+// Tells for how many days in a row northbound investors, who buy through Hong Kong, have bought or sold the share. A few days aren't told.
+void Reporter::tellNorthbound (int64_t lastDay)
 {
-    auto holdings = exchange.figures().northbound (about.code);
-    std::erase_if (holdings, [&] (const DayHolding& each) { return each.day > lastDay; });
-    const int run = lengthOfRun (holdings, &DayHolding::percent);
-    if (std::abs (run) < shortestRun)
-        return false;
-    const auto& beforeRun = holdings[holdings.size() - 1 - static_cast<size_t> (std::abs (run))];
+    const auto run = newestRun (exchange.figures().northbound (about.code), &DayHolding::percent, lastDay);
+    if (run.days < fewestDaysOfRun)
+        return;
     facts.mark ("northbound");
-    facts.mark ("buying", run > 0);
-    facts.mark ("selling", run < 0);
-    tell ("days", std::to_string (std::abs (run)));
+    facts.mark (run.rises ? Mark ("buying") : Mark ("selling"));
+    tell ("days", std::to_string (run.days));
     tell ("until", dayText (lastDay));
-    tell ("held", percentText (holdings.back().percent));
-    tell ("heldBefore", percentText (beforeRun.percent));
-    return true;
+    tell ("held", percentText (run.valueNow));
+    tell ("heldBefore", percentText (run.valueBefore));
 }
 
-// Tells for how long the share has been bought with borrowed money, or such money has been paid back. false: neither went on for days.
-bool Reporter::tellMarginBuyers (int64_t lastDay)
+// Tells for how many days in a row investors have borrowed more money to buy the share, or have paid some back. A few days aren't told.
+void Reporter::tellMarginBuyers (int64_t lastDay)
 {
     constexpr int daysLookedAt = 60;
-    const int daysSince = dayNumber (exchange.now()) - dayNumber (lastDay);
-    auto margin = exchange.figures().marginTrading (about.code, daysLookedAt + daysSince);
-    std::erase_if (margin, [&] (const DayMargin& each) { return each.day > lastDay; });
-    const int run = lengthOfRun (margin, &DayMargin::balance);
-    if (std::abs (run) < shortestRun)
-        return false;
-    const auto& beforeRun = margin[margin.size() - 1 - static_cast<size_t> (std::abs (run))];
+    const int daysSince = dayNumber (exchange.now()) - dayNumber (lastDay);      // the list of days ends today
+    const auto run = newestRun (exchange.figures().marginTrading (about.code, daysLookedAt + daysSince), &DayMargin::balance, lastDay);
+    if (run.days < fewestDaysOfRun)
+        return;
     facts.mark ("margin");
-    facts.mark ("buying", run > 0);
-    facts.mark ("selling", run < 0);
-    tell ("days", std::to_string (std::abs (run)));
-    tell ("balance", moneyText (margin.back().balance));
-    tell ("balanceMove", percentText (100 * (margin.back().balance / beforeRun.balance - 1)));
-    return true;
+    facts.mark (run.rises ? Mark ("buying") : Mark ("selling"));
+    tell ("days", std::to_string (run.days));
+    tell ("balance", moneyText (run.valueNow));
+    tell ("balanceMove", percentText (100 * (run.valueNow / run.valueBefore - 1)));
 }
-
-//======================================================================================================================
-// Who it is, and how it stands among others
 
 // Tells who the company is: where it sits, which themes its share belongs to, and, but for announcements, how it stands in its industry.
 void Reporter::tellCompany()
 {
     if (const auto* region = exchange.blockOf (about.code, blockKinds::region))
         tell ("region", region->name);
-    constexpr int mostThemes = 3;
-    int count = 0;
-    std::string themes;
-    for (const auto* block : exchange.blocksOf (about.code))
-        if (block->kind == blockKinds::theme && block->members.size() < broadSector && count < mostThemes)
-        {
-            addToList (themes, block->name);
-            ++count;
-        }
-    tell ("concepts", themes);
+    tell ("concepts", themesOf (exchange, about.code));
     if (article.subject == Subject::announcement)
         return;
-    if (yearlyResults.empty())
+    const bool areResultsTold = facts.has ("results") || ! yearlyResults.empty();
+    if (! areResultsTold)
         tellResults();
     if (const auto* industry = exchange.industryOf (about.code))
     {
@@ -323,7 +332,7 @@ void Reporter::tellPeers (const v1::stBlock& industry)
 {
     if (! trade.known)
         return;
-    const auto peers = trade.isOver() ? membersOn (industry.members, trade.day) : membersNow (industry.members);
+    const auto peers = membersOf (industry.members);
     const auto own = std::ranges::find (peers, about.code, &Member::code);
     if (own == peers.end())
         return;
@@ -332,22 +341,32 @@ void Reporter::tellPeers (const v1::stBlock& industry)
     constexpr size_t fewestPeers = 4;
     if (peers.size() < fewestPeers)
         return;
-    tell ("risingPeers", std::to_string (std::ranges::count_if (peers, [] (const Member& member) { return member.change > 0; })));
+    const auto rising = std::ranges::count_if (peers, [] (const Member& peer) { return peer.change > 0; });
+    const auto stronger = std::ranges::count_if (peers, [&] (const Member& peer) { return peer.change > own->change; });
     tell ("peers", std::to_string (peers.size()));
-    tell ("rank", std::to_string (1 + std::ranges::count_if (peers, [own] (const Member& member) { return member.change > own->change; })));
+    tell ("risingPeers", std::to_string (rising));
+    tell ("rank", std::to_string (stronger + 1));
     if (facts.textOf ("index").empty())
         compareWithIndexOfMarket();
-    if (const TradeAt wholeIndustry (exchange, *exchange.find (industry.code), article.time); wholeIndustry.known && trade.isOver())
-    {
-        tell ("industryMove", moveText (wholeIndustry.change));
-        tell ("excess", fixedText (std::abs (trade.change - wholeIndustry.change), 2));
-        facts.mark ("beats", trade.change > wholeIndustry.change);
-        facts.mark ("lags", trade.change <= wholeIndustry.change);
-    }
-    auto shown = std::vector (peers.begin(), peers.begin() + static_cast<std::ptrdiff_t> (std::min (longestList, peers.size())));
-    if (std::ranges::find (shown, about.code, &Member::code) == shown.end())
-        shown.push_back (*own);
-    const auto when = dayText (trade.day) + (trade.isOver() ? "" : " " + facts.textOf ("clock"));
-    facts.show ("peers", tableOf (tradeText (industry.name) + "涨跌幅 " + when, shown));
+    if (trade.isOver())
+        compareWithIndustry (industry);
+    std::vector<Member> shown;                           // the strongest, and the share itself
+    for (const auto& peer : peers)
+        if (shown.size() < longestList || peer.code == about.code)
+            shown.push_back (peer);
+    const auto time = dayText (trade.day) + (trade.isOver() ? "" : " " + facts.textOf ("clock"));
+    facts.show ("peers", tableOf (tradeText (industry.name) + "涨跌幅 " + time, shown));
+}
+
+// Compares the share's move on a day that is over with the move of its industry.
+void Reporter::compareWithIndustry (const v1::stBlock& industry)
+{
+    const TradeAt wholeIndustry (exchange, *exchange.find (industry.code), article.time);
+    if (! wholeIndustry.known)
+        return;
+    tell ("industryMove", moveText (wholeIndustry.change));
+    tell ("excess", fixedText (std::abs (trade.change - wholeIndustry.change), 2));
+    facts.mark ("beats", trade.change > wholeIndustry.change);
+    facts.mark ("lags", trade.change <= wholeIndustry.change);
 }
 } // namespace market

@@ -17,25 +17,32 @@ constexpr int daysBeforeExRights = 5, daysBeforeSale = 16;               // trad
 
 int64_t tradingDaysLater (int64_t day, int count) { return midnightOf (dayNumber (day) + count); }
 
-std::string sharesText (double shares)
+std::string sharesText (double shares)                   // "1.25亿股", "30万股"
 {
     const double size = std::abs (shares);
-    return size >= 1e8 ? fixedText (size / 1e8, 2) + "亿股" : fixedText (size / 1e4, std::fmod (size, 1e4) == 0 ? 0 : 2) + "万股";
+    if (size >= 1e8)
+        return fixedText (size / 1e8, 2) + "亿股";
+    return fixedText (size / 1e4, std::fmod (size, 1e4) == 0 ? 0 : 2) + "万股";
 }
 
-// A company that lost money, or earned far more or less than a year before, must announce this ahead of its report.
+// What part of a company some of its shares are: "0.125%", or "--" if the number of all shares isn't known.
+std::string partText (double shares, double allShares) { return allShares > 0 ? smallPartText (100 * shares / allShares) : "--"; }
+
+// Whether a company has lost money, or earned far more or less than a year before.
+bool isUnusual (double profit, double profitBefore)
+{
+    return profit <= 0 || profitBefore <= 0 || std::abs (profit / profitBefore - 1) >= 0.5;
+}
+
+// An unusual result must be announced ahead of its report.
 bool needsPreview (const Exchange& exchange, const std::string& code, int year, int quarter)
 {
-    constexpr double largeChange = 0.5;
     const auto report = exchange.figures().ofQuarter (code, year, quarter), reportBefore = exchange.figures().ofQuarter (code, year - 1, quarter);
-    if (report == nullptr || reportBefore == nullptr)
-        return false;
-    const double profit = report->supplement()->netProfit, profitBefore = reportBefore->supplement()->netProfit;
-    return profit <= 0 || profitBefore <= 0 || std::abs (profit / profitBefore - 1) >= largeChange;
+    return report != nullptr && reportBefore != nullptr && isUnusual (report->supplement()->netProfit, reportBefore->supplement()->netProfit);
 }
 
 // The days on which previews appear: those of a year until the end of January, those of its first half until the middle of July.
-struct PreviewSeason { int year, quarter; int64_t first; int days; };
+struct PreviewSeason { int year, quarter; int64_t first; int days; int64_t end() const { return first + days * secondsPerDay; } };
 std::array<PreviewSeason, 2> previewSeasonsOf (int year)
 {
     return { PreviewSeason { .year = year - 1, .quarter = 4, .first = timeOfDate (year, 1, 12), .days = 20 },
@@ -62,34 +69,21 @@ double plannedShares (const ExecutiveTrade& trade)
 
 struct Hours { ArticleKind kind; int from, to; };        // of the day, between which articles of a kind appear
 constexpr Hours hoursOfKinds[] {
-    { ArticleKind::report, 7, 8 },
-    { ArticleKind::suspension, 7, 8 },
-    { ArticleKind::resumption, 7, 8 },
-    { ArticleKind::listing, 7, 8 },
+    { ArticleKind::report, 7, 8 }, { ArticleKind::suspension, 7, 8 }, { ArticleKind::resumption, 7, 8 }, { ArticleKind::listing, 7, 8 },
     { ArticleKind::results, 8, 9 },
-    { ArticleKind::dividend, 16, 21 },
-    { ArticleKind::swing, 16, 19 },
-    { ArticleKind::executives, 16, 21 },
-    { ArticleKind::preview, 16, 21 },
-    { ArticleKind::executivesPlan, 16, 21 }
+    { ArticleKind::swing, 16, 19 }, { ArticleKind::dividend, 16, 21 }, { ArticleKind::preview, 16, 21 },
+    { ArticleKind::executives, 16, 21 }, { ArticleKind::executivesPlan, 16, 21 }
 };
 
 // What some days bring to one company, or to all of them (no code).
-class EventPlan
+struct EventPlan
 {
-public:
-    EventPlan (const Exchange& itsExchange, const std::string& itsCode, int64_t firstDay, int64_t lastDay, Subject itsSubject,
-               std::vector<PlannedArticle>& itsPlan)
-        : exchange (itsExchange), code (itsCode), first (firstDay), last (lastDay), subject (itsSubject), plan (itsPlan) {}
-
     void addEvents() const;
     void addSwings() const;
     void addPreviews() const;
-    void addExecutives() const;
-
-private:
-    void add (const std::string& share, int64_t day, ArticleKind kind) const;
     void addPreviews (const PreviewSeason& season) const;
+    void addExecutives() const;
+    void add (const std::string& share, int64_t day, ArticleKind kind) const;
 
     const Exchange& exchange;
     const std::string& code;
@@ -104,10 +98,11 @@ void EventPlan::add (const std::string& share, int64_t day, ArticleKind kind) co
     const bool isAskedFor = day >= first && day <= last && subjectOf (kind) == subject;
     if (! isAskedFor || hasFixedNewsDays (share))
         return;
-    const auto& [_, fromHour, toHour] = *std::ranges::find (hoursOfKinds, kind, &Hours::kind);
+    const auto& hours = *std::ranges::find (hoursOfKinds, kind, &Hours::kind);
+    const auto minutesBetween = static_cast<uint64_t> (60 * (hours.to - hours.from));
     const auto bits = mix (hashText (share), static_cast<uint64_t> (day), static_cast<uint64_t> (kind));
-    const auto minute = 60 * fromHour + static_cast<int64_t> (bits % static_cast<uint64_t> (60 * (toHour - fromHour)));
-    plan.push_back ({ day + minute * 60, exchange.find (share), kind });
+    const auto minuteOfDay = 60 * hours.from + static_cast<int64_t> (bits % minutesBetween);
+    plan.push_back ({ day + minuteOfDay * 60, exchange.find (share), kind });
 }
 
 // Plans an article for each event on the day that brings it. Dividends are announced some days before the share loses the right to them.
@@ -137,7 +132,7 @@ void EventPlan::addPreviews() const
 {
     for (int year = yearOf (first); year <= yearOf (last); ++year)
         for (const auto& season : previewSeasonsOf (year))
-            if (season.first <= last && season.first + season.days * secondsPerDay > first)
+            if (season.first <= last && season.end() > first)
                 addPreviews (season);
 }
 
@@ -160,15 +155,16 @@ void EventPlan::addExecutives() const
 {
     const auto& buyers = exchange.buyers();
     const auto end = tradingDaysLater (last, daysBeforeSale) + secondsPerDay - 1;
-    std::pair<std::string, int64_t> lastTold;
+    std::pair<std::string, int64_t> lastCompanyAndDay;
     for (const auto& trade : code.empty() ? buyers.executiveTrades (first, end) : buyers.executiveTradesOf (code, first, end))
     {
         const std::pair companyAndDay (trade.code, trade.day);
-        if (companyAndDay == lastTold)                   // several executives of a company traded on one day: one article tells of all
+        if (companyAndDay == lastCompanyAndDay)          // one article tells of all executives who traded on a day
             continue;
-        lastTold = companyAndDay;
+        lastCompanyAndDay = companyAndDay;
         add (trade.code, trade.day, ArticleKind::executives);
-        if (trade.shares < 0)                            // sold
+        const bool isSale = trade.shares < 0;
+        if (isSale)
             add (trade.code, tradingDaysLater (trade.day, -daysBeforeSale), ArticleKind::executivesPlan);
     }
 }
@@ -177,7 +173,7 @@ void EventPlan::addExecutives() const
 // Plans the articles on events of one company, or of all of them where `code` is empty.
 void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<PlannedArticle>& out)
 {
-    const EventPlan plan (exchange, code, first, last, subject, out);
+    const EventPlan plan { exchange, code, first, last, subject, out };
     if (subject == Subject::news || subject == Subject::announcement)
         plan.addEvents();
     if (subject != Subject::announcement)
@@ -187,139 +183,136 @@ void planEvents (const Exchange& exchange, const std::string& code, int64_t firs
     plan.addExecutives();
 }
 
-// Tells what has happened to a company, such as a report, a dividend or a suspension.
+// Tells what has happened to a company: a report, a dividend, a suspension or its end.
 void Reporter::tellEvent()
 {
-    const auto day = beijingMidnight (article.time);
-    tell ("exchange", about.code.starts_with ("SH") ? "上海证券交易所" : "深圳证券交易所");
-    if (kind == ArticleKind::listing)
-        return tellListing();
-    if (kind == ArticleKind::swing)
-        return tellSwing();
-    if (kind == ArticleKind::preview)
-        return tellPreview (monthOfYear (day) == 1 ? 4 : 2);             // in January of all quarters, in July of the first two
-    if (kind == ArticleKind::executives)
-        return tellExecutives (day);
-    if (kind == ArticleKind::executivesPlan)
-        return tellExecutives (tradingDaysLater (day, daysBeforeSale));
-
-    struct Teller { ArticleKind kind; Event event; void (Reporter::*tell) (const CompanyEvent& event); };
-    constexpr Teller tellers[] {
-        { ArticleKind::report, Event::report, &Reporter::tellReport },
-        { ArticleKind::results, Event::report, &Reporter::tellReport },
-        { ArticleKind::dividend, Event::exRights, &Reporter::tellDividend },
-        { ArticleKind::suspension, Event::suspension, &Reporter::tellSuspension },
-        { ArticleKind::resumption, Event::resumption, &Reporter::tellSuspension }
-    };
-    const auto& teller = *std::ranges::find (tellers, kind, &Teller::kind);
-    const auto eventDay = kind == ArticleKind::dividend ? tradingDaysLater (day, daysBeforeExRights) : day;
-    for (const auto& event : exchange.events (eventDay, eventDay, about.code))
-        if (event.kind == teller.event)
-            (this->*teller.tell) (event);
+    const auto today = beijingMidnight (article.time);
+    const bool isDividend = kind == ArticleKind::dividend;               // announced some days before the share loses the right to it
+    const auto dayOfEvent = isDividend ? tradingDaysLater (today, daysBeforeExRights) : today;
+    for (const auto& event : exchange.events (dayOfEvent, dayOfEvent, about.code))
+    {
+        if (event.kind == Event::exRights && isDividend)
+            tellDividend (event);
+        if (event.kind == Event::report && (kind == ArticleKind::report || kind == ArticleKind::results))
+            tellReport (event);
+        if (event.kind == Event::suspension && kind == ArticleKind::suspension)
+            tellSuspension (event);
+        if (event.kind == Event::resumption && kind == ArticleKind::resumption)
+            tellSuspension (event);
+    }
 }
 
 v1::Dyna Reporter::quoteOn (int64_t day) const { return exchange.quotesOn (std::vector { about.code }, day)[0]; }
 
+static Exhibit::Cell growthCell (double now, double yearBefore)
+{
+    const bool isComparable = now > 0 && yearBefore > 0;                 // percentages say nothing of losses
+    return isComparable ? changeCell (100 * (now / yearBefore - 1)) : Exhibit::Cell { "--" };
+}
+
+static Exhibit::Row rowOfMoney (const char* name, double now, double yearBefore)
+{
+    return { {}, { { name }, moneyCell (now), moneyCell (yearBefore), growthCell (now, yearBefore) } };
+}
+
+static Exhibit::Row rowOfPercentages (const char* name, double now, double yearBefore)
+{
+    const double difference = now - yearBefore;
+    const std::string sign = difference >= leastChange ? "+" : "";
+    return { {}, { { name }, { fixedText (now, 2) + "%" }, { fixedText (yearBefore, 2) + "%" },
+                   { sign + fixedText (difference, 2) + "个百分点", difference } } };
+}
+
 // Compares the figures of a report with those of the same period a year before.
 static Exhibit tableOfReport (const v1::Financial& report, const v1::Financial& reportBefore)
 {
-    Exhibit table { .columns = { "项目", "本报告期", "上年同期", "同比" } };
-    const auto add = [&] (const char* name, const std::string& now, const std::string& before, const Exhibit::Cell& change)
-    {
-        table.rows.push_back ({ {}, { { name }, { now }, { before }, change } });
-    };
-    const auto growthCell = [] (double now, double before)
-    {
-        return now > 0 && before > 0 ? changeCell (100 * (now / before - 1)) : Exhibit::Cell { "--" };
-    };
-    const auto addMoney = [&] (const char* name, double now, double before)
-    {
-        add (name, moneyCell (now).text, moneyCell (before).text, growthCell (now, before));
-    };
-    const auto addPercentage = [&] (const char* name, double now, double before)
-    {
-        const double points = now - before;
-        const auto change = (points >= 0.005 ? "+" : "") + fixedText (points, 2) + "个百分点";
-        add (name, fixedText (now, 2) + "%", fixedText (before, 2) + "%", { change, points });
-    };
     const auto &results = *report.supplement(), &resultsBefore = *reportBefore.supplement();
-    addMoney ("营业收入", results.primeOperationIncome, resultsBefore.primeOperationIncome);
-    addMoney ("归属于上市公司股东的净利润", results.netProfit, resultsBefore.netProfit);
-    add ("基本每股收益", fixedText (report.basicEps, 2) + "元", fixedText (reportBefore.basicEps, 2) + "元",
-         growthCell (report.basicEps, reportBefore.basicEps));
-    addPercentage ("净资产收益率", report.roe, reportBefore.roe);
+    // Both profits are divided by the shares that there are now. Otherwise, new shares would look like a smaller profit.
+    const double earnings = report.basicEps, earningsBefore = resultsBefore.netProfit / report.totalShares;
+    Exhibit table { .columns = { "项目", "本报告期", "上年同期", "同比" } };
+    auto& rows = table.rows;
+    rows.push_back (rowOfMoney ("营业收入", results.primeOperationIncome, resultsBefore.primeOperationIncome));
+    rows.push_back (rowOfMoney ("归属于上市公司股东的净利润", results.netProfit, resultsBefore.netProfit));
+    rows.push_back ({ {}, { { "基本每股收益" }, { fixedText (earnings, 2) + "元" }, { fixedText (earningsBefore, 2) + "元" },
+                            growthCell (earnings, earningsBefore) } });
+    rows.push_back (rowOfPercentages ("净资产收益率", report.roe, reportBefore.roe));
     if (std::abs (report.grossMargin - reportBefore.grossMargin) > 0)    // banks have none
-        addPercentage ("毛利率", report.grossMargin, reportBefore.grossMargin);
-    addPercentage ("净利率", report.netMargin, reportBefore.netMargin);
-    addMoney ("总资产", report.totalAssets, reportBefore.totalAssets);
-    addMoney ("归属于上市公司股东的净资产", report.equity, reportBefore.equity);
+        rows.push_back (rowOfPercentages ("毛利率", report.grossMargin, reportBefore.grossMargin));
+    rows.push_back (rowOfPercentages ("净利率", report.netMargin, reportBefore.netMargin));
+    rows.push_back (rowOfMoney ("总资产", report.totalAssets, reportBefore.totalAssets));
+    rows.push_back (rowOfMoney ("归属于上市公司股东的净资产", report.equity, reportBefore.equity));
     return table;
 }
 
 // Tells what a quarterly or yearly report says, beside the same period a year before.
 void Reporter::tellReport (const CompanyEvent& event)
 {
-    constexpr std::array names { "第一季度报告", "半年度报告摘要", "第三季度报告", "年度报告摘要" };
-    constexpr std::array shortNames { "一季报", "半年报", "三季报", "年报" };
-    constexpr std::array spans { "一季度", "上半年", "前三季度", "" };
-    constexpr std::array ends { "3月31日", "6月30日", "9月30日", "12月31日" };
-    const auto quarter = static_cast<size_t> (event.quarter - 1);
-    const auto year = std::to_string (event.year) + "年";
-    const auto now = exchange.figures().ofQuarter (about.code, event.year, event.quarter);
-    const auto before = exchange.figures().ofQuarter (about.code, event.year - 1, event.quarter);
-    if (now == nullptr || before == nullptr)
+    const auto report = exchange.figures().ofQuarter (about.code, event.year, event.quarter);
+    const auto reportBefore = exchange.figures().ofQuarter (about.code, event.year - 1, event.quarter);
+    if (report == nullptr || reportBefore == nullptr)
         return;
-    const double profit = now->supplement()->netProfit, profitBefore = before->supplement()->netProfit;
-    before->basicEps = profitBefore / now->totalShares;  // as if the shares that came since had been there, so that both years compare
-    tell ("report", year + names[quarter]);
-    tell ("shortReport", year + shortNames[quarter]);
-    tell ("end", year + ends[quarter]);
-    tellGrowth (event.quarter == 4 ? year : spans[quarter], figuresOf (*now), figuresOf (*before));
-    facts.mark ("audited", event.quarter == 4);
-    tell ("assets", moneyText (now->totalAssets));
-    tell ("equity", moneyText (now->equity));
-    tell ("debt", percentText (now->debtRatio));
-    tell ("eps", fixedText (now->basicEps, 2));
-    tell ("roe", fixedText (now->roe, 2) + "%");
+
+    struct Names { const char *title, *shortTitle, *period, *lastDay; };
+    constexpr Names namesByQuarter[] {
+        { "第一季度报告", "一季报", "一季度", "3月31日" },
+        { "半年度报告摘要", "半年报", "上半年", "6月30日" },
+        { "第三季度报告", "三季报", "前三季度", "9月30日" },
+        { "年度报告摘要", "年报", "", "12月31日" }
+    };
+    const auto& names = namesByQuarter[event.quarter - 1];
+    const bool isOfWholeYear = event.quarter == 4;
+    const auto year = std::to_string (event.year) + "年";
+    tell ("report", year + names.title);
+    tell ("shortReport", year + names.shortTitle);
+    tell ("end", year + names.lastDay);
+    tellGrowth (isOfWholeYear ? year : names.period, figuresOf (*report), figuresOf (*reportBefore));
+    tell ("assets", moneyText (report->totalAssets));
+    tell ("equity", moneyText (report->equity));
+    tell ("debt", percentText (report->debtRatio));
+    tell ("eps", fixedText (report->basicEps, 2));
+    tell ("roe", fixedText (report->roe, 2) + "%");
 
     facts.mark ("results");
-    facts.show ("report", tableOfReport (*now, *before));
-
-    // Losses, large profits and large changes make news. Of other companies, nobody but their shareholders wants to know.
-    constexpr double largeProfit = 2e9, largeChange = 50;
-    const bool isLoss = profit <= 0 || profitBefore <= 0;
-    const bool isNews = isLoss || profit >= largeProfit || std::abs (profit / profitBefore - 1) * 100 >= largeChange;
-    facts.mark ("company", isNews);
+    facts.mark ("audited", isOfWholeYear);
+    // Newspapers write about unusual results and about large profits. Of others, nobody but the company's shareholders wants to know.
+    const double profit = report->supplement()->netProfit, profitBefore = reportBefore->supplement()->netProfit;
+    facts.mark ("company", isUnusual (profit, profitBefore) || profit >= 2e9);
+    facts.show ("report", tableOfReport (*report, *reportBefore));
 }
 
-// Tells between which sums the profit of a coming report will be: of the whole last year (quarter 4), or of the first half of this one (quarter 2).
-void Reporter::tellPreview (int quarter)
+// Tells what a company will have earned, ahead of its report: in January for the last year, and in July for the first half of this year.
+void Reporter::tellPreview()
 {
-    const bool isOfWholeYear = quarter == 4;
-    const int year = yearOf (article.time) - (isOfWholeYear ? 1 : 0);
-    const auto now = exchange.figures().ofQuarter (about.code, year, quarter);
-    const auto before = exchange.figures().ofQuarter (about.code, year - 1, quarter);
-    if (now == nullptr || before == nullptr)
+    const bool isOfWholeYear = monthOfYear (article.time) == 1;
+    const int quarter = isOfWholeYear ? 4 : 2;
+    const int year = isOfWholeYear ? yearOf (article.time) - 1 : yearOf (article.time);
+    const auto report = exchange.figures().ofQuarter (about.code, year, quarter);
+    const auto reportBefore = exchange.figures().ofQuarter (about.code, year - 1, quarter);
+    if (report == nullptr || reportBefore == nullptr)
         return;
-    const double profit = now->supplement()->netProfit, profitBefore = before->supplement()->netProfit;
     const auto yearText = std::to_string (year) + "年";
-    tellGrowth (isOfWholeYear ? yearText : "上半年", figuresOf (*now), figuresOf (*before));
-    // The true sum lies between them; both are rounded to two digits.
-    const double size = std::abs (profit);
-    const double step = std::pow (10, std::floor (std::log10 (std::max (size, 1e6))) - 1);
-    const double low = std::floor (size * (0.96 - 0.05 * randomFraction (Choice::previewLow)) / step) * step;
-    const double high = std::ceil (size * (1.04 + 0.05 * randomFraction (Choice::previewHigh)) / step) * step;
     facts.mark ("preview");
     tell ("period", yearText + (isOfWholeYear ? "年度" : "半年度"));
-    tell ("until", isOfWholeYear ? "12月31日" : "6月30日");
     tell ("startYear", yearText);
+    tell ("until", isOfWholeYear ? "12月31日" : "6月30日");
+    tellGrowth (isOfWholeYear ? yearText : "上半年", figuresOf (*report), figuresOf (*reportBefore));
+    tellRangeOfProfit (report->supplement()->netProfit, reportBefore->supplement()->netProfit);
+}
+
+// Tells two sums between which a profit or a loss will be, and by how many percent it will have changed. The sums have two digits.
+void Reporter::tellRangeOfProfit (double profit, double profitBefore)
+{
+    const double size = std::abs (profit);
+    const double step = std::pow (10, std::floor (std::log10 (std::max (size, 1e6))) - 1);               // of the second digit
+    const double low = std::floor (size * (0.96 - 0.05 * randomFraction (Choice::previewLow)) / step) * step;
+    const double high = std::ceil (size * (1.04 + 0.05 * randomFraction (Choice::previewHigh)) / step) * step;
     tell ("low", moneyText (low));
     tell ("high", moneyText (high));
     tell ("former", (profitBefore > 0 ? "净利润" : "净亏损") + moneyText (profitBefore));
-    if (profit <= 0 || profitBefore <= 0)
+    if (profit <= 0 || profitBefore <= 0)                // between a profit and a loss, percentages say nothing
         return;
     const double growthOfLow = 100 * (low / profitBefore - 1), growthOfHigh = 100 * (high / profitBefore - 1);
-    const bool grows = profit > profitBefore;            // else the texts speak of a fall, without a sign
+    const bool grows = profit > profitBefore;            // else the texts speak of a fall, without a sign, and the low sum is the larger fall
     tell ("least", fixedText (grows ? growthOfLow : -growthOfHigh, 0) + "%");
     tell ("most", fixedText (grows ? growthOfHigh : -growthOfLow, 0) + "%");
 }
@@ -327,149 +320,195 @@ void Reporter::tellPreview (int quarter)
 // Tells what shareholders get, in money and in new shares, and until which day one must have the share.
 void Reporter::tellDividend (const CompanyEvent& event)
 {
-    const auto& [exDay, cash, bonus] = event.dividend;
+    const auto& [exDay, cash, bonus] = event.dividend;   // cash for each share, and new shares for ten old ones
     const int year = yearOf (exDay);
     const bool isForLastYear = monthOfYear (exDay) < 9;  // from September on, dividends are paid for the first half of this year
-    tell ("period", isForLastYear ? std::to_string (year - 1) + "年年度" : std::to_string (year) + "年半年度");
-    const auto bars = exchange.dayBars (about.code, 1, beijingMidnight (article.time) + secondsPerDay);
-    const double total = quoteOn (beijingMidnight (article.time)).totalShares, close = bars.empty() ? 0 : bars[0].close;
-    const auto payment = cash > 0 ? "派" + fixedText (10 * cash, 2) + "元" : std::string();
-    const auto shares = bonus > 0 ? "转增" + std::to_string (bonus) + "股" : std::string();
-    facts.mark ("dividend");
-    tell ("payment", payment + shares);
-    tell ("paid", cash > 0 ? "派发现金红利" + fixedText (10 * cash, 2) + "元（含税）" : "");
-    tell ("bonus", shares);
-    tell ("allShares", total > 0 ? sharesText (total) : "");
-    tell ("paidInAll", cash > 0 && total > 0 ? moneyText (cash * total) : "");
     const auto recordDay = tradingDaysLater (exDay, -1);
+    const auto cashText = cash > 0 ? "派" + fixedText (10 * cash, 2) + "元" : std::string();
+    const auto bonusText = bonus > 0 ? "转增" + std::to_string (bonus) + "股" : std::string();
+    facts.mark ("dividend");
+    tell ("period", isForLastYear ? std::to_string (year - 1) + "年年度" : std::to_string (year) + "年半年度");
     tell ("recordDate", fullDayText (recordDay));
     tell ("exDate", fullDayText (exDay));
+    tell ("payment", cashText + bonusText);
+    tell ("bonus", bonusText);
     Exhibit table { .columns = { "股权登记日", "除权除息日", "每10股" },
-                    .rows = { { {}, { { dateText (recordDay) }, { dateText (exDay) }, { payment + shares } } } } };
-    if (close > 0 && cash > 0)
-    {
-        const auto closeText = fixedText (close, about.decimals), closeDate = dayText (bars[0].time), yield = percentText (100 * cash / close);
-        tell ("close", closeText);
-        tell ("closeDate", closeDate);
-        tell ("yield", yield);
-        table.columns.insert (table.columns.end(), { closeDate + "收盘价", "股息率" });
-        table.rows[0].cells.insert (table.rows[0].cells.end(), { { closeText }, { yield } });
-    }
+                    .rows = { { {}, { { dateText (recordDay) }, { dateText (exDay) }, { cashText + bonusText } } } } };
+    if (cash > 0)
+        tellCash (cash, table);
     facts.show ("dividend", std::move (table));
 }
 
-// Why a share isn't traded for some days, or was not: the made-up reason is one for which the exchange grants a company so many days.
+// Tells how much money a company pays in all, and what its dividend is beside the last price of the share. The table gets two columns for this.
+void Reporter::tellCash (double cashForEachShare, Exhibit& table)
+{
+    const auto today = beijingMidnight (article.time);
+    const double allShares = quoteOn (today).totalShares;
+    tell ("paid", "派发现金红利" + fixedText (10 * cashForEachShare, 2) + "元（含税）");               // for ten shares
+    tell ("allShares", allShares > 0 ? sharesText (allShares) : "");
+    tell ("paidInAll", allShares > 0 ? moneyText (cashForEachShare * allShares) : "");
+    const auto bars = exchange.dayBars (about.code, 1, today + secondsPerDay);
+    if (bars.empty() || bars[0].close <= 0)
+        return;
+    const double lastPrice = bars[0].close;
+    const auto price = fixedText (lastPrice, about.decimals), date = dayText (bars[0].time), yield = percentText (100 * cashForEachShare / lastPrice);
+    tell ("close", price);
+    tell ("closeDate", date);
+    tell ("yield", yield);
+    table.columns.insert (table.columns.end(), { date + "收盘价", "股息率" });
+    table.rows[0].cells.insert (table.rows[0].cells.end(), { { price }, { yield } });
+}
+
+struct ReasonToRest { Mark mark; int longest; };         // longest: trading days that the exchange grants for it
+
+// A made-up reason for which a share may rest for so many trading days.
+static ReasonToRest reasonToRest (int days)
+{
+    if (days <= 5)
+        return { "control", days <= 2 ? 2 : 5 };
+    return days <= 10 ? ReasonToRest { "assets", 10 } : ReasonToRest { "approval", 25 };
+}
+
+// Tells why a share rests, so that nobody can trade it for some days, or why it has rested until today.
 void Reporter::tellSuspension (const CompanyEvent& event)
 {
-    struct Reason { int longest; Mark mark; };           // longest: trading days that may be granted for it
-    constexpr Reason reasons[] { { 2, "control" }, { 5, "control" }, { 10, "assets" }, { 25, "approval" } };
-    const auto* lastReason = std::end (reasons) - 1;     // for all that takes longer than the others
-    const auto& reason = *std::find_if (std::begin (reasons), lastReason, [&] (const Reason& each) { return event.rested <= each.longest; });
-    const bool isResumption = kind == ArticleKind::resumption;
-    const int firstDay = dayNumber (event.day) - (isResumption ? event.rested : 0);
-    const bool cameToNothing = mix (hashText (about.code), static_cast<uint64_t> (firstDay)) % 3 == 0;
-    facts.mark (reason.mark);
-    facts.mark ("resumes", isResumption);
-    facts.mark ("halts", kind == ArticleKind::suspension);
-    facts.mark ("ended", cameToNothing);
-    tell ("longest", std::to_string (reason.longest));
+    const bool isOver = kind == ArticleKind::resumption;
+    const int firstDay = dayNumber (event.day) - (isOver ? event.rested : 0);
+    const bool hasPlanFailed = mix (hashText (about.code), static_cast<uint64_t> (firstDay)) % 3 == 0;           // what the company had in mind
+    const auto& [reason, longest] = reasonToRest (event.rested);
+    facts.mark (reason);
+    facts.mark (isOver ? Mark ("resumes") : Mark ("halts"));
+    facts.mark ("planFailed", hasPlanFailed);
+    tell ("longest", std::to_string (longest));
     tell ("rested", std::to_string (event.rested));
     tell ("firstDate", fullDayText (midnightOf (firstDay)));
-    if (const auto bars = exchange.dayBars (about.code, 1, midnightOf (firstDay)); ! bars.empty())
-    {
-        tell ("lastDate", dayText (bars[0].time));
-        tell ("lastPrice", priceText (bars[0].close, about));
-    }
+    const auto barsBefore = exchange.dayBars (about.code, 1, midnightOf (firstDay));
+    if (barsBefore.empty())
+        return;
+    tell ("lastDate", dayText (barsBefore[0].time));
+    tell ("lastPrice", priceText (barsBefore[0].close, about));
+}
+
+// By how many percent a share must move away from the index within some days until its company has to explain that.
+static const char* thresholdOfSwing (const v1::ObjInfo& share)
+{
+    if (share.limit > 0.15)                              // the further a share may move in a day, the higher the threshold
+        return "30%";
+    return share.limit < 0.07 ? "12%" : "20%";
 }
 
 // Tells that the share has moved so far from the index within two or three days that the company must say what it knows of the reason.
 void Reporter::tellSwing()
 {
-    const auto day = beijingMidnight (article.time);
-    const auto swings = exchange.buyers().swings (day, day, about.code);
+    const auto today = beijingMidnight (article.time);
+    const auto swings = exchange.buyers().swings (today, today, about.code);
     if (swings.empty())
         return;
     const auto& swing = swings[0];
-    const auto* index = exchange.find (about.code.starts_with ("SH") ? "SH000001" : "SZ399106");
+    const bool rises = swing.deviation > 0;
+    const double priceToEarnings = quoteOn (today).pe;
+    facts.mark ("swing");
+    facts.mark ("rises", rises);
+    facts.mark ("earns", priceToEarnings > 0);
+    tell ("date", dayText (today));
+    tell ("count", swing.days == 2 ? "两" : "三");
+    tell ("direction", rises ? "涨幅" : "跌幅");
+    tell ("deviation", percentText (swing.deviation));
+    tell ("threshold", thresholdOfSwing (about));
+    tell ("pe", fixedText (priceToEarnings, 2));
+
+    const auto bars = exchange.dayBars (about.code, static_cast<size_t> (swing.days), today + secondsPerDay);
+    tellDaysOfSwing (bars);
+    // The company has to ask its executives whether they traded on these days.
+    const auto trades = exchange.buyers().executiveTradesOf (about.code, bars.empty() ? today : bars[0].time, today + secondsPerDay - 1);
+    if (trades.empty())
+        return;
+    const auto& newest = trades[0];
+    facts.mark ("traded");
+    tell ("trader", newest.post + newest.name + (newest.shares > 0 ? "增持" : "减持") + "公司股份" + sharesText (newest.shares));
+}
+
+// Names the days on which the share moved away from the index, and compares both.
+void Reporter::tellDaysOfSwing (const std::vector<v1::HisQuote>& bars)
+{
+    const auto* index = exchange.find (about.code.starts_with ("SH") ? mainIndex : "SZ399106");
     Exhibit table { .columns = { "日期", "收盘价", "涨跌幅", index->name, "偏离值" } };
-    const auto bars = exchange.dayBars (about.code, static_cast<size_t> (swing.days), day + secondsPerDay);
     std::string days;
     for (const auto& bar : bars)
     {
         const double change = 100 * (bar.close / bar.previousClose - 1);
-        const double market = 100 * exchange.buyers().indexChangeOf (about.code, bar.time);
+        const double changeOfIndex = 100 * exchange.buyers().indexChangeOf (about.code, bar.time);
         const Exhibit::Cell date { dateText (bar.time) }, close { fixedText (bar.close, about.decimals) };
-        table.rows.push_back ({ {}, { date, close, changeCell (change), changeCell (market), changeCell (change - market) } });
+        table.rows.push_back ({ {}, { date, close, changeCell (change), changeCell (changeOfIndex), changeCell (change - changeOfIndex) } });
         addToList (days, dayText (bar.time));
     }
-    facts.show ("swing", std::move (table));
-    facts.mark ("swing");
     tell ("days", days);
-    tell ("count", swing.days == 2 ? "两" : "三");
-    const bool rises = swing.deviation > 0;
-    facts.mark ("rises", rises);
-    tell ("direction", rises ? "涨幅" : "跌幅");
-    tell ("deviation", percentText (swing.deviation));
-    tell ("threshold", about.limit > 0.15 ? "30%" : about.limit < 0.07 ? "12%" : "20%");                 // the further a share may move in a day
-
-    // The company has to ask its executives whether they traded on these days.
-    const auto trades = exchange.buyers().executiveTradesOf (about.code, bars.empty() ? day : bars[0].time, day + secondsPerDay - 1);
-    facts.mark ("traded", ! trades.empty());
-    if (! trades.empty())
-        tell ("trader", trades[0].post + trades[0].name + (trades[0].shares > 0 ? "增持" : "减持") + "公司股份" + sharesText (trades[0].shares));
-    const double ratio = quoteOn (day).pe;
-    facts.mark ("earns", ratio > 0);
-    tell ("pe", fixedText (ratio, 2));
-    tell ("date", dayText (day));
+    facts.show ("swing", std::move (table));
 }
 
-// Tells which executives bought or sold shares of their own company on a day, or are going to sell some then.
-void Reporter::tellExecutives (int64_t dayOfTrade)
+// Tells which executives have bought shares of their own company today, or which one has sold some.
+void Reporter::tellExecutives()
 {
-    const auto trades = exchange.buyers().executiveTradesOf (about.code, dayOfTrade, dayOfTrade + secondsPerDay - 1);
+    const auto today = beijingMidnight (article.time);
+    const auto trades = exchange.buyers().executiveTradesOf (about.code, today, today + secondsPerDay - 1);
     if (trades.empty())
         return;
-    const bool buys = trades[0].shares > 0, isPlan = kind == ArticleKind::executivesPlan;
-    const auto today = beijingMidnight (article.time);
-    const double total = quoteOn (isPlan ? today : dayOfTrade).totalShares;
-    facts.mark ("sellsLater", isPlan);
-    facts.mark ("buys", ! isPlan && buys);
-    facts.mark ("sells", ! isPlan && ! buys);
-    facts.mark ("several", trades.size() > 1);
-    Exhibit table { .columns = { "姓名", "职务", buys ? "增持" : isPlan ? "拟减持" : "减持" } };
-    if (! isPlan)
-        table.columns.insert (table.columns.end(), { "均价", "金额" });
-    table.columns.push_back ("占总股本");
-    double all = 0;
+    const bool buys = trades[0].shares > 0, areSeveral = trades.size() > 1;
+    const double allShares = quoteOn (today).totalShares;
+    Exhibit table { .columns = { "姓名", "职务", buys ? "增持" : "减持", "均价", "金额", "占总股本" } };
     std::string people;
+    double sum = 0;
     for (const auto& each : trades)
     {
-        const double shares = isPlan ? plannedShares (each) : std::abs (each.shares);
-        all += shares;
+        const double shares = std::abs (each.shares);
+        table.rows.push_back ({ {}, { { each.name }, { each.post }, { sharesText (shares) }, { fixedText (each.price, about.decimals) },
+                                      moneyCell (shares * each.price), { partText (shares, allShares) } } });
         addToList (people, each.post + each.name);
-        auto& cells = table.rows.emplace_back (Exhibit::Row { {}, { { each.name }, { each.post }, { sharesText (shares) } } }).cells;
-        if (! isPlan)
-            cells.insert (cells.end(), { { fixedText (each.price, about.decimals) }, moneyCell (shares * each.price) });
-        cells.push_back ({ total > 0 ? smallPartText (100 * shares / total) : "--" });
+        sum += shares;
     }
-    tell ("people", people);
-    tell ("post", trades.size() > 1 ? "董监高人员" : trades[0].post);
-    tell ("shares", sharesText (all));
-    tell ("planned", buys ? "" : sharesText (plannedShares (trades[0])));
-    tell ("tradeDate", fullDayText (dayOfTrade));
     facts.show ("executives", std::move (table));
+    facts.mark (buys ? Mark ("buys") : Mark ("sells"));
+    facts.mark ("several", areSeveral);
+    tell ("people", people);
+    tell ("post", areSeveral ? "董监高人员" : trades[0].post);
+    tell ("shares", sharesText (sum));
+    tell ("tradeDate", fullDayText (today));
+    if (! buys)
+        tell ("planned", sharesText (plannedShares (trades[0])));        // who sells is alone, and had announced it
+}
+
+// Tells that an executive is going to sell shares of his own company some weeks later.
+void Reporter::tellPlannedSale()
+{
+    const auto today = beijingMidnight (article.time), dayOfSale = tradingDaysLater (today, daysBeforeSale);
+    const auto sales = exchange.buyers().executiveTradesOf (about.code, dayOfSale, dayOfSale + secondsPerDay - 1);
+    if (sales.empty())
+        return;
+    const auto& sale = sales[0];                         // only one executive sells on a day
+    const double shares = plannedShares (sale);
+    const auto part = partText (shares, quoteOn (today).totalShares);
+    facts.mark ("sellsLater");
+    tell ("people", sale.post + sale.name);
+    tell ("post", sale.post);
+    tell ("shares", sharesText (shares));
+    facts.show ("executives", { .columns = { "姓名", "职务", "拟减持", "占总股本" },
+                                .rows = { { {}, { { sale.name }, { sale.post }, { sharesText (shares) }, { part } } } } });
 }
 
 // Tells that a share is traded for the first time, and how many of them can be.
 void Reporter::tellListing()
 {
-    const auto* industry = exchange.industryOf (about.code);
+    std::string board = "主板";                          // the main one
+    if (about.code.starts_with ("SH688"))
+        board = "科创板";
+    if (about.code.starts_with ("SZ3"))
+        board = "创业板";
     const auto shares = sharesText (exchange.capitalOn (about.code, article.time));
+    const auto* industry = exchange.industryOf (about.code);
+    const std::string industryName = industry != nullptr ? industry->name : "--";
     facts.mark ("listing");
-    const std::string board = about.code.starts_with ("SH688") ? "科创板" : about.code.starts_with ("SZ3") ? "创业板" : "主板";
     tell ("board", board);
     tell ("freeShares", shares);
-    const std::string industryName = industry != nullptr ? industry->name : "--";
     facts.show ("listing", { .columns = { "证券代码", "上市日期", "上市板块", "上市流通", "所属行业" },
                              .rows = { { {}, { { about.shortCode }, { dateText (article.time) }, { board }, { shares }, { industryName } } } } });
 }

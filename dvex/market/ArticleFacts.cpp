@@ -11,12 +11,9 @@ Subject subjectOf (ArticleKind kind)
     using enum ArticleKind;
     switch (kind)
     {
-        case sectorNow: case sectorClose:
-            return Subject::focus;
-        case marketOpen: case marketClose:
-            return Subject::markets;
-        case research:
-            return Subject::research;
+        case sectorNow: case sectorClose:   return Subject::focus;
+        case marketOpen: case marketClose:  return Subject::markets;
+        case research:                      return Subject::research;
         case company: case company2: case alert: case publishedSeats: case results:
             return Subject::news;
         case formality: case affair: case report: case preview: case dividend: case suspension: case resumption:

@@ -41,7 +41,5 @@ struct ArticleFacts : Facts
 
 enum class Extent { headline, wholeText };               // what facts are needed for
 ArticleFacts findFacts (const Exchange& exchange, const Article& article, uint64_t bits, Extent extent);
-
-// Some concepts are called like an industry, which moves otherwise.
 std::string nameInText (const Exchange& exchange, const v1::ObjInfo& about);
 } // namespace market

@@ -10,99 +10,115 @@ namespace market
 {
 namespace
 {
-// The mark of each kind, in turn; all have a headline of their own.
-constexpr Mark kinds[] {
-    "meeting", "pledge", "subsidy", "guarantee", "board", "cash", "reduction", "patent", "accounting", "director", "registration"
+// What companies announce in turn. Where a company's business is unfit for a formality, another one takes its place: a bank gives no guarantees.
+struct Formality { Mark mark; unsigned unfit = 0; Mark substitute = "director"; };
+constexpr Formality formalities[] {
+    { "meeting" }, { "pledge" }, { "subsidy", finance }, { "guarantee", finance, "accounting" }, { "board" }, { "cash", finance, "registration" },
+    { "reduction" }, { "patent", finance | retail | transport | ordinary, "pledge" }, { "accounting" }, { "director" }, { "registration" }
 };
 
 int64_t monthStart (int64_t day, int monthsBack) { return firstDayOfMonth (monthNumber (day) - monthsBack); }
+
+// Rounds a sum of money to a whole number of steps, but never to nothing.
+double roundedTo (double step, double money) { return std::max (1.0, std::round (money / step)) * step; }
 } // namespace
 
-// Companies announce formalities in turn. One that doesn't fit gives way to another: a bank gives no guarantees. Both sums are of the last year.
-Mark Reporter::nextFormality (int64_t day, double income, double profit) const
+// Chooses what the company announces. Without an income or a profit in the last year, it has no cash to invest and gets no subsidy.
+Mark Reporter::nextFormality() const
 {
-    const Mark next = kinds[numberOfNotice (about, day) % std::size (kinds)];
-    const auto ownBusinesses = businesses();
-    const bool isFinance = ownBusinesses == finance;
-    const bool hasPatents = (ownBusinesses & (finance | retail | transport | ordinary)) == 0;
-    if ((next == "cash" && income <= 0) || (next == "subsidy" && (profit <= 0 || isFinance)))
+    const auto lastYear = yearlyResults.empty() ? YearFigures() : yearlyResults.back();
+    const auto number = numberOfNotice (about, beijingMidnight (article.time));
+    const auto& [next, unfit, substitute] = formalities[number % std::size (formalities)];
+    if ((next == "cash" && lastYear.income <= 0) || (next == "subsidy" && lastYear.profit <= 0))
         return "director";
-    if (next == "cash" && isFinance)
-        return "registration";
-    if (next == "guarantee" && isFinance)
-        return "accounting";
-    if (next == "patent" && ! hasPatents)
-        return "pledge";
-    return next;
+    return (businesses() & unfit) != 0 ? substitute : next;
 }
 
 // Finds what an announcement tells that the law asks for, such as a meeting, a guarantee or a patent.
 void Reporter::tellFormalities()
 {
-    const auto day = beijingMidnight (article.time);
-    if (const int months = buybackMonthsToldOn (about, day); months > 0)
-        return tellBuyback (months);
+    tellResults();
+    const int monthsOfBuyback = buybackMonthsToldOn (about, beijingMidnight (article.time));
+    if (monthsOfBuyback > 0)
+        return tellBuyback (monthsOfBuyback);
 
-    const double income = yearlyResults.empty() ? 0 : yearlyResults.back().income;
-    const double profit = yearlyResults.empty() ? 0 : yearlyResults.back().profit;
-    facts.mark (nextFormality (day, income, profit));
-    if (const auto* region = exchange.blockOf (about.code, blockKinds::region))
-        tell ("place", region->name);
-    const auto newestTradingDay = midnightOf (dayNumber (day));          // an announcement may appear at a weekend
-    tell ("date", fullDayText (newestTradingDay));
-    tell ("patents", std::to_string (2 + static_cast<int> (9 * randomFraction (Choice::patents))));
-    const double percentSold = 0.5 + 0.5 * std::floor (4 * randomFraction (Choice::reducedPart));
-    tell ("reducedPart", fixedText (percentSold, 1) + "%");
-    constexpr double mostInAuctions = 1;                 // percent within three months; what is more must be sold in large blocks
-    facts.mark ("blocks", percentSold > mostInAuctions);
-    tellCash (income, profit);
-    tellMeeting (day);
-    tellProposals();
-    if (facts.has ("guarantee"))
-        tellGuarantee();
-
-    const auto bars = exchange.dayBars (about.code, 1, day);
-    const double shares = bars.empty() ? 0 : quoteOn (bars[0].time).totalShares;
-    if (shares > 0 && facts.has ("pledge"))
-        tellPledge (shares);
-    if (shares > 0 && facts.has ("registration"))
-        tellRegistration (shares);
+    struct Teller { Mark formality; void (Reporter::*tellFormality)(); };
+    constexpr Teller tellers[] {
+        { "patent", &Reporter::tellPatents }, { "subsidy", &Reporter::tellSubsidy }, { "cash", &Reporter::tellInvestment },
+        { "meeting", &Reporter::tellMeeting }, { "board", &Reporter::tellProposals }, { "reduction", &Reporter::tellReduction },
+        { "guarantee", &Reporter::tellGuarantee }, { "pledge", &Reporter::tellPledge }, { "registration", &Reporter::tellRegistration }
+    };
+    const Mark formality = nextFormality();
+    facts.mark (formality);
+    for (const auto& teller : tellers)                   // there is none for a formality without figures
+        if (teller.formality == formality)
+            (this->*teller.tellFormality)();
 }
 
-// The meeting of shareholders that is called on this day and held three weeks later.
-void Reporter::tellMeeting (int64_t day)
+void Reporter::tellPatents() { tell ("patents", std::to_string (2 + static_cast<int> (9 * randomFraction (Choice::patents)))); }
+
+// A large shareholder is going to sell half a percent to two percent of the company.
+void Reporter::tellReduction()
 {
-    const int dayOfMeeting = dayNumber (day + 21 * secondsPerDay);
+    const double percentSold = 0.5 + 0.5 * std::floor (4 * randomFraction (Choice::reducedPart));
+    constexpr double mostInAuctions = 1;                 // percent within three months; what is more must be sold in large blocks
+    tell ("reducedPart", fixedText (percentSold, 1) + "%");
+    facts.mark ("blocks", percentSold > mostInAuctions);
+}
+
+// The meeting of shareholders that is called today and held three weeks later. The first one after a year decides on the report of that year.
+void Reporter::tellMeeting()
+{
+    const int dayOfMeeting = dayNumber (article.time + 21 * secondsPerDay);
     const auto date = midnightOf (dayOfMeeting);
     const int year = yearOf (date), month = monthOfYear (date);
     const bool isLastYearReported = ! yearlyResults.empty() && yearOf (yearlyResults.back().year) == year - 1;
-    const bool isAnnual = month <= 6 && isLastYearReported;              // the yearly meeting decides on the year's report
-    const std::string number = month < 7 ? "一" : month < 10 ? "二" : "三";
-    tell ("meeting", isAnnual ? std::to_string (year - 1) + "年年度股东大会" : std::to_string (year) + "年第" + number + "次临时股东大会");
+    const bool isAnnual = month <= 6 && isLastYearReported;
+    constexpr const char* numbersByQuarter[] { "一", "一", "二", "三" };           // of all other meetings within a year
+    const auto number = std::string ("第") + numbersByQuarter[(month - 1) / 3] + "次";
+    tell ("meeting", isAnnual ? std::to_string (year - 1) + "年年度股东大会" : std::to_string (year) + "年" + number + "临时股东大会");
     tell ("meetingDate", fullDayText (date));
-    tell ("recordDate", fullDayText (midnightOf (dayOfMeeting - 5)));
+    tell ("recordDate", fullDayText (midnightOf (dayOfMeeting - 5)));    // who has shares on that evening may vote
+    tellProposals();
 }
 
 // A large shareholder pledges some of his shares for a loan. How many is made up: half a percent or more of all shares of the company.
-void Reporter::tellPledge (double allShares)
+void Reporter::tellPledge()
 {
-    const double pledged = std::floor (allShares * (0.005 + 0.02 * randomFraction (Choice::pledgedShares)) / 1e4) * 1e4;
+    const double allShares = allSharesBefore (beijingMidnight (article.time));
+    if (allShares <= 0)
+        return;
+    const double tenThousandsPledged = std::floor (allShares * (0.005 + 0.02 * randomFraction (Choice::pledgedShares)) / 1e4);
+    const double pledged = 1e4 * tenThousandsPledged;
     const double held = allShares * (0.06 + 0.2 * randomFraction (Choice::pledgersShares));
-    const auto number = fixedText (pledged / 1e4, 0) + "万股";
+    const auto number = fixedText (tenThousandsPledged, 0) + "万股";
     const auto partOfHeld = percentText (100 * pledged / held), partOfAll = percentText (100 * pledged / allShares);
     tell ("pledgedPart", partOfAll);
     facts.show ("pledge", { .columns = { "股东", "质押股数", "占其所持", "占总股本", "用途" },
                             .rows = { { {}, { { "持股5%以上股东" }, { number }, { partOfHeld }, { partOfAll }, { "自身资金需求" } } } } });
 }
 
-void Reporter::tellRegistration (double allShares)
+// The company has changed its entry in the public register.
+void Reporter::tellRegistration()
 {
+    const auto* region = exchange.blockOf (about.code, blockKinds::region);
     const auto* industry = exchange.industryOf (about.code);
-    facts.show ("registration", { .columns = { "项目", "登记内容" },
-                                  .rows = { { {}, { { "证券简称" }, { article.name } } },
-                                            { {}, { { "注册资本" }, { moneyText (allShares) } } },       // each share stands for one yuan
-                                            { {}, { { "注册地" }, { facts.textOf ("place") } } },
-                                            { {}, { { "所属行业" }, { industry != nullptr ? industry->name : "" } } } } });
+    const std::string place = region != nullptr ? region->name : "", industryName = industry != nullptr ? industry->name : "";
+    const double allShares = allSharesBefore (beijingMidnight (article.time));
+    tell ("place", place);
+    if (allShares > 0)
+        facts.show ("registration", { .columns = { "项目", "登记内容" },
+                                      .rows = { { {}, { { "证券简称" }, { article.name } } },
+                                                { {}, { { "注册资本" }, { moneyText (allShares) } } },   // each share stands for one yuan
+                                                { {}, { { "注册地" }, { place } } },
+                                                { {}, { { "所属行业" }, { industryName } } } } });
+}
+
+// How many shares a company has in all, as of the last day with trade before `day`. 0: it had none yet.
+double Reporter::allSharesBefore (int64_t day) const
+{
+    const auto lastBar = exchange.dayBars (about.code, 1, day);
+    return lastBar.empty() ? 0 : quoteOn (lastBar[0].time).totalShares;
 }
 
 // The company answers for a loan of its subsidiary. The sum is made up: some percent of what the company owned at the end of the reported year.
@@ -110,26 +126,30 @@ void Reporter::tellGuarantee()
 {
     const auto reportedYear = facts.textOf ("year");
     for (const auto& report : exchange.annualReports (about.code, 5))
-        if (std::to_string (report.year) == reportedYear && report.equity > 0)
-        {
-            const double sum = report.equity * (0.005 + 0.025 * randomFraction (Choice::guarantee));
-            const double guarantee = std::max (1.0, std::round (sum / 1e7)) * 1e7;               // in tens of millions
-            facts.mark ("guaranteed");
-            tell ("guarantee", moneyText (guarantee));
-            tell ("guaranteePart", percentText (100 * guarantee / report.equity));
-        }
+    {
+        const bool isOfReportedYear = std::to_string (report.year) == reportedYear;
+        if (! isOfReportedYear || report.equity <= 0)
+            continue;
+        const double guarantee = roundedTo (1e7, report.equity * (0.005 + 0.025 * randomFraction (Choice::guarantee)));
+        facts.mark ("guaranteed");
+        tell ("guarantee", moneyText (guarantee));
+        tell ("guaranteePart", percentText (100 * guarantee / report.equity));
+    }
 }
 
-// Made-up sums that fit the last year's income and profit: a subsidy that the company got, and cash that it invested for some months.
-void Reporter::tellCash (double income, double profit)
+// The company got a subsidy. Its sum is made up: some percent of the last year's profit.
+void Reporter::tellSubsidy()
 {
-    if (profit > 0)
-    {
-        const double subsidy = std::max (1.0, std::round (profit * (0.01 + 0.06 * randomFraction (Choice::subsidy)) / 1e4)) * 1e4;
-        tell ("subsidy", moneyText (subsidy));
-        tell ("subsidyPart", percentText (100 * subsidy / profit));
-    }
-    const double invested = std::max (1.0, std::round (income * (0.01 + 0.04 * randomFraction (Choice::investment)) / 1e7)) * 1e7;
+    const double profit = yearlyResults.back().profit;
+    const double subsidy = roundedTo (1e4, profit * (0.01 + 0.06 * randomFraction (Choice::subsidy)));
+    tell ("subsidy", moneyText (subsidy));
+    tell ("subsidyPart", percentText (100 * subsidy / profit));
+}
+
+// The company has put cash that it doesn't need into a bank for some months. The sum is made up: some percent of the last year's income.
+void Reporter::tellInvestment()
+{
+    const double invested = roundedTo (1e7, yearlyResults.back().income * (0.01 + 0.04 * randomFraction (Choice::investment)));
     const std::string time = randomFraction (Choice::investmentTime) < 0.5 ? "91天" : "182天";
     const auto yield = fixedText (1.6 + 0.8 * randomFraction (Choice::investmentYield), 2) + "%";
     tell ("invested", moneyText (invested));
@@ -155,52 +175,56 @@ void Reporter::tellProposals()
     {
         const std::string name = proposals[(first + i) % std::size (proposals)].name;
         asked.rows.push_back ({ {}, { { name }, { "A股股东" } } });
-        votes.rows.push_back ({ {}, { { name }, { "9" }, { "0" }, { "0" } } });
+        votes.rows.push_back ({ {}, { { name }, { "9" }, { "0" }, { "0" } } });          // all nine members of the board agree
     }
+    tell ("date", fullDayText (midnightOf (dayNumber (article.time))));  // an announcement may appear at a weekend, but the board meets before
     tell ("proposal", proposals[first].shortName);
     facts.show ("proposals", std::move (asked));
     facts.show ("votes", std::move (votes));
 }
 
-// Adds up what the company has paid for its own shares in the last `months` months. A month's purchases are the same in each of its articles.
+// What some shares cost if they are bought on several days, always in the middle between the highest and the lowest price of the day.
+static double costOf (double shares, std::span<const v1::HisQuote> days)
+{
+    double sumOfPrices = 0;
+    for (const auto& day : days)
+        sumOfPrices += (day.high + day.low) / 2;
+    return shares * sumOfPrices / static_cast<double> (days.size());
+}
+
+// Tells how many of its own shares the company has bought in the last months, and what it has paid for them.
 void Reporter::tellBuyback (int months)
 {
     facts.mark ("buyback");
-    const auto day = beijingMidnight (article.time), start = monthStart (day, months), end = monthStart (day, 0);
-    const auto bars = exchange.dayBars (about.code, 200, end);
-    const double allShares = bars.empty() ? 0 : quoteOn (bars.back().time).totalShares;
-    const double tradable = exchange.capitalOn (about.code, end);
+    const auto today = beijingMidnight (article.time), start = monthStart (today, months), end = monthStart (today, 0);
+    const double allShares = allSharesBefore (end), tradable = exchange.capitalOn (about.code, end);
     if (allShares <= 0 || tradable <= 0)
         return;
-    double shares = 0, money = 0, lowest = 0, highest = 0;
+    auto days = exchange.dayBars (about.code, 200, end);
+    std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < start || day.volume <= 0; });
+
+    double shares = 0, money = 0;
     for (int monthsBack = months; monthsBack > 0; --monthsBack)
     {
-        const auto month = monthStart (day, monthsBack), nextMonth = monthStart (day, monthsBack - 1);
-        double sumOfPrices = 0;
-        int daysOfTrade = 0;
-        for (const auto& bar : bars)
-            if (bar.time >= month && bar.time < nextMonth && bar.volume > 0)
-            {
-                ++daysOfTrade;
-                sumOfPrices += (bar.high + bar.low) / 2;
-                lowest = lowest == 0 ? bar.low : std::min (lowest, bar.low);
-                highest = std::max (highest, bar.high);
-            }
-        if (daysOfTrade == 0)
+        const auto month = monthStart (today, monthsBack), nextMonth = monthStart (today, monthsBack - 1);
+        const auto firstDay = std::ranges::lower_bound (days, month, {}, &v1::HisQuote::time);
+        const auto endOfMonth = std::ranges::lower_bound (days, nextMonth, {}, &v1::HisQuote::time);
+        if (firstDay == endOfMonth)                      // there was no trade
             continue;
-        const double allSharesThen = allShares * exchange.capitalOn (about.code, month) / tradable;      // there were fewer before new ones came
+        // Each month, the company buys a made-up part of its shares. It is the same in each article, and there may have been fewer shares then.
         const auto bitsOfMonth = mix (hashText (about.code), static_cast<uint64_t> (monthNumber (month)), 0xb4b);
-        const double bought = std::floor (allSharesThen * (0.0008 + 0.002 * unitOf (bitsOfMonth)) / 100) * 100;              // whole lots
+        const double allSharesThen = allShares * exchange.capitalOn (about.code, month) / tradable;
+        const double bought = 100 * std::floor (allSharesThen * (0.0008 + 0.002 * unitOf (bitsOfMonth)) / 100);              // whole lots
         shares += bought;
-        money += bought * sumOfPrices / daysOfTrade;
+        money += costOf (bought, { firstDay, endOfMonth });
     }
     if (shares <= 0)
         return;
     tell ("firstMonth", fullDayText (start));
     tell ("monthEnd", fullDayText (end - secondsPerDay));
-    tell ("lowest", fixedText (lowest, about.decimals));
-    tell ("highest", fixedText (highest, about.decimals));
-    tell ("boughtBack", fixedText (shares / 1e4, 2));
+    tell ("lowest", fixedText (std::ranges::min (days, {}, &v1::HisQuote::low).low, about.decimals));
+    tell ("highest", fixedText (std::ranges::max (days, {}, &v1::HisQuote::high).high, about.decimals));
+    tell ("boughtBack", fixedText (shares / 1e4, 2));    // in ten thousands
     tell ("boughtPart", percentText (100 * shares / allShares));
     tell ("boughtMoney", moneyText (money));
 }

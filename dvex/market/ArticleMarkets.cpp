@@ -53,16 +53,18 @@ static double averageChange (const std::vector<Member>& shares)
 void Reporter::tellMembers()
 {
     const auto* block = exchange.findBlock (about.code);
-    const bool isDuringTrade = kind == ArticleKind::sectorNow, areTold = ! members.empty();
-    if (block == nullptr || areTold || (! isDuringTrade && ! trade.known))
+    const bool isDuringTrade = kind == ArticleKind::sectorNow;
+    const bool areAlreadyTold = ! members.empty(), hasNoTrade = ! isDuringTrade && ! trade.known;
+    if (block == nullptr || areAlreadyTold || hasNoTrade)
         return;
-    const bool isAboutOpening = ! isDuringTrade && trade.state == TradeAt::State::atOpening;
-    members = standings (block->members, isDuringTrade ? article.time : trade.day + clock_times::afterHoursEnd, isAboutOpening);
+    members = standings (block->members, timeOfPrices(), isAboutOpening());
     tellSides();
-    constexpr size_t fewestWithLeaders = 6;
-    if (members.size() < fewestWithLeaders)
+    constexpr size_t fewestCompared = 6;
+    if (members.size() < fewestCompared)
         return;
-    if (! isDuringTrade || tellsRally())
+    if (isDuringTrade)
+        tellRally();
+    else
         tellLeaders();
 }
 
@@ -86,26 +88,25 @@ void Reporter::tellSides()
     facts.mark ("wholeMarket", members.size() > 1000);
 }
 
-// Tells how the shares of a sector rise or fall together during trade. false: they don't, so that there is nothing to write about.
-bool Reporter::tellsRally()
+// Tells that most shares of a sector rise or fall during trade. It only makes news if they go further than the shares of large companies.
+void Reporter::tellRally()
 {
     const double average = averageChange (members);
+    const double most = 0.7 * static_cast<double> (members.size());
+    const bool mostRise = average >= 1 && static_cast<double> (std::ranges::count_if (members, rises)) >= most;
+    const bool mostFall = average <= -1 && static_cast<double> (std::ranges::count_if (members, falls)) >= most;
+    if (! mostRise && ! mostFall)
+        return;
+    const auto& largeCompanies = exchange.findBlock ("SH000016")->members;
+    const double averageOfLarge = averageChange (standings (largeCompanies, article.time));
+    facts.mark ("rallies", mostRise && average - averageOfLarge >= 0.8);
+    facts.mark ("slides", mostFall && average - averageOfLarge <= -0.8);
     tell ("today", dayText (article.time));
     tell ("clock", clockText (article.time));
     tell ("average", moveText (average));
     tell ("averagePercent", percentText (average));
-    const double enoughShares = 0.7 * static_cast<double> (members.size());
-    const bool rallies = average >= 1 && static_cast<double> (std::ranges::count_if (members, rises)) >= enoughShares;
-    const bool slides = average <= -1 && static_cast<double> (std::ranges::count_if (members, falls)) >= enoughShares;
-    if (! rallies && ! slides)
-        return false;
-    // The sector only makes news where it moves further than the large companies: otherwise, the whole market does the same.
-    const auto& largeCompanies = exchange.findBlock ("SH000016")->members;
-    const double averageOfLarge = averageChange (standings (largeCompanies, article.time));
     tell ("largeMove", moveText (averageOfLarge));
-    facts.mark ("rallies", rallies && average - averageOfLarge >= 0.8);
-    facts.mark ("slides", slides && average - averageOfLarge <= -0.8);
-    return true;
+    tellLeaders();
 }
 
 // Names the members that have moved most to either side. They stand in the order of their changes, the strongest first.
@@ -155,66 +156,79 @@ std::vector<Member> Reporter::withAmounts (std::span<const Member> shown) const
     std::vector<std::string> codes;
     for (const auto& member : shown)
         codes.push_back (member.code);
-    return kind == ArticleKind::sectorNow ? membersNow (codes) : membersOn (codes, trade.day);
+    return membersOf (codes);
 }
 
 // Tells how a sector stands: its members, and how much the main force put into it, beside other sectors of its kind.
 void Reporter::tellSector()
 {
     tellMembers();
-    const auto* block = exchange.findBlock (about.code);
-    tell ("kind", block->kind == blockKinds::industry ? "行业" : block->kind == blockKinds::theme ? "概念" : "地域");
     const bool isAboutWholeDay = trade.isOver() && kind != ArticleKind::sectorNow;
     if (! isAboutWholeDay || ! trade.known)
         return;
+    const auto* block = exchange.findBlock (about.code);
     size_t sectors = 0, withLargerFlow = 0;
     for (const auto& [code, mainNet] : exchange.periodFlows().ofSectors (trade.day, trade.day))
-        if (const auto* other = exchange.findBlock (code); other != nullptr && other->kind == block->kind)
-        {
-            ++sectors;
-            withLargerFlow += static_cast<double> (mainNet) > trade.mainNet;
-        }
+    {
+        const auto* other = exchange.findBlock (code);
+        if (other == nullptr || other->kind != block->kind)
+            continue;
+        ++sectors;
+        if (static_cast<double> (mainNet) > trade.mainNet)
+            ++withLargerFlow;
+    }
+    tell ("kind", block->kind == blockKinds::industry ? "行业" : "概念");          // an industry or a theme: regions have no articles
     tell ("sectors", std::to_string (sectors));
     tell ("flowRank", std::to_string (withLargerFlow + 1));
 }
 
-// Compares the indices that the news reports on, at their opening or at their close. The first three are those that everybody names.
-void Reporter::tellIndices()
+// Tells how an index opened or closed, beside the other indices that the news reports on.
+void Reporter::tellIndex()
 {
-    constexpr size_t mainCount = 3;
-    const bool isOver = trade.isOver();
-    Exhibit table { .title = "主要指数", .columns = { "名称", isOver ? "收盘" : "开盘", "涨跌幅" } };
-    if (isOver)
-        table.columns.emplace_back ("成交额");
-    struct Index { std::string name; double change; };
-    std::vector<Index> main;
-    std::string others;
-    for (const auto* code : { "SH000001", "SZ399001", "SZ399006", "SH000300", "SH000016", "SZ399005" })
+    tellTrade();
+    if (! trade.known)
+        return;
+    tellTrend();
+    if (about.code != mainIndex)
+        compareWithIndex (mainIndex);
+    std::vector<Member> indices;
+    for (const auto* code : { mainIndex, "SZ399001", "SZ399006", "SH000300", "SH000016", "SZ399005" })
     {
         const auto& index = *exchange.find (code);
         const TradeAt market (exchange, index, article.time);
-        if (! market.known)
-            continue;
-        Exhibit::Row row { index.code, { { index.name }, { fixedText (market.price, 2) }, changeCell (market.change) } };
-        if (isOver)
-            row.cells.push_back (moneyCell (market.amount));
-        table.rows.push_back (std::move (row));
-        if (main.size() == mainCount)
-            continue;
-        main.push_back ({ index.name, market.change });
-        if (index.code != about.code)
-            others += (others.empty() ? "" : "，") + index.name + (isOver ? moveText (market.change) : gapText (market.change));
+        if (market.known)
+            indices.push_back ({ .code = code, .name = index.name, .price = market.price, .change = market.change, .amount = market.amount });
     }
-    tell ("others", others);
+    auto table = tableOf ("主要指数", indices);
+    if (trade.isOver())                                  // its last column is for shares: how much the main force has bought
+    {
+        table.columns.pop_back();
+        for (auto& row : table.rows)
+            row.cells.pop_back();
+    }
     facts.show ("indices", std::move (table));
-    facts.mark ("main", about.code == "SH000001");
-    if (main.size() < mainCount)
+    tellMainIndices (indices);
+}
+
+// Tells how the three indices that everybody names have moved, and which of them has moved farthest. They stand first in the list.
+void Reporter::tellMainIndices (std::vector<Member> indices)
+{
+    constexpr size_t mainCount = 3;
+    indices.resize (std::min (indices.size(), mainCount));
+    const bool isOver = trade.isOver();
+    std::string others;
+    for (const auto& index : indices)
+        if (index.code != about.code)
+            others += (others.empty() ? "" : "，") + index.name + (isOver ? moveText (index.change) : gapText (index.change));
+    tell ("others", others);
+    facts.mark ("main", about.code == mainIndex);
+    if (indices.size() < mainCount)
         return;
-    const auto farthest = std::ranges::max (main, {}, [] (const Index& index) { return std::abs (index.change); });
+    const auto farthest = std::ranges::max (indices, {}, [] (const Member& index) { return std::abs (index.change); });
     tell ("farthest", farthest.name + (isOver ? shortMove (farthest.change) : gapText (farthest.change)));
-    facts.mark ("allUp", std::ranges::all_of (main, [] (const Index& index) { return index.change >= 0.005; }));
-    facts.mark ("allDown", std::ranges::all_of (main, [] (const Index& index) { return index.change <= -0.005; }));
     facts.mark ("far", std::abs (farthest.change) >= (isOver ? 1 : 0.4));
+    facts.mark ("allUp", std::ranges::all_of (indices, [] (const Member& index) { return index.change >= leastChange; }));
+    facts.mark ("allDown", std::ranges::all_of (indices, [] (const Member& index) { return index.change <= -leastChange; }));
 }
 
 // Tells which industries rose and fell most.
@@ -223,26 +237,32 @@ void Reporter::tellIndustries()
     std::vector<std::string> codes;
     for (const auto* industry : exchange.blocksOfType (v1::eBlockType::industry))
         codes.push_back (industry->code);
-    auto industries = facts.has ("marketDuringTrade") ? membersNow (codes) : membersOn (codes, trade.day);
+    auto industries = membersOf (codes);                 // strongest first
     if (industries.size() < 2 * longestList)
         return;
-    tell ("bestSector", nameWithPercent (industries[0]));
-    tell ("secondSector", nameWithPercent (industries[1]));
-    tell ("worstSector", nameWithPercent (industries.back()));
-    facts.mark ("sectorsRise", industries[1].change > 0);
-    facts.mark ("sectorsFall", industries.back().change < 0);
+    const auto &best = industries[0], &second = industries[1], &worst = industries.back();
+    tell ("bestSector", nameWithPercent (best));
+    tell ("secondSector", nameWithPercent (second));
+    tell ("worstSector", nameWithPercent (worst));
+    facts.mark ("sectorsRise", second.change > 0);
+    facts.mark ("sectorsFall", worst.change < 0);
     industries.erase (industries.begin() + longestList, industries.end() - longestList);             // the strongest and the weakest stay
     auto table = tableOf ("行业涨跌", industries);
     table.hasBars = true;
     facts.show ("sectors", std::move (table));
 }
 
-//======================================================================================================================
-// Pieces on the whole market. They stand under the codes of two indices; each of these has one during trade, and another one in the evening.
+// Tells of an index. Two of them stand for the whole market instead: each has a piece on it during trade, and another one in the evening.
+void Reporter::tellMarket()
+{
+    if (about.code != morningPieceIndex && about.code != noonPieceIndex)
+        return tellIndex();
+    if (kind == ArticleKind::marketOpen)
+        return tellMarketDuringTrade();
+    return about.code == morningPieceIndex ? tellMainForce() : tellInstitutions();
+}
 
-bool Reporter::isAboutWholeMarket() const { return about.code == morningPieceIndex || about.code == noonPieceIndex; }
-
-// Tells how all shares stand half an hour after the opening, or at noon.
+// Tells how all shares stand half an hour after the opening, or at noon. The piece at noon goes by the code of an index of its own.
 void Reporter::tellMarketDuringTrade()
 {
     std::vector<std::string> codes;
@@ -252,8 +272,8 @@ void Reporter::tellMarketDuringTrade()
     members = standings (codes, article.time);
     if (members.empty())
         return;
-    const auto count = [&] (auto isCounted) { return std::to_string (std::ranges::count_if (members, isCounted)); };
     const bool isNoon = about.code == noonPieceIndex;
+    const auto count = [&] (auto isCounted) { return std::to_string (std::ranges::count_if (members, isCounted)); };
     facts.mark ("marketDuringTrade");
     facts.mark ("wholeMarket");
     facts.mark ("noon", isNoon);
@@ -263,33 +283,36 @@ void Reporter::tellMarketDuringTrade()
     tell ("falling", count (falls));
     tell ("limitUps", count ([] (const Member& share) { return share.limit > 0; }));
     tell ("limitDowns", count ([] (const Member& share) { return share.limit < 0; }));
+    tellLimitUpsOfIndustries();
+}
 
+// Tells which industry has most shares at their upper price limit.
+void Reporter::tellLimitUpsOfIndustries()
+{
     std::map<std::string, int> limitUpsByIndustry;
     for (const auto& share : members)
         if (const auto* industry = share.limit > 0 ? exchange.industryOf (share.code) : nullptr)
             ++limitUpsByIndustry[industry->name];
-    facts.mark ("limitUps", ! limitUpsByIndustry.empty());
     if (limitUpsByIndustry.empty())
         return;
-    const auto& [industry, mostLimitUps] = *std::ranges::max_element (limitUpsByIndustry, {}, [] (const auto& each) { return each.second; });
-    facts.mark ("crowded", mostLimitUps >= 3);
+    const auto& [industry, limitUps] = *std::ranges::max_element (limitUpsByIndustry, {}, [] (const auto& each) { return each.second; });
+    facts.mark ("limitUps");
+    facts.mark ("crowded", limitUps >= 3);
     tell ("limitTrade", industry);
-    tell ("limitsOfTrade", std::to_string (mostLimitUps));
+    tell ("limitsOfTrade", std::to_string (limitUps));
 }
 
 // What a piece on the whole market during trade tells below its headline: the amount of trade, the shares at their upper limit, and the industries.
 void Reporter::tellMarketInDetail()
 {
     tellAmountOfMarket();
-    std::vector<std::string> codesAtLimit;
-    for (const auto& share : members)
-        if (share.limit > 0)
-            codesAtLimit.push_back (share.code);
-    auto sharesAtLimit = membersNow (codesAtLimit);
-    std::ranges::stable_sort (sharesAtLimit, std::greater(), &Member::amount);
-    sharesAtLimit.resize (std::min (sharesAtLimit.size(), 2 * longestList));
-    if (! sharesAtLimit.empty())
-        facts.show ("limits", tableOf ("涨停股，成交额居前", sharesAtLimit));
+    std::vector<Member> atLimit;
+    std::ranges::copy_if (members, std::back_inserter (atLimit), [] (const Member& share) { return share.limit > 0; });
+    atLimit = withAmounts (atLimit);
+    std::ranges::stable_sort (atLimit, std::greater(), &Member::amount);
+    atLimit.resize (std::min (atLimit.size(), 2 * longestList));
+    if (! atLimit.empty())
+        facts.show ("limits", tableOf ("涨停股，成交额居前", atLimit));
     tellIndustries();
 }
 
@@ -312,37 +335,39 @@ void Reporter::tellAmountOfMarket()
         tell ("amountMove", (amount > amountBefore ? "增加" : "减少") + fixedText (100 * std::abs (amount / amountBefore - 1), 0) + "%");
 }
 
-//======================================================================================================================
-// The evening's pieces on the whole market
-
 // Tells into which industries the main force, whose orders are large, put its money on this day, and from which it took some.
 void Reporter::tellMainForce()
 {
-    struct Flow { const v1::stBlock* sector; double net; };
+    struct Flow { const v1::stBlock* industry; double net; };
     std::vector<Flow> flows;
+    double sum = 0;
     for (const auto& [code, net] : exchange.periodFlows().ofSectors (trade.day, trade.day))              // smallest first
-        if (const auto* sector = exchange.findBlock (code); sector != nullptr && sector->kind == blockKinds::industry)
-            flows.push_back ({ sector, static_cast<double> (net) });
+    {
+        const auto* sector = exchange.findBlock (code);
+        if (sector == nullptr || sector->kind != blockKinds::industry)
+            continue;
+        flows.push_back ({ sector, static_cast<double> (net) });
+        sum += flows.back().net;
+    }
     if (flows.size() < 2 * longestList)
         return;
-    double sum = 0;
-    for (const auto& flow : flows)
-        sum += flow.net;
+    std::ranges::reverse (flows);
+    const auto inflows = std::ranges::count_if (flows, [] (const Flow& flow) { return flow.net > 0; });
+    const auto outflows = std::ssize (flows) - inflows;
     facts.mark ("marketFlows");
     tell ("date", dayText (trade.day));
     tell ("flow", flowText (sum));
-    const auto inflows = std::ranges::count_if (flows, [] (const Flow& flow) { return flow.net > 0; });
     tell ("inflows", std::to_string (inflows));
-    tell ("outflows", std::to_string (std::ssize (flows) - inflows));
-    tell ("bestSector", inflows > 0 ? flows.back().sector->name : "");
-    tell ("worstSector", inflows < std::ssize (flows) ? flows.front().sector->name : "");
+    tell ("outflows", std::to_string (outflows));
+    tell ("bestSector", inflows > 0 ? flows.front().industry->name : "");
+    tell ("worstSector", outflows > 0 ? flows.back().industry->name : "");
+
     Exhibit table { .title = "行业主力净额 " + dayText (trade.day), .columns = { "行业", "主力净额", "涨跌幅" } };
-    std::ranges::reverse (flows);
     flows.erase (flows.begin() + longestList, flows.end() - longestList);        // the largest inflows and outflows stay
-    for (const auto& [sector, net] : flows)
+    for (const auto& [industry, net] : flows)
     {
-        const TradeAt itsTrade (exchange, *exchange.find (sector->code), article.time);
-        table.rows.push_back ({ sector->code, { { sector->name }, flowCell (net), changeCell (itsTrade.change) } });
+        const TradeAt itsTrade (exchange, *exchange.find (industry->code), article.time);
+        table.rows.push_back ({ industry->code, { { industry->name }, flowCell (net), changeCell (itsTrade.change) } });
     }
     facts.show ("flows", std::move (table));
 }
@@ -375,22 +400,18 @@ void Reporter::tellInstitutions()
         return;
     const auto nameOf = [&] (const InstitutionTrade& each) { return exchange.find (each.share.code)->name; };
     const auto &largestPurchase = trades.front(), &largestSale = trades.back();
+    const bool haveBought = largestPurchase.net > 0, haveSold = largestSale.net < 0;
     facts.mark ("marketSeats");
     tell ("date", dayText (trade.day));
     tell ("count", std::to_string (listed.size()));
     tell ("traded", std::to_string (trades.size()));
-    if (largestPurchase.net > 0)
-    {
-        tell ("best", nameOf (largestPurchase));
-        tell ("bestMoney", moneyText (largestPurchase.net));
-    }
-    if (largestSale.net < 0)
-    {
-        tell ("worst", nameOf (largestSale));
-        tell ("worstMoney", moneyText (largestSale.net));
-    }
+    tell ("best", haveBought ? nameOf (largestPurchase) : "");
+    tell ("bestMoney", haveBought ? moneyText (largestPurchase.net) : "");
+    tell ("worst", haveSold ? nameOf (largestSale) : "");
+    tell ("worstMoney", haveSold ? moneyText (largestSale.net) : "");
+
     Exhibit table { .title = "机构席位净额 " + dayText (trade.day), .columns = { "名称", "收盘", "涨跌幅", "机构净额" } };
-    if (trades.size() > 2 * longestList)
+    if (trades.size() > 2 * longestList)                 // the largest purchases and sales stay
         trades.erase (trades.begin() + longestList, trades.end() - longestList);
     for (const auto& each : trades)
     {

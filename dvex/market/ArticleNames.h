@@ -8,9 +8,6 @@
 
 namespace market
 {
-//======================================================================================================================
-// Marks
-
 inline constexpr std::string_view markNames[] {
     // ArticleReporter.cpp: any article but research papers. When it was written; now: about a sector, during trade
     "before", "opened", "running", "closed", "now",
@@ -18,46 +15,34 @@ inline constexpr std::string_view markNames[] {
     "known", "up", "down", "clear", "strong", "limitUp", "limitDown", "limits",
     // Three days or more in a row, and five; the highest and lowest price of 60 days
     "streakUp", "streakDown", "longUp", "longDown", "highest", "lowest",
-    // Trade beside that of the five days before
-    "more", "much", "less", "otherAmount",
-    // The money of the main force, beside the price
-    "flowWithPrice", "flowAgainstPrice",
+    "more", "much", "less", "otherAmount",               // trade beside that of the five days before
+    "flowWithPrice", "flowAgainstPrice",                 // the money of the main force, beside the price
     // A sector or an index that rose more, or fell more, than the market; againstMarket: while the market went the other way
     "ahead", "behind", "againstMarket",
-
     // ArticleCompany.cpp: company: what papers tell of one, results: of its report; turned: from a loss to a profit
     "company", "results", "incomeUp", "incomeDown", "profitUp", "profitDown", "marginUp", "marginDown",
     "loses", "losesLess", "losesMore", "turned",
     // Who buys or sells for days on end, northbound or on margin; whose trading seats were published
     "northbound", "margin", "buying", "selling", "listed", "institutions",
-    // It has earned money; it rose more or less than its industry
-    "earns", "beats", "lags",
+    "earns", "beats", "lags",                            // it has earned money; it rose more or less than its industry
     // What companies decide or run into
     "order", "purchase", "price", "plant", "fine", "drug", "stores", "supply", "sale", "placement", "land", "lostOrder", "abroad",
-    "jointVenture", "halt", "licence", "lawsuit", "fleet", "bond", "capital", "badLoans", "credit", "offices", "financeFine", "unnamed",
-
+    "jointVenture", "halt", "licence", "lawsuit", "fleet", "bond", "capital", "badLoans", "credit", "offices", "financeFine", "asUsual",
     // ArticleEvents.cpp: announcements of what happens
     "preview", "audited", "dividend", "listing",
-    // Suspensions and their reasons; ended: nothing came of it
-    "halts", "resumes", "control", "assets", "approval", "ended",
-    // Unusual movements; traded: so did executives meanwhile
-    "swing", "rises", "traded",
-    // Executives; several: of them
-    "buys", "sells", "sellsLater", "several",
-
+    "halts", "resumes", "control", "assets", "approval", "planFailed",   // suspensions and their reasons
+    "swing", "rises", "traded",                          // unusual movements; traded: so did executives meanwhile
+    "buys", "sells", "sellsLater", "several",            // executives; several: of them
     // ArticleFormalities.cpp: other announcements
     "meeting", "pledge", "subsidy", "guarantee", "board", "cash", "reduction", "patent", "accounting", "director", "registration",
     "buyback", "guaranteed", "blocks",
-
     // ArticleMarkets.cpp: sectors and indices. broad, narrow: most shares rise, fall; oneWay: all of them; wholeMarket: about all shares
     "limitUps", "broad", "narrow", "oneWay", "wholeMarket", "rallies", "slides", "haveRisers", "haveFallers",
     // main: the index that everybody looks at; far: one of the three has moved far
     "main", "allUp", "allDown", "far", "sectorsRise", "sectorsFall",
     // The whole market during trade; crowded: several shares of one industry are at their upper limit
     "marketDuringTrade", "noon", "crowded",
-    // In the evening: where the main force put its money, and what institutions did
-    "marketFlows", "marketSeats",
-
+    "marketFlows", "marketSeats",                        // in the evening: where the main force put its money, and what institutions did
     // ArticleResearch.cpp: research papers, which know none of the marks above. unknown: there is no report yet; fresh: the paper is the
     // first one after a report; up, down: the profit of the latest quarter or year; ahead, behind: beside others of the industry
     "unknown", "fresh", "annual", "firstQuarter", "finance", "st",
@@ -86,42 +71,32 @@ inline constexpr std::string_view markNames[] {
     "news_halt", "news_lawsuit", "news_drug"
 };
 
-//======================================================================================================================
-// Words
-
 inline constexpr std::string_view wordNames[] {
     // ArticleReporter.cpp: any article but research papers. An index has points in place of a price
-    "name", "code", "fullDate", "date", "clock",
+    "name", "code", "exchange", "fullDate", "date", "clock",
     "price", "points", "percent", "move", "shortMove", "amount", "flow", "flowShare",
     "move5", "move20", "yesterday", "streak", "streakMove", "limits", "limitsMove", "ratio", "amountMove", "amountPercent", "flow5",
     "index", "indexMove", "excess",
-
     // ArticleCompany.cpp. deal: a sum of money, dealPart: beside the income of the year
     "reason", "seatsNet", "institutions",
-    "year", "shortReport", "span", "income", "incomeMove", "incomePercent", "profit", "profitMove", "profitPercent", "margin", "formerMargin",
+    "year", "shortReport", "span", "income", "incomeMove", "profit", "profitMove", "profitPercent", "margin", "formerMargin",
     "place", "percentage", "count", "rate", "deal", "dealPart",
     "days", "until", "held", "heldBefore", "balance", "balanceMove",
     "region", "concepts", "trade", "pe", "pb", "medianPe", "turnover", "risingPeers", "peers", "rank", "industryMove",
-
     // ArticleEvents.cpp
-    "exchange", "report", "end", "assets", "equity", "debt", "eps", "roe",
+    "report", "end", "assets", "equity", "debt", "eps", "roe",
     "period", "startYear", "low", "high", "former", "least", "most",
     "payment", "paid", "bonus", "allShares", "paidInAll", "recordDate", "exDate", "close", "closeDate", "yield",
     "longest", "rested", "firstDate", "lastDate", "lastPrice",
-    "direction", "deviation", "threshold", "trader",
-    "people", "post", "shares", "planned", "tradeDate", "board", "freeShares",
-
+    "direction", "deviation", "threshold", "trader", "people", "post", "shares", "planned", "tradeDate", "board", "freeShares",
     // ArticleFormalities.cpp; Articles.cpp: the number of an announcement
     "number", "patents", "meeting", "meetingDate", "proposal", "reducedPart", "pledgedPart", "guarantee", "guaranteePart",
-    "subsidy", "subsidyPart", "invested",
-    "firstMonth", "monthEnd", "lowest", "highest", "boughtBack", "boughtPart", "boughtMoney",
-
+    "subsidy", "subsidyPart", "invested", "firstMonth", "monthEnd", "lowest", "highest", "boughtBack", "boughtPart", "boughtMoney",
     // ArticleMarkets.cpp
     "members", "rising", "falling", "sides", "limitUps", "limitDowns", "today", "average", "averagePercent", "largeMove",
     "best", "worst", "first", "last", "leaders", "losers", "kind", "sectors", "flowRank",
     "others", "farthest", "bestSector", "secondSector", "worstSector",
     "limitTrade", "limitsOfTrade", "inflows", "outflows", "traded", "bestMoney", "worstMoney",
-
     // ArticleResearch.cpp: research papers, which know none of the words above. period: the latest quarter or year; soFar: the year up to
     // its end; last: the last whole year; short: for headlines; sum: of a profit or a loss
     "name", "trade", "thesis", "watched",
@@ -135,15 +110,11 @@ inline constexpr std::string_view wordNames[] {
     "peers", "earningPeers", "published", "peersMove", "peersPercent", "ahead",
     "lastDate", "pb", "pe", "shortPe", "medianPe", "gap", "exactGap", "lower", "ratioDays", "formerDate", "since", "sinceMove", "span",
     "expectedYear", "expectedProfit", "expectedResult", "expectedMove", "expectedPercent", "expectedPe", "shortExpectedPe", "formerExpected",
-    "revision",
-    "progress", "formerProgress", "rest", "restProfit", "restMove", "restPercent",
+    "revision", "progress", "formerProgress", "rest", "restProfit", "restMove", "restPercent",
     "yield", "shortYield", "cash", "payout", "debt", "medianDebt", "owedMove", "storedMove",
     "newsDate", "newsDeal", "newsPart", "newsShortPart", "newsYear", "newsPercentage", "newsProfit", "newsOfProfit", "dilution",
     "rating", "ratingText", "basis", "priceText", "growthTurn", "ratedPercent", "growthMove", "formerPe", "formerMedian"
 };
-
-//======================================================================================================================
-// Exhibits
 
 inline constexpr std::string_view exhibitNames[] {
     "line", "peers", "report", "seats",
@@ -151,9 +122,6 @@ inline constexpr std::string_view exhibitNames[] {
     "leaders", "losers", "indices", "sectors", "limits", "flows",
     "summary", "quarters", "years", "ratios"             // of research papers: ArticleResearchExhibits.cpp
 };
-
-//======================================================================================================================
-// The check
 
 void nameIsNotInArticleNames();                          // there is no such function: the compiler says so where a name is wrong
 
@@ -164,22 +132,13 @@ constexpr std::string_view checkName (std::string_view name, std::span<const std
     return name;
 }
 
-struct Mark
+template <const auto& names> struct CheckedName
 {
-    consteval Mark (const char* text) : name (checkName (text, markNames)) {}
-    bool operator== (const Mark&) const = default;
+    consteval CheckedName (const char* text) : name (checkName (text, names)) {}
+    bool operator== (const CheckedName&) const = default;
     std::string_view name;
 };
-
-struct Word
-{
-    consteval Word (const char* text) : name (checkName (text, wordNames)) {}
-    std::string_view name;
-};
-
-struct ExhibitName
-{
-    consteval ExhibitName (const char* text) : name (checkName (text, exhibitNames)) {}
-    std::string_view name;
-};
+using Mark = CheckedName<markNames>;
+using Word = CheckedName<wordNames>;
+using ExhibitName = CheckedName<exhibitNames>;
 } // namespace market

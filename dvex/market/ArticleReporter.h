@@ -24,6 +24,8 @@ Exhibit::Cell changeCell (double percent);
 Exhibit::Cell moneyCell (double yuan);
 Exhibit::Cell flowCell (double yuan);
 
+constexpr const char* mainIndex = "SH000001";            // that of Shanghai, which everybody looks at
+constexpr double leastChange = 0.005;                    // percent; less is shown as 0.00%
 constexpr unsigned ordinary = 0x8000;                    // beside those of enum Business: companies that tell only what any of them may
 
 // A share on the day that an article speaks of, or a sector.
@@ -33,7 +35,6 @@ struct Member
     double price = 0, change = 0, amount = 0, mainNet = 0, turnover = 0;
     int limit = 0;                                       // as in TradeAt
 };
-int limitAt (double price, double limitUp, double limitDown);
 
 // What companies decide by chance; each has a random number of its own.
 enum class Choice : uint64_t
@@ -51,7 +52,6 @@ public:
 
     void findHeadline();
     void findBody();
-
     ArticleFacts facts;
 
 private:
@@ -59,69 +59,79 @@ private:
     double randomFraction (Choice choice) const;         // 0 to 1, the same whenever the article is read
 
     // any article
+    bool isAboutOpening() const { return trade.state == TradeAt::State::atOpening && ! facts.has ("marketDuringTrade"); }
     void tellTrade();
+    void tellFlow();
     void tellTrend();
+    void tellStreaks();
     void compareAmounts();
     void compareWithIndex (const char* code);
     void compareWithIndexOfMarket();                     // that a share is traded on
     unsigned businesses() const;                         // of the company: bits of enum Business
     bool mayName (const std::string& code) const;
-    // Strongest first; those without trade are left out. At the end of a day, at the article's own time, and of many shares: these have no amounts.
-    std::vector<Member> membersOn (const std::vector<std::string>& codes, int64_t day) const;
-    std::vector<Member> membersNow (const std::vector<std::string>& codes) const;
+    int64_t timeOfPrices() const;
+    std::vector<Member> membersOf (const std::vector<std::string>& codes) const;
     std::vector<Member> standings (const std::vector<std::string>& codes, int64_t time, bool withOpeningPrices = false) const;
     Exhibit tableOf (const std::string& title, std::span<const Member> members) const;
-
     // companies
     void tellSeats();
     void tellStory();
-    void tellAffair (uint64_t number);
+    void tellAffair();
     double sumOfMoney (Mark affair, double leastPercent, double mostPercent) const;
-    bool tellInvestors();
-    bool tellNorthbound (int64_t lastDay);
-    bool tellMarginBuyers (int64_t lastDay);
+    void tellInvestors();
+    void tellNorthbound (int64_t lastDay);
+    void tellMarginBuyers (int64_t lastDay);
     void tellResults();
-    void tellGrowth (const std::string& period, const YearFigures& now, const YearFigures& before);      // period: "2025年", "上半年"
+    void tellGrowth (const std::string& period, const YearFigures& newest, const YearFigures& before);
+    void tellProfitGrowth (const YearFigures& newest, const YearFigures& before);
     void tellCompany();
     void tellPeers (const v1::stBlock& industry);
+    void compareWithIndustry (const v1::stBlock& industry);
     void tellValuation (const v1::stBlock& industry);
-
     // announcements of what happens
     void tellEvent();
     void tellReport (const CompanyEvent& event);
-    void tellPreview (int quarter);
+    void tellPreview();
+    void tellRangeOfProfit (double profit, double profitBefore);
     void tellDividend (const CompanyEvent& event);
+    void tellCash (double cashForEachShare, Exhibit& table);
     void tellSuspension (const CompanyEvent& event);
     void tellSwing();
-    void tellExecutives (int64_t dayOfTrade);
+    void tellDaysOfSwing (const std::vector<v1::HisQuote>& bars);
+    void tellExecutives();
+    void tellPlannedSale();
     void tellListing();
     v1::Dyna quoteOn (int64_t day) const;                // of the share, at the end of that day
-
     // other announcements
     void tellFormalities();
-    Mark nextFormality (int64_t day, double income, double profit) const;        // of the last whole year, as below
-    void tellCash (double income, double profit);
-    void tellMeeting (int64_t day);
+    Mark nextFormality() const;
+    void tellPatents();
+    void tellReduction();
+    void tellSubsidy();
+    void tellInvestment();
+    void tellMeeting();
     void tellProposals();
     void tellGuarantee();
-    void tellPledge (double allShares);
-    void tellRegistration (double allShares);
+    void tellPledge();
+    void tellRegistration();
+    double allSharesBefore (int64_t day) const;
     void tellBuyback (int months);
-
     // sectors and indices
     void tellSector();
     void tellMembers();
     void tellSides();
-    bool tellsRally();
+    void tellRally();
     void tellLeaders();
     Exhibit tableOfRisers() const;
     Exhibit tableOfFallers() const;
     std::vector<Member> withAmounts (std::span<const Member> shown) const;
-    void tellIndices();
+    void tellMarket();
+    void tellIndex();
+    void tellMainIndices (std::vector<Member> indices);
     void tellIndustries();
-    bool isAboutWholeMarket() const;
     void tellMainForce();
     void tellMarketDuringTrade();
+    void tellLimitUpsOfIndustries();
     void tellMarketInDetail();
     void tellAmountOfMarket();
     void tellInstitutions();

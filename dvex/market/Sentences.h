@@ -41,7 +41,6 @@ class Facts
 {
 public:
     void mark (Mark mark, bool isSo = true);             // not so: it stays as it was
-    void forget (Mark mark) { marks.erase (mark.name); }
     bool has (Mark mark) const { return marks.contains (mark.name); }
     bool fit (Condition when) const;
 
