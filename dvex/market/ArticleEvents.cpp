@@ -236,7 +236,7 @@ static Exhibit tableOfReport (const v1::Financial& report, const v1::Financial& 
     rows.push_back ({ {}, { { "基本每股收益" }, { fixedText (earnings, 2) + "元" }, { fixedText (earningsBefore, 2) + "元" },
                             growthCell (earnings, earningsBefore) } });
     rows.push_back (rowOfPercentages ("净资产收益率", report.roe, reportBefore.roe));
-    if (std::abs (report.grossMargin - reportBefore.grossMargin) > 0)    // banks have none
+    if (! std::isnan (report.grossMargin))               // banks have none
         rows.push_back (rowOfPercentages ("毛利率", report.grossMargin, reportBefore.grossMargin));
     rows.push_back (rowOfPercentages ("净利率", report.netMargin, reportBefore.netMargin));
     rows.push_back (rowOfMoney ("总资产", report.totalAssets, reportBefore.totalAssets));

@@ -614,6 +614,29 @@ TEST (Announcements, AReportKeepsToItsPreview)
     EXPECT_GT (reports, 2 * previews);
 }
 
+// Banks have no gross margin. That of others is told even if it is the same as a year before.
+TEST_F (MarketArticles, AReportTellsAGrossMarginThatStayed)
+{
+    const auto marginOf = [&] (const std::string& code, int year)
+    {
+        const auto report = exchange.figures().ofQuarter (code, year, 2);
+        return report != nullptr ? report->grossMargin : std::nan ("");
+    };
+    const auto steady = std::ranges::find_if (exchange.securities(), [&] (const v1::ObjInfo& info)
+    {
+        return info.type == securityTypes::share && marginOf (info.code, 2023) == marginOf (info.code, 2022);
+    });
+    ASSERT_NE (steady, exchange.securities().end());
+    const std::string bank = "SZ000001";
+    for (const auto& code : { steady->code, bank })
+    {
+        const auto notices = articles.ofSecurity (code, { Subject::announcement });
+        const auto report = std::ranges::find_if (notices, [] (const Article& each) { return each.title.find ("2023年半年度报告") != std::string::npos; });
+        ASSERT_NE (report, notices.end()) << code;
+        EXPECT_EQ (textOf (articles, *report).find ("|毛利率|") != std::string::npos, code != bank) << code;
+    }
+}
+
 TEST (Announcements, FitTheBusinessOfTheCompany)
 {
     const Exchange exchange { settingsAt ("2024-05-10 18:00:00") };
