@@ -89,7 +89,7 @@ void Stock_Detail::createSidebar (const juce::var& settings, int viewIndex)
         object->setProperty ("current", canBeShown ? viewIndex : 0);             // the strip opens this view
 
     sidebar = std::make_unique<SidebarComponent> (PanelContext { .componentName = "siderBar", .groupName = "个股详情页"_s });
-    sidebar->hiddenForIndex = "qzp_f10";                 // an index has no company data
+    sidebar->companyDataId = "qzp_f10";
     sidebar->onItemSelected = [this] (const juce::String& name, const juce::String& id) { return viewChosen (name, id); };
     sidebar->hasShownPageFailed = [this] { return view.hasFailed(); };
     addAndMakeVisible (*sidebar);

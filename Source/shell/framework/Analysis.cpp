@@ -1,8 +1,7 @@
 #include "shell/framework/Analysis.h"
 
 #include "QZ_Common/Json.h"
-#include "constants/ConstantText.h"
-#include "constants/Tables.h"
+#include "constants/Literals.h"
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchLists.h"
 
@@ -10,15 +9,8 @@ namespace
 {
 constexpr int panelWidth = 270;
 
-// In the order of the tabs. typeLinkage tells a list panel which list to show.
-struct Entry { const char* name; const char* kind; ConstantText groupName; int typeLinkage; };
-constexpr Entry entries[] =
-{
-    { "LiteQuotationComponent-mystock", "LiteQuotationComponent", "自选股", ComponentParams::watchListGroup },
-    { "LiteQuotationComponent-recent", "LiteQuotationComponent", "最近浏览", ComponentParams::recentlyBrowsed },
-    { "WebBrowser", "WebBrowser", "专家分析", 0 },
-};
-constexpr int watchListTab = 0, analysisTab = 2;
+enum Tab { watchListTab, recentTab, webPageTab };
+constexpr const char* panelsOfTabs[] { "LiteQuotationComponent-mystock", "LiteQuotationComponent-recent", "WebBrowser" };
 
 bool hasSeveralGroups()
 {
@@ -36,23 +28,27 @@ void AnalysisComponent::onLoginChanged()
     sendGroup();                                         // with the new user's shares
 }
 
-// Opens on the expert analysis, or, when the user comes back to the page, on the tab that was open when he left it.
+// Opens on the web page with expert analyses, or, when the user comes back to the page, on the tab that was open when he left it.
 void AnalysisComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     if (const auto& description = settings["MenuTabBar"]; description.isObject())
         setTabBar (std::make_unique<CTabBarButtonWithPopupMenu> (this), description);
 
-    const auto formerState = getStateToRestore();
-    const auto articleToRead = formerState["ex_URL"].toString();                 // the user has clicked it elsewhere
-    url = articleToRead.isNotEmpty() ? articleToRead : settings["url"].toString();
-    webPageState = formerState["ColumnPage"];
+    const auto stateToRestore = getStateToRestore();
+    webPageState = stateToRestore["ColumnPage"];
+    url = stateToRestore["ex_URL"].toString();           // of an article that the user has clicked elsewhere
+    if (url.isEmpty())
+        url = settings["url"].toString();
 
-    const auto formerTab = formerState["ColumnTab"].toString();
+    const auto formerTab = stateToRestore["ColumnTab"].toString();
     if (tabBar == nullptr || formerTab.isEmpty())
-        return showTab (analysisTab);
+    {
+        showTab (webPageTab);
+        return;
+    }
     tabBar->selectTabByName (formerTab);
-    shownGroup.restore (formerState["ColumnGroup"].toString());
+    shownGroup.restore (stateToRestore["ColumnGroup"].toString());
     showTab (tabBar->getCurrentIndex());
 }
 
@@ -65,34 +61,45 @@ juce::var AnalysisComponent::getPageState() const
                          { "ColumnPage", showsWebPage() ? content->getPageState() : webPageState } });
 }
 
-bool AnalysisComponent::showsWebPage() const { return content && content->getComponentName() == entries[analysisTab].name; }
+bool AnalysisComponent::showsWebPage() const { return content && content->getComponentName() == panelsOfTabs[webPageTab]; }
 
-// Shows the list or the web page of this name in place of the present one.
+// Shows one of three panels: the watch list, the securities that the user has looked at last, or the web page with expert analyses.
 void AnalysisComponent::showPanel (const juce::String& name)
 {
-    const auto* entry = findRow (entries, &Entry::name, name);
-    if (entry == nullptr)
+    if (name == panelsOfTabs[watchListTab])
+        showList ({ .componentName = name, .groupName = "自选股"_s,
+                    .params = { .sourceLinkage = shownGroup.getName(), .typeLinkage = ComponentParams::watchListGroup } });
+    else if (name == panelsOfTabs[recentTab])
+        showList ({ .componentName = name, .groupName = "最近浏览"_s, .params = { .typeLinkage = ComponentParams::recentlyBrowsed } });
+    else if (name == panelsOfTabs[webPageTab])
+        showWebPage();
+}
+
+// Shows a list of securities, unless it is on show already.
+void AnalysisComponent::showList (const PanelContext& list)
+{
+    if (content && content->getComponentName() == list.componentName)
         return;
+    if (showsWebPage())
+        webPageState = content->getPageState();          // for when the user comes back to the web page
+    replacePanel ("LiteQuotationComponent", list, {});
+}
 
-    const bool isWebPage = entry == &entries[analysisTab];
-    const bool isShownAlready = content && content->getComponentName() == name;
-    if (isShownAlready && ! isWebPage)
-        return;
-    if (isShownAlready)
-        webPageState = juce::var();                      // a click on the tab that is open leads back to where the web page begins
-    else if (showsWebPage())
-        webPageState = content->getPageState();          // for when the user comes back to its tab
+// Shows the web page with expert analyses as the user left it. If it is on show already, he has clicked its tab to get back to its beginning.
+void AnalysisComponent::showWebPage()
+{
+    if (showsWebPage())
+        webPageState = juce::var();
+    const PanelContext webPage { .componentName = panelsOfTabs[webPageTab], .groupName = "专家分析"_s,
+                                 .pageParams = [state = webPageState] { return state; } };
+    replacePanel ("WebBrowser", webPage, makeObject ({ { "url", url } }));
+}
 
-    const auto group = entry->typeLinkage == ComponentParams::watchListGroup ? shownGroup.getName() : juce::String();
-    const PanelContext context { .componentName = name, .groupName = entry->groupName,
-                                 .pageParams = [state = webPageState] { return state; },
-                                 .params = { .sourceLinkage = group, .typeLinkage = entry->typeLinkage } };
-    juce::NamedValueSet settings { { "TypeLinkage", entry->typeLinkage }, { "SourceLinkage", group } };
-    if (isWebPage)
-        settings.set ("url", url);
-
-    const auto makeKind = [kind = entry->kind] (const PanelContext& inner) { return PanelFactory::getInstance()->create (kind, inner); };
-    if (! content.show (context, makeObject (settings), makeKind))
+// Makes a panel of this kind and puts it in place of the one on show.
+void AnalysisComponent::replacePanel (const juce::String& kind, const PanelContext& context, const juce::var& settings)
+{
+    const auto make = [kind] (const PanelContext& inner) { return PanelFactory::getInstance()->create (kind, inner); };
+    if (! content.show (context, settings, make))
         return;
     if (container != nullptr)
         container->onPanelWidthChanged (panelWidth);
@@ -101,9 +108,9 @@ void AnalysisComponent::showPanel (const juce::String& name)
 
 void AnalysisComponent::showTab (int index)
 {
-    if (index < 0 || index >= static_cast<int> (std::size (entries)))
+    if (index < 0 || index >= static_cast<int> (std::size (panelsOfTabs)))
         return;
-    showPanel (entries[index].name);
+    showPanel (panelsOfTabs[index]);
     if (index == watchListTab)
         sendGroup();
 }
@@ -142,7 +149,4 @@ void AnalysisComponent::tabChanged (const TabEvent& tab)
         showTab (tab.index);
 }
 
-void AnalysisComponent::resized()
-{
-    content.setBounds (placeTabBar());
-}
+void AnalysisComponent::resized() { content.setBounds (placeTabBar()); }

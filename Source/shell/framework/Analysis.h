@@ -23,6 +23,9 @@ public:
 
 private:
     void showTab (int index);
+    void showList (const PanelContext& list);
+    void showWebPage();
+    void replacePanel (const juce::String& kind, const PanelContext& context, const juce::var& settings);
     void sendGroup();
     void openGroup (int tabIndex, const juce::String& group);
     bool showsWebPage() const;

@@ -51,8 +51,7 @@ struct LeadsToListOrChart : juce::KeyboardFocusTraverser
     }
 };
 
-// The toolkit would give the keyboard to a clicked control, and leaves it in a text field, tree or web page that is in the same panel.
-// This listener of all panels sees to it that the list or chart gets it.
+// Listens to the mouse in all panels, as the toolkit would leave the keyboard with whatever was clicked last.
 struct KeyboardAfterClicks : juce::MouseListener
 {
     // A button under the mouse must not take the keyboard when it is clicked next.
@@ -62,22 +61,23 @@ struct KeyboardAfterClicks : juce::MouseListener
             event.eventComponent->setWantsKeyboardFocus (false);
     }
 
-    // A click beside the text field, tree or web page that has the keyboard gives it to the clicked panel's list or chart.
+    // A click gives the keyboard to the list or chart of the clicked panel. Another list or chart that has the keyboard keeps it, and so does a
+    // text field, tree or web page as long as the user clicks inside it.
     void mouseDown (const juce::MouseEvent& event) override
     {
-        auto* clickedPanel = event.eventComponent->findParentComponentOfClass<BaseComponent>();
-        auto* focused = juce::Component::getCurrentlyFocusedComponent();
+        const auto* clicked = event.eventComponent;
+        auto* clickedPanel = clicked->findParentComponentOfClass<BaseComponent>();
+        const auto* focused = juce::Component::getCurrentlyFocusedComponent();
         if (clickedPanel == nullptr || focused == nullptr)
             return;
 
-        const bool isWebPage = isInWebPage (focused);
-        const bool isListOrChart = ! isWebPage && ! isControl (focused);
-        if (isListOrChart)
+        const bool isListOrChartFocused = ! isControl (focused) && ! isInWebPage (focused);
+        if (isListOrChartFocused)
             return;
 
-        const bool isClickInside = focused == event.eventComponent || focused->isParentOf (event.eventComponent);
-        const bool mayKeepKeyboard = isWebPage || isFieldOrTree (focused);
-        if (isClickInside && mayKeepKeyboard)
+        const bool isFieldTreeOrWebPageFocused = isFieldOrTree (focused) || isInWebPage (focused);
+        const bool isClickInside = clicked == focused || focused->isParentOf (clicked);
+        if (isFieldTreeOrWebPageFocused && isClickInside)
             return;
 
         juce::Component::unfocusAllComponents();
@@ -101,10 +101,7 @@ BaseComponent::~BaseComponent()
         hub->unregisterComponent (componentName, *this);
 }
 
-void BaseComponent::subscribe (int functionNo, const juce::String& sender)
-{
-    subscriptions[functionNo].insert (sender);
-}
+void BaseComponent::subscribe (int functionNo, const juce::String& sender) { subscriptions[functionNo].insert (sender); }
 
 bool BaseComponent::isSubscribed (int functionNo, const juce::String& sender) const
 {
@@ -112,10 +109,7 @@ bool BaseComponent::isSubscribed (int functionNo, const juce::String& sender) co
     return senders != subscriptions.end() && senders->second.contains (sender);
 }
 
-BaseContent* BaseComponent::findParentBaseContent() const
-{
-    return findParentComponentOfClass<BaseContent>();
-}
+BaseContent* BaseComponent::findParentBaseContent() const { return findParentComponentOfClass<BaseContent>(); }
 
 BaseComponent& BaseComponent::findInnermostMainPanel()
 {
@@ -137,9 +131,8 @@ void BaseComponent::postToSelf (const ComponentCommand& command)
 // A command has arrived from another panel or from the main content. This panel carries it out, then the panels inside get it.
 void BaseComponent::handleMessage (const juce::Message& message)
 {
-    readCommand (message);
-
     const SafePointer self (this);
+    readCommand (message);
     if (commandValid)
     {
         if (lastCommand.getFunctionNo() == HubCommand::stockChosen)
@@ -147,11 +140,11 @@ void BaseComponent::handleMessage (const juce::Message& message)
             lastStockChosen = lastCommand;
             hideWithoutStock();
         }
-        const auto command = lastCommand;                                        // a copy: carrying it out may bring the next command
+        const auto command = lastCommand;                // a copy, as the next command may come while this one is carried out
         commandArrived (command);
     }
 
-    // The command may have closed this panel, or changed what is inside.
+    // Carrying out the command may have deleted this panel, or changed the panels inside.
     for (size_t i = 0; self != nullptr && i < innerPanels.size(); ++i)
         innerPanels[i]->handleMessage (message);
 }
@@ -169,8 +162,7 @@ void BaseComponent::readCommand (const juce::Message& message)
     }
 }
 
-// Keeps the list in which the security was chosen, so that the user can step through it. A list of thousands isn't sent along with each of
-// its securities: the panel that shows the list is asked here.
+// Keeps the list in which the security was chosen, so that the user can step through it.
 void BaseComponent::rememberSourceList (const ComponentCommand& stockChosen)
 {
     params.typeLinkage = stockChosen.getInt ("TypeLinkage");
@@ -181,10 +173,11 @@ void BaseComponent::rememberSourceList (const ComponentCommand& stockChosen)
         return;
     }
 
-    auto* sender = CComponentMgr::getInstance()->find (stockChosen.getSender());
-    if (sender == nullptr || sender == this)
+    // A list of thousands isn't sent along with each of its securities. The panel that shows the list is asked for it.
+    auto* listPanel = CComponentMgr::getInstance()->find (stockChosen.getSender());
+    if (listPanel == nullptr || listPanel == this)
         return;
-    const auto& shownList = sender->getComponentParams().stockList;
+    const auto& shownList = listPanel->getComponentParams().stockList;
     if (shownList.contains (stockChosen.getText ("Code")))
         params.stockList = shownList;
 }
@@ -296,10 +289,7 @@ juce::Rectangle<int> BaseComponent::placeTabBar()
     return area;
 }
 
-void BaseComponent::paint (juce::Graphics& g)
-{
-    g.fillAll (getSkinColour (skin::window::background));
-}
+void BaseComponent::paint (juce::Graphics& g) { g.fillAll (getSkinColour (skin::window::background)); }
 
 // A click anywhere in the panel sends the user's next keys to its list or chart, if it has one.
 void BaseComponent::mouseDown (const juce::MouseEvent&)

@@ -10,23 +10,23 @@
 
 namespace
 {
-constexpr int foldButtonWidth = 10, foldButtonLength = 80;
+constexpr int foldButtonWidth = 10, foldButtonLength = 80, lineBetweenParts = 1;
 
-// Tells a web panel what to load. If the page file names no address, it is that for which the page was opened: the opener puts the address
-// in place of the security's code, and the title in place of the list.
+// Tells a web panel which address to load: the one in the page file, else the one for which the page was opened. Whoever opens a page for an
+// address gives it in place of a security's code, and the page's title in place of the name of a list.
 void prepareWebPanel (juce::DynamicObject& settings, const std::function<void (juce::String&)>& urlFilter, ComponentParams& params,
-                      const juce::var& extend)
+                      const juce::var& openingOptions)
 {
     auto url = settings.getProperty ("url").toString();
     if (urlFilter)
         urlFilter (url);
-    else if (extend.hasProperty ("switch"))
-        url = url.replace ("#switch#", extend["switch"] ? "1" : "0");            // 1: the user has chosen the page himself
+    else if (openingOptions.hasProperty ("switch"))
+        url = url.replace ("#switch#", openingOptions["switch"] ? "1" : "0");    // 1: the user has chosen the page himself
 
     if (url.isEmpty())
     {
         url = params.code;
-        params.code.clear();                             // it is no security
+        params.code.clear();                             // so that the panel isn't told to show it as a security
         settings.setProperty ("pageTitle", params.sourceLinkage);
     }
     settings.setProperty ("url", url);
@@ -44,15 +44,15 @@ void prepareCombinedPanel (juce::DynamicObject& settings, const ComponentParams&
                 inner->setProperty ("SourceLinkage", params.sourceLinkage);
 }
 
-// A page that comes back brings the state in which the user left it along with its security. Any other gets what its opener asks for.
-const juce::var& getStateToRestore (const ComponentParams& params, const juce::var& askedByOpener)
+// A page to which the user comes back brings the state in which he left it. A page that is opened anew gets what its opener asks for.
+const juce::var& getStateToRestore (const ComponentParams& params, const juce::var& openingOptions)
 {
     const bool comesBack = ! params.extend.isVoid() && ! params.extend.isUndefined();
-    return comesBack ? params.extend : askedByOpener;
+    return comesBack ? params.extend : openingOptions;
 }
 
-// The part of a page's state that one of its panels is to restore. A page keeps the values of its main panel, and in "Panels", by name, those
-// of each panel.
+// What one panel has to restore when the user comes back to a page. The state of a page holds the values of its main panel and, under "Panels",
+// those of each panel by its name.
 juce::var getStateOfPanel (const juce::var& pageState, const juce::String& panelName)
 {
     const auto panelStates = pageState["Panels"];
@@ -60,12 +60,14 @@ juce::var getStateOfPanel (const juce::var& pageState, const juce::String& panel
         return pageState;
 
     auto state = pageState.clone();
-    auto& properties = *state.getDynamicObject();
-    for (const auto* ofMainPanel : { "List", "ShownCode" })
-        properties.removeProperty (ofMainPanel);
-    if (auto* ownState = panelStates[juce::Identifier (panelName)].getDynamicObject())
-        for (const auto& [name, value] : ownState->getProperties())
-            properties.setProperty (name, value);
+    auto& values = *state.getDynamicObject();
+    values.removeProperty ("List");                      // of the main panel, as is the security on show
+    values.removeProperty ("ShownCode");
+
+    const auto ownState = panelStates[juce::Identifier (panelName)];
+    if (auto* ownValues = ownState.getDynamicObject())
+        for (const auto& [name, value] : ownValues->getProperties())
+            values.setProperty (name, value);
     return state;
 }
 
@@ -76,6 +78,9 @@ void followLinkedPanels (BaseComponent& panel, const juce::var& links)
         for (const auto& sender : readElements (link, "byComponentName"))
             panel.subscribe (link["funcno"], sender.toString());
 }
+
+// The share of the first part in the room of both, from 0 to 1.
+float readShare (const juce::var& layout, const char* key) { return static_cast<float> (std::clamp (readDouble (layout, key), 0.0, 1.0)); }
 
 // While the user is at a chart, this tells which list he chose its security in. Keys that the chart has no use for go to that list.
 bool isListOfPanelInUse (const BaseComponent& list)
@@ -105,47 +110,47 @@ BaseContent::~BaseContent()
 }
 
 //======================================================================================================================
-// Builds what the node of a page file describes: two parts, side by side or one above the other, or a single panel.
-void BaseContent::buildFromLayout (const juce::var& node, const ComponentParams& params, const juce::var& extend)
+// Builds what a page file describes: two parts, side by side or one above the other, or a single panel.
+void BaseContent::buildFromLayout (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions)
 {
-    constexpr int levelLine = 1;                         // "RESIZEBAR": the line between the parts lies level; 0: it is upright
-    isStacked = static_cast<int> (node["RESIZEBAR"]) == levelLine;
-    sizedPart = static_cast<Part> (static_cast<int> (node["RESIZEDCOMPONENT"]));
-    fixedWidth = std::max (0, readInt (node, "WIDTH"));
-    fixedHeight = std::max (0, readInt (node, "HIGHT"));
-    widthPercent = static_cast<float> (std::clamp (readDouble (node, "WIDTHPERCENT"), 0.0, 1.0));
-    heightPercent = static_cast<float> (std::clamp (readDouble (node, "HIGHTPERCENT"), 0.0, 1.0));
+    isStacked = static_cast<int> (layout["RESIZEBAR"]) == 1;                     // 1: one part above the other, 0: side by side
+    sizedPart = static_cast<Part> (static_cast<int> (layout["RESIZEDCOMPONENT"]));         // the one that has a fixed size
+    fixedWidth = std::max (0, readInt (layout, "WIDTH"));
+    fixedHeight = std::max (0, readInt (layout, "HIGHT"));
+    widthPercent = readShare (layout, "WIDTHPERCENT");
+    heightPercent = readShare (layout, "HIGHTPERCENT");
 
-    if (node["FIRSTCOMPONENT"].isObject() && node["SECONDCOMPONENT"].isObject())
-        buildParts (node, params, extend);
-    else if (node["CONTENTNAME"].toString().isNotEmpty())
-        buildPanel (node, params, extend);
+    if (layout["FIRSTCOMPONENT"].isObject() && layout["SECONDCOMPONENT"].isObject())
+        buildParts (layout, params, openingOptions);
+    else if (layout["CONTENTNAME"].toString().isNotEmpty())
+        buildPanel (layout, params, openingOptions);
 
-    if (node["FOCUSKEYBOARD"])
+    if (layout["FOCUSKEYBOARD"])
         takeKeyboard();
 }
 
-void BaseContent::buildParts (const juce::var& node, const ComponentParams& params, const juce::var& extend)
+void BaseContent::buildParts (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions)
 {
-    createFoldButton (node["EXTENDBUTTONTYPE"], node["Archive"]);
+    createFoldButton (layout["EXTENDBUTTONTYPE"], layout["Archive"]);
+    firstContent = buildPart (Part::first, layout["FIRSTCOMPONENT"], params, openingOptions);
+    secondContent = buildPart (Part::second, layout["SECONDCOMPONENT"], params, openingOptions);
+    returnKeyboardToList (readText (getStateToRestore (params, openingOptions), "ListInUse"));
+}
 
-    const auto build = [&] (const char* key, Part part)
-    {
-        auto content = std::make_unique<BaseContent>();
-        content->setPageName (pageName);
-        content->setGroupName (groupName);
-        content->urlFilter = urlFilter;
-        if (isFolded && foldingPart == part)
-            addChildComponent (*content);
-        else
-            addAndMakeVisible (*content);
-        content->buildFromLayout (node[key], params, extend);
-        return content;
-    };
-    firstContent = build ("FIRSTCOMPONENT", Part::first);
-    secondContent = build ("SECONDCOMPONENT", Part::second);
+// Builds the first or the second part of this split, with all that is inside.
+std::unique_ptr<BaseContent> BaseContent::buildPart (Part part, const juce::var& layout, const ComponentParams& params,
+                                                     const juce::var& openingOptions)
+{
+    auto content = std::make_unique<BaseContent>();
+    content->setPageName (pageName);
+    content->setGroupName (groupName);
+    content->urlFilter = urlFilter;
 
-    returnKeyboardToList (readText (getStateToRestore (params, extend), "ListInUse"));
+    const bool isFoldedAway = isFolded && foldablePart == part;
+    content->setVisible (! isFoldedAway);
+    addChildComponent (*content);
+    content->buildFromLayout (layout, params, openingOptions);
+    return content;
 }
 
 // The user comes back to the page: his keys go to the list that had them when he left, unless it is folded away.
@@ -161,32 +166,32 @@ void BaseContent::returnKeyboardToList (const juce::String& listName)
         part->takeKeyboard();
 }
 
-// What the page file says about a panel, completed by the list for which the page was opened.
-juce::var BaseContent::makePanelSettings (const juce::var& node, ComponentParams& params, const juce::var& extend) const
+// What the page file says about a panel, completed by the list or the web address for which the page was opened.
+juce::var BaseContent::makePanelSettings (const juce::var& layout, ComponentParams& params, const juce::var& openingOptions) const
 {
-    const auto settings = node["Archive"].clone();       // the page file's description stays as it is
-    auto* object = settings.getDynamicObject();
-    if (object == nullptr)
+    const auto settings = layout["Archive"].clone();     // the page file's description stays as it is
+    auto* values = settings.getDynamicObject();
+    if (values == nullptr)
         return settings;
 
     if (params.sourceLinkage.isNotEmpty())
-        object->setProperty ("defaultBlock", params.sourceLinkage);
-    object->setProperty ("TypeLinkage", params.typeLinkage);
-    object->setProperty ("SourceLinkage", params.sourceLinkage);
+        values->setProperty ("defaultBlock", params.sourceLinkage);
+    values->setProperty ("TypeLinkage", params.typeLinkage);
+    values->setProperty ("SourceLinkage", params.sourceLinkage);
 
-    const auto kind = PanelFactory::kindOf (node["CONTENTNAME"].toString());
+    const auto kind = PanelFactory::kindOf (layout["CONTENTNAME"].toString());
     if (kind == "WebBrowser")
-        prepareWebPanel (*object, urlFilter, params, extend);
+        prepareWebPanel (*values, urlFilter, params, openingOptions);
     else if (kind == "CombineComponent")
-        prepareCombinedPanel (*object, params);
+        prepareCombinedPanel (*values, params);
     return settings;
 }
 
 // The security to begin with: the one that the page file names, else the one that was on show when the user left the page, else the one for
 // which the page was opened.
-static juce::String chooseFirstCode (const juce::var& node, const juce::var& formerState, const ComponentParams& params)
+static juce::String chooseFirstCode (const juce::var& layout, const juce::var& formerState, const ComponentParams& params)
 {
-    if (const auto codeOfPageFile = node["DefaultCode"].toString(); codeOfPageFile.isNotEmpty())
+    if (const auto codeOfPageFile = layout["DefaultCode"].toString(); codeOfPageFile.isNotEmpty())
         return codeOfPageFile;
     if (const auto formerCode = formerState["ShownCode"].toString(); formerCode.isNotEmpty())
         return formerCode;
@@ -194,18 +199,17 @@ static juce::String chooseFirstCode (const juce::var& node, const juce::var& for
 }
 
 // Makes the panel that the page file names, and tells it which security to show.
-void BaseContent::buildPanel (const juce::var& node, const ComponentParams& params, const juce::var& extend)
+void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, const juce::var& openingOptions)
 {
-    const auto name = node["CONTENTNAME"].toString();
-    auto panelParams = params;
-    const auto settings = makePanelSettings (node, panelParams, extend);
-    const auto formerState = getStateOfPanel (getStateToRestore (params, extend), name);
+    const auto name = layout["CONTENTNAME"].toString();
+    const auto settings = makePanelSettings (layout, params, openingOptions);
+    const auto stateToRestore = getStateOfPanel (getStateToRestore (params, openingOptions), name);
 
     panel = PanelFactory::getInstance()->create ({ .componentName = name,
                                                    .groupName = groupName.isNotEmpty() ? groupName : pageTitleOf (pageName),
-                                                   .eventId = formerState["eventId"].toString(),
-                                                   .pageParams = [formerState] { return formerState; },
-                                                   .params = panelParams });
+                                                   .eventId = stateToRestore["eventId"].toString(),
+                                                   .pageParams = [stateToRestore] { return stateToRestore; },
+                                                   .params = params });
     if (panel == nullptr)
         return;
 
@@ -214,30 +218,38 @@ void BaseContent::buildPanel (const juce::var& node, const ComponentParams& para
     panel->setVisible (isPlaceShown());                  // a panel in a folded part asks for no data
     if (! settings.isVoid())
         panel->applyLayoutParams (settings);
-    followLinkedPanels (*panel, node["LINKAGE"]);
+    followLinkedPanels (*panel, layout["LINKAGE"]);
 
-    if (const auto code = chooseFirstCode (node, formerState, panelParams); code.isNotEmpty())
-        panel->postToSelf (ComponentCommand (HubCommand::stockChosen).to (name)
-                               .set ("Code", code)
-                               .set ("extend", extend)
-                               .set ("TypeLinkage", params.typeLinkage)
-                               .set ("SourceLinkage", params.sourceLinkage)
-                               .set ("StockList", params.stockList));
+    params.code = chooseFirstCode (layout, stateToRestore, params);
+    if (params.code.isNotEmpty())
+        tellPanelFirstStock (params, openingOptions);
+}
+
+// Tells the new panel which security to begin with, and from which list that was chosen.
+void BaseContent::tellPanelFirstStock (const ComponentParams& params, const juce::var& openingOptions)
+{
+    panel->postToSelf (ComponentCommand (HubCommand::stockChosen).to (panel->getComponentName())
+                           .set ("Code", params.code)
+                           .set ("extend", openingOptions)
+                           .set ("TypeLinkage", params.typeLinkage)
+                           .set ("SourceLinkage", params.sourceLinkage)
+                           .set ("StockList", params.stockList));
 }
 
 //======================================================================================================================
-// The button on the line between the parts, which folds one of them away. No button, if the page file's type doesn't fit how the parts lie.
+// Makes the button on the line between the parts, which folds one of them away. Its type, from the page file, says which part that is. With any
+// other type, there is no button.
 void BaseContent::createFoldButton (int type, const juce::var& archive)
 {
     enum { foldsUpperPart = 1, foldsLowerPart, foldsLeftPart, foldsRightPart };
-    const bool foldsFirst = type == (isStacked ? foldsUpperPart : foldsLeftPart);
-    const bool foldsSecond = type == (isStacked ? foldsLowerPart : foldsRightPart);
-    if (! foldsFirst && ! foldsSecond)
+    if (type == (isStacked ? foldsUpperPart : foldsLeftPart))
+        foldablePart = Part::first;
+    else if (type == (isStacked ? foldsLowerPart : foldsRightPart))
+        foldablePart = Part::second;
+    else
         return;
 
-    foldingPart = foldsFirst ? Part::first : Part::second;
     archiveName = archive["ArchiveName"].toString();
-
     foldSettings = archive;
     isFolded = isFoldedByUser();
 
@@ -270,29 +282,29 @@ void BaseContent::foldButtonClicked()
         CustomMgr::getInstance()->setValue (archiveName, makeObject ({ { "extendButton", ! isFolded } }));
 }
 
-// Folds one part away or opens it. If the user's keys go to that part, this split holds them until it is open again.
+// Folds one part away or opens it. If the user's keys go to that part, they go to the whole split until the part is open again.
 void BaseContent::setFolded (bool shouldBeFolded)
 {
     isFolded = shouldBeFolded;
-    auto& part = *getFoldingPart();
+    auto& part = *getFoldablePart();
     part.setVisible (! isFolded && ! part.panelWantsNoRoom);
 
     const bool hasKeyboard = keyboardContainer == &part || part.isParentOf (keyboardContainer);
     if (isFolded && hasKeyboard)
     {
-        foldedKeyboardContainer = keyboardContainer;
+        formerKeyboardContainer = keyboardContainer;
         takeKeyboard();
     }
-    else if (! isFolded && keyboardContainer == this && foldedKeyboardContainer != nullptr)
+    else if (! isFolded && keyboardContainer == this && formerKeyboardContainer != nullptr)
     {
-        foldedKeyboardContainer->takeKeyboard();
+        formerKeyboardContainer->takeKeyboard();
     }
 
     updateFoldButton();
     resized();
 }
 
-BaseContent* BaseContent::getFoldingPart() const { return (foldingPart == Part::first ? firstContent : secondContent).get(); }
+BaseContent* BaseContent::getFoldablePart() const { return (foldablePart == Part::first ? firstContent : secondContent).get(); }
 
 // The button shows an arrow that points where the dividing line will go. Between parts that lie one above the other it has no picture.
 void BaseContent::updateFoldButton()
@@ -300,7 +312,7 @@ void BaseContent::updateFoldButton()
     if (foldButton == nullptr || isStacked)
         return;
 
-    const bool pointsLeft = (foldingPart == Part::first) != isFolded;
+    const bool pointsLeft = (foldablePart == Part::first) != isFolded;
     const juce::String name (pointsLeft ? "extend_btn_left" : "extend_btn_right");
     const auto image = loadImageFile (name);
     foldButton->setImages (false, true, true, image, 1.0f, {}, loadImageFile (name + "_hover"), 1.0f, {}, image, 1.0f, {});
@@ -316,9 +328,14 @@ void BaseContent::takeKeyboard()
     if (! isShowing() || isTypingText)
         return;
 
-    if (panel == nullptr || hasKeyboardFocus (true))
-        grabKeyboardFocus();                             // the toolkit leaves the keyboard with a control in here that has it and is in sight
-    else if (auto& mainPanel = panel->findInnermostMainPanel(); mainPanel.isShowing())       // not while that is being replaced
+    const bool isKeyboardInside = hasKeyboardFocus (true);
+    if (panel == nullptr || isKeyboardInside)
+    {
+        grabKeyboardFocus();                             // changes nothing if a control inside has the keyboard and is in sight
+        return;
+    }
+    auto& mainPanel = panel->findInnermostMainPanel();
+    if (mainPanel.isShowing())                           // it is hidden while another panel takes its place
         mainPanel.grabKeyboardFocus();
 }
 
@@ -369,28 +386,37 @@ BaseComponent* BaseContent::findActiveComponentEx() const
     return findPanel ([] (auto& candidate) { return candidate.isInitModule; });
 }
 
-// What the page needs to look the same when the user comes back to it: the state of its main panel, with that of each panel under "Panels".
+// What the page needs to look the same when the user comes back to it: the state of its main panel, and under "Panels" that of each panel.
 juce::var BaseContent::getPageState() const
 {
-    const auto* mainPanel = findActiveComponentEx();
-    if (mainPanel == nullptr)
-        mainPanel = findActiveComponent();
-    auto state = mainPanel != nullptr ? mainPanel->getPageState().clone() : juce::var();
+    // The page file can name another panel than the main one, whose state then stands for the page.
+    const auto* panelForPage = findActiveComponentEx();
+    if (panelForPage == nullptr)
+        panelForPage = findActiveComponent();
+    auto state = panelForPage != nullptr ? panelForPage->getPageState().clone() : juce::var();
 
-    juce::NamedValueSet panelStates;
-    forEachPanel ([&] (const auto& each)
-    {
-        if (const auto own = each.getPageState(); own.isObject())
-            panelStates.set (each.getComponentName(), own);
-    });
+    const auto panelStates = getStatesOfPanels();
     if (panelStates.isEmpty())
         return state;
 
     if (! state.isObject())
         state = makeObject ({});
-    state.getDynamicObject()->setProperty ("Panels", makeObject (panelStates));
-    state.getDynamicObject()->setProperty ("ListInUse", getNameOfListInUse());
+    auto& values = *state.getDynamicObject();
+    values.setProperty ("Panels", makeObject (panelStates));
+    values.setProperty ("ListInUse", getNameOfListInUse());
     return state;
+}
+
+// The states of all panels that keep one, by the names of the panels.
+juce::NamedValueSet BaseContent::getStatesOfPanels() const
+{
+    juce::NamedValueSet states;
+    forEachPanel ([&] (const auto& each)
+    {
+        if (const auto state = each.getPageState(); state.isObject())
+            states.set (each.getComponentName(), state);
+    });
+    return states;
 }
 
 // The panel that is to get the user's keys when he comes back to the page: the one that he is using. Charts beside a list keep no state, and
@@ -494,7 +520,7 @@ void BaseContent::onPanelVisibilityChanged (bool visible)
         return;
 
     const auto* split = dynamic_cast<BaseContent*> (getParentComponent());
-    const bool isFoldedAway = split != nullptr && split->isFolded && split->getFoldingPart() == this;
+    const bool isFoldedAway = split != nullptr && split->isFolded && split->getFoldablePart() == this;
     setVisible (visible && ! isFoldedAway);
     layOutParent();
 }
@@ -555,7 +581,7 @@ int BaseContent::getLeftWidth (int wholeWidth) const
 }
 
 // The line between the parts has room for the fold button, which must cover nothing of them.
-int BaseContent::getLineThickness() const { return foldButton != nullptr ? foldButtonWidth : 1; }
+int BaseContent::getLineThickness() const { return foldButton != nullptr ? foldButtonWidth : lineBetweenParts; }
 
 // The height of a part whose panel the user has minimised to its tab bar. None: it isn't minimised.
 std::optional<int> BaseContent::getMinimizedHeight() const
@@ -573,8 +599,10 @@ void BaseContent::layOutStacked (juce::Rectangle<int> area)
         (firstContent->isVisible() ? firstContent : secondContent)->setBounds (area);
     else if (sizedPart == Part::none)
         stackByShares (area);
+    else if (sizedPart == Part::first)
+        stackBelowFixedPart (area);
     else
-        stackAroundFixedPart (area);
+        stackAboveFixedPart (area);
 }
 
 void BaseContent::stackByShares (juce::Rectangle<int> area)
@@ -600,25 +628,22 @@ int BaseContent::getUpperHeight (int wholeHeight) const
     return static_cast<int> (static_cast<float> (wholeHeight) * heightPercent);
 }
 
-// One part has a fixed height, the other gets the rest. Where there is no room for the fixed one, both stay as they were.
-void BaseContent::stackAroundFixedPart (juce::Rectangle<int> area)
+// The upper part has a fixed height, or that of its tab bar while the user has minimised it. The lower one gets the rest.
+void BaseContent::stackBelowFixedPart (juce::Rectangle<int> area)
 {
-    const bool isUpperFixed = sizedPart == Part::first;
-    auto& fixedPart = isUpperFixed ? *firstContent : *secondContent;
-    auto& otherPart = isUpperFixed ? *secondContent : *firstContent;
-    if (area.getHeight() <= fixedPart.fixedHeight)
+    if (area.getHeight() <= firstContent->fixedHeight)                           // no room: both parts stay as they were
         return;
+    firstContent->setBounds (area.removeFromTop (firstContent->getMinimizedHeight().value_or (firstContent->fixedHeight)));
+    area.removeFromTop (lineBetweenParts);
+    secondContent->setBounds (area);
+}
 
-    constexpr int lineHeight = 1;
-    if (isUpperFixed)
-    {
-        fixedPart.setBounds (area.removeFromTop (fixedPart.getMinimizedHeight().value_or (fixedPart.fixedHeight)));
-        area.removeFromTop (lineHeight);
-    }
-    else
-    {
-        fixedPart.setBounds (area.removeFromBottom (fixedPart.fixedHeight));
-        area.removeFromBottom (lineHeight);
-    }
-    otherPart.setBounds (area);
+// The lower part has a fixed height. The upper one gets the rest.
+void BaseContent::stackAboveFixedPart (juce::Rectangle<int> area)
+{
+    if (area.getHeight() <= secondContent->fixedHeight)                          // no room: both parts stay as they were
+        return;
+    secondContent->setBounds (area.removeFromBottom (secondContent->fixedHeight));
+    area.removeFromBottom (lineBetweenParts);
+    firstContent->setBounds (area);
 }

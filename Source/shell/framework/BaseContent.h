@@ -15,7 +15,8 @@ public:
 
     void setPageName (const juce::String& file) { pageName = file; }             // before building
     void setGroupName (const juce::String& title) { groupName = title; }         // before building
-    void buildFromLayout (const juce::var& node, const ComponentParams& params, const juce::var& extend);   // once
+    // Called once. openingOptions: what the opener of the page asks for, such as the view to begin with
+    void buildFromLayout (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions);
 
     BaseComponent* findActiveComponent() const;                                  // the page's main panel, or null
     BaseComponent* findActiveComponentEx() const;                                // the panel whose state is the page's, or null
@@ -47,14 +48,17 @@ public:
 private:
     enum class Part { none, first, second };
 
-    void buildParts (const juce::var& node, const ComponentParams& params, const juce::var& extend);
-    void buildPanel (const juce::var& node, const ComponentParams& params, const juce::var& extend);
-    juce::var makePanelSettings (const juce::var& node, ComponentParams& params, const juce::var& extend) const;
+    void buildParts (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions);
+    std::unique_ptr<BaseContent> buildPart (Part part, const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions);
+    void buildPanel (const juce::var& layout, ComponentParams params, const juce::var& openingOptions);
+    juce::var makePanelSettings (const juce::var& layout, ComponentParams& params, const juce::var& openingOptions) const;
+    void tellPanelFirstStock (const ComponentParams& params, const juce::var& openingOptions);
+    juce::NamedValueSet getStatesOfPanels() const;
     void returnKeyboardToList (const juce::String& listName);
     juce::String getNameOfListInUse() const;
     void createFoldButton (int type, const juce::var& archive);
     bool isFoldedByUser() const;
-    BaseContent* getFoldingPart() const;
+    BaseContent* getFoldablePart() const;
     void setFolded (bool shouldBeFolded);
     void foldButtonClicked();
     void updateFoldButton();
@@ -67,7 +71,8 @@ private:
     void layOutStacked (juce::Rectangle<int> area);
     void stackByShares (juce::Rectangle<int> area);
     int  getUpperHeight (int wholeHeight) const;
-    void stackAroundFixedPart (juce::Rectangle<int> area);
+    void stackBelowFixedPart (juce::Rectangle<int> area);
+    void stackAboveFixedPart (juce::Rectangle<int> area);
     void layOutParent();
     std::optional<int> getMinimizedHeight() const;                               // none: not minimised
 
@@ -87,10 +92,10 @@ private:
     float widthPercent = 0, heightPercent = 0;                                   // share of the first part
 
     std::unique_ptr<juce::ImageButton> foldButton;
-    Part foldingPart = Part::none;                                               // the one that the button folds
+    Part foldablePart = Part::none;                                              // the one that the button folds
     juce::var foldSettings;                                                      // of the page file, for users who haven't folded or opened it yet
     bool isFolded = false;
-    SafePointer<BaseContent> foldedKeyboardContainer;                            // had the keys before it was folded away
+    SafePointer<BaseContent> formerKeyboardContainer;                            // had the keys before it was folded away
     bool needsReload = false;                                                    // missed reloadData while it was hidden
     bool panelWantsNoRoom = false;                                               // it has nothing to show
 

@@ -35,6 +35,7 @@ void CombineComponent::applyLayoutParams (const juce::var& settings)
         minimizeMode = noMinimizeButton;
     else
         minimizeMode = readBool (formerState, "Minimized") ? minimized : notMinimized;
+
     setMenuTabBar (settings);
     shownGroup.restore (formerState["Group"].toString());
     contents = readElements (settings, "CombineContent");
@@ -119,30 +120,36 @@ static juce::var withoutListState (const juce::var& pageState)
     return rest;
 }
 
+// Usage records name the list in which a stock was opened. These two lists have names of their own there, the others that of the page.
+static juce::String getNameForUsageRecords (const juce::String& panelKind, const juce::String& pageTitle)
+{
+    if (panelKind == "ReportList")
+        return "报价列表"_s;
+    if (panelKind == "RelationBlock")
+        return "关联报价"_s;
+    return pageTitle;
+}
+
 // Replaces the panel on show by the one of this name. False: there is no such panel, and the former one stays.
 bool CombineComponent::showContent (const juce::String& name, const juce::var& settings, bool waitsForCommand)
 {
+    const auto kind = PanelFactory::kindOf (name);
     auto context = ownContext;
     context.componentName = name;
+    context.groupName = getNameForUsageRecords (kind, ownContext.groupName);
     context.waitsForCommand = waitsForCommand;
 
     const bool isFirstPanel = ! content;
     if (! isFirstPanel)
     {
-        context.params.code.clear();                     // the security that the page was opened for was shown by the first panel
+        context.params.code.clear();                     // the first panel has shown the security for which the page was opened
         context.pageParams = [state = withoutListState (getStateToRestore())] { return state; };
     }
 
-    const auto kind = PanelFactory::kindOf (name);
-    if (kind == "ReportList")                            // stocks opened from these lists are recorded under the list's name
-        context.groupName = "报价列表"_s;
-    else if (kind == "RelationBlock")
-        context.groupName = "关联报价"_s;
-
-    PanelFactory::Maker make;                            // none: as the page file's name says
-    if (kind == "CombineComponent")                      // a combination inside this one is a plain one, without tabs for watch lists
-        make = [] (const PanelContext& inner) { return std::make_unique<CombineComponent> (inner); };
-    return content.show (context, settings, make);
+    // A combination inside this one has no tabs for watch lists, so it is made here and not by the panel factory.
+    if (kind == "CombineComponent")
+        return content.show (context, settings, [] (const PanelContext& inner) { return std::make_unique<CombineComponent> (inner); });
+    return content.show (context, settings);
 }
 
 // Shows the panel that the page file has for the present kind of security. If it names none, the neighbour gets the room.
@@ -268,8 +275,8 @@ bool CombineComponent::wantsMinimizeButton() const
     return nested != nullptr ? nested->wantsMinimizeButton() : minimizeMode != noMinimizeButton;
 }
 
-// Tells the toolkit which part of this panel can take the keyboard. Null: none, as charts leave it to the list that they follow. Only a click
-// on a chart gives the user's keys to this panel, which then is in the part that has them.
+// Tells the toolkit which part of this panel gets the keyboard. Null: none, as charts leave the keyboard to the list that they follow, until the
+// user clicks on one of them.
 std::unique_ptr<juce::ComponentTraverser> CombineComponent::createKeyboardFocusTraverser()
 {
     const auto* partWithKeys = BaseContent::getKeyboardContainer();
@@ -316,13 +323,18 @@ void CombineComponentEx::setUpTabs (const juce::var& settings)
 {
     const int listKind = readInt (settings, "typeLinkage", ComponentParams::noList);
     const bool opensOnRecent = listKind == ComponentParams::recentlyBrowsed;
-    makeMyStockTabBar (settings["MyStockTabBar"], ! opensOnRecent);
+    const bool hasAddButton = ! opensOnRecent;           // shares are added to the watch list
+    makeMyStockTabBar (settings["MyStockTabBar"], hasAddButton);
 
     const auto formerTab = getFormerTab();
     if (! formerTab && listKind == ComponentParams::noList)
-        return showContentAt (0);
+    {
+        showContentAt (0);
+        return;
+    }
 
-    const int firstTab = formerTab ? *formerTab : findTabOf (opensOnRecent ? "RecentBrowseList" : "MyStockList");
+    const int tabOfList = findTabOf (opensOnRecent ? "RecentBrowseList" : "MyStockList");
+    const int firstTab = formerTab.value_or (tabOfList);
     selectTab (firstTab);                                // before its panel is made, as the watch list then marks the tab of its group
     showContentAt (firstTab);
 }

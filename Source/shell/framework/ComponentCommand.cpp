@@ -7,10 +7,7 @@ namespace
 const juce::Identifier number { "FunctionNo" }, receiver { "TO_COMPONENT_NAME" }, sender { "BY_COMPONENT_NAME" };
 }
 
-ComponentCommand::ComponentCommand (int functionNo)
-{
-    values.set (number, functionNo);
-}
+ComponentCommand::ComponentCommand (int functionNo) { values.set (number, functionNo); }
 
 ComponentCommand& ComponentCommand::to (const juce::String& componentName) { return set (receiver, componentName); }
 ComponentCommand& ComponentCommand::from (const juce::String& componentName) { return set (sender, componentName); }

@@ -51,15 +51,16 @@ bool CComponentMgr::broadcast (const ComponentCommand& command)
 {
     const auto number = command.getFunctionNo();
     const auto sender = command.getSender();
-    bool posted = false;
-
+    bool hasReceiver = false;
     for (const auto& [name, component] : components)
+    {
         if (component != nullptr && component->isSubscribed (number, sender))
         {
             component->postToSelf (command);
-            posted = true;
+            hasReceiver = true;
         }
-    return posted;
+    }
+    return hasReceiver;
 }
 
 // Sends the command to the web pages in all panels, and to the one in the web dialog.
@@ -77,7 +78,8 @@ void CComponentMgr::postToWebBrowsers (const ComponentCommand& command)
 // Delivers the command later, on a turn of the message loop of its own. Commands keep their order.
 void CComponentMgr::post (BaseComponent& receiver, const ComponentCommand& command)
 {
-    waiting.push_back ({ ++lastNumber, &receiver, command.toJson() });
+    ++lastNumber;
+    waiting.push_back ({ lastNumber, &receiver, command.toJson() });
     juce::MessageManager::callAsync ([number = lastNumber]
     {
         auto* hub = getInstance();

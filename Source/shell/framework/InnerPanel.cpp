@@ -23,36 +23,41 @@ InnerPanel::InnerPanel (BaseComponent& ownerPanel) : owner (ownerPanel) { owner.
 
 InnerPanel::~InnerPanel() { std::erase (owner.innerPanels, this); }
 
-// Makes a panel in place of the former one. False: there is no such panel, and the former one stays.
-bool InnerPanel::show (const PanelContext& givenContext, const juce::var& settings, const PanelFactory::Maker& make)
+// Makes a panel. The former one is hidden meanwhile, as no two panels on show may have the same name. Null: there is no such panel, and the
+// former one is back.
+std::unique_ptr<BaseComponent> InnerPanel::makePanel (PanelContext context, const PanelFactory::Maker& make)
 {
-    if (givenContext.componentName.isEmpty())
-        return false;
-    auto context = givenContext;
     context.componentName = getFreeName (owner, context.componentName);
-
-    const bool hadKeyboard = panel != nullptr && panel->hasKeyboardFocus (true);
     if (panel != nullptr)
-        owner.removeChildComponent (panel.get());        // out of sight, it may lose its name to the new panel
+        owner.removeChildComponent (panel.get());
     auto newPanel = make ? make (context) : PanelFactory::getInstance()->create (context);
-    if (newPanel == nullptr)
-    {
-        if (panel != nullptr)
-            owner.addAndMakeVisible (*panel);
+    if (newPanel == nullptr && panel != nullptr)
+        owner.addAndMakeVisible (*panel);
+    return newPanel;
+}
+
+// Puts a new panel in place of the former one. False: there is no such panel, and the former one stays.
+bool InnerPanel::show (const PanelContext& context, const juce::var& settings, const PanelFactory::Maker& make)
+{
+    if (context.componentName.isEmpty())
         return false;
-    }
+    const bool hadKeyboard = panel != nullptr && panel->hasKeyboardFocus (true);
+    auto newPanel = makePanel (context, make);
+    if (newPanel == nullptr)
+        return false;
 
     panel = std::move (newPanel);
     panel->container = owner.container;
     owner.addAndMakeVisible (*panel);
 
     const auto ownSettings = settings.clone();
-    if (auto* object = ownSettings.getDynamicObject())
-        object->setProperty ("mainModule", false);       // the owner stands for the page
+    if (auto* values = ownSettings.getDynamicObject())
+        values->setProperty ("mainModule", false);       // the owner stands for the page, and not this panel
     panel->applyLayoutParams (ownSettings);
+
     if (hadKeyboard)
-        owner.grabKeyboardFocus();                       // and hands it to the new panel
-    triggerAsyncUpdate();                                // which is then told the security on show
+        owner.grabKeyboardFocus();                       // the owner hands it to the new panel
+    triggerAsyncUpdate();                                // soon, the panel is told which security to show
     return true;
 }
 

@@ -14,8 +14,7 @@ public:
     explicit InnerPanel (BaseComponent& owner);
     ~InnerPanel() override;
 
-    // Makes the panel in place of the former one, which leaves the hub first, and tells it the security that the owner was
-    // told last. False: the panel can't be made, the former stays. make: for panels that don't follow from their name.
+    // False: the panel can't be made, and the former one stays. make: for panels whose kind doesn't follow from their name.
     bool show (const PanelContext& context, const juce::var& settings, const PanelFactory::Maker& make = {});
     void clear();
 
@@ -30,6 +29,7 @@ public:
 private:
     friend class BaseComponent;
 
+    std::unique_ptr<BaseComponent> makePanel (PanelContext context, const PanelFactory::Maker& make);
     void handleMessage (const juce::Message& message);                           // passes on what was sent to the owner
     void handleAsyncUpdate() override;
 

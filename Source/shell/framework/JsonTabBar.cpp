@@ -83,13 +83,13 @@ public:
 
         for (const auto& child : childEntries)
         {
-            auto& button = buttons.emplace_back (std::make_unique<EntryButton> (child["name"].toString(),
-                                                                                child.getProperty ("id", "0").toString(),
-                                                                                juce::Font::plain));
+            auto button = std::make_unique<EntryButton> (child["name"].toString(), child.getProperty ("id", "0").toString(), juce::Font::plain);
             button->setJustification (juce::Justification::centredRight);
             addAndMakeVisible (*button);
+            buttons.push_back (std::move (button));
         }
-        setSize (10, 32 + 28 * childEntries.size());
+        constexpr int marginsOfGroup = 2, anyWidth = 10; // the bar sets the width
+        setSize (anyWidth, marginsOfGroup + headingHeight + childHeight * childEntries.size());
         lookAndFeelChanged();
     }
 
@@ -98,41 +98,47 @@ public:
     void resized() override
     {
         auto area = getInnerArea (*this);
-        heading.setBounds (area.removeFromTop (30));
+        heading.setBounds (area.removeFromTop (headingHeight));
         for (const auto& button : buttons)
-            button->setBounds (area.removeFromTop (28));
+            button->setBounds (area.removeFromTop (childHeight));
     }
 
 private:
+    static constexpr int headingHeight = 30, childHeight = 28;
     juce::Label heading;
     std::vector<std::unique_ptr<EntryButton>> buttons;
 };
+
+// A plain entry, one with an arrow, or in upright bars a group of entries with a heading.
+std::unique_ptr<juce::Component> makeEntry (const juce::var& description, bool isBarUpright)
+{
+    const auto id = readText (description, "id");
+    const auto text = readText (description, "name");
+    const auto fontStyle = readBool (description, "bold") ? juce::Font::bold : juce::Font::plain;
+    const auto childEntries = readElements (description, "childs");
+
+    if (! childEntries.isEmpty() && readBool (description, "popup"))
+        return std::make_unique<PopItem> (text, id);
+    if (! childEntries.isEmpty() && isBarUpright)
+        return std::make_unique<GroupItem> (text, fontStyle, childEntries);
+    return std::make_unique<EntryButton> (text, id, fontStyle);
+}
 }
 
 //======================================================================================================================
 TabBarControl::TabBarControl (const juce::String& name) : juce::Component (name) {}
 TabBarControl::~TabBarControl() = default;
 
-// Adds the entries that the page file describes: plain ones, those with an arrow, and in upright bars groups with a heading.
+// Reads from a page file where the bar lies and which entries it has.
 void TabBarControl::setConfig (const juce::var& description)
 {
     edge = static_cast<Edge> (readInt (description, "position"));
     isNarrow = readInt (description, "style") != 0;
-    current = readText (description, "current");
-    const bool upright = edge == Edge::left || edge == Edge::right;
 
+    const bool isUpright = edge == Edge::left || edge == Edge::right;
     for (const auto& entry : readElements (description, "objects"))
     {
-        const auto id = readText (entry, "id"), text = readText (entry, "name");
-        const auto fontStyle = readBool (entry, "bold") ? juce::Font::bold : juce::Font::plain;
-        const auto childEntries = readElements (entry, "childs");
-
-        if (! childEntries.isEmpty() && readBool (entry, "popup"))
-            entries.push_back (std::make_unique<PopItem> (text, id));
-        else if (! childEntries.isEmpty() && upright)
-            entries.push_back (std::make_unique<GroupItem> (text, fontStyle, childEntries));
-        else
-            entries.push_back (std::make_unique<EntryButton> (text, id, fontStyle));
+        entries.push_back (makeEntry (entry, isUpright));
         const int ownHeight = entries.back()->getHeight();                       // only groups have one
         heights.push_back (ownHeight > 0 ? ownHeight : barHeight);
         addAndMakeVisible (*entries.back());
@@ -145,19 +151,18 @@ void TabBarControl::paint (juce::Graphics& g) { g.fillAll (getSkinColour (skin::
 void TabBarControl::resized()
 {
     auto area = getLocalBounds();
-    const auto columnWidth = isNarrow ? narrowColumn : wideColumn;
-
     if (edge == Edge::top || edge == Edge::bottom)
     {
-        auto strip = edge == Edge::top ? area.removeFromTop (barHeight) : area.removeFromBottom (barHeight);
+        auto bar = edge == Edge::top ? area.removeFromTop (barHeight) : area.removeFromBottom (barHeight);
         for (const auto& entry : entries)
-            entry->setBounds (strip.removeFromLeft (entryWidth));
+            entry->setBounds (bar.removeFromLeft (entryWidth));
     }
     else if (edge == Edge::left || edge == Edge::right)
     {
-        auto column = edge == Edge::left ? area.removeFromLeft (columnWidth) : area.removeFromRight (columnWidth);
+        const int barWidth = isNarrow ? narrowColumn : wideColumn;
+        auto bar = edge == Edge::left ? area.removeFromLeft (barWidth) : area.removeFromRight (barWidth);
         for (size_t i = 0; i < entries.size(); ++i)
-            entries[i]->setBounds (column.removeFromTop (heights[i]));
+            entries[i]->setBounds (bar.removeFromTop (heights[i]));
     }
 }
 

@@ -25,7 +25,6 @@ private:
 
     Edge edge = Edge::top;
     bool isNarrow = false;                                                       // counts for upright bars
-    juce::String current;
     std::vector<std::unique_ptr<juce::Component>> entries;
     std::vector<int> heights;                                                    // of the entries in upright bars
 };

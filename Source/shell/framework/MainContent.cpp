@@ -1,6 +1,3 @@
 #include "shell/framework/MainContent.h"
 
-MainContent* findMainContentComponent (const juce::Component& component)
-{
-    return component.findParentComponentOfClass<MainContent>();
-}
+MainContent* findMainContentComponent (const juce::Component& component) { return component.findParentComponentOfClass<MainContent>(); }

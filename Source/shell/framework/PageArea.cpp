@@ -9,10 +9,7 @@
 #include "shell/framework/ComponentMgr.h"
 #include "widgets/Placeholders.h"
 
-PageArea::PageArea() : content (std::make_unique<BaseContent>())
-{
-    addAndMakeVisible (*content);
-}
+PageArea::PageArea() : content (std::make_unique<BaseContent>()) { addAndMakeVisible (*content); }
 
 // Shows the page that the file describes. False: the file can't be read, which a notice says in place of the page.
 bool PageArea::showPage (const PageFile& page)

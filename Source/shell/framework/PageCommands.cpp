@@ -69,10 +69,7 @@ void requestLoginDialog (const juce::String& source)
               .set ("Source", source));
 }
 
-void showPermissionPage (int level)
-{
-    post (toMainContent (HubCommand::showPermissionPage).set ("Level", level));
-}
+void showPermissionPage (int level) { post (toMainContent (HubCommand::showPermissionPage).set ("Level", level)); }
 
 // Switches the page of a security, which is on show, to another view. With a code, it also changes to that security.
 void openStockDetail (StockView view, const juce::String& code, const juce::var& extend)
@@ -150,7 +147,4 @@ juce::var makeKChartParams (int period, const juce::String& formula)
     return makeObject (params);
 }
 
-juce::String getMyStockGroupName()
-{
-    return DefaultWatchListName;
-}
+juce::String getMyStockGroupName() { return DefaultWatchListName; }

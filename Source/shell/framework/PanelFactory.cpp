@@ -7,10 +7,7 @@ JUCE_IMPLEMENT_SINGLETON (PanelFactory)
 
 PanelFactory::~PanelFactory() { clearSingletonInstance(); }
 
-void PanelFactory::add (const juce::String& kind, Maker make, bool wholeNameOnly)
-{
-    kinds[kind] = { std::move (make), wholeNameOnly };
-}
+void PanelFactory::add (const juce::String& kind, Maker make, bool wholeNameOnly) { kinds[kind] = { std::move (make), wholeNameOnly }; }
 
 std::unique_ptr<BaseComponent> PanelFactory::create (const PanelContext& context) const
 {

@@ -52,15 +52,16 @@ void SidebarComponent::readItems (const juce::var& list)
 {
     entries = parseItems (list);
     positions.clear();
-    const std::function<void (const std::vector<SidebarItem>&)> addPositions = [&] (const auto& items)
-    {
-        for (const auto& item : items)
-        {
-            positions.push_back (&item);
-            addPositions (item.children);
-        }
-    };
     addPositions (entries);
+}
+
+void SidebarComponent::addPositions (const std::vector<SidebarItem>& items)
+{
+    for (const auto& item : items)
+    {
+        positions.push_back (&item);
+        addPositions (item.children);
+    }
 }
 
 // Replaces the entries. The chosen one stays chosen if it is still there.
@@ -102,23 +103,27 @@ void SidebarComponent::addButtons (const std::vector<SidebarItem>& items, juce::
         if (Function_Mgr::getInstance()->checkPermission (item.id) == FunctionRight::notListed)
             continue;
 
-        const auto style = horizontal ? CHvButton::horizontalText : CHvButton::verticalText;
-        auto& button = buttons.emplace_back (std::make_unique<CHvButton> (item.title, style));
-        button->setFont (getEntryFont (item.title, false));
-        button->setJustification (justification);
-        button->setWantsKeyboardFocus (false);                                   // keys go to the page
-        button->addMouseListener (this, false);
-        addAndMakeVisible (*button);
-
+        auto& button = addButton (item.title, justification);
         const bool isHeading = ! item.children.empty();
         if (isHeading)
         {
             addButtons (item.children, juce::Justification::centredRight);
             continue;
         }
-        button->setComponentID (item.id);
-        button->onClick = [this, id = item.id] { choose (id); };
+        button.setComponentID (item.id);
+        button.onClick = [this, id = item.id] { choose (id); };
     }
+}
+
+CHvButton& SidebarComponent::addButton (const juce::String& title, juce::Justification justification)
+{
+    auto button = std::make_unique<CHvButton> (title, horizontal ? CHvButton::horizontalText : CHvButton::verticalText);
+    button->setFont (getEntryFont (title, false));
+    button->setJustification (justification);
+    button->setWantsKeyboardFocus (false);               // keys go to the page
+    button->addMouseListener (this, false);
+    addAndMakeVisible (*button);
+    return *buttons.emplace_back (std::move (button));
 }
 
 juce::String SidebarComponent::getFirstUsableId() const
@@ -188,22 +193,23 @@ void SidebarComponent::selectItemByTitle (const juce::String& title)
 }
 
 //======================================================================================================================
-// The program chooses an entry. Nothing happens if the user has no right to it. The owner is told of an entry that is chosen already only if
-// notifyAgain is set.
+// The program chooses an entry for the user. Nothing happens if he has no right to it. If it is chosen already, the owner is told of it again only
+// if notifyAgain is set.
 void SidebarComponent::select (const juce::String& id, bool notifyAgain)
 {
     if (findButton (id) == nullptr)
         return;
 
-    const bool isFirstChoice = selectedId.isEmpty();     // the page around the list is opening, so no other page is to open
+    const bool isFirstChoice = selectedId.isEmpty();
     if (isFirstChoice)
     {
+        // The page with this list is opening. Another page, that of the entry, must not open in its place.
         markSelected (id);
         tellOwner (id);
     }
     else if (id != selectedId)
     {
-        choose (id);
+        changeTo (id);
     }
     else if (notifyAgain)
     {
@@ -211,23 +217,24 @@ void SidebarComponent::select (const juce::String& id, bool notifyAgain)
     }
 }
 
-// Goes to another entry, as by a click of the user. If the owner refuses it, the former entry stays. Without an owner, its page opens.
-void SidebarComponent::choose (const juce::String& chosenId)
+// The user has clicked an entry. If it is on show already but could not be loaded, the owner tries again.
+void SidebarComponent::choose (juce::String id)          // a copy, as the owner may replace the entries meanwhile
 {
-    const auto id = chosenId;                            // a copy, as it may belong to a button that goes away below
-    const auto formerId = selectedId;
-    if (id == formerId)
-    {
-        if (hasShownPageFailed && hasShownPageFailed())
-            tellOwner (id);                              // who tries again
-        return;
-    }
+    if (id != selectedId)
+        changeTo (id);
+    else if (hasShownPageFailed && hasShownPageFailed())
+        tellOwner (id);
+}
 
+// Goes to another entry. If the owner refuses it, the former entry stays. Without an owner, the entry's page opens.
+void SidebarComponent::changeTo (juce::String id)        // a copy, as the owner may replace the entries meanwhile
+{
+    const auto formerId = selectedId;
     if (formerId.isNotEmpty())
         history.push_back (formerId);
     markSelected (id);
 
-    const juce::Component::SafePointer<SidebarComponent> self (this);
+    const SafePointer self (this);
     const bool isAccepted = tellOwner (id);
     const bool wasClosedMeanwhile = self == nullptr;
     if (wasClosedMeanwhile)
@@ -240,6 +247,7 @@ void SidebarComponent::choose (const juce::String& chosenId)
         markSelected (formerId);
         return;
     }
+
     if (history.size() > historyLength)
         history.pop_front();
     if (! onItemSelected)
@@ -277,7 +285,7 @@ void SidebarComponent::markSelected (const juce::String& id)
     }
 }
 
-// Returns to the entry that was chosen before. False: there is none, or the user has no right to it any more.
+// Escape leads back to the entry that was chosen before. False: there is none to which the user has a right, so the key is left to the page.
 bool SidebarComponent::goBack()
 {
     if (history.empty())
@@ -289,15 +297,15 @@ bool SidebarComponent::goBack()
 
     const auto formerId = selectedId;
     markSelected (previousId);
-    const juce::Component::SafePointer<SidebarComponent> self (this);
+    const SafePointer self (this);
     const bool isAccepted = tellOwner (previousId);
     if (! isAccepted && self != nullptr)
         markSelected (formerId);
-    return true;
+    return true;                                         // also if the owner has refused the entry, as the key was meant for this list
 }
 
 //======================================================================================================================
-// The page shows another security. An index has no entry for company data.
+// The page shows another security. A market index has no entry for company data.
 void SidebarComponent::commandArrived (const ComponentCommand& command)
 {
     if (command.getFunctionNo() != HubCommand::stockChosen)
@@ -307,7 +315,7 @@ void SidebarComponent::commandArrived (const ComponentCommand& command)
     params.typeLinkage = command.getInt ("TypeLinkage");
     params.sourceLinkage = command.getText ("SourceLinkage");
 
-    showsIndex = findSecurity (params.code).isIndex();
+    showsMarketIndex = findSecurity (params.code).isIndex();
     resized();
 }
 
@@ -338,18 +346,19 @@ void SidebarComponent::paint (juce::Graphics& g)
     g.fillRect (getLocalBounds().withTrimmedTop (endOfEntries));
 }
 
-// Puts the entries one below the other, without the one that an index lacks.
+// Puts the entries one below the other. A market index has no company data, so the entry for these is hidden while the page shows one.
 void SidebarComponent::resized()
 {
+    const bool hidesCompanyData = showsMarketIndex && companyDataId.isNotEmpty();
     auto area = getLocalBounds();
     for (const auto& button : buttons)
     {
-        const bool isLackedByIndex = hiddenForIndex.isNotEmpty() && button->getComponentID() == hiddenForIndex;
-        button->setVisible (! (showsIndex && isLackedByIndex));
-        if (! button->isVisible())
+        const bool isHidden = hidesCompanyData && button->getComponentID() == companyDataId;
+        button->setVisible (! isHidden);
+        if (isHidden)
             continue;
         button->setBounds (area.removeFromTop (getHeightOf (*button)));
-        area.removeFromTop (1);
+        area.removeFromTop (1);                          // the line between two entries
     }
     repaint();
 }

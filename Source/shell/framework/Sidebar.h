@@ -20,7 +20,7 @@ public:
     std::function<bool (const juce::String& function, const juce::String& id)> onItemSelected;
     std::function<bool()> hasShownPageFailed;                                    // true: a click on the chosen entry opens it again
     std::function<void (const juce::MouseEvent& event)> onItemMouse;             // each press on the list
-    juce::String hiddenForIndex;                                                 // id of the entry that an index lacks: company data
+    juce::String companyDataId;                                                  // id of the entry that is hidden for a market index
 
     // Positions count the entries of "FUNCLIST", sub-entries behind their heading. An entry that is left out keeps its position.
     void selectItem (int index, bool notifyAgain = false);                       // notifyAgain: reports an entry that is on already, too
@@ -54,13 +54,16 @@ private:
 
     static std::vector<SidebarItem> parseItems (const juce::var& list);
     void readItems (const juce::var& list);
+    void addPositions (const std::vector<SidebarItem>& items);
     const SidebarItem* findRecord (const juce::String& id) const;
     CHvButton* findButton (const juce::String& id) const;
     void rebuildButtons();
     void addButtons (const std::vector<SidebarItem>& items, juce::Justification justification);
+    CHvButton& addButton (const juce::String& title, juce::Justification justification);
     juce::String getFirstUsableId() const;                                       // empty: the user has no right to any entry
     void select (const juce::String& id, bool notifyAgain);                      // the first selection opens no page
-    void choose (const juce::String& id);                                        // by the user
+    void choose (juce::String id);                                               // by the user
+    void changeTo (juce::String id);
     void markSelected (const juce::String& id);
     bool tellOwner (const juce::String& id);                                     // false: he refuses the entry
     void openPage (const juce::String& id);
@@ -72,7 +75,7 @@ private:
     std::vector<std::unique_ptr<CHvButton>> buttons;                             // of those on show
     juce::String selectedId;
     std::deque<juce::String> history;                                            // ids chosen before, newest last
-    bool showsIndex = false;
+    bool showsMarketIndex = false;
     CallbackHandle rightsCallback;
 };
 

@@ -12,12 +12,9 @@ class CBuryPopupMenu;
 inline constexpr const char* listsAreFull = "自选股最多可添加200条数据！";
 inline constexpr const char* groupIsFull = "自选股组合最多可添加200只股票！";
 
-// Says what came of a change: that it is done, in a bubble over the owner; that the group is full; that the user must sign in.
-// The owner may be gone afterwards.
+// The owner may be gone after this function and after the next one.
 void reportGroupChange (juce::Component& owner, WatchListResult result, GroupChange change, const char* fullText);
 
-// Changes the group and reports it; without saysDone only what went wrong. Returns noGroup also where watch lists aren't offered.
-// The owner may be gone afterwards.
 WatchListResult changeGroupOf (juce::Component& owner, const juce::StringArray& codes, const GroupName& group,
                                GroupChange change, const char* fullText = groupIsFull, bool saysDone = true);
 

@@ -107,9 +107,30 @@ juce::String getNeighbourAtExchange (const juce::String& code, int step)
     const juce::String neighbourCode (neighbour.code);
     return neighbourCode != code ? neighbourCode : juce::String();
 }
+
+juce::StringArray getNamesOfGroups()
+{
+    juce::StringArray names;
+    if (const auto& getGroups = getWatchLists().getGroups)
+        for (const auto& group : getGroups())
+            names.add (group.text);
+    return names;
 }
 
-// Page Up (-1) and Page Down (+1) lead to the neighbour of the security on show, in the list in which it was chosen. Empty: it has none.
+// The menu belongs to the owner, and opens at the tab, over the panel's content.
+juce::PopupMenu::Options placeMenuAtTab (juce::Component& owner, const TabEvent& tab)
+{
+    using Options = juce::PopupMenu::Options;
+    return Options().withDeletionCheck (owner)
+                    .withTargetScreenArea (tab.bar.getTabScreenBounds (tab.index))
+                    .withPreferredPopupDirection (tab.bar.isAboveContent() ? Options::PopupDirection::downwards : Options::PopupDirection::upwards)
+                    .withMaximumNumColumns (1)
+                    .withStandardItemHeight (23)
+                    .withMinimumWidth (100);
+}
+}
+
+// Page Up (-1) and Page Down (1) lead to the neighbour of the security on show, in the list in which it was chosen. Empty: it has none.
 juce::String getNeighbourStock (const ComponentParams& shown, int step)
 {
     if (shown.code.isEmpty() || step == 0)
@@ -121,13 +142,10 @@ juce::String getNeighbourStock (const ComponentParams& shown, int step)
     return getNeighbourAtExchange (shown.code, step);
 }
 
-// The menu of all watch-list groups at a tab. The group whose name the tab shows is ticked.
+// Opens a menu of all watch-list groups at a tab. The group whose name the tab shows is ticked, or else the first one.
 void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<void (const juce::String& group)> onChosen)
 {
-    juce::StringArray groups;
-    if (const auto& getGroups = getWatchLists().getGroups)
-        for (const auto& group : getGroups())
-            groups.add (group.text);
+    const auto groups = getNamesOfGroups();
     if (groups.isEmpty() || tab.index < 0)
         return;
 
@@ -137,16 +155,7 @@ void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<v
     for (int i = 0; i < groups.size(); ++i)
         menu.addItem (i + 1, groups[i], true, i == tickedGroup);
 
-    const bool isBelowContent = ! tab.bar.isAboveContent();
-    const auto options = juce::PopupMenu::Options()
-                             .withDeletionCheck (owner)
-                             .withTargetScreenArea (tab.bar.getTabScreenBounds (tab.index))
-                             .withPreferredPopupDirection (isBelowContent ? juce::PopupMenu::Options::PopupDirection::upwards
-                                                                          : juce::PopupMenu::Options::PopupDirection::downwards)
-                             .withMaximumNumColumns (1)
-                             .withStandardItemHeight (23)
-                             .withMinimumWidth (100);
-    menu.showAsync (options, owner, [groups, onChosen] (juce::Component&, int id)
+    menu.showAsync (placeMenuAtTab (owner, tab), owner, [groups, onChosen] (juce::Component&, int id)
     {
         const bool isChosen = id > 0;                    // 0: the menu was closed
         if (isChosen && ! isGone (groups[id - 1]))

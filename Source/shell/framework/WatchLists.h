@@ -52,8 +52,7 @@ struct WatchLists
 
 WatchLists& getWatchLists();
 
-// A page that was left knows a group by the name that it had then.
-juce::String getPresentName (juce::String group);
+juce::String getPresentName (juce::String group);        // of a group that may have been renamed
 
 // The group that one tab of a panel shows. It keeps up with the group's new name; the default group takes the place of
 // one that is gone. The tab follows.
@@ -76,9 +75,5 @@ private:
     CallbackHandle changes;
 };
 
-// Page Up (-1) and Page Down (+1) in charts, trades and prices: the neighbour in the watch-list group that the security came from,
-// also after it was taken out; else in the stock list, else in the library's order. Wraps at both ends. Empty: the security stays.
-juce::String getNeighbourStock (const ComponentParams& shown, int step);
-
-// The menu of all groups at a tab, with the group ticked that the tab names. The owner may be gone before a choice.
+juce::String getNeighbourStock (const ComponentParams& shown, int step);         // -1: the one before, 1: the next; empty: none
 void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<void (const juce::String& group)> onChosen);
