@@ -42,8 +42,8 @@ CSunLoginClient::~CSunLoginClient()
 void CSunLoginClient::start (std::function<void (const juce::String&, const juce::String&)> onReady)
 {
     endSession();
-    const int number = ++sessionNumber;
-    const auto address = makeAddress(), password = makePassword();
+    const auto address = makeAddress();
+    const auto password = makePassword();
     const std::string ownDisplay;                        // no name: the one on which the program runs
     constexpr bool withMouseAndKeys = true;
     server = platform::ScreenServer::start ({
@@ -52,8 +52,8 @@ void CSunLoginClient::start (std::function<void (const juce::String&, const juce
         .open = [ownDisplay] { return platform::openDisplay (ownDisplay, withMouseAndKeys); },
         .endsWithVisitor = true,
         .patience = longestWaitForAdviser,
-        .onVisitor = toMessageThread (*this, [number] (CSunLoginClient& self) { self.adviserCame (number); }),
-        .onEnd = toMessageThread (*this, [number] (CSunLoginClient& self) { self.serverEnded (number); }) });
+        .onVisitor = toMessageThread (*this, [number = sessionNumber] (CSunLoginClient& self) { self.adviserCame (number); }),
+        .onEnd = toMessageThread (*this, [number = sessionNumber] (CSunLoginClient& self) { self.serverEnded (number); }) });
 
     if (server != nullptr)
         onReady (address, password);

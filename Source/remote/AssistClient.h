@@ -14,7 +14,6 @@ public:
     ~CSunLoginClient();
     JUCE_DECLARE_SINGLETON (CSunLoginClient, false)
 
-    // Opens the screen to an adviser, in place of a former session that nobody has come to. onReady gets the address and the password.
     void start (std::function<void (const juce::String& address, const juce::String& session)> onReady);
     void endSession();                                   // without calling onSessionEnded
     bool isAdviserAtWork() const { return adviserIsAtWork; }

@@ -17,14 +17,7 @@ public:
     {
         setOpaque (true);
         setSize (640, 360);
-        engine.onPicture = [this] (const std::optional<juce::Rectangle<int>>& changedPart)
-        {
-            message.clear();
-            if (changedPart)
-                repaint (changedPart->toFloat().transformedBy (pictureToWindow).getSmallestIntegerContainer().expanded (1));
-            else
-                repaint();
-        };
+        engine.onPicture = [this] (const std::optional<juce::Rectangle<int>>& changedPart) { pictureChanged (changedPart); };
         engine.onRoomEnded = [this]
         {
             showBubbleOver (*this, "远程演示已结束"_s);
@@ -53,7 +46,17 @@ public:
     }
 
 private:
-    // Sharp at its own size. Only a picture that is larger than the window is made smaller.
+    // Paints the part of the window where the adviser's screen has changed. None: all of it.
+    void pictureChanged (const std::optional<juce::Rectangle<int>>& changedPart)
+    {
+        message.clear();
+        if (! changedPart)
+            return repaint();
+        const auto changedInWindow = changedPart->toFloat().transformedBy (pictureToWindow).getSmallestIntegerContainer();
+        repaint (changedInWindow.expanded (1));          // a picture that is made smaller is smoothed beyond the part
+    }
+
+    // A picture that is larger than the window is made smaller. Any other keeps its size and lies on whole pixels, so that it is sharp.
     void paintPicture (juce::Graphics& g)
     {
         engine.withPicture ([&] (const juce::Image& picture)
@@ -61,12 +64,12 @@ private:
             if (! picture.isValid())
                 return;
             const juce::RectanglePlacement placement (juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
-            auto& toWindow = pictureToWindow;
-            toWindow = placement.getTransformToFit (picture.getBounds().toFloat(), getLocalBounds().toFloat());
-            const bool hasOwnSize = toWindow.isOnlyTranslation();
-            if (hasOwnSize)                              // on whole pixels
-                toWindow = juce::AffineTransform::translation (std::round (toWindow.getTranslationX()), std::round (toWindow.getTranslationY()));
-            g.drawImageTransformed (picture, toWindow);
+            auto transform = placement.getTransformToFit (picture.getBounds().toFloat(), getLocalBounds().toFloat());
+            const bool keepsItsSize = transform.isOnlyTranslation();
+            if (keepsItsSize)
+                transform = juce::AffineTransform::translation (std::round (transform.getTranslationX()), std::round (transform.getTranslationY()));
+            g.drawImageTransformed (picture, transform);
+            pictureToWindow = transform;
         });
     }
 
@@ -128,24 +131,16 @@ public:
     // Release 8 of the toolkit leaves out that the window can be resized, and window managers don't maximise one that can't.
     int getDesktopWindowStyleFlags() const override { return DocumentWindow::getDesktopWindowStyleFlags() | juce::ComponentPeer::windowIsResizable; }
 
-    // Asks whether to leave the demonstration, unless it has ended, perhaps while the question was open.
+    // Leaves the demonstration and closes the window. The user is asked before, unless the demonstration has ended.
     void closeButtonPressed() override
     {
         if (isQuestionOpen)
             return;
-        isQuestionOpen = true;
-        const SafePointer self (this);
-        const bool wantsToLeave = content.getView().hasEnded() || confirmLeaveRemoteDemo (*this);
-        const bool wasClosedMeanwhile = self == nullptr;
-        if (wasClosedMeanwhile)
+        const bool mayClose = content.getView().hasEnded() || isLeavingConfirmed();
+        if (! mayClose)
             return;
-
-        isQuestionOpen = false;
-        if (wantsToLeave || content.getView().hasEnded())
-        {
-            content.getView().leaveRoom();
-            setVisible (false);
-        }
+        content.getView().leaveRoom();
+        setVisible (false);
     }
 
     bool keyPressed (const juce::KeyPress& key) override
@@ -157,6 +152,19 @@ public:
     }
 
 private:
+    // Asks whether to leave the demonstration. True also if the demonstration has ended while the question was open.
+    bool isLeavingConfirmed()
+    {
+        isQuestionOpen = true;
+        const SafePointer self (this);
+        const bool wantsToLeave = confirmLeaveRemoteDemo (*this);
+        const bool wasClosedMeanwhile = self == nullptr;
+        if (wasClosedMeanwhile)
+            return false;
+        isQuestionOpen = false;
+        return wantsToLeave || content.getView().hasEnded();
+    }
+
     URTCDlgComponent content;
     bool isQuestionOpen = false;
 };

@@ -14,6 +14,7 @@
 namespace
 {
 constexpr juce::uint32 greyText = 0xff999999;
+constexpr int titleTop = 21;
 constexpr int closePicture = 4, consentPicture = 83, phonePicture = 85, helpPicture = 86, invitationPicture = 87;
 
 void setUpCloseButton (juce::Component& owner, juce::ImageButton& button)
@@ -24,7 +25,12 @@ void setUpCloseButton (juce::Component& owner, juce::ImageButton& button)
     owner.addAndMakeVisible (button);
 }
 
-int getCloseSize() { return findPicture (closePicture).getWidth(); }
+// In the upper right corner
+void placeCloseButton (const juce::Component& owner, juce::ImageButton& button)
+{
+    const int side = findPicture (closePicture).getWidth();
+    button.setBounds (owner.getWidth() - side, 0, side, side);
+}
 
 // The white dialogs have no title bar: the user drags them by their content.
 struct WhiteDialog : ShadowDialogEx
@@ -77,9 +83,11 @@ public:
 
     void resized() override
     {
-        const int y = getHeight() - 48, margin = (getWidth() - 180) / 2;
-        cancel.setBounds (margin, y, 80, 30);
-        ok.setBounds (cancel.isVisible() ? getWidth() - margin - 80 : (getWidth() - 80) / 2, y, 80, 30);
+        constexpr int buttonWidth = 80, bothButtonsWidth = 180;
+        const int buttonsTop = getHeight() - 48;
+        const int margin = (getWidth() - bothButtonsWidth) / 2;
+        cancel.setBounds (margin, buttonsTop, buttonWidth, 30);
+        ok.setBounds (cancel.isVisible() ? getWidth() - margin - buttonWidth : (getWidth() - buttonWidth) / 2, buttonsTop, buttonWidth, 30);
         label.setBounds (0, getHeight() / 2 + 10, getWidth(), 25);
     }
 
@@ -95,9 +103,7 @@ public:
 //======================================================================================================================
 RemoteAssist::RemoteAssist (const RemotePrompt& prompt)
     : title (prompt.title), content (prompt.content), picture (findPicture (prompt.pictureId)), logo (findPicture (productPicture)),
-      contentFont (makeYaHeiFont (18.0f)), titleFont (makeYaHeiFont (20.0f)),
-      accept (prompt.buttons.isEmpty() ? "确定"_s : prompt.buttons[prompt.buttons.size() - 1]),
-      decline (prompt.buttons.size() == 2 ? prompt.buttons[0] : juce::String())
+      contentFont (makeYaHeiFont (18.0f)), titleFont (makeYaHeiFont (20.0f)), accept (prompt.acceptText), decline (prompt.declineText)
 {
     accept.styleAsInvitation();
     accept.onClick = [this] { endDialog (*this, dialogOk); };
@@ -113,8 +119,7 @@ RemoteAssist::RemoteAssist (const RemotePrompt& prompt)
     decline.setColour (skin::button::fillOn, juce::Colour (0xff898989));
     decline.onClick = [this] { endDialog (*this, dialogClosed); };
     decline.setWantsKeyboardFocus (false);
-    addChildComponent (decline);
-    decline.setVisible (decline.getButtonText().isNotEmpty());
+    addAndMakeVisible (decline);
 
     setUpCloseButton (*this, close);
     setSize (600, 480);
@@ -127,27 +132,24 @@ void RemoteAssist::resized()
     layOut ({ .contentWidth = pictureArea.getWidth(), .buttonWidth = 116, .bothButtonsWidth = 277 });
 }
 
+// Below the title follow picture, text and buttons. What is left of the height lies half above these three and half below.
 void RemoteAssist::layOut (const Measures& measures)
 {
-    const int width = measures.contentWidth;
-    const int lines = getTextWidth (contentFont, content) / width + 1;
-    const int textHeight = static_cast<int> (static_cast<float> (lines) * contentFont.getHeight()) + 3 * lines;
-    const int titleBottom = 21 + static_cast<int> (titleFont.getHeight());
+    constexpr int lineGap = 3, pictureToText = 20, textToButtons = 30, buttonHeight = 45;
+    const int numLines = getTextWidth (contentFont, content) / measures.contentWidth + 1;
+    const int textHeight = static_cast<int> (static_cast<float> (numLines) * contentFont.getHeight()) + lineGap * numLines;
+    const int titleBottom = titleTop + static_cast<int> (titleFont.getHeight());
 
-    // Below the title follow picture, text and buttons. What is left of the height lies half above them and half below.
-    constexpr int pictureToText = 20, textToButtons = 30, buttonHeight = 45;
     const int heightOfAll = pictureArea.getHeight() + pictureToText + textHeight + textToButtons + buttonHeight;
     const int spaceAbove = (getHeight() - titleBottom - heightOfAll) / 2;
-
     pictureArea.setPosition ((getWidth() - pictureArea.getWidth()) / 2, titleBottom + spaceAbove);
-    contentArea = { (getWidth() - width) / 2, pictureArea.getBottom() + pictureToText, width, textHeight };
+    contentArea = { (getWidth() - measures.contentWidth) / 2, pictureArea.getBottom() + pictureToText, measures.contentWidth, textHeight };
 
-    const int y = contentArea.getBottom() + textToButtons, margin = (getWidth() - measures.bothButtonsWidth) / 2;
-    decline.setBounds (margin, y, measures.buttonWidth, buttonHeight);
-    accept.setBounds (decline.isVisible() ? getWidth() - margin - measures.buttonWidth : (getWidth() - measures.buttonWidth) / 2,
-                      y, measures.buttonWidth, buttonHeight);
-    const int side = getCloseSize();
-    close.setBounds (getWidth() - side, 0, side, side);
+    const int buttonsTop = contentArea.getBottom() + textToButtons;
+    const int margin = (getWidth() - measures.bothButtonsWidth) / 2;
+    decline.setBounds (margin, buttonsTop, measures.buttonWidth, buttonHeight);
+    accept.setBounds (getWidth() - margin - measures.buttonWidth, buttonsTop, measures.buttonWidth, buttonHeight);
+    placeCloseButton (*this, close);
 }
 
 void RemoteAssist::paint (juce::Graphics& g)
@@ -157,13 +159,16 @@ void RemoteAssist::paint (juce::Graphics& g)
     g.drawImageWithin (logo, 20, 20, 19, 19, juce::RectanglePlacement::stretchToFit);
     g.drawImageAt (picture, pictureArea.getX(), pictureArea.getY());
 
+    constexpr int titleMargin = 46;                      // for the logo at the left, and as much at the right
     g.setColour (juce::Colours::black);
     g.setFont (titleFont);
-    drawText (g, title, 46, 21, getWidth() - 92, static_cast<int> (titleFont.getHeight()), juce::Justification::centredLeft, false);
+    drawText (g, title, titleMargin, titleTop, getWidth() - 2 * titleMargin, static_cast<int> (titleFont.getHeight()),
+              juce::Justification::centredLeft, false);
+
+    const auto lines = wrapText (contentFont, content, static_cast<float> (contentArea.getWidth()));
     g.setColour (juce::Colour (greyText));
     g.setFont (contentFont);
-    drawLines (g, wrapText (contentFont, content, static_cast<float> (contentArea.getWidth())), contentArea,
-               isTextCentred ? juce::Justification::centredTop : juce::Justification::topLeft);
+    drawLines (g, lines, contentArea, isTextCentred ? juce::Justification::centredTop : juce::Justification::topLeft);
 }
 
 void RemoteDisplayApply::resized()
@@ -186,10 +191,11 @@ RemoteAssist_Apply::RemoteAssist_Apply (const juce::String& number, std::functio
     phone.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xffe1e1e1));
     phone.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (0xff029df7));
     phone.setColour (juce::CaretComponent::caretColourId, juce::Colours::black);
+
     phone.showsHintWhileFocused = true;
+    phone.setPopupMenuEnabled (false);
     phone.setTextToShowWhenEmpty ("请输入手机号"_s, juce::Colour (0xff808080));
     phone.setInputRestrictions (11);
-    phone.setPopupMenuEnabled (false);
     phone.setExplicitFocusOrder (1);                     // gets the keyboard when the form opens
     phone.setEscapeAndReturnKeysConsumed (false);        // Escape closes the dialog
     phone.onReturnKey = [this] { ok.triggerClick(); };
@@ -198,10 +204,11 @@ RemoteAssist_Apply::RemoteAssist_Apply (const juce::String& number, std::functio
     addAndMakeVisible (phone);
 
     ok.styleAsInvitation();
+    ok.setEnabled (mayApply());
     ok.onClick = [this] { confirm(); };
     addAndMakeVisible (ok);
+
     setSize (600, 480);
-    timerCallback();
     startTimer (200);                                    // milliseconds, to see whether the user may still apply
 }
 
@@ -235,22 +242,21 @@ void RemoteAssist_Apply::paint (juce::Graphics& g)
 void RemoteAssist_Apply::resized()
 {
     picture.setBounds (192, 30, 216, 136);
-    const int side = getCloseSize();
-    close.setBounds (getWidth() - side, 0, side, side);
     phone.setBounds (120, 211, 360, 40);
     ok.setBounds (120, 346, 360, 46);
+    placeCloseButton (*this, close);
 }
 
 //======================================================================================================================
 bool askRemoteOperationConsent()
 {
-    RemoteAssist panel ({ consentPicture, "塔恩维克远程协助"_s, "在客服远程操作期间,请不要离开您的电脑！"_s, { "取消"_s, "同意"_s } });
+    RemoteAssist panel ({ consentPicture, "塔恩维克远程协助"_s, "在客服远程操作期间,请不要离开您的电脑！"_s, "取消"_s, "同意"_s });
     return askInWhiteDialog (panel, 600, 480) == dialogOk;
 }
 
 bool showRemoteDemoInvitation()
 {
-    RemoteDisplayApply panel ({ invitationPicture, "塔恩维克远程演示申请"_s, "远程演示开始咯,您的专属客服将为您远程演示软件操作。专属客服邀请您进入远程演示。"_s, { "取消"_s, "进入直播间"_s } });
+    RemoteDisplayApply panel ({ invitationPicture, "塔恩维克远程演示申请"_s, "远程演示开始咯,您的专属客服将为您远程演示软件操作。专属客服邀请您进入远程演示。"_s, "取消"_s, "进入直播间"_s });
     return askInWhiteDialog (panel, 406, 314) == dialogOk;
 }
 

@@ -4,9 +4,9 @@
 #include "widgets/Dialogs.h"
 #include "widgets/Placeholders.h"
 
-struct RemotePrompt { int pictureId = 0; juce::String title {}, content {}; juce::StringArray buttons {}; };   // the last button accepts
+struct RemotePrompt { int pictureId = 0; juce::String title {}, content {}, declineText {}, acceptText {}; };
 
-// A large picture, a text and its buttons.
+// A large picture, a text and two buttons: to decline and to accept.
 class RemoteAssist : public juce::Component
 {
 public:

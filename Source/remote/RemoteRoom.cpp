@@ -19,18 +19,21 @@ bool isRoomName (const juce::String& id)
 // The socket at which the adviser's side lets viewers in. It is there as long as he is in his room.
 juce::File getSocketFile (const juce::String& roomId) { return platform::fileInRunFolder ("market/rooms/" + roomId); }
 
-// Copies a part of the picture that has arrived: lines of 0x00rrggbb, one after the other.
+// Copies the changed area of a picture. The pixels are those of the whole picture, line after line, each as 0x00rrggbb.
 void copyPixels (const uint32_t* pixels, juce::Image& image, platform::ScreenArea area)
 {
     juce::Image::BitmapData target (image, juce::Image::BitmapData::writeOnly);
     for (int y = area.y; y < area.y + area.height; ++y)
     {
         const auto* line = pixels + static_cast<size_t> (y) * static_cast<size_t> (image.getWidth());
-        auto* point = target.getPixelPointer (area.x, y);
-        for (int x = area.x; x < area.x + area.width; ++x, point += target.pixelStride)
+        auto* pixel = target.getPixelPointer (area.x, y);
+        for (int x = area.x; x < area.x + area.width; ++x)
         {
-            auto& rgb = *reinterpret_cast<juce::PixelRGB*> (point);
-            rgb.setARGB (255, static_cast<juce::uint8> (line[x] >> 16), static_cast<juce::uint8> (line[x] >> 8), static_cast<juce::uint8> (line[x]));
+            const auto red = static_cast<juce::uint8> (line[x] >> 16);
+            const auto green = static_cast<juce::uint8> (line[x] >> 8);
+            const auto blue = static_cast<juce::uint8> (line[x]);
+            reinterpret_cast<juce::PixelRGB*> (pixel)->setARGB (255, red, green, blue);
+            pixel += target.pixelStride;
         }
     }
 }
@@ -49,6 +52,15 @@ struct URTCEngineImpl::Picture
         }
         copyPixels (pixels, image, area);
         changedPart = changedPart.getUnion ({ area.x, area.y, area.width, area.height });
+    }
+
+    // What has to be painted again since this was asked last. None: the whole picture.
+    std::optional<juce::Rectangle<int>> takeChangedPart()
+    {
+        isChangeReported = false;
+        const std::lock_guard lock (mutex);
+        const auto part = std::exchange (changedPart, {});
+        return part.contains (image.getBounds()) ? std::nullopt : std::optional (part);
     }
 
     std::mutex mutex;
@@ -110,16 +122,7 @@ void URTCEngineImpl::showChanges (int connection)
         return;
     retries = 0;
     hadPicture = true;
-
-    picture->isChangeReported = false;
-    std::optional<juce::Rectangle<int>> changedPart;     // none: the whole picture
-    {
-        const std::lock_guard lock (picture->mutex);
-        if (! picture->changedPart.contains (picture->image.getBounds()))
-            changedPart = picture->changedPart;
-        picture->changedPart = {};
-    }
-    runCallback (onPicture, changedPart);
+    runCallback (onPicture, picture->takeChangedPart());
 }
 
 void URTCEngineImpl::withPicture (const std::function<void (const juce::Image&)>& draw) const
