@@ -70,15 +70,14 @@ public:
 private:
     void submit() override
     {
-        if (! checkPhone (phone) || ! check (code, code.getText().isNotEmpty(), "请输入验证码"_s) || ! checkNewPassword (password, repeated))
+        if (! checkPhone (phone) || ! checkCode (code) || ! checkNewPassword (password, repeated))
             return;
         if (! consent.getToggleState())
             return showError ("请先阅读并同意用户协议"_s);
 
         setBusy (true);
-        flow.signIn (registerRequest,
-                     { { "phone", phone.getText() }, { "code", code.getText() }, { "password", password.getPassword() } },
-                     LoginType::password, false, [this] (const LoginFlow::Result& result)
+        const RequestFields content { { "phone", phone.getText() }, { "code", code.getText() }, { "password", password.getPassword() } };
+        flow.signIn ({ .number = registerRequest, .fields = content, .type = LoginType::password }, [this] (const LoginFlow::Result& result)
         {
             setBusy (false);
             if (result.ok)
@@ -112,24 +111,25 @@ protected:
         setBusy (true);
         sendAccountRequest (request, content, [self = SafePointer (this), request] (const AccountAnswer& answer)
         {
-            const bool wasDialogClosed = self == nullptr;
-            if (wasDialogClosed)
-            {
-                const bool isPasswordChanged = answer.ok && request != bindRequest;      // all the same, which the user has to know
-                if (isPasswordChanged)
-                    MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("密码已修改"_s, passwordChanged, {}));
-                return;
-            }
-            self->setBusy (false);
-            if (! answer.ok)
-                return self->showRefusal (answer.code, answer.message);
-            self->succeeded (answer.data);
-            endDialog (*self, dialogOk);
+            const bool isPasswordChanged = answer.ok && request != bindRequest;
+            if (self != nullptr)
+                self->answered (answer);
+            else if (isPasswordChanged)                  // the user has closed the dialog before, but he has to know
+                MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("密码已修改"_s, passwordChanged, {}));
         });
     }
 
 private:
     virtual void succeeded (const juce::var&) {}
+
+    void answered (const AccountAnswer& answer)
+    {
+        setBusy (false);
+        if (! answer.ok)
+            return showRefusal (answer.code, answer.message);
+        succeeded (answer.data);
+        endDialog (*this, dialogOk);
+    }
 };
 
 class RecoverForm final : public RequestForm
@@ -147,7 +147,7 @@ public:
 private:
     void submit() override
     {
-        if (checkPhone (phone) && check (code, code.getText().isNotEmpty(), "请输入验证码"_s) && checkNewPassword (password, repeated))
+        if (checkPhone (phone) && checkCode (code) && checkNewPassword (password, repeated))
             send (recoverRequest, { { "phone", phone.getText() }, { "code", code.getText() }, { "password", password.getPassword() } });
     }
 
@@ -204,7 +204,7 @@ public:
 private:
     void submit() override
     {
-        if (checkPhone (phone) && check (code, code.getText().isNotEmpty(), "请输入验证码"_s))
+        if (checkPhone (phone) && checkCode (code))
             send (bindRequest, { { "token", user.token }, { "phone", phone.getText() }, { "code", code.getText() } });
     }
 

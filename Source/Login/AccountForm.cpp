@@ -99,38 +99,54 @@ juce::Rectangle<int> CodeField::placeBeside (juce::Rectangle<int> line)
     return line;
 }
 
-// Has a code sent to the user's phone. If the server wants the digits of a picture first, they are typed in this field, where the code will
-// go later.
-void CodeField::askForCode()
+// False: the phone number is wrong, or the digits of the picture are missing. The field in question says so and gets the cursor.
+bool CodeField::canAskForCode()
 {
     if (! isPhoneNumber (phone.getText()))
     {
         phone.setError ("请输入正确的手机号"_s);
         phone.focus();
-        return;
+        return false;
     }
     if (needsPicture && getText().isEmpty())
     {
         setError ("请输入图片中的验证码"_s);
         focus();
-        return;
+        return false;
     }
+    return true;
+}
 
+// Has a code sent to the user's phone. If the server wants the digits of a picture first, they are typed in this field, where the code will
+// go later.
+void CodeField::askForCode()
+{
+    if (! canAskForCode())
+        return;
+
+    const bool isRegistering = purpose == Purpose::registration;
+    int request = isRegistering ? registrationSmsRequest : smsRequest;
     RequestFields fields { { "phone", phone.getText() } };
-    if (purpose != Purpose::registration)
+    if (! isRegistering)
         fields.emplace_back ("type", codeTypes[static_cast<size_t> (purpose)]);
     if (needsPicture)
+    {
+        request = smsAfterPictureRequest;
         fields.emplace_back ("picture", getText());
+    }
 
     setError ({});
     focus();                                             // now, not with the answer: the user may be typing elsewhere by then
     button.setEnabled (false);
     phoneWithCode = phone.getText();
-    const int usualRequest = purpose == Purpose::registration ? registrationSmsRequest : smsRequest;
-    sendAccountRequest (needsPicture ? smsAfterPictureRequest : usualRequest, fields, [self = SafePointer (this)] (const AccountAnswer& answer)
+    sendAccountRequest (request, fields, [self = SafePointer (this)] (const AccountAnswer& answer)
     {
-        if (self != nullptr)
-            self->answered (answer);
+        if (self == nullptr)
+            return;
+        if (answer.ok)
+            self->codeSent (answer.data);
+        else
+            self->codeRefused (answer);
     });
 }
 
@@ -142,34 +158,36 @@ bool CodeField::requestMissingCode()
     return needsPicture;
 }
 
-// The server has sent the code, or it says why not.
-void CodeField::answered (const AccountAnswer& answer)
+// The server wants the digits of a picture before it sends a code, or it says what is wrong with the phone.
+void CodeField::codeRefused (const AccountAnswer& answer)
 {
     if (answer.code == wrongCode)                        // the picture's digits are missing or wrong
         showPictureCheck();
-    if (! answer.ok)
-    {
-        button.setEnabled (true);
-        const bool isPhoneWrong = answer.code == unknownPhone || answer.code == takenPhone;
-        auto& wrongField = isPhoneWrong ? phone : *this;
-        wrongField.setError (answer.message);
-        if (hasKeyboardFocus (true))
-            wrongField.focus();
-        return;
-    }
+    button.setEnabled (true);
 
+    const bool isPhoneWrong = answer.code == unknownPhone || answer.code == takenPhone;
+    auto& wrongField = isPhoneWrong ? phone : *this;
+    wrongField.setError (answer.message);
+    if (hasKeyboardFocus (true))
+        wrongField.focus();
+}
+
+// The user gets a code on his phone, and types it here. For a minute, he can't ask for another one.
+void CodeField::codeSent (const juce::var& details)
+{
     if (needsPicture)
     {
         needsPicture = false;
         picture.setVisible (false);
-        setText ({});                                    // the code takes the place of the digits
+        setText ({});                                    // the code takes the place of the picture's digits
         resized();
     }
     if (auto* form = findParentComponentOfClass<AccountForm>())
         form->showError ({});                            // it was about the former code
-    setNotice (readText (answer.data, "notice"));
-    secondsLeft = readInt (answer.data, "wait", 60);
-    timerCallback();
+    setNotice (readText (details, "notice"));
+
+    secondsLeft = readInt (details, "wait", 60);
+    timerCallback();                                     // shows the seconds on the button
     startTimer (1000);
 }
 
@@ -223,21 +241,24 @@ AccountForm::AccountForm (const juce::String& buttonText) : button (buttonText)
     setLookAndFeel (&look);
     button.setFont (makeYaHeiFont (20.0f));
     button.setCornerSize (3.0f);
-    button.onClick = [this]
-    {
-        if (busy)
-            return;
-        showError ({});
-        const bool isCodeMissing = std::ranges::any_of (fields, &FormField::requestMissingCode);
-        if (! isCodeMissing)
-            submit();
-    };
+    button.onClick = [this] { buttonPressed(); };
     status.setFont (makeYaHeiFont (16.0f));
     status.setColour (juce::Label::textColourId, errorColour);
     status.setJustificationType (juce::Justification::centred);
     status.setMinimumHorizontalScale (0.7f);
     addAndMakeVisible (status);
     addAndMakeVisible (button);
+}
+
+// Sends the form, unless a field has to get a verification code first.
+void AccountForm::buttonPressed()
+{
+    if (busy)
+        return;
+    showError ({});
+    const bool isCodeMissing = std::ranges::any_of (fields, &FormField::requestMissingCode);
+    if (! isCodeMissing)
+        submit();
 }
 
 AccountForm::~AccountForm() { setLookAndFeel (nullptr); }
@@ -259,13 +280,15 @@ void AccountForm::addRow (juce::Component& row, int height)
 }
 
 // Puts the cursor where something is missing. If nothing is, it goes to the last field.
-void AccountForm::focusFirstEmpty()
+void AccountForm::focusFirstEmptyOrLast()
 {
     const auto firstEmpty = std::ranges::find_if (fields, [] (const auto* field) { return field->getText().isEmpty(); });
-    if (! fields.empty())
-        (firstEmpty != fields.end() ? *firstEmpty : fields.back())->focus();
+    if (firstEmpty != fields.end())
+        (*firstEmpty)->focus();
+    else if (! fields.empty())
+        fields.back()->focus();
     else if (isShowing())
-        button.grabKeyboardFocus();
+        button.grabKeyboardFocus();                      // a form without fields
     isCursorPlaced = hasKeyboardFocus (true);            // false until the window has the keyboard
 }
 
@@ -274,7 +297,7 @@ void AccountForm::prepareForTyping()
     for (auto* field : fields)
         field->setError ({});
     showError ({});
-    focusFirstEmpty();
+    focusFirstEmptyOrLast();
 }
 
 void AccountForm::visibilityChanged()
@@ -289,10 +312,10 @@ void AccountForm::visibilityChanged()
 void AccountForm::focusOfChildComponentChanged (FocusChangeType cause)
 {
     if (! isCursorPlaced && cause != focusChangedByMouseClick && hasKeyboardFocus (true))
-        focusFirstEmpty();
+        focusFirstEmptyOrLast();
 }
 
-// While the server is asked, nothing can be typed. Then the cursor, which the fields have lost, comes back.
+// While the server is asked, nothing can be typed, and the fields lose the cursor. Afterwards, it comes back.
 void AccountForm::setBusy (bool isNowBusy)
 {
     busy = isNowBusy;
@@ -303,7 +326,8 @@ void AccountForm::setBusy (bool isNowBusy)
     if (busy)
         return;
 
-    focusFirstEmpty();
+    // If the last field gets the cursor, it may be filled in already. The next key then replaces the whole password or code.
+    focusFirstEmptyOrLast();
     const bool isInLastField = ! fields.empty() && fields.back()->getEditor().hasKeyboardFocus (false);
     if (isInLastField)
         fields.back()->focusForRetyping();
@@ -331,6 +355,7 @@ bool AccountForm::check (FormField& field, bool isRight, const juce::String& pro
 }
 
 bool AccountForm::checkPhone (FormField& phone) { return check (phone, isPhoneNumber (phone.getText()), "请输入正确的手机号"_s); }
+bool AccountForm::checkCode (FormField& code) { return check (code, code.getText().isNotEmpty(), "请输入验证码"_s); }
 
 bool AccountForm::checkNewPassword (FormField& password, FormField& repeated)
 {

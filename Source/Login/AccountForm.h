@@ -67,7 +67,9 @@ private:
     juce::Rectangle<int> placeBeside (juce::Rectangle<int> line) override;
     void timerCallback() override;
     void askForCode();
-    void answered (const AccountAnswer& answer);
+    bool canAskForCode();
+    void codeSent (const juce::var& details);
+    void codeRefused (const AccountAnswer& answer);
     void showPictureCheck();
 
     FormField& phone;
@@ -110,11 +112,13 @@ protected:
     bool check (FormField& field, bool isRight, const juce::String& problem);    // false: the field shows the problem and takes the focus
     bool checkNewPassword (FormField& password, FormField& repeated);
     bool checkPhone (FormField& phone);
+    bool checkCode (FormField& code);
 
     CHvButton button;
 
 private:
-    void focusFirstEmpty();
+    void buttonPressed();
+    void focusFirstEmptyOrLast();
 
     LoginLookAndFeel look;
     std::vector<FormField*> fields;

@@ -58,10 +58,10 @@ public:
     // The buttons stand in a row below the text. Beside a picture, they stand one below the other.
     void resized() override
     {
-        auto area = getTextArea();
+        auto area = getFreeArea();
         if (picture != nullptr)
         {
-            area = area.withTrimmedTop (area.getHeight() / 3);
+            area.removeFromTop (area.getHeight() / 3);   // for the text
             for (auto& button : buttons)
                 button->setBounds (area.removeFromTop (50).withSizeKeepingCentre (140, 36));
             return;
@@ -76,19 +76,25 @@ public:
         g.fillAll (juce::Colours::white);
         g.setColour (juce::Colour (0xff333333));
         g.setFont (font);
-        auto area = getTextArea();
+        auto area = getFreeArea();
         area = picture != nullptr ? area.removeFromTop (area.getHeight() / 3) : area.withTrimmedBottom (40);
         drawLines (g, wrapText (font, text, static_cast<float> (area.getWidth())), area, juce::Justification::centred);
     }
 
 private:
-    juce::Rectangle<int> getTextArea() const { return getLocalBounds().withTrimmedLeft (picture != nullptr ? picture->getWidth() : 0).reduced (24); }
+    juce::Rectangle<int> getFreeArea() const { return getLocalBounds().withTrimmedLeft (picture != nullptr ? picture->getWidth() : 0).reduced (24); }
 
     const juce::String text;
     const juce::Font font;
     juce::Component* picture = nullptr;
     std::vector<std::unique_ptr<CHvButton>> buttons;
 };
+
+void openAdvertisement (const juce::String& link)
+{
+    trackAdClick ({ .sourcePage = "退出登录"_s, .title = link, .position = "退出弹框"_s, .type = "图片"_s, .number = 1 });
+    openWebPage ({ .url = link, .title = "活动详情"_s, .sender = "MainComponent" });
+}
 }
 
 // Asks whether the user wants to end the program or to sign in as somebody else. A click on the advertisement leads to its page instead.
@@ -98,10 +104,10 @@ int showExitLoginDialog (juce::Component&)
         return cancelExit;
     juce::ScopedValueSetter asking (isLeavingAsked, true);
     ChoicePage page ("确定要离开吗？"_s, { { "退出程序"_s, quitProgram }, { "切换账户"_s, switchAccount }, { "取消"_s, cancelExit } }, 420, 300);
-    ExitPicture picture;
-    page.setPicture (picture);
+    ExitPicture advertisement;
+    page.setPicture (advertisement);
     juce::String chosenLink;
-    picture.onClick = [&] (const juce::String& link)
+    advertisement.onClick = [&] (const juce::String& link)
     {
         chosenLink = link;
         endDialog (page, cancelExit);
@@ -112,10 +118,7 @@ int showExitLoginDialog (juce::Component&)
     if (result == quitProgram)
         postLogout (false);
     else if (chosenLink.isNotEmpty())
-    {
-        trackAdClick ({ .sourcePage = "退出登录"_s, .title = chosenLink, .position = "退出弹框"_s, .type = "图片"_s, .number = 1 });
-        openWebPage ({ .url = chosenLink, .title = "活动详情"_s, .sender = "MainComponent" });
-    }
+        openAdvertisement (chosenLink);
     return result;
 }
 
@@ -128,16 +131,17 @@ int showSingleLoginNotice (const juce::String& text)
 // Invites a visitor to register. The dialog opens by itself, below the login button, to which it points.
 int showRegisterBoot (juce::Rectangle<int> loginButton)
 {
-    constexpr int width = 402, height = 294, buttonCentre = 378;                 // of the login button, from the dialog's left edge
+    constexpr int width = 402, height = 294;
+    constexpr int leftEdgeToPointer = 378;               // the pointer of the dialog is below the middle of the login button
     const CBuriedPoint pageView ({ "注册引导"_s, "弹框浏览量"_s });
     ChoicePage page ("注册后可以保存自选股，使用更多功能"_s, { { "立即注册"_s, dialogOk }, { "以后再说"_s, cancelExit } }, width, height);
     return runDialogThatOpensByItself (page, {}, [&loginButton] (CQZCommonDialog& dialog)
     {
         dialog.setTitleBarHeight (0);
         dialog.setContentComponentSize (width, height);
-        const auto area = juce::Desktop::getInstance().getDisplays().getTotalBounds (true);
-        const juce::Point corner (loginButton.getCentreX() - buttonCentre, loginButton.getBottom() - 5);
-        dialog.setBounds (dialog.getBounds().withPosition (corner).constrainedWithin (area));
+        const auto screens = juce::Desktop::getInstance().getDisplays().getTotalBounds (true);
+        const juce::Point corner (loginButton.getCentreX() - leftEdgeToPointer, loginButton.getBottom() - 5);
+        dialog.setBounds (dialog.getBounds().withPosition (corner).constrainedWithin (screens));
     });
 }
 
@@ -150,7 +154,7 @@ void confirmLogout()
         postLogout (true);
 }
 
-// Ends the program. A user who isn't to be signed in by himself next time is signed out at the server before.
+// Ends the program. With endAutoLogin, the user has to sign in himself next time. Unless his login is kept, he is signed out at the server before.
 void postLogout (bool endAutoLogin)
 {
     auto& users = *CUserMgr::getInstance();
@@ -160,9 +164,9 @@ void postLogout (bool endAutoLogin)
     users.saveLastExitTime();
 
     const auto quit = platform::quitProgram;
-    const bool isLoginKept = users.isSignedIn() && user->autoLogin;
-    if (! users.isSignedIn() || isLoginKept)
+    const bool mustSignOut = users.isSignedIn() && ! user->autoLogin;
+    if (! mustSignOut)
         return quit();
     sendAccountRequest (logoutRequest, { { "token", users.getToken() } }, [quit] (const AccountAnswer&) { quit(); });
-    callAfterDelay (longestLogout, quit);
+    callAfterDelay (longestLogout, quit);                // without an answer
 }

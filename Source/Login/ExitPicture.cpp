@@ -37,22 +37,25 @@ void ExitPicture::show (const juce::Image& image, const juce::String& newLink)
 void ExitPicture::dataArrived()
 {
     const auto advert = readNested (data.getUserPart(), "1");                    // pictures are numbered, and the exit dialog shows the first
-    const auto address = readText (advert, imageKey), newLink = readText (advert, linkKey);
+    const auto address = readText (advert, imageKey);
+    const auto newLink = readText (advert, linkKey);
     if (address.isEmpty())
         return;
 
-    const auto showAndRemember = [self = SafePointer (this), address, newLink] (const juce::Image& image)
-    {
-        if (self == nullptr || image.isNull())
-            return;
-        self->show (image, newLink);
-        self->cache.keepOnly ({ address });
-        CustomMgr::getInstance()->setValue (archiveKey, makeObject ({ { imageKey, address }, { linkKey, newLink } }));
-    };
     if (const auto kept = cache.find (address); kept.isValid())
-        showAndRemember (kept);
-    else
-        cache.fetch (address, showAndRemember);
+        return showAndRemember (kept, address, newLink);
+    cache.fetch (address, [self = SafePointer (this), address, newLink] (const juce::Image& image)
+    {
+        if (self != nullptr && image.isValid())
+            self->showAndRemember (image, address, newLink);
+    });
+}
+
+void ExitPicture::showAndRemember (const juce::Image& image, const juce::String& address, const juce::String& newLink)
+{
+    show (image, newLink);
+    cache.keepOnly ({ address });
+    CustomMgr::getInstance()->setValue (archiveKey, makeObject ({ { imageKey, address }, { linkKey, newLink } }));
 }
 
 void ExitPicture::paint (juce::Graphics& g) { g.drawImage (picture, getLocalBounds().toFloat(), juce::RectanglePlacement::fillDestination); }

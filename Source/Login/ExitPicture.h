@@ -17,6 +17,7 @@ public:
 private:
     void dataArrived() override;
     void show (const juce::Image& image, const juce::String& newLink);
+    void showAndRemember (const juce::Image& image, const juce::String& address, const juce::String& newLink);
 
     CMarketingDataExit data;
     const WebImageCache cache;

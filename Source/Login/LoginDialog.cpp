@@ -11,7 +11,7 @@
 
 namespace
 {
-constexpr int longestSilence = 2000;                     // milliseconds
+constexpr int longestWaitForKeptLogin = 2000;            // milliseconds
 
 // The toolkit keeps a modal dialog in front of all other windows and gives clicks to it alone. While there is one, the login dialog is modal,
 // too, but blocks nothing: the user can go on with both. Whoever can't sign in may ask for help from here.
@@ -87,7 +87,8 @@ public:
         };
     }
 
-    // Opens the window, unless the login that was kept from last time still holds: then the user is signed in without it.
+    // Opens the window. When the program begins, that waits until the server says whether the user's login was kept from last time, as he is then
+    // signed in without the window.
     void open()
     {
         auto& users = *CUserMgr::getInstance();
@@ -95,7 +96,7 @@ public:
         if (isProgramInUse)
             return window.open();
 
-        startTimer (longestSilence);                     // the desktop may first ask for the key of its secret store
+        startTimer (longestWaitForKeptLogin);            // then the window opens without an answer: the desktop may be asking for a password
         users.resumeLogin ([self = SafePointer (this)] (bool accepted, const UserRecord& user)
         {
             if (self == nullptr)
@@ -103,7 +104,7 @@ public:
             if (accepted)
                 self->page.enter (user);
             else if (! self->window.isVisible())
-                self->stopWaiting();
+                self->openWithoutKeptLogin();
         });
     }
 
@@ -127,9 +128,9 @@ private:
         return CUserMgr::getInstance()->getLoginState() == LoginState::nobody && getRemoteSessions().applyForAssistance != nullptr;
     }
 
-    void timerCallback() override { stopWaiting(); }
+    void timerCallback() override { openWithoutKeptLogin(); }
 
-    void stopWaiting()
+    void openWithoutKeptLogin()
     {
         stopTimer();
         window.open();

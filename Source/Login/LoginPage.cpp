@@ -55,18 +55,20 @@ public:
             name.setText (user->userName.isNotEmpty() ? user->userName : user->phone);
             autoLogin.setToggleState (user->autoLogin, juce::sendNotificationSync);
         }
+        addField (name);
+        addField (password);
+
         makeLink (forgotten);
         forgotten.onClick = [this]
         {
-            password.setText ({});                       // it was a guess
-            prepareForTyping();                          // which the user does after the dialog
+            // The user comes back from the dialog with a new password, which he has to type here.
+            password.setText ({});
+            prepareForTyping();
             showRecoverPasswordDialog();
         };
+        autoLogin.onReturnKey = password.getEditor().onReturnKey;
         options.addAndMakeVisible (autoLogin);
         options.addAndMakeVisible (forgotten);
-        addField (name);
-        addField (password);
-        autoLogin.onReturnKey = password.getEditor().onReturnKey;
         addRow (options, 30);
     }
 
@@ -80,10 +82,9 @@ public:
 
     void submit() override                               // Return or the button
     {
-        if (! check (name, name.getText().isNotEmpty(), "请输入用户名或手机号"_s) || ! check (password, password.getPassword().isNotEmpty(), "请输入密码"_s))
-            return;
-        page.signIn (passwordRequest, { { "username", name.getText() }, { "password", password.getPassword() } },
-                     LoginType::password, autoLogin.getToggleState());
+        if (check (name, name.getText().isNotEmpty(), "请输入用户名或手机号"_s) && check (password, password.getPassword().isNotEmpty(), "请输入密码"_s))
+            page.signIn ({ .number = passwordRequest, .fields = { { "username", name.getText() }, { "password", password.getPassword() } },
+                           .type = LoginType::password, .autoLogin = autoLogin.getToggleState() });
     }
 
     juce::Value& getAutoLogin() { return autoLogin.getToggleStateValue(); }
@@ -123,8 +124,9 @@ public:
 
     void submit() override
     {
-        if (checkPhone (phone) && check (code, code.getText().isNotEmpty(), "请输入验证码"_s))
-            page.signIn (codeRequest, { { "phone", phone.getText() }, { "code", code.getText() } }, LoginType::code, autoLogin.getToggleState());
+        if (checkPhone (phone) && checkCode (code))
+            page.signIn ({ .number = codeRequest, .fields = { { "phone", phone.getText() }, { "code", code.getText() } },
+                           .type = LoginType::code, .autoLogin = autoLogin.getToggleState() });
     }
 
 private:
@@ -149,7 +151,7 @@ private:
 //======================================================================================================================
 LoginPage::LoginPage (const LoginRequest& request)
     : flow (request.backToHome), registerButton ("立即注册"_s), visitorButton ("游客登录"_s), cancelButton ("取消"_s),
-      titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
+      picture (findPicture (pagePicture)), titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
 {
     const auto& users = CUserMgr::getInstance()->getUsers();
     const auto* lastUser = request.asAnother || users.empty() ? nullptr : &users.front();
@@ -157,16 +159,29 @@ LoginPage::LoginPage (const LoginRequest& request)
     passwordForm = std::make_unique<PasswordForm> (*this, user);
     codeForm = std::make_unique<CodeForm> (*this, user);
     weChatForm = std::make_unique<WeChatForm> (*this);
+    for (auto* form : std::initializer_list<juce::Component*> { passwordForm.get(), codeForm.get(), weChatForm.get() })
+        form->setExplicitFocusOrder (1);                 // the cursor begins there, though the tabs are above
 
-    // The page is white in both skins.
-    const std::pair<int, juce::uint32> tabColours[]
-    {
-        { skin::tabBar::background, 0xffffffff }, { skin::tabBar::tab, 0xffffffff },
-        { skin::tabBar::tabOver, 0xffffffff }, { skin::tabBar::tabOn, 0xffffffff },
-        { skin::tabBar::text, 0xff666666 }, { skin::tabBar::textOver, 0xff2289e7 }, { skin::tabBar::textOn, 0xff2289e7 }
-    };
-    for (const auto& [id, colour] : tabColours)
-        tabs.setColour ((int) id, juce::Colour (colour));
+    setUpTabs();
+    setUpButtons();
+    addAndMakeVisible (*passwordForm);
+    addChildComponent (*codeForm);
+    addChildComponent (*weChatForm);
+    setSize (pageWidth, pageHeight);
+
+    const bool wasVisitor = user != nullptr && user->loginType == LoginType::visitor;
+    if (request.directLogin && wasVisitor)
+        signInAsVisitor();
+}
+
+// A tab for each way to sign in. They are white in both skins, as the whole page is.
+void LoginPage::setUpTabs()
+{
+    for (const int ground : { skin::tabBar::background, skin::tabBar::tab, skin::tabBar::tabOver, skin::tabBar::tabOn })
+        tabs.setColour (ground, juce::Colours::white);
+    tabs.setColour (skin::tabBar::text, juce::Colour (0xff666666));
+    for (const int text : { skin::tabBar::textOver, skin::tabBar::textOn })
+        tabs.setColour (text, juce::Colour (0xff2289e7));
     tabs.setTabs ({ { .id = "password", .text = "密码登录"_s }, { .id = "code", .text = "验证码登录"_s }, { .id = "weChat", .text = "微信登录"_s } });
     for (auto* tab : tabs.getChildren())
     {
@@ -174,31 +189,26 @@ LoginPage::LoginPage (const LoginRequest& request)
         tab->setMouseClickGrabsKeyboardFocus (false);    // the cursor stays in its field
         tab->setColour (skin::button::disabledFill, juce::Colours::white);
     }
-    for (auto* form : std::initializer_list<juce::Component*> { passwordForm.get(), codeForm.get(), weChatForm.get() })
-        form->setExplicitFocusOrder (1);                 // the cursor begins there, though the tabs are above
+    addAndMakeVisible (tabs);
+}
+
+// Below the forms, the user can register or go on as a visitor. While the servers are asked, there is a button to cancel the login instead.
+void LoginPage::setUpButtons()
+{
     for (auto* button : { &registerButton, &visitorButton, &cancelButton })
         makeLink (*button);
     registerButton.onClick = [this]
     {
-        for (auto* form : std::initializer_list<AccountForm*> { passwordForm.get(), codeForm.get() })
-            form->prepareForTyping();                    // which the user may do after the dialog
+        // The user may come back from the dialog to sign in here.
+        passwordForm->prepareForTyping();
+        codeForm->prepareForTyping();
         showRegisterDialog (flow.backToHome);
     };
     visitorButton.onClick = [this] { signInAsVisitor(); };
     cancelButton.onClick = [this] { cancel(); };
-    picture = findPicture (pagePicture);
-
-    addAndMakeVisible (tabs);
     addAndMakeVisible (registerButton);
     addAndMakeVisible (visitorButton);
     addChildComponent (cancelButton);
-    addAndMakeVisible (*passwordForm);
-    addChildComponent (*codeForm);
-    addChildComponent (*weChatForm);
-    setSize (pageWidth, pageHeight);
-
-    if (request.directLogin && user != nullptr && user->loginType == LoginType::visitor)
-        signInAsVisitor();
 }
 
 LoginPage::~LoginPage() = default;
@@ -238,21 +248,22 @@ void LoginPage::cancel()
     setBusy (false);
 }
 
-void LoginPage::signIn (int request, const RequestFields& fields, LoginType type, bool autoLogin)
+void LoginPage::signIn (const LoginFlow::Request& request)
 {
     setBusy (true);
-    flow.signIn (request, fields, type, autoLogin, [this] (const LoginFlow::Result& result) { finish (result); });
+    flow.signIn (request, [this] (const LoginFlow::Result& result) { finish (result); });
 }
 
 void LoginPage::signInAsVisitor()
 {
     const auto& users = CUserMgr::getInstance()->getUsers();
-    signIn (visitorRequest, { { "last_time", users.empty() ? juce::String() : users.front().lastExitTime } }, LoginType::visitor, false);
+    const auto lastExit = users.empty() ? juce::String() : users.front().lastExitTime;
+    signIn ({ .number = visitorRequest, .fields = { { "last_time", lastExit } }, .type = LoginType::visitor });
 }
 
 void LoginPage::signInByWeChat (const juce::String& code)
 {
-    signIn (weChatRequest, { { "wxcode", code } }, LoginType::weChat, false);
+    signIn ({ .number = weChatRequest, .fields = { { "wxcode", code } }, .type = LoginType::weChat });
 }
 
 void LoginPage::openWeChatPage()
@@ -285,18 +296,19 @@ void LoginPage::enter (const UserRecord& user)
 // The servers have answered. After a success, the user changes soon, and this page is closed with that.
 void LoginPage::finish (const LoginFlow::Result& result)
 {
-    const std::initializer_list<AccountForm*> forms { passwordForm.get(), codeForm.get(), weChatForm.get() };
-    auto& openForm = **std::ranges::find_if (forms, &AccountForm::isVisible);
+    AccountForm* const forms[] { passwordForm.get(), codeForm.get(), weChatForm.get() };
+    auto* openForm = *std::ranges::find_if (forms, &AccountForm::isVisible);
     if (result.ok)
     {
         const bool isUserHeldBack = UserChangeHold::isActive();  // by a window with formulas that may not be saved yet
         if (isUserHeldBack)
-            openForm.showError ("请先关闭公式窗口"_s);
+            openForm->showError ("请先关闭公式窗口"_s);
         return;
     }
+
     setBusy (false);
-    openForm.showRefusal (result.code, result.message);
-    if (&openForm == passwordForm.get())
+    openForm->showRefusal (result.code, result.message);
+    if (passwordForm->isVisible())
         passwordForm->loginFailed (result.code);
 }
 

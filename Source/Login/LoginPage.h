@@ -27,7 +27,9 @@ private:
     class WeChatForm;
 
     void tabChanged (const TabEvent& tab) override;
-    void signIn (int request, const RequestFields& fields, LoginType type, bool autoLogin);
+    void setUpTabs();
+    void setUpButtons();
+    void signIn (const LoginFlow::Request& request);
     void signInAsVisitor();
     void openWeChatPage();
     void finish (const LoginFlow::Result& result);

@@ -7,7 +7,7 @@
 
 namespace
 {
-constexpr int longestWait = 30000;                       // milliseconds; then the user may try again or skip it
+constexpr int waitBeforeChoices = 30000;                 // milliseconds
 constexpr int longestDownload = 600;                     // seconds
 }
 
@@ -29,19 +29,22 @@ CPremarketComponent::CPremarketComponent() : retryButton ("重试"_s), skipButto
     }
 }
 
-// Downloads the day's list of securities with their company figures. Until that is done, this panel covers the main window.
+// Downloads the day's list of securities with their company figures. This panel covers the main window until that is done. If it takes long, the
+// user needn't wait for the end: after half a minute he can try again or go on without.
 void CPremarketComponent::reload()
 {
     setVisible (true);
     toFront (false);
     showChoices (false);
     loading.startLoading();
-    startTimer (longestWait);
-    dvex::QZdata_initStex (toMessageThread (*this, [number = request.startNew()] (CPremarketComponent& self, bool done)
+    startTimer (waitBeforeChoices);
+
+    const auto onAnswer = [number = request.startNew()] (CPremarketComponent& self, bool done)
     {
         if (self.request.isLatest (number))
             self.finish (done);
-    }), longestDownload);
+    };
+    dvex::QZdata_initStex (toMessageThread (*this, onAnswer), longestDownload);
 }
 
 // Gives the main window free, or, if the data haven't come, lets the user choose whether to try again or to go on without.
