@@ -2,7 +2,4 @@
 
 #include "K_Chart/page/KChart.h"
 
-void registerKChartPanels (PanelFactory& factory)
-{
-    factory.add<QZ_KChart> ("KChart");
-}
+void registerKChartPanels (PanelFactory& factory) { factory.add<QZ_KChart> ("KChart"); }

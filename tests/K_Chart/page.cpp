@@ -313,11 +313,11 @@ TEST_F (KChartTest, aLostConnectionChangesNothingOnShow)
     library_test::control ("drop");
     chart->setStockCode ("SZ000001");                    // what is chosen meanwhile comes with the connection
     runMessageLoop (100);
-    EXPECT_EQ (chart->getNewsMarks()->getNumMarks(), 0);
+    EXPECT_EQ (chart->getNewsMarks()->getMarks().size(), 0u);
     library_test::control ("restore");
     ASSERT_TRUE (waitUntil ([&] { return data.size() > 0; }));
     chart->reloadData();
-    EXPECT_TRUE (waitUntil ([&] { return chart->getNewsMarks()->getNumMarks() > 0; }));
+    EXPECT_TRUE (waitUntil ([&] { return chart->getNewsMarks()->getMarks().size() > 0; }));
 
     chart->getPricePane().getData().scrollBy (-200);
     const auto shown = data.getBarTime (data.getFirstIndex());
@@ -528,31 +528,31 @@ TEST_F (KChartTest, flamesStandOverDaysOnShowOnly)
 {
     const auto chart = open (pageSettings);
     const auto* marks = chart->getNewsMarks();
-    ASSERT_TRUE (waitUntil ([&] { return marks->getNumMarks() > 0; }));
+    ASSERT_TRUE (waitUntil ([&] { return marks->getMarks().size() > 0; }));
     const auto check = [&]
     {
-        for (const auto time : marks->getMarkedTimes())
+        for (const auto& mark : marks->getMarks())
         {
-            const int index = chart->getData().indexOfTime (time);
+            const int index = chart->getData().indexOfTime (mark.time);
             EXPECT_GE (index, chart->getData().getFirstIndex());
             EXPECT_LE (index, chart->getData().getLastIndex());
         }
     };
     check();
-    const auto newest = marks->getMarkedTimes();
+    const auto newest = marks->getMarks();
     chart->getPricePane().getData().scrollBy (-100);
-    ASSERT_TRUE (waitUntil ([&] { return marks->getNumMarks() > 0; }));
-    EXPECT_NE (marks->getMarkedTimes(), newest);
+    ASSERT_TRUE (waitUntil ([&] { return marks->getMarks().size() > 0; }));
+    EXPECT_FALSE (std::ranges::equal (marks->getMarks(), newest, {}, &InfoLandMine::Mark::time, &InfoLandMine::Mark::time));
     check();
 
     chart->selectPeriod (weekBars);
     EXPECT_TRUE (waitUntil ([&] { return chart->getData().size() > 0; }));
-    EXPECT_EQ (marks->getNumMarks(), 0);
+    EXPECT_EQ (marks->getMarks().size(), 0u);
     chart->selectPeriod (dayBars);
-    EXPECT_TRUE (waitUntil ([&] { return marks->getNumMarks() > 0; }));
+    EXPECT_TRUE (waitUntil ([&] { return marks->getMarks().size() > 0; }));
     chart->setStockCode ("SH000001");
     runMessageLoop (100);
-    EXPECT_EQ (marks->getNumMarks(), 0);
+    EXPECT_EQ (marks->getMarks().size(), 0u);
 }
 
 TEST (IndicatorMemory, keepsWhatTheUserMayNotSeeAtPresent)
@@ -721,7 +721,7 @@ TEST_F (KChartTest, showsNothingOfAnotherSecurityForAnUnknownCode)
     chart->setStockCode ("SH999998");
     runMessageLoop (50);
     EXPECT_EQ (chart->getData().size(), 0);
-    EXPECT_EQ (chart->getNewsMarks()->getNumMarks(), 0);
+    EXPECT_EQ (chart->getNewsMarks()->getMarks().size(), 0u);
     chart->keyPressed (juce::KeyPress (juce::KeyPress::leftKey));
     chart->keyPressed (juce::KeyPress (juce::KeyPress::spaceKey));
     chart->onLoginChanged();

@@ -94,7 +94,8 @@ private:
     void loadBars (Change change);
     void changeOverlays (Change change);
     void addOverlay (const juce::String& code);
-    void overlaysChosen();                               // by the user
+    void removeAllOverlays();
+    void showChosenOverlays();
     void tellPageOfOverlays();
     void tellDrawingsWhatIsShown();
     CFormulaBlock& addIndicator (const std::shared_ptr<CFormula>& formula);

@@ -1,4 +1,4 @@
-// The price pane's other securities.
+// Up to three other securities that the price pane draws over its candles.
 #include "K_Chart/page/MainPane.h"
 #include "K_Chart/pane/Overlay.h"
 #include "shell/framework/WatchLists.h"
@@ -35,34 +35,36 @@ void CK_MainBlock::chooseOverlaySecurity (const juce::String& code)
 {
     if (overlays.size() >= mostOverlays)
         return showPrompt ("为不影响浏览效果，最多叠加三种产品"_s);
-    auto chosen = code;
-    if (const auto& askForSecurity = getWatchLists().showStockSelectDialog; chosen.isEmpty() && askForSecurity)
+    auto chosenCode = code;
+    const auto& askForSecurity = getWatchLists().showStockSelectDialog;
+    if (chosenCode.isEmpty() && askForSecurity)
     {
         const juce::Component::SafePointer<juce::Component> alive (this);
-        chosen = askForSecurity().code;
-        if (alive == nullptr)
+        chosenCode = askForSecurity().code;              // empty: the user has cancelled the dialog
+        if (alive == nullptr)                            // the chart was closed while the dialog was open
             return;
     }
-    const bool isShownAlready = chosen == data->getCode() || getOverlayCodes().contains (chosen);
-    if (chosen.isEmpty() || isShownAlready)
+    const bool isShownAlready = chosenCode == data->getCode() || getOverlayCodes().contains (chosenCode);
+    if (chosenCode.isEmpty() || isShownAlready)
         return;
 
-    addOverlay (chosen);
+    addOverlay (chosenCode);
     setCoordinateType (percentScale);                    // prices of different securities can only be compared by their change
-    overlaysChosen();
+    showChosenOverlays();
 }
 
-// In the first colour that no other security over the candles has.
+// Lays a security over the candles, in a colour that no other security there has.
 void CK_MainBlock::addOverlay (const juce::String& code)
 {
     if (overlays.size() >= mostOverlays || getOverlayCodes().contains (code))
         return;
-    const auto* colour = std::ranges::find_if (overlayColours, [this] (int each)
+    const auto isFree = [this] (int colour)
     {
-        return std::ranges::none_of (overlays, [each] (const auto& overlay) { return overlay->getColourId() == each; });
-    });
+        return std::ranges::none_of (overlays, [colour] (const auto& overlay) { return overlay->getColourId() == colour; });
+    };
+    const int freeColour = *std::ranges::find_if (overlayColours, isFree);       // one is free, as there is room for this overlay
 
-    auto& overlay = *overlays.emplace_back (std::make_unique<CK_AddBlock> (*valueRange, *data, code, *colour));
+    auto& overlay = *overlays.emplace_back (std::make_unique<CK_AddBlock> (*valueRange, *data, code, freeColour));
     overlay.getView().colourProvider = colourProvider;
     overlay.getView().scaleType = candleView->scaleType;
     overlay.getData().changed.add ([this] (int) { updateScales(); });
@@ -71,66 +73,72 @@ void CK_MainBlock::addOverlay (const juce::String& code)
     overlay.getData().subscribe();
 }
 
-// A security isn't laid over itself: while the chart shows it, it is put aside, and comes back with the chart's next security.
+// After another security, period or adjustment was chosen. A security isn't laid over itself: it is put aside until the chart shows another one.
 void CK_MainBlock::changeOverlays (Change change)
 {
     const auto ownCode = data->getCode();
     const auto codesBefore = getOverlayCodes();
-    const auto putAsideBefore = overlaysPutAside;
-
-    overlaysPutAside.clear();
-    if (codesBefore.contains (ownCode) || putAsideBefore.contains (ownCode))
-        overlaysPutAside.add (ownCode);
     std::erase_if (overlays, [&ownCode] (const auto& overlay) { return overlay->getData().getCode() == ownCode; });
-
-    if (change == Change::kindOfBars)                    // period and adjustment are those of the chart
+    if (change == Change::kindOfBars)
         for (auto& overlay : overlays)
-            overlay->getData().subscribe();
-    for (const auto& code : putAsideBefore)
-        if (code != ownCode)
-            addOverlay (code);
+            overlay->getData().subscribe();              // in the period and adjustment of the chart
+
+    auto chosenCodes = codesBefore;
+    chosenCodes.addArray (overlaysPutAside);
+    overlaysPutAside.clear();
+    for (const auto& code : chosenCodes)
+    {
+        if (code == ownCode)
+            overlaysPutAside.addIfNotAlreadyThere (code);
+        else
+            addOverlay (code);                           // does nothing for those that are there
+    }
 
     const auto codes = getOverlayCodes();
-    if (codes == codesBefore)
-        return;
-    if (codes.isEmpty())
-        setCoordinateType (valueScale);
-    else if (codesBefore.isEmpty())
-        setCoordinateType (percentScale);
-    tellPageOfOverlays();
+    if (codes.isEmpty() != codesBefore.isEmpty())        // prices of different securities can only be compared by their change
+        setCoordinateType (codes.isEmpty() ? valueScale : percentScale);
+    if (codes != codesBefore)
+        tellPageOfOverlays();
 }
 
-// One of the securities over the candles, counted from 1, or allOverlays, with those that are put aside.
+// Takes away one of the securities over the candles, counted from 1, or all of them (allOverlays).
 void CK_MainBlock::removeOverlaySecurity (int number)
 {
-    const int count = static_cast<int> (overlays.size());
-    const bool hasNone = count == 0 && overlaysPutAside.isEmpty();
-    if (number > count || hasNone)
+    if (number == allOverlays)
+        return removeAllOverlays();
+    if (number > static_cast<int> (overlays.size()))
         return;
 
-    const bool removesAll = number == allOverlays;
-    const auto first = removesAll ? overlays.begin() : overlays.begin() + number - 1;
-    const auto end = removesAll ? overlays.end() : first + 1;
-    for (auto overlay = first; overlay != end; ++overlay)
-        valueRange->removeSeries ((*overlay)->getData().getCode().toStdString());
-    overlays.erase (first, end);
-    if (removesAll)
-        overlaysPutAside.clear();
-
-    if (overlays.empty())
-        setCoordinateType (valueScale);
-    overlaysChosen();
+    const auto removed = overlays.begin() + (number - 1);
+    valueRange->removeSeries ((*removed)->getData().getCode().toStdString());
+    overlays.erase (removed);
+    showChosenOverlays();
 }
 
-// Its title names them.
+// Takes away all securities over the candles, and forgets the one that is put aside while the chart itself shows it.
+void CK_MainBlock::removeAllOverlays()
+{
+    if (overlays.empty() && overlaysPutAside.isEmpty())
+        return;
+    for (const auto& overlay : overlays)
+        valueRange->removeSeries (overlay->getData().getCode().toStdString());
+    overlays.clear();
+    overlaysPutAside.clear();
+    showChosenOverlays();
+}
+
+// The title of the page names the securities over the candles.
 void CK_MainBlock::tellPageOfOverlays()
 {
     if (auto* page = getParentComponent())
         page->postCommandMessage (overlaysChangedMessage);
 }
 
-void CK_MainBlock::overlaysChosen()
+// The user has added or removed a security over the candles: the title names the present ones, and the chart is laid out anew.
+void CK_MainBlock::showChosenOverlays()
 {
+    if (overlays.empty())                                // there is nothing to compare with any more
+        setCoordinateType (valueScale);
     tellPageOfOverlays();
     data->changed.call (CGraphBasicData::barsChanged);
 }

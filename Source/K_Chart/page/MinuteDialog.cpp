@@ -15,7 +15,7 @@ constexpr const char* settings = R"({"isLite":true,"SubChart":["VOL"]})";
 constexpr const char* settingsWithFlows = R"({"isLite":true,"SubChart":["VOL","FIFLOW"]})";
 }
 
-// At the lower right corner of the screen. The keys stay with the chart, whose cross-hair leads from day to day.
+// A small minute chart of a past day. The keys stay with the K-line chart, whose cross-hair leads from day to day.
 class MinuteDlgManager::Window final : public CQZCommonDialog
 {
 public:
@@ -28,18 +28,18 @@ public:
         setContentNonOwned (view.get(), true);
         const auto* screen = platform::getMainScreen();
         const auto area = screen != nullptr ? screen->userArea : juce::Rectangle<int>();
-        setTopLeftPosition (area.getRight() - getWidth(), area.getBottom() - getHeight() - distanceFromBottom);
+        setTopLeftPosition (area.getRight() - getWidth(), area.getBottom() - getHeight() - distanceFromBottom);      // lower right corner
         setAlwaysOnTop (true);
     }
 
     // Loads the minutes of the day in which the time (in seconds) lies, and names the security and the day in the title.
     void show (const juce::String& code, int64_t time)
     {
-        const juce::Time day (time * 1000);
         view->postToSelf (ComponentCommand (HubCommand::showHistoryMinutes).from ("MinuteDlg").to (viewName)
                               .set ("Code", code)
                               .set ("HistoryDate", getBeijingDate (time)));
 
+        const juce::Time day (time * 1000);              // the toolkit counts in milliseconds
         const juce::String weekday = WeekdayNames[day.getDayOfWeek()];
         const auto date = day.formatted ("%Y") + "年"_s + day.formatted ("%m") + "月"_s + day.formatted ("%d") + "日"_s;
         setName (findName (code) + " (" + code + ") " + date + " " + weekday);
@@ -50,7 +50,7 @@ public:
     {
         return CQZCommonDialog::getDesktopWindowStyleFlags() | juce::ComponentPeer::windowIgnoresKeyPresses;
     }
-    void activeWindowStatusChanged() override {}         // the toolkit would disable the cross of a window that is never the active one
+    void activeWindowStatusChanged() override {}         // the toolkit would disable the close button: this window is never the active one
 
 private:
     const std::unique_ptr<BaseComponent> view;
@@ -61,10 +61,11 @@ MinuteDlgManager::~MinuteDlgManager() = default;
 
 bool MinuteDlgManager::isOpen() const { return window != nullptr && window->isVisible(); }
 
+// Shows the minutes of the day in which the time (in seconds) lies. An open window moves on to that day.
 void MinuteDlgManager::show (const juce::String& code, int64_t time)
 {
     if (! isOpen())
-        window = std::make_unique<Window>();             // also when the user has closed the former one: a new one has its usual place
+        window = std::make_unique<Window>();
     shownTime = time;
     window->show (code, time);
 }

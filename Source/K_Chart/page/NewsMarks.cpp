@@ -1,7 +1,5 @@
 #include "K_Chart/page/NewsMarks.h"
 
-#include <dvex/news.h>
-
 #include "constants/Labels.h"
 #include "shell/framework/FeatureWindows.h"
 #include "widgets/Callback.h"
@@ -12,7 +10,7 @@
 namespace
 {
 constexpr int flamePicture = 4, litFlamePicture = 5;
-constexpr int narrowest = 250, widest = 480, rowHeight = 25;
+constexpr int narrowestList = 250, widestList = 480, rowHeight = 25, textMargins = 12, frameLines = 2;
 constexpr int closeDelay = 200;                          // milliseconds to get from a mark to its list
 }
 
@@ -31,10 +29,10 @@ public:
         rows.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
         addAndMakeVisible (rows);
         setAlwaysOnTop (true);
-        int width = narrowest;
+        int widestText = 0;
         for (const auto& item : items)
-            width = juce::jlimit (width, widest, getTextWidth (font, item.getText()) + 12);
-        setSize (width, rowHeight * (int) items.size() + 2);
+            widestText = std::max (widestText, getTextWidth (font, item.getText()));
+        setSize (juce::jlimit (narrowestList, widestList, widestText + textMargins), rowHeight * (int) items.size() + frameLines);
     }
 
     std::function<void (const NewsItem& item)> onChosen;
@@ -79,7 +77,7 @@ private:
 InfoLandMine::InfoLandMine (CK_Data& bars, const CK_View<CK_Data>& candles) : data (bars), view (candles) {}
 InfoLandMine::~InfoLandMine() = default;
 
-// Asks for the news of the security. An empty answer may be a failure, or there may be no news yet: the question is asked again later.
+// Asks for the news of the security. Answers to former questions don't count any more.
 void InfoLandMine::reload()
 {
     const int number = newsRequest.startNew();
@@ -89,18 +87,23 @@ void InfoLandMine::reload()
 
     const auto onAnswer = [number] (InfoLandMine& self, const std::string&, const v1::NewsOfDays& answer)
     {
-        if (! self.newsRequest.isLatest (number))
-            return;
-        if (answer.empty())
-            return self.retry.schedule();
-        self.retry.resetPause();
-        self.news.clear();
-        for (const auto& [milliseconds, articles] : answer)
-            for (const auto& [title, link] : articles)
-                self.news[(int64_t) (milliseconds / 1000)].push_back ({ juce::String (title), juce::String (link) });
-        self.refresh();
+        if (self.newsRequest.isLatest (number))
+            self.newsArrived (answer);
     };
     v1::QZdata_getNews (codeOfNews.toStdString(), toMessageThread (*this, onAnswer));
+}
+
+// An empty answer may be a failure, or there may be no news yet: the question is asked again later.
+void InfoLandMine::newsArrived (const v1::NewsOfDays& newsOfDays)
+{
+    if (newsOfDays.empty())
+        return retry.schedule();
+    retry.resetPause();
+    news.clear();
+    for (const auto& [milliseconds, articles] : newsOfDays)
+        for (const auto& [title, link] : articles)
+            news[(int64_t) (milliseconds / 1000)].push_back ({ juce::String (title), juce::String (link) });
+    refresh();
 }
 
 // After the security, the period or the bars on show changed. Only shares have news, and only daily bars have marks.
@@ -111,34 +114,32 @@ void InfoLandMine::refresh()
     {
         codeOfNews = data.getCode();
         news.clear();
-        retry.resetPause();                              // retries begin with the shortest pause again
+        retry.resetPause();                              // if the request fails, the first retry comes soon
         reload();
     }
 
     marks.clear();
     if (showsNews && ! news.empty())
-    {
-        const auto flame = getEmbeddedImage (flamePicture).getBounds();
-        for (int i = std::max (data.getFirstIndex(), 0); i <= data.getLastIndex(); ++i)
-            if (const auto time = data.getBarTime (i); news.count (time) != 0)
-            {
-                const int centre = (int) view.getSlots().getCentre (i - data.getFirstIndex());
-                marks.push_back ({ time, flame.withCentre ({ centre, getHeight() / 2 }) });
-            }
-    }
+        placeMarks();
 
-    const bool isOpenMarkOnShow = std::any_of (marks.begin(), marks.end(), [this] (const Mark& mark) { return mark.time == timeOfOpenMark; });
+    const bool isOpenMarkOnShow = std::ranges::find (marks, timeOfOpenMark, &Mark::time) != marks.end();
     if (timeOfOpenMark != noMark && ! isOpenMarkOnShow)
         closeList();
     repaint();
 }
 
-std::vector<int64_t> InfoLandMine::getMarkedTimes() const
+// Each day on show that has news gets a flame over its bar.
+void InfoLandMine::placeMarks()
 {
-    std::vector<int64_t> times;
-    for (const auto& mark : marks)
-        times.push_back (mark.time);
-    return times;
+    const auto flame = getEmbeddedImage (flamePicture).getBounds();
+    for (int i = std::max (data.getFirstIndex(), 0); i <= data.getLastIndex(); ++i)
+    {
+        const auto time = data.getBarTime (i);
+        if (! news.contains (time))
+            continue;
+        const int centreOfBar = (int) view.getSlots().getCentre (i - data.getFirstIndex());
+        marks.push_back ({ time, flame.withCentre ({ centreOfBar, getHeight() / 2 }) });
+    }
 }
 
 void InfoLandMine::resized() { refresh(); }
@@ -164,14 +165,14 @@ void InfoLandMine::mouseMove (const juce::MouseEvent& event)
     const auto* mark = findMark (event.getPosition());
     if (mark == nullptr)
         return;
-    stopTimer();                                         // which would close the open list
+    stopTimer();                                         // the timer would close the open list
     if (mark->time != timeOfOpenMark)
         showList (*mark);
 }
 
 void InfoLandMine::mouseExit (const juce::MouseEvent&) { startTimer (closeDelay); }
 
-// Runs since the mouse left the mark, perhaps for its list. The list closes once the mouse is on neither of them.
+// The mouse has left a mark some moments ago. The open list closes, unless the mouse is on this list or back on its mark.
 void InfoLandMine::timerCallback()
 {
     const auto* markUnderMouse = findMark (getMouseXYRelative());
@@ -181,30 +182,33 @@ void InfoLandMine::timerCallback()
         closeList();
 }
 
-// Below the mark, within the window. A click on an article closes the list and opens the article.
+// Opens the list of a day's articles below its mark, within the window.
 void InfoLandMine::showList (const Mark& mark)
 {
     closeList();
-    auto* window = getTopLevelComponent();
     timeOfOpenMark = mark.time;
     articleList = std::make_unique<HintInfo> (news[mark.time]);
-    articleList->onChosen = [this] (const NewsItem& chosen)
-    {
-        // Later, because this click is still the list's.
-        juce::MessageManager::callAsync ([item = chosen, alive = SafePointer<InfoLandMine> (this)]
-        {
-            if (alive != nullptr)
-                alive->closeList();
-            runCallback (getFeatureWindows().showArticle, item.link, item.isAnnouncement());
-        });
-    };
+    articleList->onChosen = [this] (const NewsItem& chosen) { openArticle (chosen); };
 
+    auto* window = getTopLevelComponent();
     const auto corner = window->getLocalPoint (this, mark.area.getBottomLeft());
     const int width = std::min (articleList->getWidth(), window->getWidth());
+    const int left = std::min (corner.x, window->getWidth() - width);
     const int height = std::min (articleList->getHeight(), window->getHeight() - corner.y);          // a longer list scrolls
-    articleList->setBounds (std::min (corner.x, window->getWidth() - width), corner.y, width, height);
+    articleList->setBounds (left, corner.y, width, height);
     window->addAndMakeVisible (*articleList);
     repaint();
+}
+
+// The user has clicked an article in the open list: the list closes and the article opens.
+void InfoLandMine::openArticle (const NewsItem& article)
+{
+    juce::MessageManager::callAsync ([article, alive = SafePointer<InfoLandMine> (this)]       // later: the list is still handling the click
+    {
+        if (alive != nullptr)
+            alive->closeList();
+        runCallback (getFeatureWindows().showArticle, article.link, article.isAnnouncement());
+    });
 }
 
 void InfoLandMine::closeList()

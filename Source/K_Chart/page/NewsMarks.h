@@ -4,6 +4,8 @@
 #include <map>
 #include <vector>
 
+#include <dvex/news.h>
+
 #include "K_Chart/pane/ChartView.h"
 #include "K_Chart/series/BarSeries.h"
 #include "QZ_Common/MessageThread.h"
@@ -28,8 +30,8 @@ public:
     void refresh();                                      // after the security, the period or the bars on show changed
     void reload();                                       // after the connection came back
 
-    int getNumMarks() const { return (int) marks.size(); }
-    std::vector<int64_t> getMarkedTimes() const;
+    struct Mark { int64_t time; juce::Rectangle<int> area; };
+    const std::vector<Mark>& getMarks() const { return marks; }
 
     bool hitTest (int x, int y) override;                // only the marks take the mouse
     void mouseMove (const juce::MouseEvent&) override;
@@ -38,11 +40,12 @@ public:
     void resized() override;
 
 private:
-    struct Mark { int64_t time; juce::Rectangle<int> area; };
     static constexpr int64_t noMark = 0;
 
-
+    void newsArrived (const v1::NewsOfDays& newsOfDays);
+    void placeMarks();
     void showList (const Mark& mark);
+    void openArticle (const NewsItem& article);
     void closeList();
     const Mark* findMark (juce::Point<int> position) const;
     void timerCallback() override;

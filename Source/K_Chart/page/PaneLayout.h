@@ -16,17 +16,14 @@ public:
     const std::vector<double>& getShares() const { return shares; }
     void restoreShares (const std::vector<double>& former);                      // those of another number of panes don't count
 
-    // From the top; the price pane first. Between two panes lies a border to drag.
-    std::vector<juce::Range<int>> getPanes (juce::Range<int> area) const;
+    std::vector<juce::Range<int>> getPanes (juce::Range<int> area) const;        // the price pane first
     int findBorder (juce::Range<int> area, int y) const;                         // that above pane 1, 2, ..., or noBorder
     void dragBorder (juce::Range<int> area, int border, int y);
-
-    // Gives pane 1, 2, ... nearly all of the height below the price pane, or takes it back. Nothing happens when it is alone.
-    void toggleEnlarged (int pane);
+    void toggleEnlarged (int pane);                      // pane 1, 2, ... gets nearly all of the height below the price pane
 
 private:
     void shrinkAllButEnlarged (std::vector<juce::Range<int>>& panes) const;
-    void setShareOfCandles (double share);
+    void dragBorderAboveEnlarged (juce::Range<int> area, int y);
     void keepHeights (juce::Range<int> area, const std::vector<juce::Range<int>>& panes);
 
     std::vector<double> shares { 1.0 };                  // of the height, the price pane's first

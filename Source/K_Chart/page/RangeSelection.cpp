@@ -8,16 +8,35 @@ namespace
 {
 constexpr int statisticsTop = 100;                       // below the page's top
 
-// line: a rectangle one pixel wide or high.
+// Draws a dashed line, which is given as a rectangle one pixel wide or one pixel high.
 void drawDashes (juce::Graphics& g, juce::Rectangle<int> line, int dashLength, int gap)
 {
     const bool isUpright = line.getHeight() > line.getWidth();
-    const int start = isUpright ? line.getY() : line.getX(), end = isUpright ? line.getBottom() : line.getRight();
-    for (int place = start; place < end; place += dashLength + gap)
+    const auto cutOff = [&line, isUpright] (int length) { return isUpright ? line.removeFromTop (length) : line.removeFromLeft (length); };
+    while (! line.isEmpty())
     {
-        const int length = std::min (dashLength, end - place);
-        g.fillRect (isUpright ? line.withY (place).withHeight (length) : line.withX (place).withWidth (length));
+        g.fillRect (cutOff (dashLength));
+        cutOff (gap);
     }
+}
+
+// What the user is marking, or has marked, has a dashed frame.
+void drawFrame (juce::Graphics& g, juce::Rectangle<int> frame, juce::Colour colour)
+{
+    g.setColour (colour);
+    const auto right = frame.withLeft (frame.getRight() - 1), bottom = frame.withTop (frame.getBottom() - 1);
+    for (const auto& side : { frame.withWidth (1), right, frame.withHeight (1), bottom })
+        drawDashes (g, side, 1, 2);
+}
+
+// The bars of open statistics lie in a pale band with a dashed line on both sides.
+void drawBand (juce::Graphics& g, juce::Rectangle<int> band, juce::Colour colour)
+{
+    g.setColour (colour.withAlpha (0.1f));
+    g.fillRect (band);
+    g.setColour (colour.withAlpha (0.7f));
+    drawDashes (g, band.withWidth (1), 2, 4);
+    drawDashes (g, band.withLeft (band.getRight() - 1), 2, 4);
 }
 }
 
@@ -68,10 +87,10 @@ bool AreaOperator::endAt (juce::Point<float> position)
     dragTo (position);
     if (state != State::dragging)
     {
-        cancel();                                        // else the next release, of a press beside the chart, would mark a range from here
+        cancel();                                        // forgets the pressed bar
         return false;
     }
-    if (startTime > endTime)
+    if (startTime > endTime)                             // the user has dragged to the left
     {
         std::swap (startTime, endTime);
         std::swap (startY, endY);
@@ -82,7 +101,7 @@ bool AreaOperator::endAt (juce::Point<float> position)
 void AreaOperator::cancel()
 {
     startTime = endTime = 0;
-    waitsForEarlierBar = false;
+    isStartWaitingForBar = false;
     if (state == State::idle)
         return;
     state = State::idle;
@@ -96,14 +115,13 @@ void AreaOperator::showMenu()
     CBuryPopupMenu menu (&page);
     menu.addItem (zoom, "放大"_s);
     menu.addItem (rangeStatistics, "区间统计"_s);
-    menu.showAsync ({}, page, [this, endOfMenusRange = endTime] (juce::Component&, int id)
+    menu.showAsync ({}, page, [this, markedEndTime = endTime] (juce::Component&, int id)
     {
-        const bool hasNextRangeBegun = endTime != endOfMenusRange;               // by the press that closed the menu
         if (id == zoom)
-            zoomToRange();
-        else if (id == rangeStatistics)
-            showRangeStatistics();
-        else if (! hasNextRangeBegun)
+            return zoomToRange();
+        if (id == rangeStatistics)
+            return showRangeStatistics();
+        if (endTime == markedEndTime)                    // else the press that closed the menu has begun the next range
             cancel();
     });
 }
@@ -132,42 +150,51 @@ void AreaOperator::showRangeStatistics()
     content.onMove = [this, alive] (RangeMove move)
     {
         if (alive != nullptr)
-            moveEnd (move);
+            moveStartOrEnd (move);
     };
-    openStatistics = &content;                           // a SafePointer: it is null once this function has returned
+    openStatistics = &content;                           // a SafePointer, which becomes null when this function returns
     fillStatistics();
 
     CQZCommonDialog dialog ("区域统计"_s, &content);
-    const int endOfRange = (int) getX (pane.getData().indexOfTime (endTime));
-    const auto place = page.getScreenPosition() + juce::Point<int> (endOfRange, statisticsTop);
-    const auto display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (place);
-    dialog.setBounds (dialog.getBounds().withPosition (place).constrainedWithin (display != nullptr ? display->userArea : page.getScreenBounds()));
-
+    dialog.setBounds (placeStatistics (dialog.getBounds()));
     dialog.runModal();
     if (alive != nullptr)
         cancel();
 }
 
-// An arrow in the statistics was clicked: the start or the end of the range moves by one bar.
-void AreaOperator::moveEnd (RangeMove move)
+// The dialog opens at the end of the marked range, within the screen.
+juce::Rectangle<int> AreaOperator::placeStatistics (juce::Rectangle<int> dialog) const
+{
+    const int endOfRange = (int) getX (pane.getData().indexOfTime (endTime));
+    const auto place = page.getScreenPosition() + juce::Point<int> (endOfRange, statisticsTop);
+    const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (place);
+    const auto screen = display != nullptr ? display->userArea : page.getScreenBounds();
+    return dialog.withPosition (place).constrainedWithin (screen);
+}
+
+// An arrow in the open statistics was clicked: the start or the end of the range moves on by one bar.
+void AreaOperator::moveStartOrEnd (RangeMove move)
 {
     auto& data = pane.getData();
     const bool movesStart = move == RangeMove::startEarlier || move == RangeMove::startLater;
     const bool goesBack = move == RangeMove::startEarlier || move == RangeMove::endEarlier;
     auto& movedTime = movesStart ? startTime : endTime;
     const int newIndex = data.indexOfTime (movedTime) + (goesBack ? -1 : 1);
-    waitsForEarlierBar = newIndex < 0 && data.hasEarlierBars();
-    if (waitsForEarlierBar)
-        return data.loadBackTo (movedTime - 1);          // barsChanged() goes on
+
+    // An earlier bar may have to be loaded. When it has come, barsChanged() moves the start.
+    isStartWaitingForBar = newIndex < 0 && data.hasEarlierBars();
+    if (isStartWaitingForBar)
+        return data.loadBackTo (movedTime - 1);
 
     const auto newTime = data.getBarTime (newIndex);
     const bool isThereBar = newTime > 0;
     const bool wouldBeEmpty = movesStart ? newTime > endTime : newTime < startTime;
     if (! isThereBar || wouldBeEmpty)
         return;
-
     movedTime = newTime;
-    if (newIndex < data.getFirstIndex())                 // the chart shows one bar more, so that the range stays in sight
+
+    // The chart shows one bar more if the range would reach out of it.
+    if (newIndex < data.getFirstIndex())
         data.widenVisible (1, 0);
     else if (newIndex > data.getLastIndex())
         data.widenVisible (0, 1);
@@ -192,31 +219,29 @@ void AreaOperator::barsChanged()
     if (state == State::idle)
         return;
     const bool isRangeGone = pane.getData().indexOfTime (startTime) < 0;
+    if (isRangeGone && state == State::dragging)
+        return cancel();
     if (isRangeGone)
-    {
-        if (state == State::dragging)
-            cancel();
         return;
-    }
-    if (waitsForEarlierBar)
-    {
-        waitsForEarlierBar = false;
-        return moveEnd (RangeMove::startEarlier);
-    }
+
+    if (isStartWaitingForBar)                            // an arrow was clicked, and the earlier bar had to be loaded
+        return moveStartOrEnd (RangeMove::startEarlier);
     fillStatistics();
     repaint();
 }
 
-// In the page's coordinates. While the statistics are open, the marked range is as high as the page. Empty: nothing is marked.
+// The place of the marked range on the page. While the statistics are open, it is as high as the page. Empty: nothing is marked.
 juce::Rectangle<int> AreaOperator::getArea() const
 {
     const auto& data = pane.getData();
-    const int first = data.indexOfTime (startTime), last = data.indexOfTime (endTime);
-    if (state == State::idle || first < 0 || last < 0)
+    const int startIndex = data.indexOfTime (startTime), endIndex = data.indexOfTime (endTime);
+    if (state == State::idle || startIndex < 0 || endIndex < 0)
         return {};
-    const auto [left, right] = std::minmax ({ (int) getX (first), (int) getX (last) });
-    const auto [top, bottom] = state == State::dragging ? std::minmax ({ (int) startY, (int) endY }) : std::pair (0, page.getHeight());
-    return juce::Rectangle<int>::leftTopRightBottom (left, top, right + 1, bottom + 1);
+    const auto width = juce::Range<int>::between ((int) getX (startIndex), (int) getX (endIndex));           // the user may drag to the left
+    juce::Range<int> height (0, page.getHeight());
+    if (state == State::dragging)
+        height = juce::Range<int>::between ((int) startY, (int) endY);
+    return { width.getStart(), height.getStart(), width.getLength() + 1, height.getLength() + 1 };
 }
 
 void AreaOperator::repaint() { page.repaint (paintedArea.getUnion (getArea())); }
@@ -231,21 +256,8 @@ void AreaOperator::paint (juce::Graphics& g, juce::Rectangle<int> panes)
     juce::Graphics::ScopedSaveState saved (g);
     g.reduceClipRegion (panes);
     if (state == State::dragging)
-    {
-        const auto frame = paintedArea;
-        g.setColour (page.findColour (skin::kline::dragFrame));
-        drawDashes (g, frame.withWidth (1), 1, 2);
-        drawDashes (g, frame.withLeft (frame.getRight() - 1), 1, 2);
-        drawDashes (g, frame.withHeight (1), 1, 2);
-        drawDashes (g, frame.withTop (frame.getBottom() - 1), 1, 2);
-        return;
-    }
+        return drawFrame (g, paintedArea, page.findColour (skin::kline::dragFrame));
 
-    const auto colour = page.findColour (skin::kline::rangeBand);
     const auto band = paintedArea.withY (panes.getY()).withHeight (panes.getHeight());
-    g.setColour (colour.withAlpha (0.1f));
-    g.fillRect (band);
-    g.setColour (colour.withAlpha (0.7f));
-    drawDashes (g, band.withWidth (1), 2, 4);
-    drawDashes (g, band.withLeft (band.getRight() - 1), 2, 4);
+    drawBand (g, band, page.findColour (skin::kline::rangeBand));
 }

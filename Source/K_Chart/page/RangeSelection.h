@@ -30,7 +30,8 @@ private:
     float getX (int index) const;
     juce::Rectangle<int> getArea() const;
     void repaint();                                      // where the range was and is
-    void moveEnd (RangeMove move);
+    juce::Rectangle<int> placeStatistics (juce::Rectangle<int> dialog) const;
+    void moveStartOrEnd (RangeMove move);
     void fillStatistics();
 
     juce::Component& page;
@@ -39,6 +40,6 @@ private:
     int64_t startTime = 0, endTime = 0;                  // 0: none. While dragging the end may be the earlier one
     float startY = 0, endY = 0;
     juce::Rectangle<int> paintedArea;
-    bool waitsForEarlierBar = false;                     // the start moves on when that has come
+    bool isStartWaitingForBar = false;                   // for an earlier one, which is being loaded
     juce::Component::SafePointer<QZ_KStatistics> openStatistics;
 };

@@ -11,7 +11,7 @@ struct RangeFigures
     double start = -DBL_MAX, end = -DBL_MAX, highest = -DBL_MAX, lowest = -DBL_MAX, average = -DBL_MAX, previousClose = -DBL_MAX;
     double amount = 0, lots = 0;
     int flat = 0, falling = 0, rising = 0;               // bars
-    int withFlows = 0, inflowBars = 0, outflowBars = 0;                          // bars whose money flows are known
+    int barsWithFlows = 0, inflowBars = 0, outflowBars = 0;                      // bars whose money flows are known
     double inflow = 0, outflow = 0;
 };
 
@@ -34,10 +34,11 @@ public:
     void resized() override;
 
 private:
-
+    void drawBarCount (juce::Graphics& g, juce::Rectangle<int> row) const;
+    void drawEntries (juce::Graphics& g, juce::Rectangle<int> area) const;
 
     juce::String startDate, endDate, barCount;
     std::vector<Entry> entries;                          // two per row
-    std::vector<std::unique_ptr<juce::Button>> arrows;   // in the order of RangeMove
+    std::vector<std::unique_ptr<juce::Button>> arrows;   // to an earlier and a later start, then end
     juce::Font font;
 };

@@ -25,11 +25,13 @@ juce::String Title_Buttons::getFirstIndex() { return indexRows[0].code; }
 Title_Buttons::Title_Buttons (Form form, Listener& owner) : listener (owner)
 {
     if (form == Form::buttons)
-    {
         createButtons();
-        return;
-    }
+    else
+        createIndexList();
+}
 
+void Title_Buttons::createIndexList()
+{
     indexList = std::make_unique<juce::ComboBox>();
     for (const auto& [name, code] : indexRows)
         indexList->addItem (juce::String::fromUTF8 (name), indexList->getNumItems() + 1);
@@ -49,16 +51,16 @@ void Title_Buttons::createButtons()
     for (const auto& [id, text, width] : buttonRows)
     {
         const auto kind = static_cast<ChartButton> (buttons.size());
-        const bool turnsIntoOpposite = kind == ChartButton::myStock;             // 加自选 into 删自选
-        auto& button = *buttons.emplace_back (turnsIntoOpposite ? std::make_unique<DoubleClickCountsOnce<titleButton>> (id)
-                                                                : std::make_unique<titleButton> (id));
+        const bool wouldUndoItself = kind == ChartButton::myStock;               // by a double click, as 加自选 (add) turns into 删自选 (remove) at once
+        auto& button = *buttons.emplace_back (wouldUndoItself ? std::make_unique<DoubleClickCountsOnce<titleButton>> (id)
+                                                              : std::make_unique<titleButton> (id));
         button.setText (juce::String::fromUTF8 (text));
         button.onClick = [this, kind] { clicked (kind); };
         addAndMakeVisible (button);
     }
 }
 
-// Also the name of an index that the list lacks. The listener isn't told.
+// The box may name an index that its list lacks. The listener isn't told.
 void Title_Buttons::showNameInIndexList (const juce::String& name)
 {
     if (indexList != nullptr)
@@ -91,7 +93,7 @@ void Title_Buttons::setButtonVisible (ChartButton button, bool visible)
     resized();
 }
 
-// With room for the buttons that are hidden at present.
+// The width has room for the buttons that are hidden at present, too.
 int Title_Buttons::getPreferredWidth() const
 {
     if (indexList != nullptr)

@@ -35,6 +35,7 @@ public:
 
 private:
     void createButtons();
+    void createIndexList();
     void clicked (ChartButton button);
 
     Listener& listener;
