@@ -24,7 +24,4 @@ struct AxisSettings
 double roundStep (double hundredths);
 double getUnit (juce::Range<double> range);
 juce::Range<double> roundOutwards (juce::Range<double> range);
-
-// From the top value down in even steps, at least 32 pixels apart. With 0 between the ends, they go from 0 both ways, and may
-// then be shorter, so that the 0 isn't the only value.
 std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, AxisSettings settings);

@@ -7,7 +7,7 @@ namespace
 {
 constexpr juce::uint32 ground = 0xfffafafa, textColour = 0xff333333, frameColour = 0xff808080;
 constexpr int border = 15, rowHeight = 30, previewWidth = 160, labelWidth = 50;
-constexpr int numCandles = 7, candleStep = 18, candleWidth = 12, wick = 12;
+constexpr int numCandles = 7, firstCandle = 6, candleStep = 18, candleWidth = 12, wick = 12;
 }
 
 KStyleSet::Preview::Preview()
@@ -22,25 +22,27 @@ void KStyleSet::Preview::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::background));
     const auto height = static_cast<float> (getHeight() - 2 * border);
-    for (size_t i = 0; i < candles.size(); ++i)
+    int x = firstCandle;
+    for (const auto& [open, close] : candles)
     {
-        const auto [open, close] = candles[i];
-        const bool isFalling = open < close;             // the close stands lower: both count from the top
-        const int x = 6 + static_cast<int> (i) * candleStep;
-        const int top = border + static_cast<int> (std::min (open, close) * height),
-                  bottom = border + static_cast<int> (std::max (open, close) * height);
+        const bool isFalling = open < close;             // both count from the top, so the close is lower on screen
+        const int top = border + static_cast<int> (std::min (open, close) * height);
+        const int bottom = border + static_cast<int> (std::max (open, close) * height);
+        const juce::Rectangle<int> body (x, top, candleWidth, std::max (bottom - top, 1));
         g.setColour (findColour (isFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
         if (styles.isOutlined (isFalling))
-            g.drawRect (x, top, candleWidth, std::max (bottom - top, 1));
+            g.drawRect (body);
         else
-            g.fillRect (x, top, candleWidth, std::max (bottom - top, 1));
+            g.fillRect (body);
         g.fillRect (x + candleWidth / 2, top - wick, 1, wick);
         g.fillRect (x + candleWidth / 2, bottom, 1, wick);
+        x += candleStep;
     }
     g.setColour (juce::Colour (frameColour));
     g.drawRect (getLocalBounds());
 }
 
+// Falling and rising candles have a list of styles each. The preview follows every choice.
 KStyleSet::KStyleSet (CandleStyles styles) : CBaseMessageComponent (PanelButtons::okAndCancel)
 {
     for (auto [label, text] : { std::pair (&fallingLabel, "阴 线"_s), std::pair (&risingLabel, "阳 线"_s), std::pair (&previewTitle, "图效预览"_s) })

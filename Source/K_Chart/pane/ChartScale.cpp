@@ -25,7 +25,7 @@ int BarSlots::getSlot (float x) const { return body > 0 ? static_cast<int> (std:
 
 int BarSlots::getMarkDistance (int usual) const { return body > 0 ? std::max (usual, static_cast<int> (leastMarkDistance / getStep())) : usual; }
 
-// Those that the body of the bar covers: an odd number, so that a wick fits its middle.
+// The pixels that the body of a bar covers. Their number is odd, so that the wick stands in the middle.
 juce::Range<int> BarSlots::getPixels (int slot) const
 {
     const int half = (std::max (static_cast<int> (std::lround (body)), 1) - 1) / 2;

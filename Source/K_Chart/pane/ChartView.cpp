@@ -38,7 +38,7 @@ template <typename T> int CK_View<T>::indexAtX (float x) const
     return bars.empty() ? -1 : std::clamp (this->slots.getSlot (x), 0, static_cast<int> (bars.size()) - 1);
 }
 
-// The slot of the candle at a position, or -1. alsoBesideCandle: at any height, and left of all candles, where the first one counts.
+// The slot of the candle at a position, or -1. With alsoBesideCandle, any height will do, and a place left of all candles means the first one.
 template <typename T> int CK_View<T>::indexAt (juce::Point<float> position, bool alsoBesideCandle) const
 {
     const int slot = this->slots.getSlot (position.x), count = static_cast<int> (bars.size());
@@ -49,8 +49,9 @@ template <typename T> int CK_View<T>::indexAt (juce::Point<float> position, bool
     if (slot < 0)
         return -1;
     const auto& bar = bars[static_cast<size_t> (slot)];
-    const float rightEdge = bar.closePoint.x;
-    const bool isOnCandle = bar.time != 0 && position.x <= rightEdge && position.y >= bar.highPoint.y && position.y <= bar.lowPoint.y;
+    const float rightEdge = bar.closePoint.x;            // to the right of it lies the gap before the next candle
+    const bool isBetweenHighAndLow = position.y >= bar.highPoint.y && position.y <= bar.lowPoint.y;
+    const bool isOnCandle = bar.time != 0 && position.x <= rightEdge && isBetweenHighAndLow;
     return isOnCandle ? slot : -1;
 }
 
@@ -67,25 +68,26 @@ template <typename T> bool CK_View<T>::hitTest (juce::Point<float> position)
 // The body between open and close, and the wicks that reach to the high and the low. Narrow candles are only a line.
 template <typename T> void CK_View<T>::drawCandle (juce::Graphics& g, const _KLINEDATA& bar, juce::Range<int> pixels) const
 {
-    const int x = pixels.getStart(), width = pixels.getLength(), middle = x + width / 2;
-    const int open = pixel (bar.openPoint.y), close = pixel (bar.closePoint.y), high = pixel (bar.highPoint.y), low = pixel (bar.lowPoint.y);
-    const int top = std::min (open, close), bottom = std::max (open, close);
-
+    const int x = pixels.getStart(), width = pixels.getLength();
+    const int high = pixel (bar.highPoint.y), low = pixel (bar.lowPoint.y);
     if (width == 1)
         return g.fillRect (x, high, 1, std::max (low - high, 1));
-    if (bottom - top < 1)
-        g.fillRect (x, top, width, 1);
-    else if (styles.isOutlined (bar.isFalling()))
-        g.drawRect (x, top, width, bottom - top + 1);
+
+    const int open = pixel (bar.openPoint.y), close = pixel (bar.closePoint.y);
+    const int top = std::min (open, close), bottom = std::max (open, close);
+    const juce::Rectangle<int> body (x, top, width, bottom - top + 1);
+    if (open != close && styles.isOutlined (bar.isFalling()))
+        g.drawRect (body);
     else
-        g.fillRect (x, top, width, bottom - top + 1);
+        g.fillRect (body);
+    const int middle = x + width / 2;
     if (high < top)
         g.fillRect (middle, high, 1, top - high);
     if (low > bottom)
         g.fillRect (middle, bottom + 1, 1, low - bottom);
 }
 
-// Candles, the highest and the lowest price beside theirs, and the marks of a selection. Bars closer than half a pixel share a candle.
+// Candles, the labels of the highest and the lowest price, and the marks that show a selection.
 template <typename T> void CK_View<T>::paint (juce::Graphics& g)
 {
     if (bars.empty() || ! this->scale.isValid())
@@ -94,14 +96,14 @@ template <typename T> void CK_View<T>::paint (juce::Graphics& g)
     const bool hasOneColour = colourOverride != 0;       // a security laid over the chart
     const auto rising = this->colour (hasOneColour ? colourOverride : skin::kline::risingCandle);
     const auto falling = this->colour (hasOneColour ? colourOverride : skin::kline::fallingCandle);
-    size_t barsPerCandle = 1;
+    size_t barsPerCandle = 1;                            // bars closer than half a pixel share a candle
     while (barsPerCandle < bars.size() && static_cast<float> (barsPerCandle) * this->slots.getStep() <= 0.5f)
         ++barsPerCandle;
 
     for (size_t slot = 0; slot < bars.size(); slot += barsPerCandle)
     {
         const auto candle = mergeBars (slot, std::min (slot + barsPerCandle, bars.size()));
-        if (candle.time == 0)                            // no bar is there
+        if (candle.time == 0)                            // no bar is in these slots
             continue;
         g.setColour (candle.isFalling() ? falling : rising);
         drawCandle (g, candle, this->slots.getPixels (static_cast<int> (slot)));
@@ -149,30 +151,33 @@ template <typename T> void CK_View<T>::drawExtremeLabels (juce::Graphics& g) con
     if (highest == nullptr || ! hasPrices)
         return;
 
+    constexpr float lift = 0.6f * labelHeight;           // so that the lowest price stands beside the end of the wick, not below it
     g.setColour (this->colour (skin::kline::extremeText));
     drawPriceLabel (g, highest->high, { pixel (highest->highPoint.x), pixel (highest->highPoint.y) });
-    constexpr float lift = 0.6f * labelHeight;           // the text stands beside the end of the wick, not below the candle
     drawPriceLabel (g, lowest->low, { pixel (lowest->lowPoint.x), pixel (lowest->lowPoint.y - lift) });
 }
 
-// The label's arrow points at the place. It stands to the left, and where there is no room, to the right.
+// Writes a price to the left of a place, with an arrow that points at the place. Without room there, the price stands to the right.
 template <typename T> void CK_View<T>::drawPriceLabel (juce::Graphics& g, double price, juce::Point<int> place) const
 {
     const auto font = makeYaHeiFont (labelHeight);
     const auto value = formatFixed (price, this->series.getDecimal());
     const int width = getTextWidth (font, "→"_s) + getTextWidth (font, value);
-    const int lowestTop = this->bounds.getBottom() - (int) labelHeight;          // low charts have no room below
+    auto text = value + "→"_s;
+    int x = place.x - width;
     const int leftEdge = this->getArea().getX();
-    constexpr int handleWidth = 10;                      // the handle that folds a page's parts may lie on the left edge
-
-    const bool isRightOfPlace = place.x - width <= leftEdge;
-    const int x = isRightOfPlace ? std::max (place.x, leftEdge + handleWidth) : place.x - width;
+    if (x <= leftEdge)
+    {
+        constexpr int handleWidth = 10;                  // the handle that folds a part of the page may lie on the left edge
+        text = "←"_s + value;
+        x = std::max (place.x, leftEdge + handleWidth);
+    }
+    const int lowestTop = this->bounds.getBottom() - (int) labelHeight;
     g.setFont (font);
-    drawText (g, isRightOfPlace ? "←"_s + value : value + "→"_s, x, std::min (place.y, lowestTop), width, (int) labelHeight,
-              juce::Justification::centred, true);
+    drawText (g, text, x, std::min (place.y, lowestTop), width, (int) labelHeight, juce::Justification::centred, true);
 }
 
-// Small squares on every few candles.
+// Small squares on every few candles show that the candles are selected.
 template <typename T> void CK_View<T>::drawSelectionMarks (juce::Graphics& g) const
 {
     g.setColour (this->colour (skin::kline::selectionMarks));
@@ -184,9 +189,10 @@ template <typename T> void CK_View<T>::drawSelectionMarks (juce::Graphics& g) co
 template class CK_View<CK_Data>;
 template class CK_View<CShapeOverlay_Data>;
 
+// A dashed line, drawn as single rectangles: the toolkit's own dashes take a hundred times longer.
 void drawGridLine (juce::Graphics& g, juce::Range<int> x, int y)
 {
-    constexpr int dash = 3, gap = 4;                     // single rectangles: a dashed line takes a hundred times longer
+    constexpr int dash = 3, gap = 4;
     for (int left = x.getStart(); left < x.getEnd(); left += dash + gap)
         g.fillRect (left, y, std::min (dash, x.getEnd() - left), 1);
 }

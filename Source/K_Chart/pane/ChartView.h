@@ -37,16 +37,16 @@ public:
         bounds = newBounds;
         relayout();
     }
-    // After a change of data, range or scale: finds the places of bars and values in the pane.
+    // Finds the places of bars and values in the pane, after a change of data, range or scale.
     virtual void relayout()
     {
         const auto area = getArea();
         slots = BarSlots ({ area.getX(), area.getRight() }, series);
 
         const auto values = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
-        scale = { static_cast<float> (area.getY()), static_cast<float> (area.getHeight()), invalidValue, invalidValue,
-                  scaleType == logarithmicScale };
-        if (! values.isEmpty())
+        scale = { .top = static_cast<float> (area.getY()), .height = static_cast<float> (area.getHeight()),
+                  .logarithmic = scaleType == logarithmicScale };
+        if (! values.isEmpty())                          // else there is nothing on show, and the scale has no range
         {
             scale.maximum = values.getEnd();
             scale.minimum = values.getStart();

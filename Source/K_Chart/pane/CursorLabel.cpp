@@ -20,7 +20,7 @@ void CVernier::setText (const juce::String& newText)
     repaint();
 }
 
-// Centres the label on the cross-hair or the mouse. It never leaves its axis.
+// Centres the label on the cross-hair or the mouse, but keeps it on its axis. On the time axis, the label is as wide as its text.
 void CVernier::setPosition (juce::Point<float> position)
 {
     if (text.isEmpty())
@@ -46,11 +46,6 @@ void CVernier::setPosition (juce::Point<float> position)
 void CVernier::hide()                       { setVisible (false); }
 int CVernier::getPreferredHeight() const    { return (int) font.getHeight() + 4; }
 void CVernier::lookAndFeelChanged()         { repaint(); }
-
-juce::Colour CVernier::getColour (int colourId) const
-{
-    return colourProvider != nullptr ? colourProvider (colourId) : findColour (colourId);
-}
 
 void CVernier::paint (juce::Graphics& g)
 {

@@ -24,7 +24,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    juce::Colour getColour (int colourId) const;
+    juce::Colour getColour (int colourId) const { return colourProvider != nullptr ? colourProvider (colourId) : findColour (colourId); }
 
     Axis axis;
     juce::String text;

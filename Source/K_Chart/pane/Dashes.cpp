@@ -1,30 +1,30 @@
 #include "K_Chart/pane/Dashes.h"
 
-// Each piece of the path is dashed by itself: dashes of the whole path would go on from one piece to the next, with a line between them.
+// Each separate line of the path is dashed by itself: the toolkit would connect the end of a line with the start of the next one.
 void strokeDashes (juce::Graphics& g, const juce::Path& path, const juce::PathStrokeType& stroke, std::initializer_list<float> lengths)
 {
-    juce::Path dashes, piece;
-    const auto dashPiece = [&]
+    juce::Path dashes, line;
+    const auto dashLine = [&]
     {
-        if (piece.isEmpty())
+        if (line.isEmpty())
             return;
-        juce::Path dashedPiece;
-        stroke.createDashedStroke (dashedPiece, piece, lengths.begin(), (int) lengths.size());
-        dashes.addPath (dashedPiece);
-        piece.clear();
+        juce::Path dashedLine;
+        stroke.createDashedStroke (dashedLine, line, lengths.begin(), (int) lengths.size());
+        dashes.addPath (dashedLine);
+        line.clear();
     };
     for (juce::Path::Iterator i (path); i.next();)
         switch (i.elementType)
         {
             case juce::Path::Iterator::startNewSubPath:
-                dashPiece();                             // the one before
-                piece.startNewSubPath (i.x1, i.y1);
+                dashLine();                              // the line before is complete
+                line.startNewSubPath (i.x1, i.y1);
                 break;
-            case juce::Path::Iterator::lineTo:      piece.lineTo (i.x1, i.y1); break;
-            case juce::Path::Iterator::quadraticTo: piece.quadraticTo (i.x1, i.y1, i.x2, i.y2); break;
-            case juce::Path::Iterator::cubicTo:     piece.cubicTo (i.x1, i.y1, i.x2, i.y2, i.x3, i.y3); break;
-            case juce::Path::Iterator::closePath:   piece.closeSubPath(); break;
+            case juce::Path::Iterator::lineTo:      line.lineTo (i.x1, i.y1); break;
+            case juce::Path::Iterator::quadraticTo: line.quadraticTo (i.x1, i.y1, i.x2, i.y2); break;
+            case juce::Path::Iterator::cubicTo:     line.cubicTo (i.x1, i.y1, i.x2, i.y2, i.x3, i.y3); break;
+            case juce::Path::Iterator::closePath:   line.closeSubPath(); break;
         }
-    dashPiece();
+    dashLine();
     g.fillPath (dashes);
 }

@@ -1,5 +1,6 @@
 #include "K_Chart/pane/FlagBadges.h"
 
+#include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 
 namespace
@@ -21,7 +22,7 @@ void drawBadge (juce::Graphics& g, const SymbolItem& badge)
     g.drawEllipse (badge.area.reduced (lineWidth * 0.5f), lineWidth);
 }
 
-// On top of a badge: there are more above it.
+// A small angle on top of a badge tells that there are more badges for this bar.
 void drawCaret (juce::Graphics& g, juce::Rectangle<float> badge)
 {
     juce::Path caret;
@@ -32,7 +33,7 @@ void drawCaret (juce::Graphics& g, juce::Rectangle<float> badge)
 }
 }
 
-// A column of badges from the bottom up. They come with their places on the chart, and move into this pop-up.
+// Shows a column of badges, given from the bottom up. Their places on the chart become places within this pop-up.
 void CSymbolComponent::setItems (const std::vector<SymbolItem>& newItems)
 {
     items = newItems;
@@ -48,11 +49,7 @@ void CSymbolComponent::paint (juce::Graphics& g)
         drawBadge (g, item);
 }
 
-void CSymbolComponent::mouseExit (const juce::MouseEvent&)
-{
-    if (onMouseExited != nullptr)
-        onMouseExited();
-}
+void CSymbolComponent::mouseExit (const juce::MouseEvent&) { runCallback (onMouseExited); }
 
 CUniverseSymbol::CUniverseSymbol()
 {
@@ -66,14 +63,15 @@ void CUniverseSymbol::setSymbols (int barStep, const std::map<float, int>& flags
 {
     badgeSize = juce::jlimit (smallest, largest, barStep);
     columns.clear();
-    for (const auto& [centre, buyers] : flagsOfBars)
+    for (const auto& [centreOfBar, flagsOfBar] : flagsOfBars)
     {
         std::vector<SymbolItem> column;
         for (const auto& symbol : symbolFlags)
-            if ((buyers & symbol.bit) != 0)
+            if ((flagsOfBar & symbol.bit) != 0)
                 column.push_back ({ juce::String::fromUTF8 (symbol.text), juce::Colour (symbol.colour), {} });
+        const int left = (int) (centreOfBar - (float) badgeSize * 0.5f);
         if (! column.empty())
-            columns[(int) (centre - (float) badgeSize * 0.5f)] = std::move (column);
+            columns[left] = std::move (column);
     }
     layoutColumns();
     repaint();
@@ -104,23 +102,23 @@ void CUniverseSymbol::hidePopup()
     repaint();
 }
 
-// Shows all badges of a bar. They rise to their places from below.
+// Shows all badges of a bar in a pop-up, which rises to their place from below.
 void CUniverseSymbol::openPopup (const std::vector<SymbolItem>& column)
 {
     popup.setItems (column);
-    const auto place = column.back().area.getUnion (column.front().area).expanded (1.0f).toNearestInt();
+    const auto place = column.back().area.getUnion (column.front().area).expanded (1.0f).toNearestInt();       // from the highest badge to the lowest
     popup.setBounds (place.translated (0, place.getHeight()));
     popup.setVisible (true);
     animator.animateComponent (&popup, place, 1.0f, openingTime, false, 0.0, 0.0);
     repaint();
 }
 
-// On a bar's lowest badge, the pop-up with all of them opens. It closes when the mouse leaves the place to which it is rising.
+// Over the lowest badge of a bar, a pop-up with all of its badges opens. The pop-up closes when the mouse leaves it.
 void CUniverseSymbol::mouseAt (juce::Point<float> position)
 {
     if (popup.isVisible())
     {
-        const auto placeOfPopup = animator.getComponentDestination (&popup).toFloat();
+        const auto placeOfPopup = animator.getComponentDestination (&popup).toFloat();     // the pop-up may still be rising to this place
         if (placeOfPopup.contains (position))
             return;
         hidePopup();
@@ -134,7 +132,7 @@ void CUniverseSymbol::mouseMove (const juce::MouseEvent& event)  { mouseAt (even
 void CUniverseSymbol::mouseExit (const juce::MouseEvent& event)  { mouseAt (event.getEventRelativeTo (this).position); }
 void CUniverseSymbol::resized()                                  { layoutColumns(); }
 
-// Only the lowest badge of each bar.
+// Only the lowest badge of each bar shows. The others are in the pop-up.
 void CUniverseSymbol::paint (juce::Graphics& g)
 {
     for (const auto& [left, column] : columns)

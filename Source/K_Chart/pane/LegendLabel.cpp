@@ -10,10 +10,7 @@ constexpr int crossArea = 15;                            // what takes the click
 constexpr int plainTextColour = skin::kline::legendLabel, litTextColour = skin::kline::legendLabelOver;
 }
 
-QZLabel::QZLabel()
-{
-    QZLabel::lookAndFeelChanged();
-}
+QZLabel::QZLabel() { QZLabel::lookAndFeelChanged(); }
 
 void QZLabel::lookAndFeelChanged()
 {
@@ -28,10 +25,7 @@ void QZLabel::setHover (Hover newHover)
     repaint();
 }
 
-bool QZLabel::isOnCross (juce::Point<int> position) const
-{
-    return getLocalBounds().removeFromRight (crossArea).contains (position);
-}
+bool QZLabel::isOnCross (juce::Point<int> position) const { return getLocalBounds().removeFromRight (crossArea).contains (position); }
 
 void QZLabel::mouseEnter (const juce::MouseEvent& event) { mouseMove (event); }
 void QZLabel::mouseExit (const juce::MouseEvent&)        { setHover (Hover::none); }

@@ -25,7 +25,7 @@ void CShapeOverlay_Data::subscribe()
     align();
 }
 
-// Finds the bar for the time of each one that the chart shows, and tells the price pane how far their prices reach.
+// Finds the bars of this security at the times of the chart's bars, and tells the price pane how far their prices reach.
 void CShapeOverlay_Data::align()
 {
     barsInSlots.clear();
@@ -34,13 +34,13 @@ void CShapeOverlay_Data::align()
     const int first = chartBars.getFirstIndex(), last = chartBars.getLastIndex();
     if (last < first || loadedBars.size() == 0)
         return;
-    loadedBars.loadBackTo (chartBars.getBarTime (first));
 
+    loadedBars.loadBackTo (chartBars.getBarTime (first));
     double highest = invalidValue, lowest = DBL_MAX;
     for (int i = first; i <= last; ++i)
     {
         const auto bar = loadedBars.getBar (loadedBars.indexCovering (chartBars.getBarTime (i)));
-        barsInSlots.push_back (bar.value_or (v1::HisQuote()));
+        barsInSlots.push_back (bar.value_or (v1::HisQuote()));                   // an empty one if there were no trades
         if (! bar)
             continue;
         highest = std::max (highest, bar->high);
@@ -50,7 +50,7 @@ void CShapeOverlay_Data::align()
     }
     if (firstClose <= invalidValue)                      // no bar is in sight
         return barsInSlots.clear();
-    lastIndex = size() - 1;
+    lastIndex = static_cast<int> (barsInSlots.size()) - 1;                       // all bars in the slots are on show
     commonRange.setSeries ({ .name = code.toStdString(), .type = ValueSeries::changes, .maximum = highest, .minimum = lowest, .base = firstClose });
 }
 

@@ -9,41 +9,48 @@ namespace
 constexpr float labelHeight = 14, labelDistance = 96;
 constexpr int tickLength = 1, smallestWidth = 12;
 
-// By the largest unit of time that has changed since the label before; first: of the first label. Empty: there is no label then.
-struct LabelFormats { const char *first, *year, *month, *day, *hour, *minute; };
+// How a label is written, by the largest unit of time that has changed since the label before it. An empty format: no label is needed.
+struct LabelFormats { int longestPeriod; const char *year, *month, *day, *hour, *minute; };
+constexpr LabelFormats labelFormats[] {
+    { quarterHourBars, "%m/%d", "%m/%d", "%m/%d", "%H:%M", "%M" },
+    { hourBars, "%m/%d", "%m/%d", "%m/%d", "%H", "" },
+    { monthBars, "%y/%m/%d", "%m/%d", "%d", "", "" },
+    { std::numeric_limits<int>::max(), "%Y", "%m", "", "", "" } };
 
-const LabelFormats& getFormats (int period)
+const char* chooseFormat (const LabelFormats& formats, juce::Time time, juce::Time timeBefore)
 {
-    static constexpr LabelFormats ofMinutes  { .first = "%m/%d", .year = "%m/%d", .month = "%m/%d", .day = "%m/%d", .hour = "%H:%M", .minute = "%M" };
-    static constexpr LabelFormats ofHours    { .first = "%m/%d", .year = "%m/%d", .month = "%m/%d", .day = "%m/%d", .hour = "%H", .minute = "" };
-    static constexpr LabelFormats ofDays     { .first = "%y/%m/%d", .year = "%y/%m/%d", .month = "%m/%d", .day = "%d", .hour = "", .minute = "" };
-    static constexpr LabelFormats ofQuarters { .first = "%Y", .year = "%Y", .month = "%m", .day = "", .hour = "", .minute = "" };
-    return period <= quarterHourBars ? ofMinutes : period <= hourBars ? ofHours : period <= monthBars ? ofDays : ofQuarters;
+    if (time.getYear() != timeBefore.getYear())
+        return formats.year;
+    if (time.getMonth() != timeBefore.getMonth())
+        return formats.month;
+    if (time.getDayOfMonth() != timeBefore.getDayOfMonth())
+        return formats.day;
+    return time.getHours() != timeBefore.getHours() ? formats.hour : formats.minute;
+}
+
+// The time of a bar in seconds. 0: there is no such bar.
+int64_t getBarTime (const CGraphBasicData& series, int index)
+{
+    return static_cast<int64_t> (std::max (series.getValue (index, "ShiJian"), 0.0));      // ShiJian: time
 }
 }
 
-// Labels with room between them. Each names what has changed since the one before: the year, month, day, hour or minute.
+// Makes the labels of a time axis. Each tells what has changed since the label before: the year, month, day, hour or minute.
 std::vector<AxisTick> makeTimeTicks (const CGraphBasicData& series, const BarSlots& slots)
 {
     std::vector<AxisTick> ticks;
-    const auto& formats = getFormats (series.getPeriod());
-    juce::Time timeBefore;
+    const auto& formats = *std::ranges::lower_bound (labelFormats, series.getPeriod(), {}, &LabelFormats::longestPeriod);
+    juce::Time timeBefore;                               // 1970, so the first label tells the year
     for (int i = series.getFirstIndex(); i <= series.getLastIndex(); ++i)
     {
         const float x = slots.getCentre (i - series.getFirstIndex());
         const bool hasRoom = ticks.empty() || x >= ticks.back().x + labelDistance;
-        const double seconds = hasRoom ? series.getValue (i, "ShiJian") : 0;
-        if (seconds <= 0)
+        if (! hasRoom)
             continue;
-
-        const juce::Time time (static_cast<juce::int64> (seconds) * 1000);
-        const juce::String format = ticks.empty()                                      ? formats.first
-                                  : time.getYear() != timeBefore.getYear()             ? formats.year
-                                  : time.getMonth() != timeBefore.getMonth()           ? formats.month
-                                  : time.getDayOfMonth() != timeBefore.getDayOfMonth() ? formats.day
-                                  : time.getHours() != timeBefore.getHours()           ? formats.hour
-                                                                                       : formats.minute;
-        if (format.isEmpty())
+        const int64_t seconds = getBarTime (series, i);
+        const juce::Time time (seconds * 1000);
+        const juce::String format = chooseFormat (formats, time, timeBefore);
+        if (seconds == 0 || format.isEmpty())
             continue;
         ticks.push_back ({ .x = x, .text = time.formatted (format), .colourId = skin::kline::axisText });
         timeBefore = time;
@@ -66,21 +73,21 @@ CX_Coordinate::CX_Coordinate (const CGraphBasicData& shown) : series (shown)
 
 BarSlots CX_Coordinate::getSlots() const { return { { 1, std::max (getWidth() - reservedRight + 1, 1) }, series }; }
 
-// Of the bar there, in seconds. 0: there is no bar.
+// The time of the bar at x, in seconds. 0: there is no bar.
 int64_t CX_Coordinate::timeAtX (float x) const
 {
     const int index = series.getFirstIndex() + getSlots().getSlot (x);
     if (index < series.getFirstIndex() || index > series.getLastIndex())
         return 0;
-    return static_cast<int64_t> (std::max (series.getValue (index, "ShiJian"), 0.0));
+    return getBarTime (series, index);
 }
 
-// The label at x tells the time of the bar under the cross-hair, and without a cross-hair that of the bar at x.
+// The label at x tells the time of the bar under the cross-hair. Without a cross-hair, it tells the time of the bar at x.
 void CX_Coordinate::showCursorTimeAt (float x)
 {
-    const int slotOfCrossHair = series.getAnchorOffset();                        // -1: there is none
-    const int64_t time = slotOfCrossHair >= 0 ? static_cast<int64_t> (series.getValue (series.getFirstIndex() + slotOfCrossHair, "ShiJian"))
-                                              : timeAtX (x);
+    const int slotOfCrossHair = series.getAnchorOffset();
+    const bool hasCrossHair = slotOfCrossHair >= 0;
+    const int64_t time = hasCrossHair ? getBarTime (series, series.getFirstIndex() + slotOfCrossHair) : timeAtX (x);
     if (time <= 0)
         return hideCursorTime();
     cursorLabel.colourProvider = colourProvider;
@@ -102,8 +109,8 @@ void CX_Coordinate::paint (juce::Graphics& g)
         g.fillRect (static_cast<int> (tick.x), 0, 1, tickLength);
         g.setColour (askColour (colourProvider, tick.colourId));
         const int width = getTextWidth (font, tick.text);
-        drawText (g, tick.text, std::max (static_cast<int> (tick.x) - width / 2, 0), tickLength,
-                  width, getHeight() - tickLength, juce::Justification::centred, true);
+        const int left = std::max (static_cast<int> (tick.x) - width / 2, 0);
+        drawText (g, tick.text, left, tickLength, width, getHeight() - tickLength, juce::Justification::centred, true);
     }
 }
 

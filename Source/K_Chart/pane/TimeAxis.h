@@ -26,5 +26,4 @@ private:
 };
 
 std::vector<AxisTick> makeTimeTicks (const CGraphBasicData& series, const BarSlots& slots);
-
 juce::String formatBarTime (int64_t time, int period);

@@ -56,15 +56,13 @@ int CY_BasicCoordinate::getAxisLabelWidth() const
     return width;
 }
 
-// A value as the labels write it: as a change in percent, or with their unit and their decimals.
+// Writes a value as the labels of the axis do: as a change in percent, or as a number with the same unit and decimals.
 juce::String CY_BasicCoordinate::getCursorText (double value) const
 {
     const auto settings = getSettings();
     const double base = settings.percentBase;
-    if (type == percentScale && base <= 0)
-        return {};
     if (type == percentScale)
-        return formatFixed ((value - base) / base * 100, settings.decimals) + "%";
+        return base > 0 ? formatFixed ((value - base) / base * 100, settings.decimals) + "%" : juce::String();
 
     const auto range = getRange();
     const double unit = getUnit ({ range.getStart() / lotSize, range.getEnd() / lotSize });
@@ -72,15 +70,15 @@ juce::String CY_BasicCoordinate::getCursorText (double value) const
     return formatFixed (value / lotSize / unit, wholeNumbers && ! haveLabelsDecimals ? 0 : settings.decimals);
 }
 
-// Beside the cross-hair or the mouse. Above and below the axis there is no value.
+// A label on the axis tells the value at the height of the cross-hair or the mouse.
 void CY_BasicCoordinate::showCursorValueAt (juce::Point<float> position)
 {
     cursorPosition = position;
     auto scale = linearScale;
     scale.logarithmic = type == logarithmicScale;
     const double value = scale.getValue (position.y);
-    const bool isOnAxis = position.y >= 0 && position.y <= static_cast<float> (getHeight());
-    if (value <= invalidValue || ! isOnAxis)
+    const bool isOutsideAxis = position.y < 0 || position.y > static_cast<float> (getHeight());
+    if (isOutsideAxis || value <= invalidValue)
         return hideCursorValue();
     cursorLabel.colourProvider = colourProvider;
     cursorLabel.setText (getCursorText (value));
@@ -96,15 +94,16 @@ void CY_BasicCoordinate::resized()
     updateRange();
 }
 
-// Each label stands at the height of its value, the uppermost and the lowest within the axis.
+// Each label is centred on the height of its value, but never reaches out of the axis.
 void CY_BasicCoordinate::paint (juce::Graphics& g)
 {
+    constexpr int height = static_cast<int> (labelHeight) + 2, left = labelLeft + 1;
+    const int lowestTop = std::max (getHeight() - height, 0);
     g.setFont (makeYaHeiFont (labelHeight));
     for (const auto& tick : ticks)
     {
-        const int height = static_cast<int> (labelHeight) + 2;
-        const int y = juce::jlimit (0, std::max (getHeight() - height, 0), static_cast<int> (std::lround (tick.y)) - height / 2);
+        const int centredTop = static_cast<int> (std::lround (tick.y)) - height / 2;
         g.setColour (askColour (colourProvider, tick.colourId));
-        drawText (g, tick.text, labelLeft + 1, y, getWidth() - labelLeft - 1, height, juce::Justification::centredLeft, true);
+        drawText (g, tick.text, left, juce::jlimit (0, lowestTop, centredTop), getWidth() - left, height, juce::Justification::centredLeft, true);
     }
 }
