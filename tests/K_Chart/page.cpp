@@ -524,6 +524,43 @@ TEST_F (KChartTest, statisticsReachBackBeyondTheBarsHeld)
     pane.getData().changed.remove (listener);
 }
 
+TEST_F (KChartTest, arrowsOfStatisticsLeaveOneBarAndNeedARange)
+{
+    const auto chart = open (pageSettings);
+    auto& pane = chart->getPricePane();
+    library_test::control ("next IKStock::GetKline delay=300");
+    pane.getData().scrollBy (-400);                      // the first bars held; earlier ones are on their way
+    const auto& data = chart->getData();
+    AreaOperator range (*chart, pane);
+    const auto xOf = [&] (int slot) { return pane.pointOfIndex (slot).translated ((float) pane.getX(), 0); };
+    range.beginAt (xOf (0));
+    ASSERT_TRUE (range.endAt (xOf (1)));
+    const int listener = pane.getData().changed.add ([&] (int) { range.barsChanged(); });
+
+    const int held = data.size();
+    const auto getFirstTime = [&] { return data.getBarTime (data.getFirstIndex()); };
+    const auto before = getFirstTime();
+    callAfterDelay (50, [&]
+    {
+        auto* dialog = juce::ModalComponentManager::getInstance()->getModalComponent (0);
+        ASSERT_NE (dialog, nullptr);
+        const auto click = [&] (const char* arrow)
+        {
+            getChild<juce::Button> (*dialog, [&] (auto& button) { return button.getName() == arrow; }).onClick();
+        };
+        click ("endLeft");
+        click ("endLeft");
+        EXPECT_TRUE (waitUntil ([&] { return data.size() > held; }));
+        EXPECT_EQ (getFirstTime(), before) << "the start must not move in place of the end";
+        range.cancel();                                  // as when the chart shows another security
+        click ("endRight");
+        EXPECT_EQ (getFirstTime(), before);
+        juce::ModalComponentManager::getInstance()->cancelAllModalComponents();
+    });
+    range.showRangeStatistics();
+    pane.getData().changed.remove (listener);
+}
+
 TEST_F (KChartTest, flamesStandOverDaysOnShowOnly)
 {
     const auto chart = open (pageSettings);

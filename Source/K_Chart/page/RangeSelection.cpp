@@ -175,31 +175,37 @@ juce::Rectangle<int> AreaOperator::placeStatistics (juce::Rectangle<int> dialog)
 // An arrow in the open statistics was clicked: the start or the end of the range moves on by one bar.
 void AreaOperator::moveStartOrEnd (RangeMove move)
 {
+    const bool wouldBeEmpty = startTime == endTime && (move == RangeMove::startLater || move == RangeMove::endEarlier);
+    if (wouldBeEmpty || state != State::statistics)      // when the chart shows another security, nothing is marked any more
+        return;
+
     auto& data = pane.getData();
     const bool movesStart = move == RangeMove::startEarlier || move == RangeMove::startLater;
     const bool goesBack = move == RangeMove::startEarlier || move == RangeMove::endEarlier;
     auto& movedTime = movesStart ? startTime : endTime;
     const int newIndex = data.indexOfTime (movedTime) + (goesBack ? -1 : 1);
-
     // An earlier bar may have to be loaded. When it has come, barsChanged() moves the start.
     isStartWaitingForBar = newIndex < 0 && data.hasEarlierBars();
     if (isStartWaitingForBar)
         return data.loadBackTo (movedTime - 1);
 
     const auto newTime = data.getBarTime (newIndex);
-    const bool isThereBar = newTime > 0;
-    const bool wouldBeEmpty = movesStart ? newTime > endTime : newTime < startTime;
-    if (! isThereBar || wouldBeEmpty)
+    if (newTime <= 0)                                    // there is no such bar
         return;
     movedTime = newTime;
-
-    // The chart shows one bar more if the range would reach out of it.
-    if (newIndex < data.getFirstIndex())
-        data.widenVisible (1, 0);
-    else if (newIndex > data.getLastIndex())
-        data.widenVisible (0, 1);
+    keepInSight (newIndex);
     fillStatistics();
     repaint();
+}
+
+// The chart shows one bar more if the range now reaches out of it.
+void AreaOperator::keepInSight (int index)
+{
+    auto& data = pane.getData();
+    if (index < data.getFirstIndex())
+        data.widenVisible (1, 0);
+    else if (index > data.getLastIndex())
+        data.widenVisible (0, 1);
 }
 
 // The open dialog shows the figures of the bars that are marked now.

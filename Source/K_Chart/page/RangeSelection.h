@@ -32,6 +32,7 @@ private:
     void repaint();                                      // where the range was and is
     juce::Rectangle<int> placeStatistics (juce::Rectangle<int> dialog) const;
     void moveStartOrEnd (RangeMove move);
+    void keepInSight (int index);
     void fillStatistics();
 
     juce::Component& page;
