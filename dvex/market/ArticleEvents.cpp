@@ -51,7 +51,7 @@ std::array<PreviewSeason, 2> previewSeasonsOf (int year)
 int64_t previewDay (const std::string& code, const PreviewSeason& season)
 {
     // The root of a random number: most companies wait until the season ends.
-    const double place = std::sqrt (unitOf (mix (hashText (code), 0x9e, static_cast<uint64_t> (season.first))));
+    const double place = std::sqrt (randomFraction (mix (hashText (code), 0x9e, static_cast<uint64_t> (season.first))));
     return season.first + static_cast<int64_t> (place * season.days) * secondsPerDay;
 }
 
@@ -63,7 +63,7 @@ YearFigures figuresOf (const v1::Financial& report)
 // What an executive announces to sell at most: a round number above what is sold in the end.
 double plannedShares (const ExecutiveTrade& trade)
 {
-    const double more = 1 + 0.5 * unitOf (mix (hashText (trade.code), static_cast<uint64_t> (trade.day)));
+    const double more = 1 + 0.5 * randomFraction (mix (hashText (trade.code), static_cast<uint64_t> (trade.day)));
     return std::ceil (std::abs (trade.shares) * more / 1e4) * 1e4;
 }
 

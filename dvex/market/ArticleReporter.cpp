@@ -44,7 +44,7 @@ Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint
     tell ("fullDate", fullDayText (article.time));
 }
 
-double Reporter::randomFraction (Choice choice) const { return unitOf (mix (bits, static_cast<uint64_t> (choice))); }
+double Reporter::randomFraction (Choice choice) const { return market::randomFraction (mix (bits, static_cast<uint64_t> (choice))); }
 
 // Finds what the headline of an article can tell, which depends on its kind. An article without a headline doesn't appear.
 void Reporter::findHeadline()

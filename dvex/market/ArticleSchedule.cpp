@@ -48,7 +48,7 @@ bool appearsOn (const PlannedDay& day, const Stretch& stretch, uint64_t key, uin
     if (counted != chosenDay (stretch, stretchNumber, key, subject))
         return false;
     const auto bits = mix (key, subject, stretchNumber);
-    const bool isStretchWithoutPiece = unitOf (mix (bits)) >= stretch.chance;
+    const bool isStretchWithoutPiece = randomFraction (mix (bits)) >= stretch.chance;
     if (isStretchWithoutPiece || day.isMiddleOfHoliday)
         return false;
     return day.hasTrade || (bits >> 32) % oneInClosedDays == 0;

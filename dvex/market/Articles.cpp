@@ -209,7 +209,7 @@ std::vector<Articles::Entry>& Articles::entriesOfDay (Subject subject, int64_t m
     }
     if (! alwaysHasHeadline (subject))                   // only the search for a headline shows whether there is anything to tell
     {
-        forEachAtOnce (newEntries.size(), [&] (size_t i) { write (newEntries[i]); });
+        parallelFor (newEntries.size(), [&] (size_t i) { write (newEntries[i]); });
         std::erase_if (newEntries, [] (const Entry& entry) { return entry.hasNothingToTell(); });
     }
     std::ranges::sort (newEntries, isNewer, &Entry::article);
@@ -327,7 +327,7 @@ public:
         for (size_t i = 0; i < next.size(); ++i)
             if (! next[i]->isWritten && needsHeadline (*next[i], part.total + i))
                 entriesToWrite.push_back (next[i]);
-        forEachAtOnce (entriesToWrite.size(), [&] (size_t i) { articles.write (*entriesToWrite[i]); });
+        parallelFor (entriesToWrite.size(), [&] (size_t i) { articles.write (*entriesToWrite[i]); });
 
         for (auto* entry : next)
         {
@@ -429,7 +429,7 @@ std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t 
             if (entry.article.time >= first && entry.article.time < end)
                 entries.push_back (&entry);
 
-    forEachAtOnce (entries.size(), [&] (size_t i) { write (*entries[i]); });           // several threads share the work
+    parallelFor (entries.size(), [&] (size_t i) { write (*entries[i]); });             // several threads share the work
     std::vector<Article> articles;
     for (const auto* entry : entries)
         if (! entry->hasNothingToTell())

@@ -111,8 +111,8 @@ template <typename Value> static void operator+= (std::vector<Value>& sums, cons
 template <typename Sums, typename Member, typename AddMember>
 static Sums sumUpMembers (const std::vector<Member>& members, const Sums& nothing, const AddMember& addMember, bool isMuchWork = true)
 {
-    std::vector<Sums> parts (partsOfWork, nothing);
-    inParts (members.size(), [&] (size_t part, size_t first, size_t end)
+    std::vector<Sums> parts (numParallelParts, nothing);
+    parallelForParts (members.size(), [&] (size_t part, size_t first, size_t end)
     {
         ShareDays::Part buffer;                          // used again for each member
         for (size_t i = first; i < end; ++i)
@@ -571,7 +571,7 @@ void BlockDays::prepareDay (State& state, int block, int day, Progress progress,
     const bool isFirstLook = state.knownDay.exchange (day) != day;
     if (hasManyMembers && isFirstLook)
     {
-        inParts (members.size(), [&] (size_t, size_t first, size_t end)
+        parallelForParts (members.size(), [&] (size_t, size_t first, size_t end)
         {
             for (size_t i = first; i < end; ++i)
                 shares.moment (shareOf (members[i]), day, progress, parts);

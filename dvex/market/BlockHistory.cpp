@@ -37,7 +37,7 @@ double BlockDays::startingPoints (int block) const
         if (level.code == code)
             return level.points;
     constexpr double lowest = 700, range = 1600;
-    return lowest + range * unitOf (hashText (code));
+    return lowest + range * randomFraction (hashText (code));
 }
 
 // What several members together bring into the days of their block.
@@ -109,9 +109,9 @@ std::vector<DayBar> BlockDays::memberDays (const Share& share, int first, int la
 // Makes up highest and lowest points that are likely, until somebody wants to see the true ones. Blocks with many members move less.
 static void guessRange (DayBar& bar, Random random, bool hasManyMembers)
 {
-    const double reach = (hasManyMembers ? 0.006 : 0.010) * (0.3 + random.unit());
-    bar.high = hundredths (std::max (bar.open, bar.close) * (1 + reach * random.unit()) / 100);  // open and close count hundredths of a point
-    bar.low = hundredths (std::min (bar.open, bar.close) * (1 - reach * random.unit()) / 100);
+    const double reach = (hasManyMembers ? 0.006 : 0.010) * (0.3 + random.fraction());
+    bar.high = hundredths (std::max (bar.open, bar.close) * (1 + reach * random.fraction()) / 100);      // open and close count hundredths of a point
+    bar.low = hundredths (std::min (bar.open, bar.close) * (1 - reach * random.fraction()) / 100);
 }
 
 // Adds the days of one member to the sums of its block. `part` is the member's weight in the block.
@@ -149,7 +149,7 @@ BlockDays::Sums BlockDays::sumUpDays (int block, int first, int last, int presen
     const Sums nothing (static_cast<size_t> (last - first + 1));
     constexpr size_t partSize = 700;
     std::vector<Sums> parts ((members.size() + partSize - 1) / partSize, nothing);
-    runAtOnce (parts.size(), [&] (size_t part)
+    runInParallel (parts.size(), [&] (size_t part)
     {
         const auto end = std::min (members.size(), (part + 1) * partSize);
         for (size_t i = part * partSize; i < end; ++i)
@@ -234,8 +234,8 @@ void addValuesOf (const MemberDay& member, DayValues& values)
 
 DayValues sumUpMinutes (const std::vector<MemberDay>& members)
 {
-    std::vector<DayValues> parts (partsOfWork);
-    inParts (members.size(), [&] (size_t part, size_t first, size_t last)
+    std::vector<DayValues> parts (numParallelParts);
+    parallelForParts (members.size(), [&] (size_t part, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
             addValuesOf (members[i], parts[part]);
@@ -305,7 +305,7 @@ std::vector<MemberDay> BlockDays::followMembers (int block, int day, int present
     const auto& numbers = directory.memberShares (block);
     const double usualValue = usualValueOf (block);
     std::vector<MemberDay> members (numbers.size());
-    inParts (numbers.size(), [&] (size_t, size_t first, size_t last)
+    parallelForParts (numbers.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
         {
@@ -389,9 +389,9 @@ void BlockDays::addValuesByMinute (const Share& share, int first, int present, s
 void BlockDays::findRanges (const std::vector<int>& members, std::span<BlockDay> days, int present) const
 {
     const int first = days.front().bar.day;
-    std::vector<std::vector<MinuteValues>> parts (partsOfWork, std::vector<MinuteValues> (days.size()));         // each sums up some members
+    std::vector<std::vector<MinuteValues>> parts (numParallelParts, std::vector<MinuteValues> (days.size()));    // each sums up some members
     const bool isMuchWork = members.size() * days.size() > 2000;
-    inParts (members.size(), [&] (size_t part, size_t firstMember, size_t endOfMembers)
+    parallelForParts (members.size(), [&] (size_t part, size_t firstMember, size_t endOfMembers)
     {
         for (size_t i = firstMember; i < endOfMembers; ++i)
             addValuesByMinute (directory.shares()[static_cast<size_t> (members[i])], first, present, parts[part]);

@@ -83,8 +83,8 @@ Buyers::Buyers (const Directory& d, const DailyModel& m, const ShareDays& s, con
 template <typename Found, typename Search> std::vector<Found> Buyers::search (const Search& searchShare) const
 {
     const auto& all = directory.shares();
-    std::array<std::vector<Found>, partsOfWork> parts;
-    inParts (all.size(), [&] (size_t part, size_t first, size_t last)
+    std::array<std::vector<Found>, numParallelParts> parts;
+    parallelForParts (all.size(), [&] (size_t part, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
             if (! all[i].isB())
@@ -105,7 +105,7 @@ double Buyers::northboundPart (const Share& share, int day) const
     constexpr double least = 0.01, range = 0.07;
     const auto key = model.seedOf (share);
     const double changingRange = std::min (range, 1.5 * DailyModel::usualTurnover (share));
-    const double steadyPart = least + (range - changingRange) * unitOf (mix (key, holding));
+    const double steadyPart = least + (range - changingRange) * randomFraction (mix (key, holding));
     return steadyPart + changingRange * wander (key, holding, model.latestTradingDay (share, day));
 }
 
@@ -231,7 +231,7 @@ std::vector<ListedShare::Seat> Buyers::seatsOf (const Share& share, const DayBar
             const bool isThere = std::ranges::find (side, name, &ListedShare::Seat::name) != side.end();
             if (isThere && name != institutionSeat)      // several institutions may trade under the same name
                 continue;
-            const double money = std::floor (left * (0.2 + 0.25 * unitOf (mix (bits))));
+            const double money = std::floor (left * (0.2 + 0.25 * randomFraction (mix (bits))));
             left -= money;
             side.push_back ({ name, money });
         }

@@ -191,7 +191,7 @@ void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day,
         volume += minute.lots;
         high = std::max (high, minute.high);
         low = low == 0 ? minute.low : std::min (low, minute.low);
-        drift += 0.00012 * bellOf (mix (key, driftSeed, static_cast<uint64_t> (m)));             // a little to either side in each minute
+        drift += 0.00012 * randomNormal (mix (key, driftSeed, static_cast<uint64_t> (m)));       // a little to either side in each minute
 
         v1::HisQuote quote;
         quote.time = endOfMinute (midnight, m);

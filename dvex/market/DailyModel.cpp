@@ -23,7 +23,7 @@ enum Subject : uint64_t { pathOfMarket = 1, pathOfIndustry = 2, flowSizes = 0x90
 
 // In what a share differs from others, all its life: a number from 0 to 1.
 enum Trait : uint64_t { moveWithMarket = 3, moveWithIndustry = 4, moveAlone = 5, popularity = 7, largeOrders = 8 };
-double traitOf (const Share& share, Trait trait) { return unitOf (mix (share.key, trait)); }
+double traitOf (const Share& share, Trait trait) { return randomFraction (mix (share.key, trait)); }
 
 constexpr double bonusLogs[] = { 0, 0, 0.1823215568, 0.2623642645, 0.3364722366, 0.4054651081 };   // ln (1 + tenths / 10); 1 doesn't occur
 // How far the price falls on an ex-rights day, as a logarithm.
@@ -44,7 +44,7 @@ bool hasStory (const Share& share) { return share.story != Story::none; }
 // A share's luck in one segment of days, from 0 to 1. Multiples of an irrational number spread evenly: a quarter of all shares has less than 0.25.
 double evenLuckOf (const Share& share, double irrational, uint64_t segmentBits)
 {
-    const double luck = share.number * irrational + unitOf (segmentBits);
+    const double luck = share.number * irrational + randomFraction (segmentBits);
     return luck - std::floor (luck);
 }
 
@@ -120,13 +120,13 @@ std::vector<float> DailyModel::commonPath (uint64_t key, double dailyMove, doubl
 {
     std::vector<float> path (allTradingDays().size());
     Random random (key);
-    double level = dailyMove * 8 * random.bell();
+    double level = dailyMove * 8 * random.normal();
     double unrest = 1;
     for (size_t day = 0; day < path.size(); ++day)
     {
         if (day % 32 == 0)                               // calm and restless weeks follow each other
-            unrest = 0.55 + 0.9 * random.unit() * random.unit() + (random.below (9) == 0 ? 0.7 : 0);
-        level = level * partKept + dailyMove * unrest * random.bell();
+            unrest = 0.55 + 0.9 * random.fraction() * random.fraction() + (random.below (9) == 0 ? 0.7 : 0);
+        level = level * partKept + dailyMove * unrest * random.normal();
         path[day] = static_cast<float> (level);
     }
     return path;
@@ -156,7 +156,7 @@ bool DailyModel::losesMoneyIn (const Share& share, int year) const
 {
     constexpr double chance = 0.05;
     return share.losesEveryYear
-        || (share.mayLoseSomeYears && unitOf (mix (seedOf (share), lossYears, static_cast<uint64_t> (year))) < chance);
+        || (share.mayLoseSomeYears && randomFraction (mix (seedOf (share), lossYears, static_cast<uint64_t> (year))) < chance);
 }
 
 // What a company gives its owners in a year, and on which day: a part of its profit, and sometimes new shares. The day is -1 if it gives nothing.
@@ -171,10 +171,10 @@ ExRights DailyModel::yearlyEvent (const Share& share, int year) const
     event.day = firstPaymentDays[at (year - firstYear)] + random.below (paymentSeason);
     if (event.day % segmentDays == 0)                    // prices begin anew every 64 days, and that day can't have a dividend
         ++event.day;
-    event.yield = 0.004 + 0.03 * random.unit() * random.unit();
+    event.yield = 0.004 + 0.03 * random.fraction() * random.fraction();
     constexpr int banks = 0;                             // their row in industryTable()
     if (share.industry == banks)
-        event.yield = 0.035 + 0.01 * random.unit();
+        event.yield = 0.035 + 0.01 * random.fraction();
     const double profit = Company::usualYield (share, year - 1);         // as part of the price, like the yield
     event.yield = std::min (event.yield, 0.5 * profit);
     if (luck < 9)                                        // a few also give new shares
@@ -244,7 +244,7 @@ double DailyModel::levelAtStart (const Share& share, int segment) const
     double weight = hasStory (share) ? 0.05 : 0.16;      // a share with a story stays near its usual price
     for (int ago = 0; ago < 6; ++ago)
     {
-        level += weight * bellOf (mix (key, static_cast<uint64_t> (64 + segment - ago)));        // 64: even the first ones look back
+        level += weight * randomNormal (mix (key, static_cast<uint64_t> (64 + segment - ago)));  // 64: even the first ones look back
         weight *= 0.8;
     }
     return level;
@@ -289,7 +289,7 @@ void DailyModel::drawLevels (const Share& share, int segment, Segment& out) cons
         const auto bits = mix (key, static_cast<uint64_t> (i));
         // News moves the price much more, and its daily limits may hold it back for some days. So there is no news near the ends of a segment.
         const bool hasNews = i > 2 && i < segmentDays - 8 && bits % 61 == 0;
-        const double usualMove = deviation * (hasNews ? 3.6 : 1) * bellOf (mix (bits));
+        const double usualMove = deviation * (hasNews ? 3.6 : 1) * randomNormal (mix (bits));
         walk[at (i)] = walk[at (i - 1)] + out.rush.moveOn (segment * segmentDays + i, usualMove, limit);
     }
     const double start = levelAtStart (share, segment), end = levelAtStart (share, segment + 1);
@@ -399,11 +399,11 @@ void DailyModel::shapePrices (const Share& share, bool touchesLimit, Random& ran
     const auto withinLimits = [&] (double price) { return std::clamp (roundHalfUp (price), bar.lowerLimit, bar.upperLimit); };
     const double change = static_cast<double> (bar.close) / bar.previousClose - 1;
     const double restlessness = share.limitPercent == 5 ? 0.6 : 1;
-    bar.open = withinLimits (bar.previousClose * (1 + 0.3 * change + 0.005 * restlessness * random.bell()));
+    bar.open = withinLimits (bar.previousClose * (1 + 0.3 * change + 0.005 * restlessness * random.normal()));
     const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
-    const double reach = restlessness * (0.002 + 0.011 * random.unit()) + 0.15 * std::abs (change);              // beyond top and bottom
-    bar.high = withinLimits (top * (1 + reach * random.unit() * 1.4));
-    bar.low = withinLimits (bottom * (1 - reach * random.unit() * 1.4));
+    const double reach = restlessness * (0.002 + 0.011 * random.fraction()) + 0.15 * std::abs (change);          // beyond top and bottom
+    bar.high = withinLimits (top * (1 + reach * random.fraction() * 1.4));
+    bar.low = withinLimits (bottom * (1 - reach * random.fraction() * 1.4));
     if (isLively (share))
     {
         const int roomForManyPrices = std::max (24, bar.previousClose / 120);
@@ -419,8 +419,8 @@ void DailyModel::shapeVolume (const Share& share, double usualTurnover, bool isS
 {
     const double change = std::abs (static_cast<double> (bar.close) / bar.previousClose - 1);
     const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
-    const double moodOfWeeks = bellOf (mix (seedOf (share), moods, static_cast<uint64_t> (bar.day / 12)));
-    const double mood = 0.35 * moodOfWeeks + 0.22 * random.bell();
+    const double moodOfWeeks = randomNormal (mix (seedOf (share), moods, static_cast<uint64_t> (bar.day / 12)));
+    const double mood = 0.35 * moodOfWeeks + 0.22 * random.normal();
     const double interest = (0.45 + 9 * change + 8 * range) * exponential (mood);                // 1 on an ordinary day
 
     const double circulatingLots = share.circulatingShares / 100;
@@ -430,7 +430,7 @@ void DailyModel::shapeVolume (const Share& share, double usualTurnover, bool isS
     const double fewestLots = (isLively (share) ? 30000 : 6500) + 5000 * interest;
     bar.lots = static_cast<int64_t> (std::max (fewestLots, lots));
 
-    const double averagePrice = (bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low) * random.bell();
+    const double averagePrice = (bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low) * random.normal();
     const double amount = std::clamp<double> (averagePrice, bar.low, bar.high) * static_cast<double> (bar.lots);
     bar.amount = std::clamp (static_cast<int64_t> (amount), bar.low * bar.lots, bar.high * bar.lots);
 }
@@ -560,12 +560,12 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
     if (const auto settledDay = settled (share, bar.day))
         return settledDay->flows;                        // given by a file, or changed by somebody's trade
     Random random (mix (seedOf (share), flowSizes, static_cast<uint64_t> (bar.day)));
-    double lean = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.bell();           // of large orders: above 0 they buy more
+    double lean = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();         // of large orders: above 0 they buy more
     if (share.story == Story::limitBroken && bar.day == programStartDay)
         lean = 0.26;
     const double partOfLargest = 0.12 + 0.1 * traitOf (share, largeOrders);
-    const double parts[4] = { partOfLargest * (0.6 + 0.8 * random.unit()), 0.2 + 0.08 * random.unit(), 0.27 + 0.05 * random.unit(), 0.3 };
-    const double leans[4] = { lean * 1.3, lean * 0.8 + 0.02 * random.bell(), -0.25 * lean + 0.02 * random.bell(), -0.7 * lean };
+    const double parts[4] = { partOfLargest * (0.6 + 0.8 * random.fraction()), 0.2 + 0.08 * random.fraction(), 0.27 + 0.05 * random.fraction(), 0.3 };
+    const double leans[4] = { lean * 1.3, lean * 0.8 + 0.02 * random.normal(), -0.25 * lean + 0.02 * random.normal(), -0.7 * lean };
     return divideAmount (bar.amount, parts, leans);
 }
 

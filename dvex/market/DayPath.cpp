@@ -218,7 +218,7 @@ static void holdLimit (const DayBar& bar, uint64_t key, MinuteValues& path, Minu
 
     constexpr int shortest = 8;
     const int longestMore = leavesLimit > 0 ? 40 : std::max (0, wayLength - shortest);
-    const double luck = unitOf (mix (bits));
+    const double luck = randomFraction (mix (bits));
     const int minutesAway = shortest + static_cast<int> (longestMore * luck * luck);
     path = quickened (path, wayLength, leavesLimit, minutesAway, bar.close);
     for (int m = 0; m < minutesPerDay && weights != nullptr; ++m)

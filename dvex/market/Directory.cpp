@@ -144,9 +144,9 @@ const Special* specialOf (std::string_view code)         // null: an ordinary co
 // Gives a share its usual price, and the company its number of shares.
 void setSize (Share& share, const CodeRange& range, const Industry& business, Random& random)
 {
-    share.priceLevel = 13 * (0.5 + business.priceEarnings / 50) * exponential (0.6 * random.bell());
+    share.priceLevel = 13 * (0.5 + business.priceEarnings / 50) * exponential (0.6 * random.normal());
     // The company's place in its industry, 0 for the middle. The leaders stand far above, most of all where the state runs the business.
-    const double place = std::min (random.bell(), 2.3);
+    const double place = std::min (random.normal(), 2.3);
     const double leadership = (business.companyValue > 120 ? 1.1 : 0.85) + 0.15 * place;
     double value = 1e8 * business.companyValue * range.companySize * exponential (place < 0 ? 0.65 * place : place * leadership);
     value = std::min (value, 2e12);                      // no company is worth more
@@ -154,14 +154,14 @@ void setSize (Share& share, const CodeRange& range, const Industry& business, Ra
         share.priceLevel *= 1.7;
     if (share.hasRiskWarning)
     {
-        share.priceLevel = 2.2 + 4 * random.unit();
+        share.priceLevel = 2.2 + 4 * random.fraction();
         value = std::min (0.4 * value, 6e9);
     }
     if (share.isB())
-        share.priceLevel = (share.isInShanghai ? 0.5 : 4) * exponential (0.4 * random.bell());
+        share.priceLevel = (share.isInShanghai ? 0.5 : 4) * exponential (0.4 * random.normal());
     share.priceLevel = std::max (share.priceLevel, share.isB() ? 0.2 : 1.8);
     share.totalShares = std::max (value / share.priceLevel, 6e7);
-    share.circulatingShares = share.totalShares * (random.below (100) < 45 ? 1 : 0.35 + 0.6 * random.unit());
+    share.circulatingShares = share.totalShares * (random.below (100) < 45 ? 1 : 0.35 + 0.6 * random.fraction());
 }
 
 // The day on which a share was listed. Of those listed before 2011, no day is known: they are there from the beginning of the exchange's records.
@@ -197,8 +197,8 @@ void setProspects (Share& share, const Industry& business, std::string_view code
     const bool hasStory = share.story != Story::none;
     const bool isSafe = share.priceLevel * share.totalShares > 3e10 || business.business == finance;     // large companies hardly ever lose money
     const double chanceOfLoss = share.hasRiskWarning ? 0.7 : isSafe ? 0 : 0.16;
-    share.losesEveryYear = share.story == Story::loss || (! hasStory && unitOf (mix (share.key, losses, 2)) < chanceOfLoss);
-    share.isForecast = hasStory || unitOf (mix (share.key, forecasts)) >= 0.2;
+    share.losesEveryYear = share.story == Story::loss || (! hasStory && randomFraction (mix (share.key, losses, 2)) < chanceOfLoss);
+    share.isForecast = hasStory || randomFraction (mix (share.key, forecasts)) >= 0.2;
     share.hasResearch = mix (hashText (code), 3) % 3 == 0;
     // Companies that turn from a profit to a loss and back are chosen among those that analysts have left alone. From now on they follow them, too.
     const bool isLeftAlone = ! share.isForecast && ! share.hasResearch;

@@ -54,7 +54,7 @@ struct Exchange::Inside
     std::vector<v1::Dyna> readQuotes (const Quotes& source, std::span<const std::string> codes, const Present& then, bool withRanges) const
     {
         std::vector<v1::Dyna> list (codes.size());
-        forEachAtOnce (codes.size(), [&] (size_t i)
+        parallelFor (codes.size(), [&] (size_t i)
         {
             if (const auto* info = directory.find (codes[i]))
                 if (auto quote = source.moment (*info, then, withRanges).quote; quote.time >= then.midnight)
@@ -86,7 +86,7 @@ struct Exchange::Inside
         std::vector<Value> list (codes.size());
         const auto then = presentAt (std::min (clock.now(), time));
         const bool hadTradeBegun = then.midnight == beijingMidnight (time) && then.progress.minute > 0;
-        forEachAtOnce (hadTradeBegun ? codes.size() : 0, [&] (size_t i)
+        parallelFor (hadTradeBegun ? codes.size() : 0, [&] (size_t i)
         {
             if (const auto* share = directory.findShare (codes[i]))
                 if (const auto bars = model.days (*share, then.day, then.day); ! bars.empty() && bars[0].traded)
@@ -222,7 +222,7 @@ std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, i
     // The first ranking of a day has to get to know each share: several threads share that work.
     const bool isLongList = codes.size() >= 1000;
     const bool isFirstOfDay = isLongList && inside->rankedDay.exchange (present.day) != present.day;
-    inParts (codes.size(), [&] (size_t, size_t first, size_t last)
+    parallelForParts (codes.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
             if (const auto* info = find (codes[i]))

@@ -144,7 +144,7 @@ FixedHistory::FixedHistory (const std::string& folder, const std::function<void 
     std::sort (paths.begin(), paths.end());
 
     std::vector<File> files (paths.size());
-    forEachAtOnce (paths.size(), [&] (size_t i) { files[i] = readFile (paths[i]); });
+    parallelFor (paths.size(), [&] (size_t i) { files[i] = readFile (paths[i]); });
     for (size_t i = 0; i < files.size(); ++i)
     {
         auto& [code, day, bars, complaint] = files[i];

@@ -25,7 +25,7 @@ class Workers
 public:
     Workers()
     {
-        const auto threadsAtOnce = std::max<size_t> (partsOfWork, std::thread::hardware_concurrency());      // with the one that brings a job
+        const auto threadsAtOnce = std::max<size_t> (numParallelParts, std::thread::hardware_concurrency());     // with the one that brings a job
         for (size_t i = 1; i < threadsAtOnce; ++i)
             std::thread ([this] { workForever(); }).detach();
     }
@@ -85,7 +85,7 @@ private:
 } // namespace
 
 // Calls work (0), work (1) ... work (count - 1), on this thread and on free ones, and returns when all are done. A part may call this, too.
-void runAtOnce (size_t count, const std::function<void (size_t part)>& work)
+void runInParallel (size_t count, const std::function<void (size_t part)>& work)
 {
     if (count == 1)
         work (0);

@@ -37,7 +37,7 @@ std::vector<PeriodFlows::Sum> PeriodFlows::sums (int64_t firstDay, int64_t lastD
     if (first > last)
         return result;
 
-    inParts (all.size(), [&] (size_t, size_t from, size_t to)
+    parallelForParts (all.size(), [&] (size_t, size_t from, size_t to)
     {
         for (size_t i = from; i < to; ++i)
         {

@@ -163,9 +163,9 @@ AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minute
     const auto random = mix (model.seedOf (share), afterHoursTrade, static_cast<uint64_t> (bar.day));
     if (share.board != Board::star || ! bar.traded || minutes <= 0 || random % 10 >= 8)
         return {};
-    const auto usualLots = static_cast<int64_t> (static_cast<double> (bar.lots) * (0.0004 + 0.003 * unitOf (mix (random))));
+    const auto usualLots = static_cast<int64_t> (static_cast<double> (bar.lots) * (0.0004 + 0.003 * randomFraction (mix (random))));
     const auto lotsInAll = std::max<int64_t> (afterHoursMinutes, usualLots);
-    const double lateness = 0.8 * unitOf (mix (random, static_cast<uint64_t> (minutes)));         // minutes: some bring more than others
+    const double lateness = 0.8 * randomFraction (mix (random, static_cast<uint64_t> (minutes)));        // minutes: some bring more than others
     const double part = minutes >= afterHoursMinutes ? 1 : (minutes - lateness) / afterHoursMinutes;
     const auto lots = static_cast<int64_t> (static_cast<double> (lotsInAll) * part);
     return { bar.scale.shares (lots), bar.scale.yuan (lots * bar.close) };
@@ -182,12 +182,12 @@ double Quotes::ordersAt (const Share& share, const Present& present, int price) 
     slot -= slot % slotsWithoutChange;
     const auto volumeAtBeginningOf = [&] (int number)
     {
-        const double luck = unitOf (mix (key, static_cast<uint64_t> (number)));
+        const double luck = randomFraction (mix (key, static_cast<uint64_t> (number)));
         return 0.25 + 2.2 * luck * luck;
     };
     const double part = static_cast<double> (slot % period) / period;
     const double ordered = volumeAtBeginningOf (slot / period) * (1 - part) + volumeAtBeginningOf (slot / period + 1) * part;
-    return ordered * (0.94 + 0.12 * unitOf (mix (key, orderChanges, static_cast<uint64_t> (slot))));
+    return ordered * (0.94 + 0.12 * randomFraction (mix (key, orderChanges, static_cast<uint64_t> (slot))));
 }
 
 // Fills in the five best prices at which somebody wants to buy, and the five best at which somebody wants to sell, with the shares ordered there.

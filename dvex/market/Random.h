@@ -31,10 +31,10 @@ constexpr uint64_t hashText (std::string_view text)
 }
 
 // Turns random bits into a number from 0 up to 1, but never 1 itself.
-constexpr double unitOf (uint64_t bits) { return static_cast<double> (bits >> 11) * (1.0 / 9007199254740992.0); }
+constexpr double randomFraction (uint64_t bits) { return static_cast<double> (bits >> 11) * (1.0 / 9007199254740992.0); }
 
 // Turns random bits into a number around 0, mostly a small one, never beyond 3.47. Its standard deviation is 1. Sums of four numbers are like that.
-constexpr double bellOf (uint64_t bits)
+constexpr double randomNormal (uint64_t bits)
 {
     const auto sum = (bits & 0xffff) + ((bits >> 16) & 0xffff) + ((bits >> 32) & 0xffff) + (bits >> 48);
     constexpr double averageSum = 131070, deviationsPerStep = 1.7320508075688772 / 65536.0;
@@ -47,8 +47,8 @@ public:
     constexpr explicit Random (uint64_t seed) : state (seed) {}
 
     constexpr uint64_t next() { return mix (state += 0x9e3779b97f4a7c15u); }
-    constexpr double   unit() { return unitOf (next()); }
-    constexpr double   bell() { return bellOf (next()); }
+    constexpr double   fraction() { return randomFraction (next()); }
+    constexpr double   normal() { return randomNormal (next()); }
     constexpr int      below (int count) { return static_cast<int> ((next() >> 32) * static_cast<uint64_t> (count) >> 32); }
 
 private:
@@ -76,7 +76,7 @@ constexpr double wave (uint64_t key, uint64_t subject, int day, int length)
 {
     const auto stretch = static_cast<uint64_t> (day / length);
     const double part = (day % length) / static_cast<double> (length), smoothPart = part * part * (3 - 2 * part);
-    const double from = unitOf (mix (key, subject, stretch)), to = unitOf (mix (key, subject, stretch + 1));
+    const double from = randomFraction (mix (key, subject, stretch)), to = randomFraction (mix (key, subject, stretch + 1));
     return from + (to - from) * smoothPart;
 }
 
@@ -84,7 +84,7 @@ constexpr double wave (uint64_t key, uint64_t subject, int day, int length)
 constexpr double wander (uint64_t key, uint64_t subject, int day)
 {
     return 0.7 * wave (key, subject, day, 110) + 0.2 * wave (key, subject + 0x100, day, 17) + 0.08 * wave (key, subject + 0x200, day, 4)
-         + 0.02 * unitOf (mix (key, subject + 0x300, static_cast<uint64_t> (day)));
+         + 0.02 * randomFraction (mix (key, subject + 0x300, static_cast<uint64_t> (day)));
 }
 
 } // namespace market

@@ -142,7 +142,7 @@ const IntradayShape& ShareDays::shape (int day) const
         float level = 0;
         for (auto& value : *shape)
         {
-            level += static_cast<float> (random.bell());
+            level += static_cast<float> (random.normal());
             value = level;
         }
     }

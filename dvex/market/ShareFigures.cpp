@@ -346,7 +346,7 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
     figures.net30Days = netOf (30);
 
     const auto random = mix (model.seedOf (*share), marginTrades, static_cast<uint64_t> (bar.day));
-    const double net = netOf (1), boughtAndRepaid = std::floor (figures.amount * (0.03 + 0.05 * unitOf (random)));
+    const double net = netOf (1), boughtAndRepaid = std::floor (figures.amount * (0.03 + 0.05 * randomFraction (random)));
     figures.bought = boughtAndRepaid + std::max (net, 0.0);
     figures.repaid = figures.bought - net;
 
@@ -356,7 +356,7 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
         return 100 * std::floor (circulating * 4e-6 * std::max (0.0, wander (model.seedOf (*share), shortPart, day.day)));
     };
     const double netSold = borrowedShares (bar) - borrowedShares (bars[bars.size() - 2]);
-    const double soldAndCovered = 100 * std::floor (figures.volume * 2e-5 * unitOf (mix (random)));
+    const double soldAndCovered = 100 * std::floor (figures.volume * 2e-5 * randomFraction (mix (random)));
     figures.sold = soldAndCovered + std::max (netSold, 0.0);
     figures.covered = figures.sold - netSold;
     figures.shortBalance = std::floor (borrowedShares (bar) * bar.scale.price (bar.close));
@@ -419,7 +419,7 @@ void ShareFigures::addForecasts (const Share& share, const YearFigures& yearBefo
         const auto published = std::ranges::lower_bound (days, earliest);
         if (isLeftOut || published == days.end() || *published > clock.now() || *published <= awaitedReport)
             continue;
-        const double error = 0.04 * bellOf (random), expected = std::floor (profit * (1 + error));
+        const double error = 0.04 * randomNormal (random), expected = std::floor (profit * (1 + error));
         list.push_back ({ yearBefore.year, *published, expected, expectedIncome (yearBefore, expected) });
     }
 }

@@ -291,7 +291,7 @@ std::vector<std::string> Signals::choose (std::span<const std::string> codes, Si
 {
     std::vector<char> isChosen (codes.size());
     if (wanted != 0)
-        inParts (codes.size(), [&] (size_t, size_t first, size_t last)
+        parallelForParts (codes.size(), [&] (size_t, size_t first, size_t last)
         {
             for (size_t i = first; i < last; ++i)
                 if (const auto* share = directory.findShare (codes[i]))
@@ -354,8 +354,8 @@ std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> code
         return {};
 
     const int daysBefore = quiet + within - 1;           // so many more are looked at
-    std::array<std::vector<Pick>, partsOfWork> found;
-    inParts (codes.size(), [&] (size_t part, size_t begin, size_t end)
+    std::array<std::vector<Pick>, numParallelParts> found;
+    parallelForParts (codes.size(), [&] (size_t part, size_t begin, size_t end)
     {
         for (size_t i = begin; i < end; ++i)
         {
@@ -405,7 +405,7 @@ static Signals::Outcome outcomeOf (int dayOfPick, const std::vector<DayBar>& bar
 std::vector<Signals::Outcome> Signals::outcomes (const std::vector<Pick>& picks, int64_t newest) const
 {
     std::vector<Outcome> outcomes (picks.size());
-    inParts (picks.size(), [&] (size_t, size_t first, size_t last)
+    parallelForParts (picks.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
         {

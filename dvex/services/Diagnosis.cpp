@@ -401,7 +401,7 @@ std::shared_ptr<const IndustryDiagnosis> Diagnoses::of (const std::string& code)
         return computed.industry;
 
     std::vector<std::optional<Evidence>> shares (codes.size());
-    market::inParts (shares.size(), [&] (size_t, size_t first, size_t last)
+    market::parallelForParts (shares.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
             shares[i].emplace (exchange, codes[i], tradingDay);

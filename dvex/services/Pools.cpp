@@ -203,7 +203,7 @@ PickTable::PickTable (Library& library, int64_t time)
 {
     const auto& codes = allShares (library.exchange);
     std::vector<Picks> found (codes.size());
-    market::inParts (codes.size(), [&] (size_t, size_t first, size_t last)
+    market::parallelForParts (codes.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
             for (const auto signals : library.exchange.signals().of (codes[i], time, daysLookedAt))

@@ -71,7 +71,7 @@ std::vector<Sector> readSectors (const SharesOfDay& shares, v1::eBlockType type,
     const auto blocks = shares.exchange.blocksOfType (type);
     std::vector<Sector> sectors (blocks.size());
     // Some sectors have a hundred times as many members as others. So each thread takes the next sector when it has finished one.
-    market::forEachAtOnce (blocks.size(), [&] (size_t i) { sectors[i] = readSector (shares, *blocks[i], days); });
+    market::parallelFor (blocks.size(), [&] (size_t i) { sectors[i] = readSector (shares, *blocks[i], days); });
     return sectors;
 }
 

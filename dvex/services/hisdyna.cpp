@@ -149,7 +149,7 @@ std::string rowsOfDay (const Library& library, const std::string& blockId, const
     {
         const auto quotes = quotesOf (exchange, block->members, day);
         rows.resize (block->members.size());
-        market::inParts (rows.size(), [&] (size_t, size_t begin, size_t end)
+        market::parallelForParts (rows.size(), [&] (size_t, size_t begin, size_t end)
         {
             for (size_t i = begin; i < end; ++i)
             {

@@ -79,7 +79,7 @@ std::vector<Paper> latestPapers (Library& library, int days)
         return exchange.dayBars (code, static_cast<size_t> (days) + 1, now + market::secondsPerDay, market::Adjustment::forward);
     };
     const auto indexBars = barsOf ("SH000300");
-    market::forEachAtOnce (papers.size(), [&] (size_t i)
+    market::parallelFor (papers.size(), [&] (size_t i)
     {
         auto& paper = papers[i];
         paper.industry = exchange.industryOf (paper.article.code);

@@ -100,7 +100,7 @@ std::map<int64_t, std::vector<IndustryMove>> industryMoves (const Exchange& exch
 {
     const auto industries = exchange.blocksOfType (v1::eBlockType::industry);
     std::vector<std::vector<v1::HisQuote>> bars (industries.size());
-    market::forEachAtOnce (industries.size(), [&] (size_t i) { bars[i] = barsOfMonth (exchange, industries[i]->code, end); });
+    market::parallelFor (industries.size(), [&] (size_t i) { bars[i] = barsOfMonth (exchange, industries[i]->code, end); });
 
     std::map<int64_t, std::vector<IndustryMove>> moves;
     for (size_t i = 0; i < industries.size(); ++i)

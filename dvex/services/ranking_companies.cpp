@@ -36,7 +36,7 @@ std::vector<Forecast> readForecasts (const Library& library)
     const auto& exchange = library.exchange;
     const auto& all = allShares (exchange);
     std::vector<Forecast> forecasts (all.size());
-    market::inParts (all.size(), [&] (size_t, size_t first, size_t end)
+    market::parallelForParts (all.size(), [&] (size_t, size_t first, size_t end)
     {
         for (size_t i = first; i < end; ++i)
         {
@@ -140,7 +140,7 @@ std::vector<SoundShare> findSoundShares (const Exchange& exchange)
         }
     }
     std::vector<std::shared_ptr<v1::Financial>> figures (cheap.size());
-    market::inParts (cheap.size(), [&] (size_t, size_t first, size_t end)
+    market::parallelForParts (cheap.size(), [&] (size_t, size_t first, size_t end)
     {
         for (size_t i = first; i < end; ++i)
             figures[i] = exchange.financial (cheap[i]);

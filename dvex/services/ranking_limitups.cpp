@@ -32,7 +32,7 @@ std::vector<LimitUp> limitUpsOf (const Exchange& exchange, int day)
     std::vector<LimitUp> shares;
     for (const auto& code : allShares (exchange))
         shares.push_back ({ code, 0 });
-    market::inParts (shares.size(), [&] (size_t, size_t first, size_t last)
+    market::parallelForParts (shares.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
             shares[i].days = limitUpsInRow (exchange, shares[i].code, day);

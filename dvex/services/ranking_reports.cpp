@@ -51,7 +51,7 @@ std::vector<Raise> newestRaises (const Library& library, int64_t until)
     constexpr int daysLookedBack = 60;
     const auto papers = library.articles.between (market::Subject::research, until - daysLookedBack * market::secondsPerDay, until + 1);
     std::vector<Raise> raises (papers.size());
-    market::inParts (papers.size(), [&] (size_t, size_t first, size_t last)
+    market::parallelForParts (papers.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
             raises[i] = { papers[i], raisedRatingOf (library, papers[i]) };
@@ -64,7 +64,7 @@ std::vector<Raise> newestRaises (const Library& library, int64_t until)
 std::vector<double> changesSince (const market::Exchange& exchange, const std::vector<Article>& papers)
 {
     std::vector<double> changes (papers.size());
-    market::inParts (papers.size(), [&] (size_t, size_t first, size_t last)
+    market::parallelForParts (papers.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
             changes[i] = Afterwards (exchange, papers[i].code).changeUntilNow (papers[i].time);

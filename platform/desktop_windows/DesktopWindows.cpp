@@ -26,7 +26,7 @@ juce::X11Symbols& getTable()
 
 // The desktop's tray shows the icon. Without a tray it would be a tiny window of its own, which gets the keyboard of the next one that
 // closes.
-bool isTrayIcon (Window window) { return ! getNumbers (window, "_KDE_NET_WM_SYSTEM_TRAY_WINDOW_FOR", XA_WINDOW).empty(); }
+bool isTrayIcon (Window window) { return ! getWindowProperty (window, "_KDE_NET_WM_SYSTEM_TRAY_WINDOW_FOR", XA_WINDOW).empty(); }
 
 Window getParent (Window window)
 {
@@ -306,7 +306,7 @@ struct DesktopWindows::Watch
     // The user has gone on to another program. The toolkit closes its menus then only once the mouse has been over them.
     static void closeMenusOverOthers()
     {
-        const auto active = getNumbers (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW);
+        const auto active = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW);
         if (! active.empty() && active[0] != 0 && findPeer (active[0]) == nullptr)
             juce::PopupMenu::dismissAllActiveMenus();
     }

@@ -65,7 +65,7 @@ private:
     void writePressForPages() const
     {
         const auto x = static_cast<unsigned long> (firstPress.x_root), y = static_cast<unsigned long> (firstPress.y_root);
-        setNumbers (DefaultRootWindow (getDisplay()), pressProperty, XA_CARDINAL, { firstPress.time, x, y });
+        setWindowProperty (DefaultRootWindow (getDisplay()), pressProperty, XA_CARDINAL, { firstPress.time, x, y });
     }
 
     static bool isNear (int one, int other) { return std::abs (one - other) < 8; }           // as the toolkit counts

@@ -11,7 +11,7 @@ namespace platform
 // Whether a window belongs to a process that this one has started.
 static bool isOfHelper (Window window)
 {
-    const auto process = getNumbers (window, "_NET_WM_PID", XA_CARDINAL);
+    const auto process = getWindowProperty (window, "_NET_WM_PID", XA_CARDINAL);
     if (process.empty())
         return false;
     const auto status = juce::File ("/proc/" + juce::String (process.front()) + "/stat").loadFileAsString();

@@ -38,7 +38,7 @@ juce::Rectangle<int> fromPixels (juce::Rectangle<int> area)
 static double getPixelsPerUnit (juce::Rectangle<double> freePart)
 {
     const auto root = DefaultRootWindow (getDisplay());
-    const auto size = getNumbers (root, "_NET_DESKTOP_GEOMETRY", XA_CARDINAL);   // width and height
+    const auto size = getWindowProperty (root, "_NET_DESKTOP_GEOMETRY", XA_CARDINAL);    // width and height
     const bool isSizeKnown = size.size() >= 2 && size[0] != 0;
     if (! isSizeKnown || freePart.getRight() > size[0] || freePart.getBottom() > size[1])
         return 1;
@@ -54,7 +54,7 @@ juce::Rectangle<int> getWorkArea()
     const auto* screen = getMainScreen();
     if (screen == nullptr)
         return {};
-    const auto areas = getNumbers (DefaultRootWindow (getDisplay()), "_NET_WORKAREA", XA_CARDINAL);              // four for each virtual desktop
+    const auto areas = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_WORKAREA", XA_CARDINAL);       // four for each virtual desktop
     if (areas.size() < 4)
         return screen->totalArea;
     const auto freePart = juce::Rectangle<unsigned long> (areas[0], areas[1], areas[2], areas[3]).toDouble();    // of all screens together

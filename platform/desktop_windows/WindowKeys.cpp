@@ -45,7 +45,7 @@ void WindowKeys::giveToOverlookedCallOut (Window opener)
 {
     if (std::getenv ("WAYLAND_DISPLAY") == nullptr || opener == 0)
         return;
-    const auto active = getNumbers (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW);
+    const auto active = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW);
     const bool isNoneActive = ! active.empty() && active[0] == 0;
     if (! isNoneActive)
         return;

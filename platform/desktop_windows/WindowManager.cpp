@@ -19,7 +19,7 @@ Atom getAtom (const char* name) { return XInternAtom (getDisplay(), name, False)
 
 bool hasAtom (Window window, const char* property, const char* atom)
 {
-    const auto atoms = getNumbers (window, property, XA_ATOM);
+    const auto atoms = getWindowProperty (window, property, XA_ATOM);
     return std::find (atoms.begin(), atoms.end(), getAtom (atom)) != atoms.end();
 }
 
@@ -45,13 +45,13 @@ void changeState (Window window, bool add, const char* state, const char* otherS
     if (isOpen)
         return;
 
-    auto atoms = getNumbers (window, "_NET_WM_STATE", XA_ATOM);
+    auto atoms = getWindowProperty (window, "_NET_WM_STATE", XA_ATOM);
     std::erase_if (atoms, [&] (Atom former) { return former == atom || former == other; });
     if (add)
         atoms.push_back (atom);
     if (add && other != 0)
         atoms.push_back (other);
-    setNumbers (window, "_NET_WM_STATE", XA_ATOM, atoms);
+    setWindowProperty (window, "_NET_WM_STATE", XA_ATOM, atoms);
 }
 
 // Some window managers keep only what calls itself a dialog above a maximised owner. GNOME, though, refuses to maximise dialogs.
@@ -60,7 +60,7 @@ void setWindowType (Window window, bool hasOwner)
     const auto* peer = findPeer (window);
     const bool canBeMaximised = peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) != 0;
     const bool isDialog = hasOwner && ! canBeMaximised;
-    setNumbers (window, "_NET_WM_WINDOW_TYPE", XA_ATOM, { getAtom (isDialog ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL") });
+    setWindowProperty (window, "_NET_WM_WINDOW_TYPE", XA_ATOM, { getAtom (isDialog ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL") });
 }
 
 // A dialog is kept above other programs only together with the window that it belongs to, directly or by way of other dialogs. One without
@@ -79,7 +79,7 @@ bool shouldStayOnTop (Window window)
 
 // What a property of the window holds; nothing if there is none. This asks the server itself: to the same question of the toolkit, DesktopWindows
 // sometimes gives another answer.
-std::vector<unsigned long> getNumbers (Window window, const char* property, Atom type)
+std::vector<unsigned long> getWindowProperty (Window window, const char* property, Atom type)
 {
     constexpr long mostNumbers = 1000;
     Atom foundType = 0;
@@ -94,7 +94,7 @@ std::vector<unsigned long> getNumbers (Window window, const char* property, Atom
     return numbers;
 }
 
-void setNumbers (Window window, const char* property, Atom type, const std::vector<unsigned long>& numbers)
+void setWindowProperty (Window window, const char* property, Atom type, const std::vector<unsigned long>& numbers)
 {
     constexpr int bitsPerNumber = 32;                    // that reach the server, although Xlib takes each as a long
     XChangeProperty (getDisplay(), window, getAtom (property), type, bitsPerNumber, PropModeReplace,
@@ -110,7 +110,7 @@ bool takesKeys (const juce::ComponentPeer& peer) { return (peer.getStyleFlags() 
 
 std::vector<Window> getWindowOrder()
 {
-    auto windows = getNumbers (DefaultRootWindow (getDisplay()), "_NET_CLIENT_LIST_STACKING", XA_WINDOW);
+    auto windows = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_CLIENT_LIST_STACKING", XA_WINDOW);
     std::reverse (windows.begin(), windows.end());
     return windows;
 }
@@ -176,11 +176,11 @@ void activate (Window window)
 // doesn't count as a use of this program, and new windows could stay without the keyboard.
 void setLastUse (Window window, Time time)
 {
-    const auto active = getNumbers (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW);
+    const auto active = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW);
     const bool isStillOpen = ! active.empty() && getMapState (active[0]) == IsViewable;          // it may be a dialog that has just closed
     const bool isOtherProgramInUse = isStillOpen && findPeer (active[0]) == nullptr && findPeer (getOwner (active[0])) == nullptr;
     if (isOtherProgramInUse && time != CurrentTime)
-        setNumbers (window, lastUseProperty, XA_CARDINAL, { time });
+        setWindowProperty (window, lastUseProperty, XA_CARDINAL, { time });
     else
         forgetLastUse (window);
 }

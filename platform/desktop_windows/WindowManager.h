@@ -13,8 +13,8 @@ juce::ComponentPeer* findPeer (Window window);           // `window` may also be
 Window getWindow (const juce::ComponentPeer& peer);
 bool isManaged (const juce::ComponentPeer& peer);        // menus, tips and the like are left alone
 bool takesKeys (const juce::ComponentPeer& peer);        // it wasn't made with windowIgnoresKeyPresses
-std::vector<unsigned long> getNumbers (Window window, const char* property, Atom type);         // windows and atoms are numbers, too
-void setNumbers (Window window, const char* property, Atom type, const std::vector<unsigned long>& numbers);
+std::vector<unsigned long> getWindowProperty (Window window, const char* property, Atom type);  // windows and atoms are numbers, too
+void setWindowProperty (Window window, const char* property, Atom type, const std::vector<unsigned long>& numbers);
 std::vector<Window> getWindowOrder();                    // of all programs, the foremost one first
 
 // A dialog lies above its owner, and is minimised with it.

@@ -289,7 +289,7 @@ struct InputMethod::Bridge : private juce::Timer
         if (fromEnvironment.contains ("@im="))
             return fromEnvironment;
 
-        for (const Atom server : getNumbers (DefaultRootWindow (display), "XIM_SERVERS", XA_ATOM))
+        for (const Atom server : getWindowProperty (DefaultRootWindow (display), "XIM_SERVERS", XA_ATOM))
         {
             const bool isRunning = XGetSelectionOwner (display, server) != noWindow;
             char* const text = isRunning ? XGetAtomName (display, server) : nullptr;

@@ -23,7 +23,7 @@ TEST (DesktopWindows, AMaximisedWindowHasNoSmallestSizeAlsoWhenTheManagerWasSlow
 {
     auto* display = platform::getDisplay();
     const auto maximised = XInternAtom (display, "_NET_WM_STATE_MAXIMIZED_HORZ", False);
-    platform::setNumbers (DefaultRootWindow (display), "_NET_SUPPORTED", XA_ATOM, { maximised });
+    platform::setWindowProperty (DefaultRootWindow (display), "_NET_SUPPORTED", XA_ATOM, { maximised });
     {
         const platform::DesktopWindows windows;
         juce::DocumentWindow window ("window", juce::Colours::white, 0, true);

@@ -10,7 +10,7 @@ using namespace platform;
 
 void tell (const char* property, const std::vector<unsigned long>& numbers)
 {
-    setNumbers (DefaultRootWindow (getDisplay()), property, XA_CARDINAL, numbers);
+    setWindowProperty (DefaultRootWindow (getDisplay()), property, XA_CARDINAL, numbers);
 }
 
 TEST (WorkArea, IsTheSameInWhateverUnitsTheDesktopTellsIt)
