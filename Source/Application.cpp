@@ -187,7 +187,7 @@ void TarnwickApplication::initialise (const juce::String& commandLine)
 
     haveServicesStarted = true;
     startServices();
-    firstSignIn = keepSignInCallback ([this] (bool) { signedIn(); });
+    firstSignIn = subscribeToSignIns ([this] (bool) { signedIn(); });
     loginDialog = showLoginDialog ({ .source = "登录对话框"_s }, *this);
     CUpgrade::getInstance()->checkForUpdate();
 }

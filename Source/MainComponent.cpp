@@ -76,7 +76,7 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
         if (connected)
             self.refreshDataSoon();
     }));
-    newDayCallback = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this] { refreshDataSoon(); });
+    newDayCallback = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { refreshDataSoon(); });
 
     mainMenu.setListener (this);
     navigation.setListener (this);
@@ -147,16 +147,19 @@ void MainContentComponent::premarketFinished()
 // From now on menus and pages follow the user: who he is, what he may use, and whether he has unread messages.
 void MainContentComponent::followUser()
 {
-    signInCallback = keepSignInCallback ([this] (bool backToHome) { signedIn (backToHome); });
-    userCallback = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { stopFollowingFormerUser(); });
+    signInCallback = subscribeToSignIns ([this] (bool backToHome) { signedIn (backToHome); });
+    userCallback = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { stopFollowingFormerUser(); });
     CUserMgr::getInstance()->onMessageCounts = [this]
     {
         const auto* user = CUserMgr::getInstance()->getCurrentUser();
         mainMenu.setMessageState (user != nullptr && user->hasUnread);
     };
-    rightsCallback = Function_Mgr::getInstance()->keepCallback ([this] { whenNoDialogIsOpen (*this, [this] { closeForbiddenPages(); }); });
-    levelCallback = CUserMgr::getInstance()->keepCallback ([this] (int, int) { whenNoDialogIsOpen (*this, [this] { onLevelChanged(); }); });
-    activityCallback = QZEvent_Mgr::getInstance()->keepCallback ([this] (const juce::String&, int) { mainMenu.updateUserState(); });
+    rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { whenNoDialogIsOpen (*this, [this] { closeForbiddenPages(); }); });
+    levelCallback = CUserMgr::getInstance()->subscribeToLevelChanges ([this] (int, int)
+    {
+        whenNoDialogIsOpen (*this, [this] { onLevelChanged(); });
+    });
+    activityCallback = QZEvent_Mgr::getInstance()->subscribeToActivityChanges ([this] (const juce::String&, int) { mainMenu.updateUserState(); });
 }
 
 // Another user is about to take the place of the current one.

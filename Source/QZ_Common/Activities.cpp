@@ -18,7 +18,7 @@ QZEvent_Mgr::QZEvent_Mgr() : feed (userActivities::subscribe, userActivities::un
         else if (id.isNotEmpty())
             reload();                                    // a new activity: its number and link are needed too
     });
-    feed.renewed.add ([this] { reload(); });             // changes may have been missed
+    feed.resumed.add ([this] { reload(); });             // changes may have been missed
     reload();
 }
 
@@ -92,7 +92,7 @@ int QZEvent_Mgr::addCallback (std::function<void (const juce::String&, int)> onS
 
 void QZEvent_Mgr::removeCallback (int id) { callbacks.remove (id); }
 
-CallbackHandle QZEvent_Mgr::keepCallback (std::function<void (const juce::String&, int)> onStateChanged)
+CallbackHandle QZEvent_Mgr::subscribeToActivityChanges (std::function<void (const juce::String&, int)> onStateChanged)
 {
-    return callbacks.keep (std::move (onStateChanged));
+    return callbacks.subscribe (std::move (onStateChanged));
 }

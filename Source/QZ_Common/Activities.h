@@ -24,7 +24,7 @@ public:
 
     int addCallback (std::function<void (const juce::String& id, int state)> onStateChanged);
     void removeCallback (int id);
-    [[nodiscard]] CallbackHandle keepCallback (std::function<void (const juce::String& id, int state)> onStateChanged);
+    [[nodiscard]] CallbackHandle subscribeToActivityChanges (std::function<void (const juce::String& id, int state)> onStateChanged);
 
     JUCE_DECLARE_SINGLETON (QZEvent_Mgr, true)
 

@@ -56,7 +56,7 @@ public:
 
     void remove (int id) { entries->callbacks.erase (id); }      // an unknown id is ignored
 
-    [[nodiscard]] CallbackHandle keep (Callback callback)        // ends with its handle
+    [[nodiscard]] CallbackHandle subscribe (Callback callback)   // ends with its handle
     {
         return CallbackHandle ([id = add (std::move (callback)), weak = std::weak_ptr (entries)]
         {

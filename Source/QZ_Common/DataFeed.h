@@ -14,14 +14,14 @@ public:
     using Callback = std::function<void (const Answer&..., dvex::getter_indicator)>;   // given to the library
 
     DataFeed (std::function<void (Callback)> subscribeFunction, std::function<void()> unsubscribeFunction)
-        : subscribe (std::move (subscribeFunction)), unsubscribe (std::move (unsubscribeFunction))
+        : subscribeAtLibrary (std::move (subscribeFunction)), unsubscribeAtLibrary (std::move (unsubscribeFunction))
     {
     }
 
     ~DataFeed()
     {
         if (subscribed)
-            unsubscribe();
+            unsubscribeAtLibrary();
     }
 
     // The first callback starts the subscription. All are called on the message thread.
@@ -40,7 +40,7 @@ public:
             stopSubscription();
     }
 
-    [[nodiscard]] CallbackHandle keepCallback (std::function<void (const Answer&...)> callback)     // ends with its handle
+    [[nodiscard]] CallbackHandle subscribe (std::function<void (const Answer&...)> callback)        // ends with its handle
     {
         return CallbackHandle ([id = addCallback (std::move (callback)), weak = juce::WeakReference<DataFeed> (this)]
         {
@@ -49,13 +49,14 @@ public:
         });
     }
 
-    CallbackList<> renewed;                              // a subscription that had ended began anew: ask for what was missed
+    CallbackList<> resumed;                              // a subscription that had ended began anew: ask for what was missed
 
 private:
     void startSubscription()
     {
         subscribed = true;
-        subscribe (toMessageThread (*this, [number = subscription.startNew()] (DataFeed& self, const Answer&... answer, dvex::getter_indicator status)
+        subscribeAtLibrary (toMessageThread (*this, [number = subscription.startNew()]
+            (DataFeed& self, const Answer&... answer, dvex::getter_indicator status)
         {
             if (self.subscription.isLatest (number))
                 self.answerArrived (answer..., status);
@@ -69,7 +70,7 @@ private:
         if (subscribed)
         {
             subscribed = false;
-            unsubscribe();
+            unsubscribeAtLibrary();
         }
     }
 
@@ -87,15 +88,15 @@ private:
         }
     }
 
-    std::function<void (Callback)> subscribe;
-    std::function<void()> unsubscribe;
+    std::function<void (Callback)> subscribeAtLibrary;
+    std::function<void()> unsubscribeAtLibrary;
     CallbackList<const Answer&...> listeners;
     RequestNumber subscription;
     bool subscribed = false;
     Renewal renewal { [this]
     {
         startSubscription();
-        renewed.call();                                  // may destroy this object
+        resumed.call();                                  // may destroy this object
     } };
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (DataFeed)

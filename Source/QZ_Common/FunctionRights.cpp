@@ -126,7 +126,7 @@ void Function_Mgr::followChangesOfRights()
         requestPermission();
     };
     changes->addCallback ([askForRightsAndLevel] (auto&...) { askForRightsAndLevel(); });
-    changes->renewed.add (askForRightsAndLevel);
+    changes->resumed.add (askForRightsAndLevel);
 }
 
 // Once a day the rights are asked for again: some may have ended.
@@ -145,4 +145,4 @@ int Function_Mgr::addCallback (std::function<void()> onRightsRead) { return call
 
 void Function_Mgr::removeCallback (int id) { callbacks.remove (id); }
 
-CallbackHandle Function_Mgr::keepCallback (std::function<void()> onRightsRead) { return callbacks.keep (std::move (onRightsRead)); }
+CallbackHandle Function_Mgr::subscribeToNewRights (std::function<void()> onRightsRead) { return callbacks.subscribe (std::move (onRightsRead)); }

@@ -43,7 +43,7 @@ public:
 
     int addCallback (std::function<void()> onRightsRead);
     void removeCallback (int id);
-    [[nodiscard]] CallbackHandle keepCallback (std::function<void()> onRightsRead);          // ends with its handle
+    [[nodiscard]] CallbackHandle subscribeToNewRights (std::function<void()> onRightsRead);  // ends with its handle
 
     JUCE_DECLARE_SINGLETON (Function_Mgr, true)
 

@@ -142,12 +142,12 @@ void begin (Change change)
 }
 }
 
-CallbackHandle keepUserChangeCallback (UserChangeStep step, std::function<void()> callback)
+CallbackHandle subscribeToUserChange (UserChangeStep step, std::function<void()> callback)
 {
-    return getCallbacks (step).keep (std::move (callback));
+    return getCallbacks (step).subscribe (std::move (callback));
 }
 
-CallbackHandle keepSignInCallback (std::function<void (bool)> callback) { return getSignInCallbacks().keep (std::move (callback)); }
+CallbackHandle subscribeToSignIns (std::function<void (bool)> callback) { return getSignInCallbacks().subscribe (std::move (callback)); }
 
 void changeUser (const UserRecord& user, bool backToHome) { begin ({ user, backToHome }); }
 void changeToVisitor() { begin ({}); }

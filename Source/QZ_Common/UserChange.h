@@ -4,7 +4,7 @@
 //  2 endSubscriptions   what was subscribed under his keys ends
 //  3                    the new record becomes current, with token and level
 //  4 loadNewUser        rights are emptied and asked for; settings, watch lists, calendar load for the new user
-//  5 keepSignInCallback menus and pages follow
+//  5 subscribeToSignIns menus and pages follow
 //
 // Steps 2 to 5 happen in one go. Steps 1 and 2 are left out when the same user signs in again.
 #pragma once
@@ -15,8 +15,8 @@ struct UserRecord;
 
 enum class UserChangeStep { endSubscriptions, loadNewUser };
 
-[[nodiscard]] CallbackHandle keepUserChangeCallback (UserChangeStep step, std::function<void()> callback);    // ends with its handle
-[[nodiscard]] CallbackHandle keepSignInCallback (std::function<void (bool backToHome)> callback);             // also of the same user
+[[nodiscard]] CallbackHandle subscribeToUserChange (UserChangeStep step, std::function<void()> callback);     // ends with its handle
+[[nodiscard]] CallbackHandle subscribeToSignIns (std::function<void (bool backToHome)> callback);             // also of the same user
 
 // Changes the user at once, or when what waits has ended. Ignored while another user is about to replace the current one: the
 // call then comes from code whose dialog was cancelled for that.

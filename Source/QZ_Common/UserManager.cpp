@@ -349,9 +349,12 @@ int CUserMgr::addCallback (std::function<void (int, int)> onLevelChanged) { retu
 
 void CUserMgr::removeCallback (int id) { levelCallbacks.remove (id); }
 
-CallbackHandle CUserMgr::keepCallback (std::function<void (int, int)> onLevelChanged) { return levelCallbacks.keep (std::move (onLevelChanged)); }
+CallbackHandle CUserMgr::subscribeToLevelChanges (std::function<void (int, int)> onLevelChanged)
+{
+    return levelCallbacks.subscribe (std::move (onLevelChanged));
+}
 
-CallbackHandle CUserMgr::keepTokenCallback (std::function<void()> onTokenRenewed) { return tokenCallbacks.keep (std::move (onTokenRenewed)); }
+CallbackHandle CUserMgr::subscribeToNewTokens (std::function<void()> onTokenRenewed) { return tokenCallbacks.subscribe (std::move (onTokenRenewed)); }
 
 // UserCustom/<user>/, or UserCustom/ while nobody is signed in.
 juce::File userFolder()

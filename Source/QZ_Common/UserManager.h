@@ -66,8 +66,8 @@ public:
 
     int addCallback (std::function<void (int oldLevel, int newLevel)> onLevelChanged);
     void removeCallback (int id);
-    [[nodiscard]] CallbackHandle keepCallback (std::function<void (int oldLevel, int newLevel)> onLevelChanged);     // ends with its handle
-    [[nodiscard]] CallbackHandle keepTokenCallback (std::function<void()> onTokenRenewed);
+    [[nodiscard]] CallbackHandle subscribeToLevelChanges (std::function<void (int oldLevel, int newLevel)> onLevelChanged); // ends with its handle
+    [[nodiscard]] CallbackHandle subscribeToNewTokens (std::function<void()> onTokenRenewed);
     std::function<void()> onMessageCounts;               // unreadMessages, unreadNotices of the current user were read
 
     JUCE_DECLARE_SINGLETON (CUserMgr, true)

@@ -50,7 +50,7 @@ JUCE_IMPLEMENT_SINGLETON (CQuotationTitleMgr)
 CQuotationTitleMgr::CQuotationTitleMgr()
 {
     load();
-    userCallback = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { load(); });
+    userCallback = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { load(); });
 }
 
 CQuotationTitleMgr::~CQuotationTitleMgr()

@@ -40,12 +40,12 @@ CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
             getWatchLists().showAddStockDialog (group);
     };
 
-    groupsCallback = getWatchLists().changed.keep ([this] (WatchListChange change, const GroupName& name, const GroupName& former)
+    groupsCallback = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& name, const GroupName& former)
     {
         groupsChanged (change, name, former);
     });
     if (listsRecentStocks)
-        recentChanges = CRecentBrowseDataMgr::getInstance()->keepCallback ([this] { recentStocksChanged(); });
+        recentChanges = CRecentBrowseDataMgr::getInstance()->subscribeToChanges ([this] { recentStocksChanged(); });
     lookAndFeelChanged();
     load();
 }

@@ -33,7 +33,7 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
     addChildComponent (label);
     addChildComponent (failureNotice);
     cells.loadColours (*this);
-    watchListChanges = getWatchLists().changed.keep ([this] (auto...) { updateVisibleRows(); });        // rows mark the members of watch lists
+    watchListChanges = getWatchLists().changed.subscribe ([this] (auto...) { updateVisibleRows(); });   // rows mark the members of watch lists
 }
 
 CQuotationViewBase::~CQuotationViewBase() { model->listener = nullptr; }

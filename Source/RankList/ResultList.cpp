@@ -36,7 +36,7 @@ bool CQuotationViewComponent::handleMenuCommand (int id, const juce::String& cod
 
 CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : CQuotationViewBase (context)
 {
-    browseCallback = CRecentBrowseDataMgr::getInstance()->keepCallback ([this] { showChanges(); });
+    browseCallback = CRecentBrowseDataMgr::getInstance()->subscribeToChanges ([this] { showChanges(); });
     setSortField (givenOrder);
     setTableType (tableTypeOfRecentStocks);
     showRows (getRecentRows());

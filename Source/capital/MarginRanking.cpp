@@ -81,13 +81,13 @@ CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
     addChildComponent (loading);
 
     // The exchange makes a pool of shares from these figures. When the pool changes, the figures have changed, so they are asked for again.
-    poolNews = poolStampFeed().keepCallback ([this] (const std::string& json, const std::string&)
+    poolNews = poolStampFeed().subscribe ([this] (const std::string& json, const std::string&)
     {
         if (parseNode (json).path.contains ("LrclStockPool"))
             refresh();
     });
-    renewals = poolStampFeed().renewed.keep ([this] { refresh(); });             // such news may have been missed
-    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this]
+    resumptions = poolStampFeed().resumed.subscribe ([this] { refresh(); });     // such news may have been missed
+    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
     {
         data.clear();
         updateVisibleRows();

@@ -70,7 +70,7 @@ private:
 
     std::vector<std::string> searchResult;               // empty: all are listed
     CMarginTradingData data;
-    CallbackHandle poolNews, renewals, newDay;
+    CallbackHandle poolNews, resumptions, newDay;
     Loading_Component loading;
 };
 

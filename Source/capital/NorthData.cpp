@@ -60,8 +60,8 @@ NorthAmountData::NorthAmountData (const NorthChannel& itsChannel, std::function<
 {
     // Changes are subscribed before the present amounts are asked for. So none is missed in between.
     auto& feed = feedOf<northboundFunds::subscribeText, northboundFunds::unsubscribeText> (channel);
-    pushes = feed.keepCallback ([this] (const std::string& json, bool) { amountsArrived (contentOf (json)); });
-    renewed = feed.renewed.keep ([this] { ask(); });
+    pushes = feed.subscribe ([this] (const std::string& json, bool) { amountsArrived (contentOf (json)); });
+    resumptions = feed.resumed.subscribe ([this] { ask(); });
     ask();
 }
 
@@ -80,10 +80,10 @@ void NorthAmountData::ask() { question.ask (questionAbout (channel, northboundFu
 NorthChartData::NorthChartData (const NorthChannel& itsChannel)
     : channel (itsChannel), question ([this] (const juce::var& answer) { dayArrived (answer); })
 {
-    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this] { startDay (dvex::marketTime()); });
+    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { startDay (dvex::marketTime()); });
     auto& feed = feedOf<northboundFunds::subscribeLine, northboundFunds::unsubscribeLine> (channel);
-    pushes = feed.keepCallback ([this] (const std::string& json, bool) { minuteArrived (contentOf (json)); });
-    renewed = feed.renewed.keep ([this] { ask(); });
+    pushes = feed.subscribe ([this] (const std::string& json, bool) { minuteArrived (contentOf (json)); });
+    resumptions = feed.resumed.subscribe ([this] { ask(); });
     ask();
 }
 

@@ -29,7 +29,7 @@ private:
 
     const NorthChannel channel;
     std::function<void (const NorthAmounts&)> tellAmounts;
-    CallbackHandle pushes, renewed;
+    CallbackHandle pushes, resumptions;
     LibraryQuestion question;
 };
 
@@ -55,6 +55,6 @@ private:
 
     std::map<int64_t, NorthPoint> points;
     int firstDate = 0;                                   // yyyymmdd; older points are void
-    CallbackHandle pushes, renewed, newDay;
+    CallbackHandle pushes, resumptions, newDay;
     LibraryQuestion question;
 };

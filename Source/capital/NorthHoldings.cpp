@@ -26,9 +26,9 @@ CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
         item.texts = { readText (row->second, key) };
         return true;
     };
-    news = northboundStampFeed().keepCallback ([this] (const std::string&, const std::string&) { askAgain(); });
-    renewals = northboundStampFeed().renewed.keep ([this] { askAgain(); });
-    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this]
+    news = northboundStampFeed().subscribe ([this] (const std::string&, const std::string&) { askAgain(); });
+    resumptions = northboundStampFeed().resumed.subscribe ([this] { askAgain(); });
+    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
     {
         holdings.clear();
         updateVisibleRows();

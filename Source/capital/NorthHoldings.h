@@ -20,5 +20,5 @@ private:
     std::unordered_map<std::string, juce::var> holdings; // rows of the answer by code
     bool isListed = false;
     LibraryQuestion holdingsQuestion, updateTimeQuestion;
-    CallbackHandle news, renewals, newDay;
+    CallbackHandle news, resumptions, newDay;
 };

@@ -189,7 +189,7 @@ NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (contex
     params.code = DefaultStockCode;
     quote.listener = this;
     addAndMakeVisible (*detail);
-    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this]
+    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
     {
         detail->isBeforeFirstTrade = true;               // until the day's first amounts come
         detail->repaint();

@@ -43,8 +43,8 @@ PositionData::PositionData()
     : adviceQuestion ([this] (const juce::var& answer) { readAdvice (answer); }),
       historyQuestion ([this] (const juce::var& answer) { readHistory (answer); })
 {
-    pushes = adviceFeed().keepCallback ([this] (const std::string& json, const std::string&) { readPush (json); });
-    renewed = adviceFeed().renewed.keep ([this]
+    pushes = adviceFeed().subscribe ([this] (const std::string& json, const std::string&) { readPush (json); });
+    resumptions = adviceFeed().resumed.subscribe ([this]
     {
         adviceQuestion.askAgain();
         historyQuestion.askAgain();

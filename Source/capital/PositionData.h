@@ -45,5 +45,5 @@ private:
     PositionScores scores;
     std::map<int, PositionRecord> history;
     LibraryQuestion adviceQuestion, historyQuestion;
-    CallbackHandle pushes, renewed;
+    CallbackHandle pushes, resumptions;
 };

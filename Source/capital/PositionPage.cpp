@@ -115,13 +115,13 @@ Position_K::Position_K (PositionData& positionData) : data (positionData), block
     chart.createChildren();
     chart.getPriceAxis().wholeNumbers = true;
     chart.setVisibleBarCount (numDays);
-    chartChanges = chart.getData().changed.keep ([this] (int event)
+    chartChanges = chart.getData().changed.subscribe ([this] (int event)
     {
         chart.relayout (event);
         repaint();
     });
     chart.setStockPeriod ("SH000001", dayBars);
-    historyChanges = positionData.historyChanged.keep ([this] { repaint(); });
+    historyChanges = positionData.historyChanged.subscribe ([this] { repaint(); });
     addAndMakeVisible (chart);
     addAndMakeVisible (*blocks);
     addChildComponent (cursor);

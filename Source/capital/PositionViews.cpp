@@ -138,7 +138,7 @@ PositionAnalysis::PositionAnalysis (PositionData& positionData) : data (position
 {
     for (auto& gauge : gauges)
         addAndMakeVisible (gauge);
-    changes = positionData.scoresChanged.keep ([this]
+    changes = positionData.scoresChanged.subscribe ([this]
     {
         const auto& scores = data.getScores();
         const int values[] { scores.sentiment, scores.trend, scores.getCapitalSum(), scores.fundamentals };
@@ -166,7 +166,7 @@ void PositionAnalysis::resized()
 //======================================================================================================================
 PositionDiaplay::PositionDiaplay (PositionData& positionData) : data (positionData)
 {
-    changes = positionData.historyChanged.keep ([this]
+    changes = positionData.historyChanged.subscribe ([this]
     {
         const auto& history = data.getHistory();
         const bool advisesToHoldSome = ! history.empty() && history.rbegin()->second.weightScore != 0;

@@ -69,7 +69,7 @@ void merge (std::vector<Record>& records, const juce::var& rows,
 }
 
 LimitUp_InfoData::LimitUp_InfoData()
-    : newDay (TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this]
+    : newDay (TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
       {
           stocks.clear();
           blocks.clear();
@@ -89,7 +89,7 @@ void LimitUp_InfoData::requestBlockList()
 // Asks for the whole list once, and then takes in the rows that the server sends when something changes.
 void LimitUp_InfoData::askAndFollow (JsonFeed& feed, LibraryQuestion::Call call)
 {
-    pushes = feed.keepCallback ([this] (const std::string& json, const std::string&)
+    pushes = feed.subscribe ([this] (const std::string& json, const std::string&)
     {
         if (json.find ("\"command\":8") != std::string::npos)                    // these messages aren't meant for the lists
             return;
@@ -97,7 +97,7 @@ void LimitUp_InfoData::askAndFollow (JsonFeed& feed, LibraryQuestion::Call call)
         if (readBool (data, "success"))
             mergeRows (readNested (data, "nodeContent"));
     });
-    renewals = feed.renewed.keep ([this] { question.askAgain(); });
+    resumptions = feed.resumed.subscribe ([this] { question.askAgain(); });
     question.ask (std::move (call));
 }
 

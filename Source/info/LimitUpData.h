@@ -56,7 +56,7 @@ private:
     std::vector<LimitUp_BlockRecord> blocks;
 
     LibraryQuestion question { [this] (const juce::var& rows) { takeWholeList (rows); }, [this] { tellListener(); } };
-    CallbackHandle pushes, renewals, newDay;
+    CallbackHandle pushes, resumptions, newDay;
 
     JUCE_DECLARE_NON_COPYABLE (LimitUp_InfoData)
 };

@@ -67,8 +67,8 @@ void LiveData::request()
     }
 
     auto& feed = getFeedOfRoom (room);
-    pushes = feed.keepCallback ([this] (const std::string& json, const std::string&) { takeLesson (firstElement (parseNode (json).value)); });
-    renewals = feed.renewed.keep ([this]
+    pushes = feed.subscribe ([this] (const std::string& json, const std::string&) { takeLesson (firstElement (parseNode (json).value)); });
+    resumptions = feed.resumed.subscribe ([this]
     {
         lesson.askAgain();
         cover.askAgain();

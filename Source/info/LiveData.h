@@ -40,5 +40,5 @@ private:
     LiveInfo info;
     std::string room;                                    // the room that the lesson belongs to
     LibraryQuestion lesson, cover, recording;
-    CallbackHandle pushes, renewals;
+    CallbackHandle pushes, resumptions;
 };

@@ -128,7 +128,7 @@ RollingNewsComponent::RollingNewsComponent()
         question.cancel();                               // this news is newer than an answer on its way
         takeNews (parseJson (json)["ShangShiGongSiXinWen"]);
     });
-    renewed = feed.renewed.keep ([this] { question.ask (companyNews::get); });
+    resumptions = feed.resumed.subscribe ([this] { question.ask (companyNews::get); });
     question.ask (companyNews::get);
 }
 

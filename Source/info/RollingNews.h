@@ -38,5 +38,5 @@ private:
 
     JsonFeed feed;
     LibraryQuestion question;
-    CallbackHandle renewed;
+    CallbackHandle resumptions;
 };

@@ -58,9 +58,9 @@ MinuteView::MinuteView (const PanelContext& context) : BaseComponent (context)
         refreshHover();                                  // an overlay changes the scale
         refreshLegends();
     };
-    watchListCallback = getWatchLists().changed.keep ([this] (auto&&...) { refreshMyStock(); });
+    watchListCallback = getWatchLists().changed.subscribe ([this] (auto&&...) { refreshMyStock(); });
     if (auto* rights = Function_Mgr::getInstance())
-        rightsCallback = rights->keepCallback ([this] { refreshRights(); });
+        rightsCallback = rights->subscribeToNewRights ([this] { refreshRights(); });
     timeAxis.refreshDates();
 }
 

@@ -22,7 +22,7 @@ CCodeList::CCodeList (const GroupName& newGroup) : group (newGroup)
     list.setColour (juce::ListBox::outlineColourId, {});
     list.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
     addAndMakeVisible (list);
-    changes = getWatchLists().changed.keep ([this] (WatchListChange, const GroupName&, const GroupName&) { list.repaint(); });
+    changes = getWatchLists().changed.subscribe ([this] (WatchListChange, const GroupName&, const GroupName&) { list.repaint(); });
 }
 
 void CCodeList::setResults (const std::vector<v1::ObjInfo>& newResults)

@@ -69,11 +69,11 @@ CMyStockTabBarComponent::CMyStockTabBarComponent (TabBarListener* pageListener, 
     addChildComponent (nameEditor);
     addMouseListener (&rightClicks, true);
 
-    changes = getWatchLists().changed.keep ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
+    changes = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
     {
         groupChanged (change, group, previousName);
     });
-    userChanges = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { reloadGroupTabs(); });
+    userChanges = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { reloadGroupTabs(); });
     lookAndFeelChanged();
 }
 

@@ -19,7 +19,7 @@ MyStockComponent::MyStockComponent (const PanelContext& context)
 {
     placeholder.onAdd = [this] { addStock(); };
     addChildComponent (placeholder);
-    changes = getWatchLists().changed.keep ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
+    changes = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
     {
         groupChanged (change, group, previousName);
     });

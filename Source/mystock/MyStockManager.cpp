@@ -31,8 +31,8 @@ std::string getLocalKey()
 
 CMyStockMgr::CMyStockMgr()
 {
-    userEnds = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { cloud = nullptr; });      // ends the link to the server
-    userBegins = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { reload(); });
+    userEnds = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { cloud = nullptr; });       // ends the link to the server
+    userBegins = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { reload(); });
     reload();
 }
 

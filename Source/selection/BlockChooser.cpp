@@ -111,7 +111,7 @@ void blockChooseComponent::showPage (int family)
         page = std::make_unique<Detail> (data, family);  // blocks of the exchange, by their initial
 
     // The page was made first, so it hears of a change first. When 全选 is updated, the buttons of the page are up to date.
-    blockChoiceChanges = data->changed.keep ([this] { updateSelectAll(); });
+    blockChoiceChanges = data->changed.subscribe ([this] { updateSelectAll(); });
     selectAll.setVisible (family != common);
     updateSelectAll();
     resized();

@@ -135,8 +135,8 @@ PoolData::PoolData (Pool whichPool)
       updateTimeQuestion ([this] (const juce::var& answer) { takeUpdateTime (answer); })
 {
     auto& feed = getNoticeFeed (pool);
-    notices = feed.keepCallback ([this] (const std::string& json, const std::string&) { takeNotice (parseNode (json)); });
-    reconnections = feed.renewed.keep ([this] { updateTimeQuestion.askAgain(); });
+    notices = feed.subscribe ([this] (const std::string& json, const std::string&) { takeNotice (parseNode (json)); });
+    resumptions = feed.resumed.subscribe ([this] { updateTimeQuestion.askAgain(); });
     updateTimeQuestion.ask (getUpdateTimeRequest (pool));
 }
 

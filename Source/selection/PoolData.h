@@ -3,7 +3,7 @@
 // and hears when the list has changed, by a new answer or because the server has a newer version.
 //
 //     PoolData pool { Pool::marginTrading };
-//     changes = pool.changed.keep ([this] { result.showStocks (pool.getCodes()); });
+//     changes = pool.changed.subscribe ([this] { result.showStocks (pool.getCodes()); });
 //     pool.request ({ .signal = condition });
 #pragma once
 
@@ -73,7 +73,7 @@ private:
     int64_t listTime = 0;                                                        // the same of the list that is here, which may be older
 
     LibraryQuestion listQuestion, updateTimeQuestion;
-    CallbackHandle notices, reconnections;
+    CallbackHandle notices, resumptions;
 
     JUCE_DECLARE_NON_COPYABLE (PoolData)
 };

@@ -308,13 +308,13 @@ std::vector<CallbackHandle> CSelectStockResult::follow (PoolData& pool)
 {
     const auto showTime = [this, &pool] { setUpdateTime (pool.getUpdateTime()); };
     std::vector<CallbackHandle> handles;
-    handles.push_back (pool.changed.keep ([this, &pool, showTime]
+    handles.push_back (pool.changed.subscribe ([this, &pool, showTime]
     {
         showStocks (pool.getCodes());
         showTime();
     }));
-    handles.push_back (pool.failed.keep ([this] { showFailure(); }));
-    handles.push_back (pool.updateTimeChanged.keep (showTime));
+    handles.push_back (pool.failed.subscribe ([this] { showFailure(); }));
+    handles.push_back (pool.updateTimeChanged.subscribe (showTime));
     return handles;
 }
 

@@ -66,7 +66,7 @@ MenuPropery::MenuPropery()
         juce::MessageManager::callAsync ([problem] { showWarningTip (problem); });       // later, since the main window is still being made
     }
 
-    rightsCallback = Function_Mgr::getInstance()->keepCallback ([this]
+    rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this]
     {
         if (onChanged)
             onChanged();

@@ -171,7 +171,7 @@ JUCE_IMPLEMENT_SINGLETON (CNavigationData)
 CNavigationData::CNavigationData()
 {
     // The user has got other rights. The navigation is built from his file again, so that an entry that comes back stands where he had put it.
-    rightsCallback = Function_Mgr::getInstance()->keepCallback ([this]
+    rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this]
     {
         loadMenus (level);
         if (onChanged)

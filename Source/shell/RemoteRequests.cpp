@@ -44,7 +44,7 @@ CallbackList<const RoomLogin&>& demonstrationInvitations()
 
 RemoteRequests::RemoteRequests()
 {
-    userChangeCallback = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { endSubscriptions(); });
+    userChangeCallback = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { endSubscriptions(); });
 }
 
 RemoteRequests::~RemoteRequests() = default;

@@ -118,7 +118,7 @@ private:
             if (found.roomId.isNotEmpty() && found.userId.isNotEmpty() && found.token.isNotEmpty())
                 self.openRoom (found);
         }));
-        invitations = demonstrationInvitations().keep ([this] (const RoomLogin& invited) { openRoom (invited); });
+        invitations = demonstrationInvitations().subscribe ([this] (const RoomLogin& invited) { openRoom (invited); });
     }
 
     // Customer service has opened a room for a demonstration. The user enters it by the button.
@@ -141,7 +141,7 @@ struct ServiceWindow final : juce::Component
     ServiceComponent panel { getContactRows() };
     CQZCommonDialog dialog { "服务"_s, &panel };
     // The numbers and the room for a demonstration are meant for this user. The window closes when he goes.
-    const CallbackHandle userChangeCallback = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { dialog.setVisible (false); });
+    const CallbackHandle userChangeCallback = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { dialog.setVisible (false); });
 };
 }
 

@@ -37,8 +37,8 @@ void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
         for (auto* browser : browsers)
             browser->sendUserInfo (buildUserInfoText());
     };
-    tokenRenewals = CUserMgr::getInstance()->keepTokenCallback (sendUserToPages);
-    newRights = Function_Mgr::getInstance()->keepCallback (sendUserToPages);             // after a sign-in they come later than the page
+    tokenRenewals = CUserMgr::getInstance()->subscribeToNewTokens (sendUserToPages);
+    newRights = Function_Mgr::getInstance()->subscribeToNewRights (sendUserToPages);     // after a sign-in they come later than the page
 
     while (pool.size() < hostsInAdvance)
     {

@@ -86,7 +86,7 @@ void MessagePostDialog::showMessage (const juce::String& title, const juce::Stri
 
     userChangeCallback.reset();
     if (forUser)
-        userChangeCallback = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { WebWindow::closeWindow(); });
+        userChangeCallback = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { WebWindow::closeWindow(); });
 
     loadText (html);
     slideIn();

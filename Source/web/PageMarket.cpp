@@ -40,7 +40,7 @@ void PageMarket::requestKData (const juce::String& code, int count)
     constexpr int mostBars = 5000;
     barRequest = { code, juce::jlimit (0, mostBars, count) };
     sentBars = {};
-    barsArrived = CK_HistoryDataMgr::getInstance()->keepCallback ([this] { sendBars(); });
+    barsArrived = CK_HistoryDataMgr::getInstance()->subscribeToNewBars ([this] { sendBars(); });
     sendBars();
 }
 

@@ -58,7 +58,7 @@ Web_Component::Web_Component (const PanelContext& context) : BaseComponent (cont
     browser->listener = this;
     view.setBrowser (browser);
     market.browser = browser;
-    watchListCallback = getWatchLists().changed.keep ([this] (WatchListChange, const GroupName& group, const GroupName&)
+    watchListCallback = getWatchLists().changed.subscribe ([this] (WatchListChange, const GroupName& group, const GroupName&)
     {
         if (group.text == getMyStockGroupName())
             watchListChanged();

@@ -246,7 +246,7 @@ juce::StringArray PageRequest::list (int index) const
 
 // When the user changes, the page on show is still that of the former user until another page has loaded. What he had typed there is given
 // up, but a visitor who signs in keeps his text.
-Web_Base::Web_Base() : userChangeCallback (keepUserChangeCallback (UserChangeStep::endSubscriptions, [this]
+Web_Base::Web_Base() : userChangeCallback (subscribeToUserChange (UserChangeStep::endSubscriptions, [this]
 {
     isOfFormerUser = true;
     const bool wasVisitor = ! CUserMgr::getInstance()->isSignedIn();

@@ -97,7 +97,7 @@ protected:
 
     std::unique_ptr<LoginPage> page;
     int succeeded = 0;
-    const CallbackHandle signIns = keepSignInCallback ([this] (bool) { ++succeeded; });
+    const CallbackHandle signIns = subscribeToSignIns ([this] (bool) { ++succeeded; });
 };
 }
 

@@ -95,7 +95,7 @@ TEST (DataFeed, tellsThatItBeganAnew)
     Feed::Callback push;
     Feed feed { [&] (Feed::Callback callback) { push = std::move (callback); }, [] {} };
     int renewed = 0;
-    feed.renewed.add ([&] { ++renewed; });
+    feed.resumed.add ([&] { ++renewed; });
     feed.addCallback ([] (const std::string&) {});
     EXPECT_EQ (renewed, 0);
     push ("", getter_indicator::ended);

@@ -129,17 +129,17 @@ TEST (CallbackList, handleEndsItsCallbackAndOutlivesTheList)
 {
     int calls = 0;
     auto list = std::make_unique<CallbackList<>>();
-    auto first = list->keep ([&] { ++calls; });
+    auto first = list->subscribe ([&] { ++calls; });
     {
-        const auto second = list->keep ([&] { calls += 10; });
+        const auto second = list->subscribe ([&] { calls += 10; });
         list->call();
         EXPECT_EQ (calls, 11);
     }
     list->call();
     EXPECT_EQ (calls, 12);
 
-    first = list->keep ([&] { calls += 100; list = nullptr; });  // replaces the former callback; a call destroys the list
-    auto last = list->keep ([&] { calls += 1000; });
+    first = list->subscribe ([&] { calls += 100; list = nullptr; });    // replaces the former callback; a call destroys the list
+    auto last = list->subscribe ([&] { calls += 1000; });
     list->call();
     EXPECT_EQ (calls, 1112);
     first.reset();

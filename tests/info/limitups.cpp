@@ -72,7 +72,7 @@ TEST_F (LimitUpPanels, RowsOfTheDayBeforeGoAlsoWhenTheOpeningWasMissed)
             return juce::Time (stock.tradeDateTime * 1000).getDayOfMonth() == day;
         });
     };
-    const auto newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([&] { data.askAgain(); });       // as the page does
+    const auto newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([&] { data.askAgain(); });  // as the page does
     control ("clock '2024-05-13 14:58:00'");
     ASSERT_TRUE (waitUntil ([&] { return isOfDay (13); }));
     control ("clock '2024-05-14 10:30:00'");

@@ -166,7 +166,7 @@ TEST_F (Dialogs, AddingAllAddsWhatFits)
     CCodeList list (own);
     list.setResults (found);
     int changes = 0;
-    const auto handle = getWatchLists().changed.keep ([&] (auto...) { ++changes; });
+    const auto handle = getWatchLists().changed.subscribe ([&] (auto...) { ++changes; });
     EXPECT_TRUE (list.addAll());
     EXPECT_EQ (changes, 1);
     EXPECT_EQ (manager().getGroupStocks (own).size(), 192);

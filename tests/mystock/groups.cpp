@@ -74,7 +74,7 @@ TEST_F (WatchLists_, VisitorsAreSentToTheLogin)
 TEST_F (WatchLists_, AnotherDeviceIsFollowedAtOnce)
 {
     juce::StringArray told;
-    const auto handle = getWatchLists().changed.keep ([&] (WatchListChange change, const GroupName& group, const GroupName&)
+    const auto handle = getWatchLists().changed.subscribe ([&] (WatchListChange change, const GroupName& group, const GroupName&)
     {
         told.add (juce::String ((int) change) + group.text);
         EXPECT_TRUE (manager().isChangedElsewhere());

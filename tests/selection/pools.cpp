@@ -371,7 +371,7 @@ TEST_F (Pools, TheNewestPaperCountsAndAListKeepsItsTime)
     EXPECT_EQ (data.getItems().front()["research_title"].toString(), "new");
 
     int failures = 0;
-    const auto callback = data.failed.keep ([&] { ++failures; });
+    const auto callback = data.failed.subscribe ([&] { ++failures; });
     const auto time = data.getUpdateTime();
     for (const int wanted : { 1, 2 })                    // the second notice comes when the first renewal has failed already
     {

@@ -44,7 +44,7 @@ TEST_F (ShellTest, CustomerServiceAsksTheUserOnceAtATime)
         EXPECT_EQ (asked, 1);
 
         juce::String offered;                            // by the window of customer service, while it is open
-        const auto offer = demonstrationInvitations().keep ([&] (const RoomLogin& room) { offered = room.userId; });
+        const auto offer = demonstrationInvitations().subscribe ([&] (const RoomLogin& room) { offered = room.userId; });
         control ("agent demo");
         EXPECT_TRUE (waitUntil ([&] { return invited == 1; }));
         EXPECT_EQ (demonstrated, "");

@@ -75,7 +75,7 @@ CLine_Manager::CLine_Manager()
     const juce::Point<int> penTip (0, pen.getHeight() - 1);
     penCursor = makeCursor (pen, penTip, juce::MouseCursor::CrosshairCursor);
     handCursor = makeCursor (hand, hand.getBounds().getCentre(), juce::MouseCursor::UpDownLeftRightResizeCursor);
-    userChanged = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { loadLines(); });
+    userChanged = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { loadLines(); });
 }
 
 CLine_Manager::~CLine_Manager() = default;
@@ -98,7 +98,7 @@ void CLine_Manager::loadLines()
     drag.reset();
     selectedLine = nullptr;
     lines = code.isNotEmpty() ? DrawnLines::of (code) : nullptr;
-    linesChanged = lines != nullptr ? lines->changed.keep ([this] { refreshLines(); }) : CallbackHandle();
+    linesChanged = lines != nullptr ? lines->changed.subscribe ([this] { refreshLines(); }) : CallbackHandle();
     refreshLines();
 }
 

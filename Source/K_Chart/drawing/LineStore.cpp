@@ -69,7 +69,7 @@ JUCE_IMPLEMENT_SINGLETON (LineOptionMgr)
 LineOptionMgr::LineOptionMgr()
 {
     load();
-    userChanged = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { load(); });
+    userChanged = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { load(); });
 }
 
 LineOptionMgr::~LineOptionMgr()

@@ -220,7 +220,7 @@ std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& barsOf
     // Other bars may still be on their way: then the formula runs again when they come.
     auto* histories = CK_HistoryDataMgr::getInstance();
     if (! awaitsOtherBars)
-        historyArrived = histories->keepCallback ([this] { changed.call (newBars); });
+        historyArrived = histories->subscribeToNewBars ([this] { changed.call (newBars); });
     awaitsOtherBars = true;
 
     // The formula compares them with the chart's bars. So they are adjusted for dividends in the same way.

@@ -280,7 +280,7 @@ constexpr Entry entries[] {
 }
 
 IndicatorExtras::IndicatorExtras (std::shared_ptr<ExtendReader> source, std::function<void()> onChanged)
-    : reader (std::move (source)), changes (reader->changed.keep (std::move (onChanged)))
+    : reader (std::move (source)), changes (reader->changed.subscribe (std::move (onChanged)))
 {
 }
 

@@ -115,8 +115,8 @@ CK_FormulaTools::CK_FormulaTools()
     addAndMakeVisible (content);
 
     knownRights = listRights();
-    userChanged = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { knownRights.clear(); });
-    rightsChanged = Function_Mgr::getInstance()->keepCallback ([this] { rightsRead(); });
+    userChanged = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { knownRights.clear(); });
+    rightsChanged = Function_Mgr::getInstance()->subscribeToNewRights ([this] { rightsRead(); });
 }
 
 CK_FormulaTools::~CK_FormulaTools() = default;

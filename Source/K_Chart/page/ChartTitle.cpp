@@ -25,7 +25,7 @@ void ChartTitle::createButtons (Title_Buttons::Form form, Title_Buttons::Listene
     buttons->setButtonVisible (ChartButton::overlay, getWatchLists().showStockSelectDialog != nullptr);
     buttons->setButtonVisible (ChartButton::myStock, getWatchLists().addStocks != nullptr);
     page.addAndMakeVisible (*buttons);
-    watchListsChanged = getWatchLists().changed.keep ([this] (auto&&...) { refreshMyStock(); });
+    watchListsChanged = getWatchLists().changed.subscribe ([this] (auto&&...) { refreshMyStock(); });
 }
 
 // The buttons take the right end of the row, which is shorter afterwards.

@@ -55,7 +55,7 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), in
         cursor->chartMoved();
     };
     chooser.saveSelectedTab = [this] { saveArchive(); };
-    rightsChanged = Function_Mgr::getInstance()->keepCallback ([this]
+    rightsChanged = Function_Mgr::getInstance()->subscribeToNewRights ([this]
     {
         indicators.showChoice();
         chooser.updateTabs();

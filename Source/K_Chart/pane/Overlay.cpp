@@ -2,7 +2,7 @@
 
 CShapeOverlay_Data::CShapeOverlay_Data (CCalc_MaxMinValue& rangeOfPane, CK_Data& barsOfChart) : commonRange (rangeOfPane), chartBars (barsOfChart)
 {
-    loadedBarsChanged = loadedBars.changed.keep ([this] (int)
+    loadedBarsChanged = loadedBars.changed.subscribe ([this] (int)
     {
         align();
         changed.call (newBars);

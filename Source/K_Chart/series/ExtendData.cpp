@@ -201,13 +201,13 @@ CExtend_LDQK::CExtend_LDQK()
           changed.call();
       })
 {
-    newerFlagsExist = rotationFeed().keepCallback ([this] (const std::string& json, const std::string&)
+    newerFlagsExist = rotationFeed().subscribe ([this] (const std::string& json, const std::string&)
     {
         const bool isAboutFlags = parseNode (json).path.contains ("zijin_bs");
         if (isAboutFlags)
             newest.askAgain();
     });
-    feedRenewed = rotationFeed().renewed.keep ([this] { newest.askAgain(); });   // messages may have been lost before
+    resumptions = rotationFeed().resumed.subscribe ([this] { newest.askAgain(); }); // messages may have been lost before
 }
 
 CExtend_LDQK::~CExtend_LDQK() = default;

@@ -101,7 +101,7 @@ private:
 
     std::map<int64_t, int> flags, newestFlags;           // by day
     LibraryQuestion history, newest;
-    CallbackHandle newerFlagsExist, feedRenewed;
+    CallbackHandle newerFlagsExist, resumptions;
 };
 
 // 估值顶底, 估值方位: the price-earnings ratios of a share and the medians of its industry, to the newest bar.

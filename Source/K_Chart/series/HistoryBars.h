@@ -28,7 +28,7 @@ public:
     norvek::GluedK takeAhead (const LabelExK& label);    // without a message when there is none, or an old one
 
     int addCallback (std::function<void()> onBarsArrived) { return arrived.add (std::move (onBarsArrived)); }
-    [[nodiscard]] CallbackHandle keepCallback (std::function<void()> onBarsArrived) { return arrived.keep (std::move (onBarsArrived)); }
+    [[nodiscard]] CallbackHandle subscribeToNewBars (std::function<void()> onBarsArrived) { return arrived.subscribe (std::move (onBarsArrived)); }
     void removeCallback (int id) { arrived.remove (id); }
 
     JUCE_DECLARE_SINGLETON (CK_HistoryDataMgr, true)

@@ -46,7 +46,7 @@ void BlockButton::paintButton (juce::Graphics& g, bool over, bool)
 
 //======================================================================================================================
 BX::BX (std::shared_ptr<block_chooser::Data> chooserData)
-    : data (std::move (chooserData)), changes (data->changed.keep ([this] { showSelection(); })) {}
+    : data (std::move (chooserData)), changes (data->changed.subscribe ([this] { showSelection(); })) {}
 
 // Makes a button for each block. A click chooses the block, or removes it if it is chosen.
 BX::Buttons BX::addButtons (const Blocks& blocks)

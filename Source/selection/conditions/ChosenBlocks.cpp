@@ -23,7 +23,7 @@ void ClearButton::paintButton (juce::Graphics& g, bool over, bool)
 
 // The upper part of the block chooser: the blocks chosen so far, and a link that removes them all.
 AlterNativeAreaComponent::AlterNativeAreaComponent (std::shared_ptr<block_chooser::Data> chooserData)
-    : data (std::move (chooserData)), changes (data->changed.keep ([this] { showSelection(); }))
+    : data (std::move (chooserData)), changes (data->changed.subscribe ([this] { showSelection(); }))
 {
     chips.setLinkBehind (&clearLink, linkWidth);
     chips.setScrollColour (juce::Colour (0xffcacaca));   // for a white ground, which the chooser has in both skins

@@ -61,16 +61,16 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     for (int kind = 0; kind < kinds; ++kind)
     {
         auto& pool = fundsPools[kind];
-        callbacks.push_back (pool.changed.keep ([this, kind] { showFunds (kind); }));
-        callbacks.push_back (pool.failed.keep ([this, kind]
+        callbacks.push_back (pool.changed.subscribe ([this, kind] { showFunds (kind); }));
+        callbacks.push_back (pool.failed.subscribe ([this, kind]
         {
             if (kind == userChoice.kind)
                 lists[fundsList]->showFailure();
         }));
     }
-    callbacks.push_back (contestedPool.changed.keep ([this] { showContested(); }));
-    callbacks.push_back (contestedPool.failed.keep ([this] { lists[contestedList]->showFailure(); }));
-    callbacks.push_back (contestedPool.updateTimeChanged.keep ([this] { showUpdateTime(); }));
+    callbacks.push_back (contestedPool.changed.subscribe ([this] { showContested(); }));
+    callbacks.push_back (contestedPool.failed.subscribe ([this] { lists[contestedList]->showFailure(); }));
+    callbacks.push_back (contestedPool.updateTimeChanged.subscribe ([this] { showUpdateTime(); }));
 }
 
 // Ends the usage records of both lists, each with the share that was selected last.

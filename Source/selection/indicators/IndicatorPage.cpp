@@ -98,13 +98,13 @@ void CFormulaSelectStock::applyLayoutParams (const juce::var& settings)
         indicators.setVisible (true);
 
     stateToRestore = getStateToRestore();
-    callbacks.push_back (Function_Mgr::getInstance()->keepCallback ([this] { offerUsableIndicators(); }));
+    callbacks.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { offerUsableIndicators(); }));
     offerUsableIndicators();
 
     const bool isTrial = CUserMgr::getInstance()->getUserLevel() == trialLevel;
     if (readBool (settings, "shareButton") && eventId.isNotEmpty() && isTrial)
     {
-        callbacks.push_back (QZEvent_Mgr::getInstance()->keepCallback ([this] (const juce::String& id, int state)
+        callbacks.push_back (QZEvent_Mgr::getInstance()->subscribeToActivityChanges ([this] (const juce::String& id, int state)
         {
             if (id == eventId)
                 showActivityButton (state);

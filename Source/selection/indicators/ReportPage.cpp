@@ -14,7 +14,10 @@ ReportComponent::ReportComponent (const PanelContext& context) : BaseComponent (
     timeLabel.setJustificationType (juce::Justification::centredRight);
     timeLabel.setText ("- - - 00:00更新"_s, juce::dontSendNotification);
     addAndMakeVisible (timeLabel);
-    callbacks.push_back (papers.updateTimeChanged.keep ([this] { timeLabel.setText (papers.getUpdateTime() + "更新"_s, juce::dontSendNotification); }));
+    callbacks.push_back (papers.updateTimeChanged.subscribe ([this]
+    {
+        timeLabel.setText (papers.getUpdateTime() + "更新"_s, juce::dontSendNotification);
+    }));
     lookAndFeelChanged();
 }
 
@@ -25,7 +28,7 @@ void ReportComponent::applyLayoutParams (const juce::var& settings)
         allTabs.push_back ({ readText (item, "id"), readText (item, "text") });
     tabOfLastVisit = readInt (getStateToRestore(), "curTabIndex", -1);
     showTabs();
-    callbacks.push_back (Function_Mgr::getInstance()->keepCallback ([this] { showTabs(); }));
+    callbacks.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { showTabs(); }));
 }
 
 void ReportComponent::refreshSelection() { showTabs(); }

@@ -96,8 +96,8 @@ std::shared_ptr<SelectStockGroupMgr> SelectStockGroupMgr::getShared()
 
 SelectStockGroupMgr::SelectStockGroupMgr()
 {
-    userCallback = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { loadCombinationsOfUser(); });
-    rightsCallback = Function_Mgr::getInstance()->keepCallback ([this] { changed.call(); });
+    userCallback = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { loadCombinationsOfUser(); });
+    rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { changed.call(); });
     loadCombinationsOfUser();
 }
 
@@ -120,8 +120,8 @@ void SelectStockGroupMgr::loadCombinationsOfUser()
         const auto user = userId.toStdString();
         serverChanges = std::make_unique<JsonFeed> ([user] (auto callback) { oneKeyCombinations::subscribe (user, std::move (callback)); },
                                               [user] { oneKeyCombinations::unsubscribe (user); });
-        changesCallback = serverChanges->keepCallback ([this] (const std::string& json, const std::string&) { takeServerChange (json); });
-        renewedCallback = serverChanges->renewed.keep ([this] { combinationsQuestion.askAgain(); });
+        changesCallback = serverChanges->subscribe ([this] (const std::string& json, const std::string&) { takeServerChange (json); });
+        resumptions = serverChanges->resumed.subscribe ([this] { combinationsQuestion.askAgain(); });
         combinationsQuestion.ask ([user] (JsonCallback callback) { oneKeyCombinations::get (user, std::move (callback)); });
     }
     changed.call();

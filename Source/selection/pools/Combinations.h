@@ -57,7 +57,7 @@ private:
     juce::String userId;
     LibraryQuestion combinationsQuestion { [this] (const juce::var& answer) { takeAllCombinations (answer); } };
     std::unique_ptr<JsonFeed> serverChanges;
-    CallbackHandle changesCallback, renewedCallback, userCallback, rightsCallback;
+    CallbackHandle changesCallback, resumptions, userCallback, rightsCallback;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (SelectStockGroupMgr)
     JUCE_DECLARE_NON_COPYABLE (SelectStockGroupMgr)

@@ -81,7 +81,7 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     list->offerPastResults ([this] { return PastResultsSource { .kind = ListKind::oneKey, .group = findPastResultsNumber() }; });
 
     callbacks = list->follow (shares);
-    callbacks.push_back (combinations->changed.keep ([this] { showEntries(); }));
+    callbacks.push_back (combinations->changed.subscribe ([this] { showEntries(); }));
 }
 
 // Ends the record of how long the page was used, with the share that was selected last.

@@ -185,9 +185,9 @@ void PoolPage::applyLayoutParams (const juce::var& settings)
 
     poolData = std::make_unique<PoolData> (pool);
     dataCallbacks.clear();
-    dataCallbacks.push_back (poolData->changed.keep ([this] { showShares(); }));
-    dataCallbacks.push_back (poolData->failed.keep ([this] { list->showFailure(); }));
-    dataCallbacks.push_back (poolData->updateTimeChanged.keep ([this] { list->setUpdateTime (poolData->getUpdateTime()); }));
+    dataCallbacks.push_back (poolData->changed.subscribe ([this] { showShares(); }));
+    dataCallbacks.push_back (poolData->failed.subscribe ([this] { list->showFailure(); }));
+    dataCallbacks.push_back (poolData->updateTimeChanged.subscribe ([this] { list->setUpdateTime (poolData->getUpdateTime()); }));
     restoreState();
     requestShares();
 }

@@ -34,7 +34,7 @@ SidebarComponent::SidebarComponent (const PanelContext& context) : SidebarCompon
 
 SidebarComponent::SidebarComponent (const PanelContext& context, bool horizontalCaptions) : BaseComponent (context), horizontal (horizontalCaptions)
 {
-    rightsCallback = Function_Mgr::getInstance()->keepCallback ([this] { refreshSelection(); });
+    rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { refreshSelection(); });
 }
 
 //======================================================================================================================

@@ -38,7 +38,7 @@ juce::String getPresentName (juce::String group)
 // Begins with the user's default group. From then on, it follows when the user renames or deletes the group on show.
 ShownGroup::ShownGroup (std::unique_ptr<CTabBarComponent>& panelTabBar) : tabBar (panelTabBar), name (getMyStockGroupName())
 {
-    changes = getWatchLists().changed.keep ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
+    changes = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
     {
         if (previousName.text == name && change != WatchListChange::created)
             rename (change == WatchListChange::deleted ? getMyStockGroupName() : group.text);
