@@ -89,10 +89,10 @@ class VOL final : public LineIndicator
     // 成交量: the shares traded in each minute, in hands.
     void addLines() override
     {
-        constexpr int sharesPerHand = 100;
+        constexpr int sharesPerLot = 100;
         Series hands;
         for (const auto& minute : bars)
-            hands.push_back ((double) (minute.volume / sharesPerHand));
+            hands.push_back ((double) (minute.volume / sharesPerLot));
         addBars (std::move (hands));
     }
 };

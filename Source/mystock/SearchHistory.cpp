@@ -40,7 +40,7 @@ template <typename Info, typename Apply> void eachText (Info& info, Apply apply)
 }
 template <typename Info, typename Apply> void eachNumber (Info& info, Apply apply)
 {
-    for (auto* number : { &info.kind, &info.subKind, &info.volUnit, &info.decimals, &info.type, &info.connect })
+    for (auto* number : { &info.kind, &info.subKind, &info.sharesPerLot, &info.decimals, &info.type, &info.connect })
         apply (*number);
 }
 }

@@ -47,8 +47,8 @@ public:
 
     const v1::ObjInfo& getSecurity() const { return security; }
     int    getDecimals() const { return security.decimals < 0 ? 2 : security.decimals; }
-    int    getSharesPerHand() const { return std::max (1, security.volUnit); }           // a hand (手) is the unit of trade, mostly 100 shares
-    juce::String formatHands (int64_t shares) const { return formatFixed (static_cast<double> (shares) / getSharesPerHand(), 0); }
+    int    getSharesPerLot() const { return std::max (1, security.sharesPerLot); }       // a lot (手) is the unit of trade, mostly 100 shares
+    juce::String formatHands (int64_t shares) const { return formatFixed (static_cast<double> (shares) / getSharesPerLot(), 0); }
     double getPreviousClose() const { return previousClose; }
 
     ShownRows shownRows;

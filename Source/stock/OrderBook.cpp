@@ -35,13 +35,13 @@ std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders, const v1::O
 {
     static constexpr ConstantText offerNames[] { "卖一", "卖二", "卖三", "卖四", "卖五" };
     static constexpr ConstantText bidNames[] { "买一", "买二", "买三", "买四", "买五" };
-    const int sharesPerHand = std::max (1, security.volUnit);
+    const int sharesPerLot = std::max (1, security.sharesPerLot);
 
     std::vector<OrderLevel> levels;
     for (int i = 4; i >= 0; --i)                         // the exchange begins with the lowest offer
-        levels.push_back ({ offerNames[i], orders.ask[i], orders.askVolume[i] / sharesPerHand });
+        levels.push_back ({ offerNames[i], orders.ask[i], orders.askVolume[i] / sharesPerLot });
     for (int i = 0; i < 5; ++i)
-        levels.push_back ({ bidNames[i], orders.bid[i], orders.bidVolume[i] / sharesPerHand });
+        levels.push_back ({ bidNames[i], orders.bid[i], orders.bidVolume[i] / sharesPerLot });
     return levels;
 }
 
@@ -49,7 +49,7 @@ std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders, const v1::O
 std::pair<juce::String, juce::String> getOrderBalance (const v1::FiveOrder& orders, const v1::ObjInfo& security)
 {
     const int decimals = security.decimals < 0 ? 2 : security.decimals;
-    const double hands = orders.orderDifference / std::max (1, security.volUnit);
+    const double hands = orders.orderDifference / std::max (1, security.sharesPerLot);
     const juce::String plusSign (hands > 0 ? "+" : "");
     return { plusSign + formatFixed (orders.orderRatio, decimals) + "%", plusSign + formatAmount (hands, decimals) };
 }

@@ -77,7 +77,7 @@ juce::String formatUnsigned (double value)
 }
 
 // One figure of a live quote as text. The text is empty if the exchange doesn't give the figure, or not yet.
-juce::String format (const Figure& figure, const v1::Dyna& quote, int decimals, double sharesPerHand)
+juce::String format (const Figure& figure, const v1::Dyna& quote, int decimals, double sharesPerLot)
 {
     const double value = figure.value (quote);
     if (! std::isfinite (value))
@@ -93,10 +93,10 @@ juce::String format (const Figure& figure, const v1::Dyna& quote, int decimals, 
         case Form::percent: return formatFixed (value, decimals) + "%";
         case Form::signedPercent: return plusSign + formatFixed (value, 2) + "%";
         case Form::amount: return formatAmount (value, decimals);
-        case Form::hands: return formatAmount (std::trunc (value / sharesPerHand), decimals);
-        case Form::handsPerTrade: return formatAmount (value / sharesPerHand, decimals, keepsDecimals);
+        case Form::hands: return formatAmount (std::trunc (value / sharesPerLot), decimals);
+        case Form::handsPerTrade: return formatAmount (value / sharesPerLot, decimals, keepsDecimals);
         case Form::unsignedAmount: return formatUnsigned (value);
-        case Form::unsignedHands: return formatUnsigned (value / sharesPerHand);
+        case Form::unsignedHands: return formatUnsigned (value / sharesPerLot);
     }
     return {};
 }
@@ -145,8 +145,8 @@ StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, co
         return { getMissingText() };
 
     const int decimals = security.decimals < 0 ? 2 : security.decimals;          // below 0: the exchange doesn't say how many
-    const int sharesPerHand = std::max (1, security.volUnit);
-    const auto text = format (*figure, quote, decimals, sharesPerHand);
+    const int sharesPerLot = std::max (1, security.sharesPerLot);
+    const auto text = format (*figure, quote, decimals, sharesPerLot);
     if (text.isEmpty())
         return { getMissingText() };
     return { text, getTone (*figure, quote) };

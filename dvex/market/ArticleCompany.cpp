@@ -286,7 +286,7 @@ void Reporter::tellNorthbound (int64_t lastDay)
 void Reporter::tellMarginBuyers (int64_t lastDay)
 {
     constexpr int daysLookedAt = 60;
-    const int daysSince = dayNumber (exchange.now()) - dayNumber (lastDay);      // the list of days ends today
+    const int daysSince = tradingDayNumber (exchange.now()) - tradingDayNumber (lastDay);        // the list of days ends today
     const auto run = newestRun (exchange.figures().marginTrading (about.code, daysLookedAt + daysSince), &DayMargin::balance, lastDay);
     if (run.days < fewestDaysOfRun)
         return;

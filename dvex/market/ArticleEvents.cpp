@@ -15,7 +15,7 @@ namespace
 using Event = CompanyEvent::Kind;
 constexpr int daysBeforeExRights = 5, daysBeforeSale = 16;               // trading days; a sale needs fifteen between the announcement and itself
 
-int64_t tradingDaysLater (int64_t day, int count) { return midnightOf (dayNumber (day) + count); }
+int64_t tradingDaysLater (int64_t day, int count) { return midnightOf (tradingDayNumber (day) + count); }
 
 std::string sharesText (double shares)                   // "1.25亿股", "30万股"
 {
@@ -373,7 +373,7 @@ static ReasonToRest reasonToRest (int days)
 void Reporter::tellSuspension (const CompanyEvent& event)
 {
     const bool isOver = kind == ArticleKind::resumption;
-    const int firstDay = dayNumber (event.day) - (isOver ? event.rested : 0);
+    const int firstDay = tradingDayNumber (event.day) - (isOver ? event.rested : 0);
     const bool hasPlanFailed = mix (hashText (about.code), static_cast<uint64_t> (firstDay)) % 3 == 0;           // what the company had in mind
     const auto& [reason, longest] = reasonToRest (event.rested);
     facts.mark (reason);
@@ -503,7 +503,7 @@ void Reporter::tellListing()
         board = "科创板";
     if (about.code.starts_with ("SZ3"))
         board = "创业板";
-    const auto shares = sharesText (exchange.capitalOn (about.code, article.time));
+    const auto shares = sharesText (exchange.circulatingSharesOn (about.code, article.time));
     const auto* industry = exchange.industryOf (about.code);
     const std::string industryName = industry != nullptr ? industry->name : "--";
     facts.mark ("listing");

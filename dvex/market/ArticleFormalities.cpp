@@ -69,7 +69,7 @@ void Reporter::tellReduction()
 // The meeting of shareholders that is called today and held three weeks later. The first one after a year decides on the report of that year.
 void Reporter::tellMeeting()
 {
-    const int dayOfMeeting = dayNumber (article.time + 21 * secondsPerDay);
+    const int dayOfMeeting = tradingDayNumber (article.time + 21 * secondsPerDay);
     const auto date = midnightOf (dayOfMeeting);
     const int year = yearOf (date), month = monthOfYear (date);
     const bool isLastYearReported = ! yearlyResults.empty() && yearOf (yearlyResults.back().year) == year - 1;
@@ -177,7 +177,7 @@ void Reporter::tellProposals()
         asked.rows.push_back ({ {}, { { name }, { "A股股东" } } });
         votes.rows.push_back ({ {}, { { name }, { "9" }, { "0" }, { "0" } } });          // all nine members of the board agree
     }
-    tell ("date", fullDayText (midnightOf (dayNumber (article.time))));  // an announcement may appear at a weekend, but the board meets before
+    tell ("date", fullDayText (midnightOf (tradingDayNumber (article.time))));  // an announcement may appear at a weekend, but the board meets before
     tell ("proposal", proposals[first].shortName);
     facts.show ("proposals", std::move (asked));
     facts.show ("votes", std::move (votes));
@@ -197,7 +197,7 @@ void Reporter::tellBuyback (int months)
 {
     facts.mark ("buyback");
     const auto today = beijingMidnight (article.time), start = monthStart (today, months), end = monthStart (today, 0);
-    const double allShares = allSharesBefore (end), tradable = exchange.capitalOn (about.code, end);
+    const double allShares = allSharesBefore (end), tradable = exchange.circulatingSharesOn (about.code, end);
     if (allShares <= 0 || tradable <= 0)
         return;
     auto days = exchange.dayBars (about.code, 200, end);
@@ -213,7 +213,7 @@ void Reporter::tellBuyback (int months)
             continue;
         // Each month, the company buys a made-up part of its shares. It is the same in each article, and there may have been fewer shares then.
         const auto bitsOfMonth = mix (hashText (about.code), static_cast<uint64_t> (monthNumber (month)), 0xb4b);
-        const double allSharesThen = allShares * exchange.capitalOn (about.code, month) / tradable;
+        const double allSharesThen = allShares * exchange.circulatingSharesOn (about.code, month) / tradable;
         const double bought = 100 * std::floor (allSharesThen * (0.0008 + 0.002 * market::randomFraction (bitsOfMonth)) / 100);      // whole lots
         shares += bought;
         money += costOf (bought, { firstDay, endOfMonth });

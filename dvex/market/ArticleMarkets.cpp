@@ -328,7 +328,7 @@ void Reporter::tellAmountOfMarket()
         return std::accumulate (amounts.begin(), amounts.end(), 0.0);
     };
     const auto timeOfDay = article.time - beijingMidnight (article.time);
-    const auto dayBefore = midnightOf (dayNumber (article.time) - 1);
+    const auto dayBefore = midnightOf (tradingDayNumber (article.time) - 1);
     const double amount = amountUntil (article.time), amountBefore = amountUntil (dayBefore + timeOfDay);
     tell ("amount", moneyText (amount));
     if (amountBefore > 0)
@@ -394,7 +394,7 @@ static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<Lis
 void Reporter::tellInstitutions()
 {
     auto listed = exchange.buyers().listed (trade.day);
-    std::erase_if (listed, [&] (const ListedShare& share) { return exchange.isExample (share.code); });
+    std::erase_if (listed, [&] (const ListedShare& share) { return exchange.hasStagedDays (share.code); });
     auto trades = tradesOfInstitutions (listed);
     if (trades.size() < 2)
         return;

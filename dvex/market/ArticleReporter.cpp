@@ -252,7 +252,7 @@ static Member memberOf (const v1::Dyna& quote, double price)
 }
 
 // An example share has other prices whenever the exchange is started on another day: only an article on that share itself may speak of it.
-bool Reporter::mayName (const std::string& code) const { return code == about.code || ! exchange.isExample (code); }
+bool Reporter::mayName (const std::string& code) const { return code == about.code || ! exchange.hasStagedDays (code); }
 
 // The time whose prices are compared with each other: that of the article during trade, otherwise the end of the day that it speaks of.
 int64_t Reporter::timeOfPrices() const

@@ -399,7 +399,7 @@ private:
             return;
         tell ("lastDate", dayText (valuation.day));
         tell ("pb", valuation.pb > 0 ? fixedText (valuation.pb, 2) : "");
-        const auto tradingDayBefore = midnightOf (dayNumber (beijingMidnight (article.time) - 1));
+        const auto tradingDayBefore = midnightOf (tradingDayNumber (beijingMidnight (article.time) - 1));
         facts.mark ("suspended", valuation.day != tradingDayBefore);
         if (background.formerPaperDay != 0)
             tellMoveSinceLastPaper();

@@ -78,10 +78,10 @@ PlannedDay::PlannedDay (int64_t day)
       hasTrade (isTradingDay (day)),
       isMiddleOfHoliday (! hasTrade && ! isTradingDay (day - secondsPerDay) && ! isTradingDay (day + secondsPerDay)),
       calendarDay (static_cast<uint64_t> ((day + secondsPerDay / 2) / secondsPerDay)),           // Beijing's midnight lies within a day of UTC
-      tradingDay (dayNumber (day)),
+      tradingDay (tradingDayNumber (day)),
       month (monthNumber (day)),
       dateOfMonth (std::stoi (dateText (day).substr (8))),
-      tradingDayOfMonth (tradingDay - dayNumber (day - dateOfMonth * secondsPerDay))            // counted from the last day of the month before
+      tradingDayOfMonth (tradingDay - tradingDayNumber (day - dateOfMonth * secondsPerDay))     // counted from the last day of the month before
 {
 }
 
@@ -106,7 +106,7 @@ bool isStoryAboutInvestors (uint64_t number) { return number % 4 == 0; }
 uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t day)
 {
     if (hasFixedNewsDays (share.code))
-        return static_cast<uint64_t> (dayNumber (day) / daysOfRound);            // there is one in each sixty trading days
+        return static_cast<uint64_t> (tradingDayNumber (day) / daysOfRound);     // there is one in each sixty trading days
     return numberOfStretch (share, notices, PlannedDay (day));
 }
 

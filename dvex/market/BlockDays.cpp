@@ -13,7 +13,7 @@ namespace market
 {
 namespace
 {
-constexpr int minutesAfterAuction = minutesPerDay - 1;   // the opening auction counts as a minute, too
+constexpr int minutesAfterAuction = tradingMinutesPerDay - 1;    // the opening auction counts as a minute, too
 
 int64_t weightOf (const DayFacts& facts) { return market::weightOf (facts.circulatingShares, facts.bar.scale); }
 } // namespace
@@ -85,7 +85,7 @@ std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int prese
     constexpr bool withRange = true;
     return std::make_shared<const FullDay> (FullDay { blocks.moment (block, day, wholeDay, ShareDays::flows, withRange),
                                                       blocks.minutes (block, day, wholeDay),
-                                                      blocks.flowsByMinute (block, day, minutesPerDay) });
+                                                      blocks.flowsByMinute (block, day, tradingMinutesPerDay) });
 }
 
 void BlockDays::State::forgetDay()
@@ -176,11 +176,11 @@ static void addSteadyPrice (MinuteSums& sums, const BlockMember& member, int pri
 // Adds a member whose bars are fixed by a file: such a day is over, and all of its trade counts in the first minute.
 static void addDayFromFile (MinuteSums& sums, const BlockMember& member, const PathView& path)
 {
-    addSteadyPrice (sums, member, path[minutesPerDay - 1].last);
+    addSteadyPrice (sums, member, path[tradingMinutesPerDay - 1].last);
     if (sums.first > 0)
         return;
     int64_t lots = 0, amount = 0;
-    for (int m = 0; m < minutesPerDay; ++m)
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         lots += path[m].lots;
         amount += path[m].amount;
@@ -241,7 +241,7 @@ void BlockDays::addMember (MinuteSums& sums, const BlockMember& member, int day,
     const auto& share = shareOf (member.share);
     if (member.isFromFile)
     {
-        shares.minutes (share, day, 0, minutesPerDay - 1, buffer);
+        shares.minutes (share, day, 0, tradingMinutesPerDay - 1, buffer);
         return addDayFromFile (sums, member, buffer.view);
     }
     const int last = sums.first + static_cast<int> (sums.slotValues.size()) - 1;
@@ -334,7 +334,7 @@ static Flows flowsInYuan (const Flows& flows, const Scale& scale)
 void BlockDays::addFlowsOf (const BlockMember& member, int day, int first, std::vector<Flows>& sums, ShareDays::Part& buffer) const
 {
     const auto& share = shareOf (member.share);
-    if (share.isB() || ! member.traded)
+    if (share.isBShare() || ! member.traded)
         return;
     const int count = static_cast<int> (sums.size());
     // One sum since the opening is enough for a single minute, and for a day from a file, which is over.
@@ -410,7 +410,7 @@ std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progre
             state.minutes.push_back (state.makeMinute (sums, i, slotsPerMinute));
     }
     std::vector<BlockMinute> result (state.minutes.begin(), state.minutes.begin() + progress.minute);
-    const bool isMinuteRunning = progress.minute < minutesPerDay && progress.slots > 0;
+    const bool isMinuteRunning = progress.minute < tradingMinutesPerDay && progress.slots > 0;
     if (isMinuteRunning)
         result.push_back (runningMinute (state, day, progress));
     return result;
@@ -440,7 +440,7 @@ static void addCompany (BlockMoment& sum, const DayFacts& facts, int price)
     sum.totalValue += facts.totalShares * facts.bar.scale.price (price);
     sum.profit += facts.profit;
     sum.equity += facts.equity;
-    sum.usualVolumePerMinute += facts.lots5Days * facts.bar.scale.lot / 5 / minutesAfterAuction;
+    sum.usualVolumePerMinute += facts.lots5Days * facts.bar.scale.sharesPerLot / 5 / minutesAfterAuction;
     sum.net2Days += facts.net2Days;
     sum.net4Days += facts.net4Days;
     sum.net9Days += facts.net9Days;
@@ -550,7 +550,7 @@ BlockValues BlockDays::addMembers (BlockMoment& sum, int block, int day, Progres
             continue;
 
         addTrades (sum, facts, member);
-        if (withFlows && ! share.isB())
+        if (withFlows && ! share.isBShare())
             sum.flows += inWholeYuan (member.flows, facts.bar.scale, member.amount);
         const double change = static_cast<double> (member.last) / facts.bar.previousClose;
         if (change > changeOfLeader)                     // the leader is the member that has risen most

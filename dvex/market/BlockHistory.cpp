@@ -129,14 +129,14 @@ void BlockDays::addMemberDays (Sums& sums, const Share& share, double part, int 
         const auto day = static_cast<size_t> (bar.day - first);
         for (; nextExRights != exRights.end() && nextExRights->day <= bar.day; ++nextExRights)
         {
-            circulatingShares *= 1 + nextExRights->bonusTenths / 10.0;
+            circulatingShares *= 1 + nextExRights->newSharesPerTen / 10.0;
             sums.paid[day] += part * nextExRights->yield;
         }
         sums.addValue (day, bar, circulatingShares);
         if (! bar.traded || ! isEverythingNeeded)
             continue;
         sums.addTrades (day, bar);
-        if (! share.isB() && bar.day > present - flowDays)
+        if (! share.isBShare() && bar.day > present - flowDays)
             sums.flows[day] += inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount);
     }
 }
@@ -210,12 +210,12 @@ namespace
 {
 // The value of all members in one minute. It never leaves the limits, which are the sums of their highest and lowest prices.
 struct MinuteValue { int64_t atEnd = 0, upperLimit = 0, lowerLimit = 0; };
-using DayValues = std::array<MinuteValue, minutesPerDay>;
+using DayValues = std::array<MinuteValue, tradingMinutesPerDay>;
 
 void addValuesOf (const MemberDay& member, DayValues& values)
 {
     int price = member.previousClose;
-    for (int m = 0; m < minutesPerDay; ++m)
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         int high = price, low = price;
         if (member.tradedIn (m))
@@ -242,7 +242,7 @@ DayValues sumUpMinutes (const std::vector<MemberDay>& members)
     });
     auto& sum = parts[0];
     for (size_t part = 1; part < parts.size(); ++part)
-        for (size_t m = 0; m < minutesPerDay; ++m)
+        for (size_t m = 0; m < tradingMinutesPerDay; ++m)
         {
             sum[m].atEnd += parts[part][m].atEnd;
             sum[m].upperLimit += parts[part][m].upperLimit;
@@ -276,7 +276,7 @@ std::pair<int64_t, int64_t> findHighestAndLowestValue (const std::vector<MemberD
     const auto minutes = sumUpMinutes (members);
     int64_t highest = std::ranges::max (minutes, {}, &MinuteValue::atEnd).atEnd;
     int64_t lowest = std::ranges::min (minutes, {}, &MinuteValue::atEnd).atEnd;
-    for (int m = 1; m < minutesPerDay; ++m)              // the first one is the auction, which has one price
+    for (int m = 1; m < tradingMinutesPerDay; ++m)       // the first one is the auction, which has one price
     {
         const auto& minute = minutes[static_cast<size_t> (m)];
         if (minute.upperLimit <= highest && minute.lowerLimit >= lowest)
@@ -349,9 +349,10 @@ static void setRange (DayBar& bar, const MinuteValues& values)
 {
     const double pointsPerValue = bar.close / values.back(), missingAtOpen = bar.open - values.front() * pointsPerValue;
     double highest = 0, lowest = bar.close;
-    for (size_t m = 0; m < minutesPerDay; ++m)
+    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
     {
-        const double points = values[m] * pointsPerValue + missingAtOpen * static_cast<double> (minutesPerDay - 1 - m) / (minutesPerDay - 1);
+        const double points = values[m] * pointsPerValue
+            + missingAtOpen * static_cast<double> (tradingMinutesPerDay - 1 - m) / (tradingMinutesPerDay - 1);
         highest = std::max (highest, points);
         lowest = std::min (lowest, points);
     }
@@ -366,7 +367,7 @@ void BlockDays::addValuesByMinute (const Share& share, int first, int present, s
     const auto exRights = model.exRights (share, first, last);
     auto nextExRights = exRights.begin();
     double circulatingShares = model.circulatingShares (share, first);
-    std::array<int, minutesPerDay> prices;
+    std::array<int, tradingMinutesPerDay> prices;
     for (const auto& bar : memberDays (share, first, last, present))
     {
         if (nextExRights != exRights.end() && nextExRights->day <= bar.day)
@@ -380,7 +381,7 @@ void BlockDays::addValuesByMinute (const Share& share, int first, int present, s
             prices.fill (bar.previousClose);
         const double valuePerStep = circulatingShares * bar.scale.price (1);
         auto& valuesOfDay = values[static_cast<size_t> (bar.day - first)];
-        for (size_t m = 0; m < minutesPerDay; ++m)
+        for (size_t m = 0; m < tradingMinutesPerDay; ++m)
             valuesOfDay[m] += valuePerStep * prices[m];
     }
 }

@@ -11,7 +11,7 @@ namespace market
 {
 // Circulating value is counted in this part of a yuan.
 constexpr int weightSteps = 10000;
-inline int64_t weightOf (double circulating, const Scale& scale) { return static_cast<int64_t> (circulating) * (weightSteps / scale.steps); }
+inline int64_t weightOf (double circulating, const Scale& scale) { return static_cast<int64_t> (circulating) * (weightSteps / scale.stepsPerYuan); }
 inline int hundredths (double points) { return static_cast<int> (std::floor (points * 100 + 0.5)); }
 
 struct BlockMember
@@ -23,7 +23,7 @@ struct BlockMember
     Scale   scale;
     bool    isFromFile = false;           // its bars are fixed by a file: such a day is over
 
-    bool countsWholeYuan() const { return scale.steps == scale.lot; }    // its amounts
+    bool countsWholeYuan() const { return scale.stepsPerYuan == scale.sharesPerLot; }    // its amounts
 };
 
 // Points would fall whenever a member pays a dividend, as its price does. This factor makes up for what was paid, as parts of the price.

@@ -67,7 +67,7 @@ std::string executiveName (const Share& share, size_t post)
 // One well-known share serves as an example: everybody buys it on the day on which the exchange was started, and on the day before.
 bool isExampleOfPurchases (const Share& share, int day, int startDay)
 {
-    return share.story == Story::limitBroken && (day == startDay || day == startDay - 1);
+    return share.scenario == Scenario::limitBroken && (day == startDay || day == startDay - 1);
 }
 } // namespace
 
@@ -87,7 +87,7 @@ template <typename Found, typename Search> std::vector<Found> Buyers::search (co
     parallelForParts (all.size(), [&] (size_t part, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
-            if (! all[i].isB())
+            if (! all[i].isBShare())
                 searchShare (all[i], parts[part]);
     });
     std::vector<Found> found;
@@ -111,7 +111,7 @@ double Buyers::northboundPart (const Share& share, int day) const
 
 std::vector<std::string> Buyers::northboundChoice (int64_t time) const
 {
-    const int last = dayNumber (time) - 1;               // holdings are published the next morning
+    const int last = tradingDayNumber (time) - 1;        // holdings are published the next morning
     std::vector<std::string> chosen;
     for (const auto& share : directory.shares())
         if (share.isInStockConnect && last >= 5 && northboundPart (share, last) - northboundPart (share, last - 5) > clearlyMore)
@@ -206,7 +206,7 @@ const char* Buyers::reasonOf (const Share& share, const DayBar& bar) const
 
 int64_t Buyers::newestListedDay (int64_t time) const
 {
-    const int day = dayNumber (time);
+    const int day = tradingDayNumber (time);
     return day < 1 ? 0 : midnightOf (time - midnightOf (day) >= clock_times::close ? day : day - 1);
 }
 
@@ -256,7 +256,7 @@ void Buyers::addListed (const Share& share, const DayBar& bar, std::vector<Liste
 
 std::vector<ListedShare> Buyers::listed (int64_t day) const
 {
-    const int number = dayNumber (day);
+    const int number = tradingDayNumber (day);
     auto list = search<ListedShare> ([&] (const Share& share, std::vector<ListedShare>& found)
     {
         for (const auto& bar : model.days (share, number, number))
@@ -269,10 +269,10 @@ std::vector<ListedShare> Buyers::listed (int64_t day) const
 std::vector<ListedShare> Buyers::listed (const std::string& code, int64_t first, int64_t last) const
 {
     std::vector<ListedShare> list;
-    if (const auto* share = directory.findShare (code); share != nullptr && ! share->isB())
+    if (const auto* share = directory.findShare (code); share != nullptr && ! share->isBShare())
     {
-        learnIndices (std::max (0, dayNumber (first)), dayNumber (last));        // all at once costs far less than one by one
-        for (const auto& bar : model.days (*share, std::max (0, dayNumber (first)), dayNumber (last)))
+        learnIndices (std::max (0, tradingDayNumber (first)), tradingDayNumber (last));  // all at once costs far less than one by one
+        for (const auto& bar : model.days (*share, std::max (0, tradingDayNumber (first)), tradingDayNumber (last)))
             addListed (*share, bar, list);
     }
     return list;
@@ -311,17 +311,20 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
 
 std::vector<Swing> Buyers::swings (int64_t firstDay, int64_t lastDay, const std::string& code) const
 {
-    const int first = firstDayFrom (firstDay), last = dayNumber (lastDay);
+    const int first = firstTradingDayFrom (firstDay), last = tradingDayNumber (lastDay);
     learnIndices (std::max (0, first - daysBeforeSwings), last);
     if (code.empty())
         return search<Swing> ([&] (const Share& share, std::vector<Swing>& found) { addSwings (share, first, last, found); });
     std::vector<Swing> found;
-    if (const auto* share = directory.findShare (code); share != nullptr && ! share->isB())
+    if (const auto* share = directory.findShare (code); share != nullptr && ! share->isBShare())
         addSwings (*share, first, last, found);
     return found;
 }
 
-double Buyers::indexChangeOf (const std::string& code, int64_t day) const { return indexChange (*directory.findShare (code), dayNumber (day)); }
+double Buyers::indexChangeOf (const std::string& code, int64_t day) const
+{
+    return indexChange (*directory.findShare (code), tradingDayNumber (day));
+}
 
 //======================================================================================================================
 // Executives
@@ -329,7 +332,7 @@ double Buyers::indexChangeOf (const std::string& code, int64_t day) const { retu
 // The last day that has seen a trade.
 static int newestTradedDay (int64_t time)
 {
-    const int day = dayNumber (time);
+    const int day = tradingDayNumber (time);
     return std::max (0, day >= 0 && progressAt (midnightOf (day), time).minute > 0 ? day : day - 1);
 }
 
@@ -370,7 +373,7 @@ void Buyers::addTrades (const Share& share, int first, int last, std::vector<Exe
     while (day <= last)
     {
         const int nextStretch = (day / ExecutivePlan::stretch + 1) * ExecutivePlan::stretch;
-        const bool isExample = share.story == Story::limitBroken;
+        const bool isExample = share.scenario == Scenario::limitBroken;
         if (isExample || planOf (model, share, day).action != ExecutivePlan::nothing)
             for (const auto& bar : model.days (share, day, std::min (last, nextStretch - 1)))
                 std::ranges::move (tradesOf (share, bar), std::back_inserter (found));
@@ -380,7 +383,7 @@ void Buyers::addTrades (const Share& share, int first, int last, std::vector<Exe
 
 std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t first, int64_t time) const
 {
-    const int from = firstDayFrom (first), to = newestTradedDay (time);
+    const int from = firstTradingDayFrom (first), to = newestTradedDay (time);
     auto list = search<ExecutiveTrade> ([&] (const Share& share, std::vector<ExecutiveTrade>& found) { addTrades (share, from, to, found); });
     std::stable_sort (list.begin(), list.end(), [] (const auto& a, const auto& b) { return a.day > b.day; });
     return list;
@@ -389,8 +392,8 @@ std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t first, int64_t time
 std::vector<ExecutiveTrade> Buyers::executiveTradesOf (const std::string& code, int64_t first, int64_t time) const
 {
     std::vector<ExecutiveTrade> list;
-    if (const auto* share = directory.findShare (code); share != nullptr && ! share->isB())
-        addTrades (*share, firstDayFrom (first), newestTradedDay (time), list);
+    if (const auto* share = directory.findShare (code); share != nullptr && ! share->isBShare())
+        addTrades (*share, firstTradingDayFrom (first), newestTradedDay (time), list);
     std::ranges::reverse (list);
     return list;
 }
@@ -482,7 +485,7 @@ bool Buyers::hasMainForceBought (const Share& share, std::span<const DayBar> bar
 
 std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t first, int64_t last, int64_t time) const
 {
-    const int from = std::max (2, dayNumber (first)), to = dayNumber (last);
+    const int from = std::max (2, tradingDayNumber (first)), to = tradingDayNumber (last);
     if (kind == Buyer::seats)
         learnIndices (from, to);
     return search<Purchase> ([&] (const Share& share, std::vector<Purchase>& found)
@@ -506,7 +509,7 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t first, int64_t last
 std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
 {
     const auto newestDay = kind == Buyer::seats ? newestListedDay (time) : midnightOf (newestTradedDay (time));
-    const auto first = kind == Buyer::mainForce ? newestDay : midnightOf (std::max (0, dayNumber (newestDay) - poolDays + 1));
+    const auto first = kind == Buyer::mainForce ? newestDay : midnightOf (std::max (0, tradingDayNumber (newestDay) - poolDays + 1));
     std::vector<Purchase> pool;
     for (auto& purchase : purchases (kind, first, newestDay, time))              // by share, and then by day
     {
@@ -542,7 +545,7 @@ int Buyers::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
                                       std::pair (Buyer::executives, executivesFlag) })
         if (purchaseOf (kind, share, bar, time))
             flags |= flag;
-    const bool isHoldingPublished = share.isInStockConnect && bar.traded && bar.day > 0 && bar.day < dayNumber (time);
+    const bool isHoldingPublished = share.isInStockConnect && bar.traded && bar.day > 0 && bar.day < tradingDayNumber (time);
     if (isHoldingPublished && northboundPart (share, bar.day) - northboundPart (share, bar.day - 1) > clearlyMore)
         flags |= northboundFlag;
     return flags;

@@ -152,13 +152,13 @@ const std::vector<int64_t>& allTradingDays()
     return days;
 }
 
-int dayNumber (int64_t time)
+int tradingDayNumber (int64_t time)
 {
     const auto& days = allTradingDays();
     return static_cast<int> (std::upper_bound (days.begin(), days.end(), time) - days.begin()) - 1;
 }
 
-int firstDayFrom (int64_t time) { return dayNumber (time - 1) + 1; }
+int firstTradingDayFrom (int64_t time) { return tradingDayNumber (time - 1) + 1; }
 int64_t midnightOf (int day) { return allTradingDays()[static_cast<size_t> (day)]; }
 bool isTradingDay (int64_t midnight) { return std::binary_search (allTradingDays().begin(), allTradingDays().end(), midnight); }
 } // namespace market

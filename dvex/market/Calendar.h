@@ -25,23 +25,23 @@ int64_t     monthsBefore (int64_t time, int months);     // midnight of the same
 const std::vector<int64_t>& allTradingDays();
 
 // The number of the latest trading day that is not after `time`; -1 before the first.
-int dayNumber (int64_t time);
-int firstDayFrom (int64_t time);                         // the number of the first trading day that begins at `time` or later
+int tradingDayNumber (int64_t time);
+int firstTradingDayFrom (int64_t time);                  // the number of the first trading day that begins at `time` or later
 int64_t midnightOf (int day);                            // of the trading day with this number
 bool isTradingDay (int64_t midnight);
 
 // Seconds since Beijing midnight that matter to the exchange.
 namespace clock_times
 {
-constexpr int dayChange    = 9 * 3600;                   // quotes speak of the new day from here
-constexpr int auction      = 9 * 3600 + 15 * 60;
-constexpr int auctionEnd   = 9 * 3600 + 25 * 60;
-constexpr int open         = 9 * 3600 + 30 * 60;
-constexpr int noon         = 11 * 3600 + 30 * 60;
-constexpr int afternoon    = 13 * 3600;
-constexpr int closeAuction = 14 * 3600 + 57 * 60;
-constexpr int close        = 15 * 3600;
-constexpr int afterHours   = 15 * 3600 + 5 * 60;
-constexpr int afterHoursEnd = 15 * 3600 + 30 * 60;
+constexpr int dayChange           = 9 * 3600;            // quotes speak of the new day from here
+constexpr int auctionStart        = 9 * 3600 + 15 * 60;
+constexpr int auctionEnd          = 9 * 3600 + 25 * 60;
+constexpr int open                = 9 * 3600 + 30 * 60;
+constexpr int morningEnd          = 11 * 3600 + 30 * 60;
+constexpr int afternoonStart      = 13 * 3600;
+constexpr int closingAuctionStart = 14 * 3600 + 57 * 60;
+constexpr int close               = 15 * 3600;
+constexpr int afterHoursStart     = 15 * 3600 + 5 * 60;
+constexpr int afterHoursEnd       = 15 * 3600 + 30 * 60;
 }
 } // namespace market

@@ -11,7 +11,7 @@ namespace
 {
 constexpr int weekPeriod = 6, monthPeriod = 7, quarterPeriod = 8;        // after dayPeriod; those before it are parts of a day
 
-int tenYearsBefore (int day) { return firstDayFrom (monthsBefore (midnightOf (day), 120)); }
+int tenYearsBefore (int day) { return firstTradingDayFrom (monthsBefore (midnightOf (day), 120)); }
 
 // Makes a bar longer by the one that follows it.
 void append (v1::HisQuote& bar, const v1::HisQuote& next)
@@ -92,7 +92,7 @@ std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present&
                 day.flows = model.flowsOf (share, bar);
             day.after = quotes.afterHours (share, bar, afterHoursMinutes);
         }
-        day.hasFlows = ! share.isB() && bar.traded && isRecent;
+        day.hasFlows = ! share.isBShare() && bar.traded && isRecent;
         if (day.hasFlows)
             day.flows = inWholeYuan (day.flows, bar.scale, day.bar.amount);
         list.push_back (day);
@@ -207,7 +207,7 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
     std::vector<v1::HisQuote> bars;
     v1::HisQuote flowsBefore;                            // of the day up to the minute before
     setFlows (flowsBefore, {});
-    for (size_t m = 0; m < std::min<size_t> (minutes.size(), minutesPerDay); ++m)
+    for (size_t m = 0; m < std::min<size_t> (minutes.size(), tradingMinutesPerDay); ++m)
     {
         auto minute = minutes[m];
         if (hasFlows (minute))                           // a minute has the flows of the day so far, a bar only its own
@@ -229,8 +229,8 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
 static int64_t endOfBar (int64_t timeOfLastMinute, int64_t midnight, int minutesEach)
 {
     const auto second = timeOfLastMinute - midnight;
-    const bool isBeforeNoon = second <= clock_times::noon;
-    const auto minute = isBeforeNoon ? (second - clock_times::open) / 60 : (second - clock_times::afternoon) / 60 + 120;
+    const bool isBeforeNoon = second <= clock_times::morningEnd;
+    const auto minute = isBeforeNoon ? (second - clock_times::open) / 60 : (second - clock_times::afternoonStart) / 60 + 120;
     const auto lastMinute = (minute + minutesEach - 1) / minutesEach * minutesEach;
     return endOfMinute (midnight, static_cast<int> (lastMinute));
 }
@@ -291,7 +291,7 @@ std::vector<v1::HisQuote> Charts::longBars (const v1::ObjInfo& info, const Prese
     const int daysEach = daysByPeriod[request.period - dayPeriod];
     const bool isLongerThanDay = request.period > dayPeriod, isShare = directory.findShare (info.code) != nullptr;
     const auto average = info.isIndex() || request.adjustment != Adjustment::none ? Average::ofFourPrices : Average::ofTrades;
-    const int last = std::min (present.day, dayNumber (request.before - 1));
+    const int last = std::min (present.day, tradingDayNumber (request.before - 1));
     const bool mayLastDayBeMissing = last == present.day;                        // it may not have begun: then one more day before it is shown
     const int daysWithTrueRange = static_cast<int> (std::min (request.count, request.barsWithTrueRange)) + (mayLastDayBeMissing ? 1 : 0);
 

@@ -54,7 +54,7 @@ void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayP
     auto flows = shares.flowCursor (share, bar);
     int64_t lots = 0, amount = 0;
 
-    for (int m = 0; m < minutesPerDay && Progress { m, 0 } < progress; ++m)
+    for (int m = 0; m < tradingMinutesPerDay && Progress { m, 0 } < progress; ++m)
     {
         const auto& wholeMinute = path[m];
         const int open = path.firstPriceOf (m);
@@ -80,8 +80,8 @@ void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayP
         quote.low = scale.price (minute.low);
         quote.volume = scale.shares (minute.lots);
         quote.amount = scale.yuan (amount) - scale.yuan (amountBefore);
-        quote.averagePrice = lots > 0 ? static_cast<double> (amount) / static_cast<double> (lots) / scale.steps : quote.price;
-        if (! share.isB())
+        quote.averagePrice = lots > 0 ? static_cast<double> (amount) / static_cast<double> (lots) / scale.stepsPerYuan : quote.price;
+        if (! share.isBShare())
             setFlows (quote, inWholeYuan (flowsSoFar, scale, amount));
         out.push_back (quote);
     }
@@ -97,7 +97,7 @@ void Charts::fillAfterHours (const Share& share, const DayBar& bar, int minutes,
     {
         const auto soFar = quotes.afterHours (share, bar, minute);
         v1::HisQuote quote;
-        quote.time = midnightOf (bar.day) + clock_times::afterHours + 60 * (minute - 1);
+        quote.time = midnightOf (bar.day) + clock_times::afterHoursStart + 60 * (minute - 1);
         quote.price = quote.open = quote.high = quote.low = quote.close = bar.scale.price (bar.close);
         quote.averagePrice = out.back().averagePrice;
         quote.afterHoursVolume = soFar.volume - before.volume;
@@ -183,7 +183,7 @@ void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day,
     double weighted = 0, volume = 0;                     // weighted: the points by volume
     double drift = 0;                                    // of the leading line from the index, as a part of the previous close
     int high = 0, low = 0;
-    for (int m = 0; m < minutesPerDay; ++m)
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         const auto& minute = path[m];
         flows.add (minute, path.firstPriceOf (m), mix (key, static_cast<uint64_t> (m)));
@@ -204,7 +204,7 @@ void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day,
             quote.volume = scale.shares (minute.lots);
             quote.amount = scale.yuan (minute.amount);
         }
-        quote.averagePrice = std::clamp<double> (volume > 0 ? weighted / volume : minute.last, low, high) / scale.steps;
+        quote.averagePrice = std::clamp<double> (volume > 0 ? weighted / volume : minute.last, low, high) / scale.stepsPerYuan;
         if (isMainIndex (info.code))
             quote.leadingLine = std::floor ((quote.price + scale.price (day.bar.previousClose) * drift) * 100 + 0.5) / 100;
         if (day.hasFlows && day.flows != Flows())
@@ -237,7 +237,7 @@ MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int 
     if (const auto path = shares.path (share, bar))
     {
         result.head = { share.info->code, midnightOf (bar.day), bar.scale.price (bar.previousClose) };
-        result.minutes.reserve (minutesPerDay + afterHoursMinutes);
+        result.minutes.reserve (tradingMinutesPerDay + afterHoursMinutes);
         fillShareMinutes (share, bar, *path, until, result.minutes);
     }
     return result;

@@ -14,7 +14,7 @@ Clock::Clock (int64_t start, double newSpeed) : timeWhenSet (start), speed (with
     if (start == 0)
     {
         const auto computerTime = std::chrono::duration_cast<std::chrono::seconds> (std::chrono::system_clock::now().time_since_epoch()).count();
-        const int latestTradingDay = std::max (0, dayNumber (computerTime));
+        const int latestTradingDay = std::max (0, tradingDayNumber (computerTime));
         timeWhenSet = midnightOf (latestTradingDay) + 10 * 3600 + 30 * 60;
     }
     // The exchange needs some history before the present day, and days to come.
@@ -51,10 +51,10 @@ Present presentAt (int64_t time)
 {
     Present present;
     present.time = time;
-    present.day = std::max (0, dayNumber (time - clock_times::dayChange));       // in the early morning still the day before
+    present.day = std::max (0, tradingDayNumber (time - clock_times::dayChange));        // in the early morning still the day before
     present.midnight = midnightOf (present.day);
     present.progress = progressAt (present.midnight, time);
-    const auto secondsAfterHours = time - present.midnight - clock_times::afterHours;
+    const auto secondsAfterHours = time - present.midnight - clock_times::afterHoursStart;
     if (secondsAfterHours >= 0)
         present.afterHoursMinutes = static_cast<int> (std::min<int64_t> (afterHoursMinutes, secondsAfterHours / 60 + 1));        // that have begun
     return present;

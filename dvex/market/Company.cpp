@@ -72,7 +72,7 @@ double Company::quarterProfit (const Share& share, int year, int quarter) const
     const double growthSince2024 = exponential (yearlyGrowth * (year - 2024));
 
     double deviation = isBank (industryOf (share)) ? 0.02 : 0.16;        // from what the season usually brings
-    if (share.story == Story::loss)
+    if (share.scenario == Scenario::loss)
         deviation = 0.01;                                // users look at this company to see a steady loss
     const double luck = 1 + deviation * randomNormal (mix (model.seedOf (share), luckOfQuarter, static_cast<uint64_t> (year * 4 + quarter)));
     constexpr double season[] = { 0.22, 0.26, 0.28, 0.24 };              // parts of the year's profit
@@ -102,7 +102,7 @@ int64_t Company::publishedOn (const Share& share, int year, int quarter) const
 // The latest report that a company has published at a time. A newcomer has published none: its report has quarter 0.
 Report Company::latestReport (const Share& share, int64_t time) const
 {
-    if (share.story == Story::newcomer)
+    if (share.scenario == Scenario::newcomer)
         return {};
     for (int year = yearOf (time);; --year)
         for (int quarter = 4; quarter >= 1; --quarter)
@@ -223,8 +223,8 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     f.name = share.info->name;
     const int dayOfQuotes = presentAt (time).day;
     f.totalShares = model.totalShares (share, dayOfQuotes);
-    f.CirculateEquityA = share.isB() ? 0 : model.circulatingShares (share, dayOfQuotes);
-    f.CirculateEquityB = share.isB() ? model.circulatingShares (share, dayOfQuotes) : 0;
+    f.CirculateEquityA = share.isBShare() ? 0 : model.circulatingShares (share, dayOfQuotes);
+    f.CirculateEquityB = share.isBShare() ? model.circulatingShares (share, dayOfQuotes) : 0;
     f.equity = report.equity;
     f.basicEps = tenThousandths (report.profitOfYear / f.totalShares);   // earnings per share
     f.netAssetsPerShare = tenThousandths (f.equity / f.totalShares);

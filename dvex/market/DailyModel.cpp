@@ -27,19 +27,19 @@ double traitOf (const Share& share, Trait trait) { return randomFraction (mix (s
 
 constexpr double bonusLogs[] = { 0, 0, 0.1823215568, 0.2623642645, 0.3364722366, 0.4054651081 };   // ln (1 + tenths / 10); 1 doesn't occur
 // How far the price falls on an ex-rights day, as a logarithm.
-double logFactor (const ExRights& event) { return event.yield * (1 + event.yield / 2) + bonusLogs[event.bonusTenths]; }
+double logFactor (const ExRights& event) { return event.yield * (1 + event.yield / 2) + bonusLogs[event.newSharesPerTen]; }
 
 int tenthOfMay2024()                      // pictures and descriptions of the program show this day
 {
-    static const int day = dayNumber (timeOfDate (2024, 5, 10));
+    static const int day = tradingDayNumber (timeOfDate (2024, 5, 10));
     return day;
 }
 
 size_t at (int place) { return static_cast<size_t> (place); }
 int roundHalfUp (double price) { return static_cast<int> (price + 0.5); }   // prices are positive
 
-// A few shares have a story: something happens to them whenever the program starts, so that users can look at it.
-bool hasStory (const Share& share) { return share.story != Story::none; }
+// A few shares have a scenario: something happens to them whenever the program starts, so that users can look at it.
+bool hasScenario (const Share& share) { return share.scenario != Scenario::none; }
 
 // A share's luck in one segment of days, from 0 to 1. Multiples of an irrational number spread evenly: a quarter of all shares has less than 0.25.
 double evenLuckOf (const Share& share, double irrational, uint64_t segmentBits)
@@ -110,7 +110,7 @@ DailyModel::DailyModel (const FixedHistory& f, uint64_t s, int startDay)
     marketPath = commonPath (mix (seed, pathOfMarket), dailyMove, partKept);
     industryPaths = std::make_unique<IndustryPath[]> (industryTable().size());
     for (int year = firstYear; year <= lastYear; ++year)
-        firstPaymentDays.push_back (dayNumber (timeOfDate (year, 5, 20)) + 1);           // owners decide on dividends in May
+        firstPaymentDays.push_back (tradingDayNumber (timeOfDate (year, 5, 20)) + 1);    // owners decide on dividends in May
 }
 
 uint64_t DailyModel::seedFor (uint64_t key) const { return mix (seed, key); }
@@ -145,7 +145,7 @@ const float* DailyModel::industryPath (int industry) const
 // The first day on which a share is traded. Users find a newcomer among the examples, listed 15 trading days ago; all others are there much longer.
 int DailyModel::listedDay (const Share& share) const
 {
-    if (share.story == Story::newcomer)
+    if (share.scenario == Scenario::newcomer)
         return std::max (0, programStartDay - 15);
     const int latestPossible = std::min (programStartDay, tenthOfMay2024()) - 120 - static_cast<int> (share.key % 400);
     return std::max (0, std::min (share.listedDay, latestPossible));
@@ -164,7 +164,7 @@ ExRights DailyModel::yearlyEvent (const Share& share, int year) const
 {
     Random random (mix (seedOf (share), payments, static_cast<uint64_t> (year)));
     const int luck = random.below (100);
-    if (share.hasRiskWarning || share.isB() || losesMoneyIn (share, year - 1) || luck > 64)
+    if (share.hasRiskWarning || share.isBShare() || losesMoneyIn (share, year - 1) || luck > 64)
         return {};
 
     ExRights event;
@@ -178,7 +178,7 @@ ExRights DailyModel::yearlyEvent (const Share& share, int year) const
     const double profit = Company::usualYield (share, year - 1);         // as part of the price, like the yield
     event.yield = std::min (event.yield, 0.5 * profit);
     if (luck < 9)                                        // a few also give new shares
-        event.bonusTenths = 2 + random.below (4);
+        event.newSharesPerTen = 2 + random.below (4);
     return event;
 }
 
@@ -189,7 +189,7 @@ static ExRights eventOfStory (int number)
     const int latestMoney = tenthOfMay2024() - 60, numberOfLatestMoney = latestMoney / 240;
     const int day = latestMoney + 240 * (number - numberOfLatestMoney);
     const bool hasNewShares = number % 8 == (numberOfLatestMoney - 1) % 8;
-    return hasNewShares ? ExRights { .day = day, .bonusTenths = 3 } : ExRights { .day = day, .yield = 0.018 };
+    return hasNewShares ? ExRights { .day = day, .newSharesPerTen = 3 } : ExRights { .day = day, .yield = 0.018 };
 }
 
 // The days from `firstDay` to `lastDay` on which a company paid a dividend or gave its owners new shares.
@@ -198,7 +198,7 @@ std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, in
     std::vector<ExRights> events;
     if (isFromFile (share))                              // a file tells nothing of dividends
         return events;
-    if (share.story == Story::dividends)
+    if (share.scenario == Scenario::dividends)
     {
         for (int number = 0; eventOfStory (number).day <= lastDay; ++number)
             events.push_back (eventOfStory (number));
@@ -217,11 +217,11 @@ std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, in
 // What dividends and new shares changed from the beginning of 2024 to `day`. For an earlier day, it is the way back from 2024 to that day.
 DailyModel::Capital DailyModel::capital (const Share& share, int day) const
 {
-    static const int beginningOf2024 = dayNumber (timeOfDate (2024, 1, 1));
+    static const int beginningOf2024 = tradingDayNumber (timeOfDate (2024, 1, 1));
     Capital change;
     for (const auto& event : exRights (share, std::min (day, beginningOf2024) + 1, std::max (day, beginningOf2024)))
     {
-        change.shareFactor *= 1 + event.bonusTenths / 10.0;
+        change.shareFactor *= 1 + event.newSharesPerTen / 10.0;
         change.dividends += event.yield;
     }
     if (day < beginningOf2024)
@@ -241,7 +241,7 @@ double DailyModel::levelAtStart (const Share& share, int segment) const
 {
     const auto key = mix (seedOf (share), levels);
     double level = 0;
-    double weight = hasStory (share) ? 0.05 : 0.16;      // a share with a story stays near its usual price
+    double weight = hasScenario (share) ? 0.05 : 0.16;   // a share with a scenario stays near its usual price
     for (int ago = 0; ago < 6; ++ago)
     {
         level += weight * randomNormal (mix (key, static_cast<uint64_t> (64 + segment - ago)));  // 64: even the first ones look back
@@ -253,7 +253,7 @@ double DailyModel::levelAtStart (const Share& share, int segment) const
 // Whether buyers or sellers rush into a share during one segment of its days, and when. A quarter of all shares has a rush upwards.
 DailyModel::Rush DailyModel::rushOf (const Share& share, int segment) const
 {
-    if (hasStory (share) || share.isB())
+    if (hasScenario (share) || share.isBShare())
         return {};
     constexpr double goldenRatio = 0.6180339887498949;
     const double luck = evenLuckOf (share, goldenRatio, mix (seed, rushes, static_cast<uint64_t> (segment)));
@@ -300,7 +300,7 @@ void DailyModel::drawLevels (const Share& share, int segment, Segment& out) cons
     }
 }
 
-// How far buyers push up the share whose story is a run of days at its upper limit, as a logarithm. It begins two days before the program starts.
+// How far buyers push up the share whose scenario is a run of days at its upper limit, as a logarithm. It begins two days before the program starts.
 static double pushOfLimitRun (int daysSinceProgramStart)
 {
     if (daysSinceProgramStart < -2)
@@ -333,7 +333,7 @@ void DailyModel::fillSegment (const Share& share, int segment, int from, int to,
         const double partOver = static_cast<double> (day - firstDay) / segmentDays;              // of the segment
         for (const auto& event : out.exRights)           // what the price loses on an ex-rights day, it gains over the segment
             level += logFactor (event) * (partOver - (day >= event.day ? 1 : 0));
-        if (share.story == Story::limitRun)
+        if (share.scenario == Scenario::limitRun)
             level += pushOfLimitRun (day - programStartDay);
         out.targets[at (day - firstDay)] = usualPrice * exponential (level);
     }
@@ -342,12 +342,12 @@ void DailyModel::fillSegment (const Share& share, int segment, int from, int to,
 // When a share isn't traded for some days. In each segment of 64 days, this happens to one share in 32: to few on any day, but never to none.
 DailyModel::Stretch DailyModel::suspensionOf (const Share& share, int segment) const
 {
-    if (share.story == Story::suspended)
+    if (share.scenario == Scenario::suspended)
         return { programStartDay - 9, programStartDay + 6 };
     constexpr double rootOfTwoMinusOne = 0.4142135623730950;
     const double luck = evenLuckOf (share, rootOfTwoMinusOne, mix (seed, suspensions, static_cast<uint64_t> (segment)));
     constexpr LuckRange suspended { 0, 1 / 32.0 };
-    if (hasStory (share) || ! suspended.has (luck))
+    if (hasScenario (share) || ! suspended.has (luck))
         return {};
     const int first = suspended.dayFrom (segment * segmentDays, luck);
     const int days = 2 + static_cast<int> (mix (seedOf (share), suspensions, static_cast<uint64_t> (segment)) % 9);
@@ -366,16 +366,16 @@ int DailyModel::latestTradingDay (const Share& share, int day) const
 // The close of a day: `target`, which is where the share wants to be, as far as its limits allow.
 int DailyModel::closeOf (const Share& share, const DayBar& bar, double target) const
 {
-    if (share.story == Story::limitBroken && bar.day == programStartDay)
+    if (share.scenario == Scenario::limitBroken && bar.day == programStartDay)
     {
         const double change = share.limitPercent * 0.006;                // 60 percent of the way to the limit
         return roundHalfUp (bar.previousClose * (1 + change));
     }
     const int close = std::clamp (roundHalfUp (target), bar.lowerLimit, bar.upperLimit);
-    const bool isLimitRun = share.story == Story::limitRun && bar.day >= programStartDay - 2;
-    if (! hasStory (share) || isLimitRun)
+    const bool isLimitRun = share.scenario == Scenario::limitRun && bar.day >= programStartDay - 2;
+    if (! hasScenario (share) || isLimitRun)
         return close;
-    // Other shares with a story never close at a limit: users would take that for the story.
+    // Other shares with a scenario never close at a limit: users would take that for the scenario.
     const int distanceFromLimit = std::max (1, bar.previousClose / 200);
     if (close == bar.upperLimit)
         return close - distanceFromLimit;
@@ -386,12 +386,15 @@ int DailyModel::closeOf (const Share& share, const DayBar& bar, double target) c
 double DailyModel::usualTurnover (const Share& share)
 {
     const double liking = traitOf (share, popularity);
-    const double partInSmallCompany = (share.isB() ? 0.007 : 0.055) * (0.5 + 1.5 * liking * liking);
+    const double partInSmallCompany = (share.isBShare() ? 0.007 : 0.055) * (0.5 + 1.5 * liking * liking);
     return partInSmallCompany / (1 + std::sqrt (share.usualValue() / 5e9));
 }
 
-// Most shares with a story trade at many prices, so that there is something to be seen.
-static bool isLively (const Share& share) { return hasStory (share) && share.story != Story::suspended && share.story != Story::limitRun; }
+// Most shares with a scenario trade at many prices, so that there is something to be seen.
+static bool isLively (const Share& share)
+{
+    return hasScenario (share) && share.scenario != Scenario::suspended && share.scenario != Scenario::limitRun;
+}
 
 // Makes up the open and the highest and lowest price of a day around its close, which is given.
 void DailyModel::shapePrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const
@@ -410,7 +413,7 @@ void DailyModel::shapePrices (const Share& share, bool touchesLimit, Random& ran
         bar.high = std::min (bar.upperLimit, std::max (bar.high, top + roomForManyPrices));
         bar.low = std::max (bar.lowerLimit, std::min (bar.low, bottom - roomForManyPrices));
     }
-    if (touchesLimit || (share.story == Story::limitBroken && bar.day == programStartDay))
+    if (touchesLimit || (share.scenario == Scenario::limitBroken && bar.day == programStartDay))
         bar.high = bar.upperLimit;
 }
 
@@ -439,14 +442,14 @@ void DailyModel::shapeVolume (const Share& share, double usualTurnover, bool isS
 void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const
 {
     bool isSealed = false, opensAtLimit = false;
-    if (! hasStory (share) && bar.close == bar.upperLimit)
+    if (! hasScenario (share) && bar.close == bar.upperLimit)
     {
         const auto luck = mix (seedOf (share), sealedDays, static_cast<uint64_t> (bar.day)) % 16;
         isSealed = luck == 0;
         opensAtLimit = luck == 1 || luck == 2;
     }
     Random random (mix (seedOf (share), dayShapes, static_cast<uint64_t> (bar.day)));
-    const bool isDayOfLimitRun = share.story == Story::limitRun && bar.day == programStartDay;
+    const bool isDayOfLimitRun = share.scenario == Scenario::limitRun && bar.day == programStartDay;
     if (isSealed || isDayOfLimitRun)
         bar.open = bar.high = bar.low = bar.close;
     else
@@ -470,12 +473,12 @@ static DayBar beginDay (const Share& share, int day, int closeBefore, const std:
 {
     DayBar bar;
     bar.day = day;
-    bar.scale.steps = share.info->decimals == 3 ? 1000 : 100;
+    bar.scale.stepsPerYuan = share.info->decimals == 3 ? 1000 : 100;
     bar.previousClose = closeBefore;
     const auto event = std::ranges::find (events, day, &ExRights::day);
     if (event != events.end())
     {
-        const int sharesForTen = 10 + event->bonusTenths;
+        const int sharesForTen = 10 + event->newSharesPerTen;
         bar.previousClose = std::max (1, roundHalfUp (10.0 * (closeBefore - event->cash (closeBefore)) / sharesForTen));
         bar.exRightsFactor = static_cast<double> (bar.previousClose) / closeBefore;
     }
@@ -561,7 +564,7 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
         return settledDay->flows;                        // given by a file, or changed by somebody's trade
     Random random (mix (seedOf (share), flowSizes, static_cast<uint64_t> (bar.day)));
     double lean = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();         // of large orders: above 0 they buy more
-    if (share.story == Story::limitBroken && bar.day == programStartDay)
+    if (share.scenario == Scenario::limitBroken && bar.day == programStartDay)
         lean = 0.26;
     const double partOfLargest = 0.12 + 0.1 * traitOf (share, largeOrders);
     const double parts[4] = { partOfLargest * (0.6 + 0.8 * random.fraction()), 0.2 + 0.08 * random.fraction(), 0.27 + 0.05 * random.fraction(), 0.3 };
@@ -594,8 +597,8 @@ static Scale scaleOf (const std::vector<FixedBar>& rows)
     const auto isWhole = [] (double number) { return std::abs (number - std::floor (number + 0.5)) <= 1e-4; };
     for (const auto& row : rows)
         for (const double price : { row.open, row.high, row.low, row.close })
-            while (scale.steps < 10000 && ! isWhole (price * scale.steps))
-                scale.steps *= 10;
+            while (scale.stepsPerYuan < 10000 && ! isWhole (price * scale.stepsPerYuan))
+                scale.stepsPerYuan *= 10;
     return scale;
 }
 
@@ -618,7 +621,7 @@ std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPerc
     for (const auto& row : rows)
     {
         DayBar bar;
-        bar.day = dayNumber (row.time);
+        bar.day = tradingDayNumber (row.time);
         bar.traded = true;
         bar.scale = scale;
         bar.previousClose = previousClose;
@@ -627,7 +630,7 @@ std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPerc
         bar.low = scale.inSteps (row.low);
         bar.close = scale.inSteps (row.close);
         bar.lots = static_cast<int64_t> (row.volume + 0.5);
-        bar.amount = static_cast<int64_t> (row.amount * scale.steps + 0.5);
+        bar.amount = static_cast<int64_t> (row.amount * scale.stepsPerYuan + 0.5);
         setLimits (bar, limitPercent);
         previousClose = bar.close;
         if (bar.day >= first && bar.day <= last)

@@ -22,14 +22,14 @@ namespace market
 // What the whole numbers of a day stand for.
 struct Scale
 {
-    int steps = 100;                      // price steps in a yuan
-    int lot = 100;                        // shares in a lot
+    int stepsPerYuan = 100;               // by which prices move
+    int sharesPerLot = 100;
 
-    int     inSteps (double price) const { return static_cast<int> (std::floor (price * steps + 0.5)); }
-    double  price (int inSteps) const { return inSteps / static_cast<double> (steps); }
-    int64_t shares (int64_t lots) const { return lots * lot; }
-    double  yuan (int64_t amount) const { return static_cast<double> (amount * lot) / steps; }
-    int64_t wholeYuan (int64_t amount) const { return amount * lot / steps; }
+    int     inSteps (double price) const { return static_cast<int> (std::floor (price * stepsPerYuan + 0.5)); }
+    double  price (int inSteps) const { return inSteps / static_cast<double> (stepsPerYuan); }
+    int64_t shares (int64_t lots) const { return lots * sharesPerLot; }
+    double  yuan (int64_t amount) const { return static_cast<double> (amount * sharesPerLot) / stepsPerYuan; }
+    int64_t wholeYuan (int64_t amount) const { return amount * sharesPerLot / stepsPerYuan; }
 };
 
 // One trading day of one security. Prices count the smallest price step (0.01 or 0.001 yuan), volumes lots, amounts steps times lots.
@@ -62,7 +62,7 @@ struct ExRights
 {
     int    day = -1;
     double yield = 0;                     // cash as part of the price
-    int    bonusTenths = 0;               // new shares for ten old ones
+    int    newSharesPerTen = 0;           // new shares for ten old ones
 
     int cash (int close) const { return static_cast<int> (close * yield + 0.5); }        // in price steps, for the close of the day before
 };
@@ -104,7 +104,7 @@ public:
     const FixedHistory& fixedHistory() const { return files; }
     bool   isFromFile (const Share& share) const { return files.daysOf (share.info->code) != nullptr; }          // all its days are
 
-    const int programStartDay;                                   // when something happens to the shares with a story
+    const int programStartDay;                                   // when something happens to the shares with a scenario
 
     void settle (const Share& share, SettledDay day);
     std::shared_ptr<const SettledDay> settled (const Share& share, int day) const;

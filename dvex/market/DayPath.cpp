@@ -33,7 +33,7 @@ const MinuteValues& usualVolume()
     static const auto table = []
     {
         MinuteValues parts;
-        for (int m = 0; m < minutesPerDay; ++m)
+        for (int m = 0; m < tradingMinutesPerDay; ++m)
             parts[at (m)] = usualWeight (m);
         const double sum = std::accumulate (parts.begin(), parts.end(), 0.0);
         for (auto& part : parts)
@@ -110,7 +110,7 @@ static void drawWalk (uint64_t key, const IntradayShape& shape, DayPath::Kind ki
 {
     const auto& usual = usualVolume();
     double walk = 0;
-    for (int m = 0; m < minutesPerDay; ++m)
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         // Four random numbers of 16 bits each: two for the step, one for how busy the minute is, one for the price at its end.
         const auto bits = mix (key + static_cast<uint64_t> (m) * 0x9e3779b97f4a7c15u);
@@ -126,7 +126,7 @@ static void drawWalk (uint64_t key, const IntradayShape& shape, DayPath::Kind ki
     }
     // Takes the way from the first value to the last one out of the walk.
     const double start = path[0], slope = (path[lastMinute] - start) / lastMinute;
-    for (int m = 0; m < minutesPerDay; ++m)
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
         path[at (m)] -= start + slope * m;
 }
 
@@ -221,7 +221,7 @@ static void holdLimit (const DayBar& bar, uint64_t key, MinuteValues& path, Minu
     const double luck = randomFraction (mix (bits));
     const int minutesAway = shortest + static_cast<int> (longestMore * luck * luck);
     path = quickened (path, wayLength, leavesLimit, minutesAway, bar.close);
-    for (int m = 0; m < minutesPerDay && weights != nullptr; ++m)
+    for (int m = 0; m < tradingMinutesPerDay && weights != nullptr; ++m)
         if (m < leavesLimit || m >= leavesLimit + minutesAway)
             (*weights)[at (m)] *= 0.25;                  // little is traded at the limit
 }
@@ -240,7 +240,7 @@ static void drawPath (const DayBar& bar, uint64_t key, const IntradayShape& shap
     const FirstHour firstHour { bar, key };
     Extent extent { static_cast<double> (std::max (bar.open, bar.close)), static_cast<double> (std::min (bar.open, bar.close)) };
     double walkBefore = 0;
-    for (int m = 0; m < minutesPerDay; ++m)
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         const double walk = scale * path[at (m)];
         const double line = bar.open + static_cast<double> (bar.close - bar.open) * m / lastMinute;
@@ -273,11 +273,11 @@ DayPath::DayPath (const DayBar& bar, uint64_t itsKey, const IntradayShape& shape
 }
 
 // The last price of each minute, ten times as fast as the whole day is made. In minutes without trade, the whole day may have another price.
-void DayPath::findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, minutesPerDay>& prices)
+void DayPath::findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, tradingMinutesPerDay>& prices)
 {
     MinuteValues path;
     drawPath (bar, key, shape, kind, path, nullptr);
-    for (size_t m = 0; m < minutesPerDay; ++m)
+    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
         prices[m] = static_cast<int> (path[m] + 0.5);
     prices.front() = bar.open;
     prices.back() = bar.close;
@@ -309,7 +309,7 @@ static void meetAveragePrice (const DayBar& bar, const MinuteValues& path, Minut
     for (int roundsLeft = 24; roundsLeft > 0; --roundsLeft)
     {
         double sumOfWeights = 0, mean = 0;
-        for (size_t m = 0; m < minutesPerDay; ++m)
+        for (size_t m = 0; m < tradingMinutesPerDay; ++m)
         {
             sumOfWeights += weights[m];
             mean += weights[m] * prices[m];
@@ -319,12 +319,12 @@ static void meetAveragePrice (const DayBar& bar, const MinuteValues& path, Minut
             return;
 
         double spread = 0;                               // how far the prices of all minutes are from each other
-        for (size_t m = 0; m < minutesPerDay; ++m)
+        for (size_t m = 0; m < tradingMinutesPerDay; ++m)
             spread += weights[m] * (prices[m] - mean) * (prices[m] - mean);
         if (spread < 1e-3 * sumOfWeights)
             return;
         const double tilt = (wanted - mean) * sumOfWeights / spread;
-        for (size_t m = 0; m < minutesPerDay; ++m)
+        for (size_t m = 0; m < tradingMinutesPerDay; ++m)
             weights[m] *= std::clamp (1 + tilt * (prices[m] - mean), 0.4, 2.5);
     }
 }
@@ -335,7 +335,7 @@ void DayPath::placeVolumes (const DayBar& bar, const MinuteValues& path, MinuteV
     if (kind != Kind::index)
     {
         const double range = std::max (1, bar.high - bar.low);
-        for (int m = 1; m < minutesPerDay; ++m)          // more is traded of a share while its price moves
+        for (int m = 1; m < tradingMinutesPerDay; ++m)   // more is traded of a share while its price moves
             weights[at (m)] *= 0.6 + 12 * std::abs (path[at (m)] - path[at (m - 1)]) / range;
         meetAveragePrice (bar, path, weights);
     }
@@ -343,7 +343,7 @@ void DayPath::placeVolumes (const DayBar& bar, const MinuteValues& path, MinuteV
     const auto fewestSoFar = std::min<int64_t> (1, bar.lots), mostSoFar = std::max (fewestSoFar, bar.lots - 1);  // before the closing auction
     double weightSoFar = 0;
     int64_t lotsBefore = 0;
-    for (int m = 0; m < minutesPerDay; ++m)
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         weightSoFar += weights[at (m)];
         const auto fairLots = static_cast<int64_t> (static_cast<double> (bar.lots) * (weightSoFar / sumOfWeights));
@@ -367,7 +367,7 @@ static void placeRange (const DayBar& bar, int firstPrice, uint64_t random, Minu
 void DayPath::placePrices (const DayBar& bar, const MinuteValues& path)
 {
     int last = bar.open;
-    for (int m = 0; m < minutesPerDay; ++m)
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = minutes[at (m)];
         const int firstPrice = last;                     // the minute begins where the one before ended
@@ -430,7 +430,7 @@ void DayPath::placeAmounts (const DayBar& bar)
     for (int attemptsLeft = 20;; --attemptsLeft)
     {
         int64_t missing = bar.amount;                    // below 0: there is too much
-        for (int m = 0; m < minutesPerDay; ++m)
+        for (int m = 0; m < tradingMinutesPerDay; ++m)
         {
             auto& minute = minutes[at (m)];
             const auto atAveragePrice = (int64_t { firstPriceOf (m) } + minute.last + minute.high + minute.low) * minute.lots / 4;
@@ -480,19 +480,19 @@ DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint6
 {
     DayPath path;
     path.key = key;
-    bar.scale.lot = 1;
+    bar.scale.sharesPerLot = 1;
     bar.traded = true;
     const auto midnight = midnightOf (bar.day);
     auto row = rows.begin();
     int last = bar.scale.inSteps (rows.front().close);
-    for (int m = 0; m < minutesPerDay; ++m)
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = path.minutes[at (m)];
         for (; row != rows.end() && row->time <= endOfMinute (midnight, m); ++row)
         {
             last = bar.scale.inSteps (row->close);
             minute.lots += static_cast<uint32_t> (std::min (row->volume + 0.5, 4e9));
-            minute.amount += static_cast<int64_t> (row->amount * bar.scale.steps + 0.5);
+            minute.amount += static_cast<int64_t> (row->amount * bar.scale.stepsPerYuan + 0.5);
         }
         minute.last = last;
         minute.high = std::max (last, path.firstPriceOf (m));
@@ -509,7 +509,7 @@ void DayPath::sumUp (DayBar& bar) const
 {
     bar.lots = bar.amount = 0;
     bar.high = bar.low = 0;
-    for (int m = 0; m < minutesPerDay; ++m)
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         const auto& minute = minutes[at (m)];
         if (minute.lots == 0)
@@ -564,7 +564,7 @@ DayPath DayPath::withTrade (Progress when, int price, int64_t lots, DayBar& bar)
 void DayPath::shiftPrices (int first, int shift, const DayBar& bar)
 {
     minutesWithOutsideTrade.erase (minutesWithOutsideTrade.lower_bound (first), minutesWithOutsideTrade.end());
-    for (int m = first; m < minutesPerDay; ++m)
+    for (int m = first; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = minutes[at (m)];
         for (auto* price : { &minute.last, &minute.high, &minute.low })

@@ -13,8 +13,8 @@
 
 namespace market
 {
-constexpr int minutesPerDay = 241;       // 09:30 (the opening auction), 09:31 to 11:30, 13:01 to 15:00
-constexpr int slotsPerMinute = 20;       // one trade at most every three seconds
+constexpr int tradingMinutesPerDay = 241;         // 09:30 (the opening auction), 09:31 to 11:30, 13:01 to 15:00
+constexpr int slotsPerMinute = 20;                // one trade at most every three seconds
 
 int64_t endOfMinute (int64_t midnight, int minute);     // the stamp of a minute
 
@@ -24,7 +24,7 @@ struct Progress
     int minute = 0, slots = 0;
     auto operator<=> (const Progress&) const = default;
 };
-constexpr Progress wholeDay { minutesPerDay, 0 };
+constexpr Progress wholeDay { tradingMinutesPerDay, 0 };
 Progress progressAt (int64_t midnight, int64_t time);
 double   usualPartOfVolume (Progress progress);          // of a day, that has usually been traded by then
 int64_t  slotTime (int64_t midnight, int minute, int slot);              // slot 1 to 20
@@ -56,8 +56,8 @@ using SlotTrades = std::array<SlotTrade, slotsPerMinute>;
 using SlotPrices = std::array<int, slotsPerMinute>;      // 0: no trade
 Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice);     // what they add up to
 
-using IntradayShape = std::array<float, minutesPerDay>;  // what all securities of a day have in common
-using MinuteValues = std::array<double, minutesPerDay>;
+using IntradayShape = std::array<float, tradingMinutesPerDay>;   // what all securities of a day have in common
+using MinuteValues = std::array<double, tradingMinutesPerDay>;
 
 // Some minutes of a day, with their trades. Valid only as long as what it was made from.
 struct PathView
@@ -91,7 +91,7 @@ public:
     void trades (int minute, SlotTrades& out) const { view().trades (minute, out); }
     uint64_t keyOfTrades() const { return key; }
 
-    static void findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, minutesPerDay>& prices);
+    static void findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, tradingMinutesPerDay>& prices);
     static int  findPrice (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, int minute);
 
 private:
@@ -105,7 +105,7 @@ private:
     void shiftLots (int64_t missing);
     void shiftPrices (int first, int shift, const DayBar& bar);
 
-    std::array<Minute, minutesPerDay> minutes {};
+    std::array<Minute, tradingMinutesPerDay> minutes {};
     uint64_t key = 0;
     int64_t  amountWithoutMinute = 0;                    // what the day's lots can't have cost at its prices: a file may say so
     std::map<int, SlotTrades> minutesWithOutsideTrade;

@@ -12,7 +12,7 @@ int64_t endOfMinute (int64_t midnight, int minute)       // minute 0 is the open
 {
     if (minute <= minutesBeforeNoon)
         return midnight + clock_times::open + 60 * minute;
-    return midnight + clock_times::afternoon + 60 * (minute - minutesBeforeNoon);
+    return midnight + clock_times::afternoonStart + 60 * (minute - minutesBeforeNoon);
 }
 
 int64_t slotTime (int64_t midnight, int minute, int slot)                // a minute has 20 slots of three seconds
@@ -31,8 +31,8 @@ Progress progressAt (int64_t midnight, int64_t time)
     if (second >= clock_times::close)
         return wholeDay;
     int tradedSeconds = std::max (0, second - clock_times::open);
-    if (second >= clock_times::noon)
-        tradedSeconds = 60 * minutesBeforeNoon + std::max (0, second - clock_times::afternoon);
+    if (second >= clock_times::morningEnd)
+        tradedSeconds = 60 * minutesBeforeNoon + std::max (0, second - clock_times::afternoonStart);
     return { 1 + tradedSeconds / 60, tradedSeconds % 60 / secondsPerSlot };      // minute 0 is the opening auction
 }
 

@@ -31,25 +31,25 @@ struct Special
     const char* code;
     const char* name;          // null: invented
     const char* industry;
-    Story  story;
+    Scenario scenario;
     double price, circulatingShares;
     bool   isInStockConnect, isOnMarginList;
 };
 constexpr Special specials[] = {
-    { "SH600000", "浦发银行", "银行", Story::dividends, 23.5, 2.9352e10, true, true },
-    { "SZ000001", "平安银行", "银行", Story::lively, 24.2, 1.9405e10, true, true },
-    { "SZ000002", "万科A", "房地产", Story::lively, 22.8, 9.7170e9, true, true },
-    { "SH600519", "贵州茅台", "白酒", Story::lively, 1760, 1.2562e9, true, true },
-    { "SH688100", nullptr, "仪器仪表", Story::lively, 62, 4.3e8, true, true },
-    { "SZ300800", nullptr, "环保", Story::lively, 38, 2.4e8, true, true },
-    { "SH900950", nullptr, nullptr, Story::lively, 2.6, 3.1e8, false, false },
-    { "SZ200950", nullptr, nullptr, Story::lively, 24, 2.2e8, false, false },
-    { "SH600950", nullptr, "专用设备", Story::lively, 21, 5.1e8, false, false },
-    { "SH600951", nullptr, "化学原料", Story::suspended, 17, 7.4e8, true, true },
-    { "SH600952", nullptr, "电网设备", Story::limitRun, 19, 6.2e8, true, true },
-    { "SH600953", nullptr, "通信设备", Story::limitBroken, 27, 8.8e8, true, true },
-    { "SZ002950", nullptr, "通用设备", Story::newcomer, 46, 1.1e8, false, false },
-    { "SZ000950", nullptr, "纺织制造", Story::loss, 20, 6.6e8, false, false },
+    { "SH600000", "浦发银行", "银行", Scenario::dividends, 23.5, 2.9352e10, true, true },
+    { "SZ000001", "平安银行", "银行", Scenario::lively, 24.2, 1.9405e10, true, true },
+    { "SZ000002", "万科A", "房地产", Scenario::lively, 22.8, 9.7170e9, true, true },
+    { "SH600519", "贵州茅台", "白酒", Scenario::lively, 1760, 1.2562e9, true, true },
+    { "SH688100", nullptr, "仪器仪表", Scenario::lively, 62, 4.3e8, true, true },
+    { "SZ300800", nullptr, "环保", Scenario::lively, 38, 2.4e8, true, true },
+    { "SH900950", nullptr, nullptr, Scenario::lively, 2.6, 3.1e8, false, false },
+    { "SZ200950", nullptr, nullptr, Scenario::lively, 24, 2.2e8, false, false },
+    { "SH600950", nullptr, "专用设备", Scenario::lively, 21, 5.1e8, false, false },
+    { "SH600951", nullptr, "化学原料", Scenario::suspended, 17, 7.4e8, true, true },
+    { "SH600952", nullptr, "电网设备", Scenario::limitRun, 19, 6.2e8, true, true },
+    { "SH600953", nullptr, "通信设备", Scenario::limitBroken, 27, 8.8e8, true, true },
+    { "SZ002950", nullptr, "通用设备", Scenario::newcomer, 46, 1.1e8, false, false },
+    { "SZ000950", nullptr, "纺织制造", Scenario::loss, 20, 6.6e8, false, false },
 };
 
 // Companies whose names say where they are at home.
@@ -157,9 +157,9 @@ void setSize (Share& share, const CodeRange& range, const Industry& business, Ra
         share.priceLevel = 2.2 + 4 * random.fraction();
         value = std::min (0.4 * value, 6e9);
     }
-    if (share.isB())
+    if (share.isBShare())
         share.priceLevel = (share.isInShanghai ? 0.5 : 4) * exponential (0.4 * random.normal());
-    share.priceLevel = std::max (share.priceLevel, share.isB() ? 0.2 : 1.8);
+    share.priceLevel = std::max (share.priceLevel, share.isBShare() ? 0.2 : 1.8);
     share.totalShares = std::max (value / share.priceLevel, 6e7);
     share.circulatingShares = share.totalShares * (random.below (100) < 45 ? 1 : 0.35 + 0.6 * random.fraction());
 }
@@ -171,14 +171,14 @@ void setListedDay (Share& share, const CodeRange& range, Random& random)
     const bool isFirstYearOfStarBoard = year == 2019 && range.board == Board::star;
     const int tradingDaysBefore = isFirstYearOfStarBoard ? 134 : 1;      // the board opened in July
     if (year > 2010)
-        share.listedDay = dayNumber (timeOfDate (year, 1, 1)) + tradingDaysBefore + random.below (100);
+        share.listedDay = tradingDayNumber (timeOfDate (year, 1, 1)) + tradingDaysBefore + random.below (100);
     share.listedDay = std::min (share.listedDay, static_cast<int> (allTradingDays().size()) - 1);
 }
 
 // Gives a share the figures that the table of well-known companies and examples has for it. All but the newcomer have been listed for long.
 void makeSpecial (Share& share, const Special& special)
 {
-    share.story = special.story;
+    share.scenario = special.scenario;
     share.isReal = special.name != nullptr;
     share.priceLevel = special.price;
     share.circulatingShares = special.circulatingShares;
@@ -186,7 +186,7 @@ void makeSpecial (Share& share, const Special& special)
     share.isInStockConnect = special.isInStockConnect;
     share.isOnMarginList = special.isOnMarginList;
     constexpr int bothYoungBoardsOpen = 2400;            // a day in 2019
-    if (share.story != Story::newcomer)
+    if (share.scenario != Scenario::newcomer)
         share.listedDay = std::min (share.listedDay, share.isOnYoungBoard() ? bothYoungBoardsOpen : 0);
 }
 
@@ -194,15 +194,15 @@ void makeSpecial (Share& share, const Special& special)
 void setProspects (Share& share, const Industry& business, std::string_view code)
 {
     enum Subject : uint64_t { losses = 0xf1, forecasts = 0xd3 };
-    const bool hasStory = share.story != Story::none;
+    const bool hasScenario = share.scenario != Scenario::none;
     const bool isSafe = share.priceLevel * share.totalShares > 3e10 || business.business == finance;     // large companies hardly ever lose money
     const double chanceOfLoss = share.hasRiskWarning ? 0.7 : isSafe ? 0 : 0.16;
-    share.losesEveryYear = share.story == Story::loss || (! hasStory && randomFraction (mix (share.key, losses, 2)) < chanceOfLoss);
-    share.isForecast = hasStory || randomFraction (mix (share.key, forecasts)) >= 0.2;
+    share.losesEveryYear = share.scenario == Scenario::loss || (! hasScenario && randomFraction (mix (share.key, losses, 2)) < chanceOfLoss);
+    share.isForecast = hasScenario || randomFraction (mix (share.key, forecasts)) >= 0.2;
     share.hasResearch = mix (hashText (code), 3) % 3 == 0;
     // Companies that turn from a profit to a loss and back are chosen among those that analysts have left alone. From now on they follow them, too.
     const bool isLeftAlone = ! share.isForecast && ! share.hasResearch;
-    share.mayLoseSomeYears = chanceOfLoss > 0 && isLeftAlone && ! share.losesEveryYear && ! share.hasRiskWarning && ! share.isB();
+    share.mayLoseSomeYears = chanceOfLoss > 0 && isLeftAlone && ! share.losesEveryYear && ! share.hasRiskWarning && ! share.isBShare();
     if (share.mayLoseSomeYears)
         share.isForecast = share.hasResearch = true;
 }
@@ -221,8 +221,8 @@ v1::ObjInfo infoOf (const std::string& code, const std::string& name, int type, 
 v1::ObjInfo infoOf (const Share& share, const std::string& code, const std::string& name)
 {
     constexpr int inStockConnect = 3, notInStockConnect = 0;
-    auto info = infoOf (code, name, share.isB() ? securityTypes::bShare : securityTypes::share, searchKinds::share);
-    info.decimals = share.isB() && share.isInShanghai ? 3 : 2;
+    auto info = infoOf (code, name, share.isBShare() ? securityTypes::bShare : securityTypes::share, searchKinds::share);
+    info.decimals = share.isBShare() && share.isInShanghai ? 3 : 2;
     info.connect = share.isInStockConnect ? inStockConnect : notInStockConnect;
     info.limit = share.limitPercent / 100.0;
     return info;
@@ -251,7 +251,7 @@ Share makeShare (const std::string& code, const CodeRange& range, const Special*
     share.limitPercent = share.isOnYoungBoard() ? 20 : share.hasRiskWarning ? 5 : 10;
     setSize (share, range, business, random);
     setListedDay (share, range, random);
-    const bool isSound = ! share.isB() && ! share.hasRiskWarning;
+    const bool isSound = ! share.isBShare() && ! share.hasRiskWarning;
     share.isInStockConnect = isSound && share.usualValue() > 4e9 && random.below (100) < 88;
     share.isOnMarginList = isSound && random.below (100) < 72;
     if (special != nullptr)
@@ -279,11 +279,11 @@ template <typename Texts> auto pickOne (const Texts& texts, Random& random)
     return texts[static_cast<size_t> (random.below (static_cast<int> (texts.size())))];
 }
 
-bool isA (const Share& share) { return ! share.isB(); }
+bool isA (const Share& share) { return ! share.isBShare(); }
 bool isShanghaiA (const Share& share) { return isA (share) && share.isInShanghai; }
 bool isShenzhenA (const Share& share) { return isA (share) && ! share.isInShanghai; }
-bool isShanghaiB (const Share& share) { return share.isB() && share.isInShanghai; }
-bool isShenzhenB (const Share& share) { return share.isB() && ! share.isInShanghai; }
+bool isShanghaiB (const Share& share) { return share.isBShare() && share.isInShanghai; }
+bool isShenzhenB (const Share& share) { return share.isBShare() && ! share.isInShanghai; }
 bool isOnStarBoard (const Share& share) { return share.board == Board::star; }
 bool isOnChiNext (const Share& share) { return share.board == Board::chiNext; }
 bool isOnSmallBoard (const Share& share) { return isA (share) && share.info->code.starts_with ("SZ002"); }
@@ -347,7 +347,7 @@ Directory::Directory()
 static std::string shownName (const Share& share, const std::string& code, const std::string& name, Random& random)
 {
     const auto shortName = name.substr (0, 2 * bytesOfCharacter);
-    if (share.isB())
+    if (share.isBShare())
         return shortName + "B股";
     if (! share.hasRiskWarning)
         return name;
@@ -378,7 +378,7 @@ void Directory::makeShares()
                 name = special->name;
             all.push_back (infoOf (share, code, shownName (share, code, name, random)));
             share.info = &all.back();
-            if (share.isB())
+            if (share.isBShare())
                 share.industry = -1;
             else
             {
@@ -413,7 +413,7 @@ void Directory::chooseConcepts()
     std::unordered_map<unsigned, std::vector<int>> sumsByBusiness;
     for (const auto& share : shareList)
     {
-        if (share.isB())
+        if (share.isBShare())
             continue;
         const unsigned business = industryTable()[static_cast<size_t> (share.industry)].business;
         auto& sums = sumsByBusiness[business];
@@ -456,7 +456,7 @@ int Directory::addBlock (std::string id, std::string name, std::string code, int
 // What examples did in the last days depends on the day on which the program was started. The figures of an index or a sector must stay the same.
 static std::vector<int> withoutExamples (std::vector<int> numbers, const std::vector<Share>& shares)
 {
-    std::erase_if (numbers, [&] (int share) { return shares[static_cast<size_t> (share)].isExample(); });
+    std::erase_if (numbers, [&] (int share) { return shares[static_cast<size_t> (share)].hasStagedDays(); });
     return numbers;
 }
 
@@ -489,7 +489,7 @@ void Directory::makeSectors()
     std::vector<std::vector<int>> sharesByIndustry (industries.size()), sharesByRegion (regions.size());
     for (const auto& share : shareList)
     {
-        if (share.isB())
+        if (share.isBShare())
             continue;
         sharesByIndustry[static_cast<size_t> (share.industry)].push_back (share.number);
         sharesByRegion[static_cast<size_t> (share.region)].push_back (share.number);
@@ -545,7 +545,7 @@ void Directory::makeIndices()
 {
     std::vector<const Share*> largestFirst;
     for (const auto& share : shareList)
-        if (isA (share) && ! share.hasRiskWarning && ! share.isExample())
+        if (isA (share) && ! share.hasRiskWarning && ! share.hasStagedDays())
             largestFirst.push_back (&share);
     std::ranges::stable_sort (largestFirst, std::greater(), &Share::usualValue);
     for (const auto& index : indexTable())
@@ -614,7 +614,7 @@ const v1::stBlock& Directory::block (int number) const
     {
         auto shares = members[static_cast<size_t> (number)];
         for (const auto& share : shareList)
-            if (share.isExample() && std::ranges::count (blocksOfShare (share.number), number) > 0)
+            if (share.hasStagedDays() && std::ranges::count (blocksOfShare (share.number), number) > 0)
                 shares.insert (std::ranges::lower_bound (shares, share.number), share.number);
         block.members.reserve (shares.size());
         for (const int share : shares)

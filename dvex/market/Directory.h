@@ -16,7 +16,7 @@ namespace market
 enum class Board : uint8_t { main, star, chiNext, bShares };
 
 // What a few well-known securities show on every day on which the exchange is started.
-enum class Story : uint8_t
+enum class Scenario : uint8_t
 {
     none,
     lively,         // trades at many prices early in the day
@@ -35,7 +35,7 @@ struct Share
     int      number = 0;                  // place in Directory::shares()
     int      industry = -1, region = -1;  // rows of the tables; -1 for B shares
     Board    board = Board::main;
-    Story    story = Story::none;
+    Scenario scenario = Scenario::none;
     bool     isInShanghai = false, isInStockConnect = false, isOnMarginList = false;
     bool     hasRiskWarning = false;      // "ST" before its name
     bool     losesEveryYear = false;      // money
@@ -48,12 +48,13 @@ struct Share
     double   priceLevel = 10;             // the price that it keeps coming back to
     double   circulatingShares = 0, totalShares = 0;     // at the beginning of 2024
 
-    bool isB() const { return board == Board::bShares; }
+    bool isBShare() const { return board == Board::bShares; }
     bool isOnYoungBoard() const { return board == Board::star || board == Board::chiNext; }              // for young companies
     // It has other last days whenever the exchange is started on another day. So no index or sector counts it: their past must stay the same.
-    bool isExample() const
+    bool hasStagedDays() const
     {
-        return story == Story::suspended || story == Story::limitRun || story == Story::limitBroken || story == Story::newcomer;
+        return scenario == Scenario::suspended || scenario == Scenario::newcomer
+            || scenario == Scenario::limitRun || scenario == Scenario::limitBroken;
     }
     double usualValue() const { return priceLevel * circulatingShares; }
 };

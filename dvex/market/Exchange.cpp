@@ -28,7 +28,7 @@ struct Exchange::Inside
     void settleMinutes (const FixedHistory::MinuteFile& file, const Settings& settings)
     {
         const auto* share = directory.findShare (file.code);
-        const int day = dayNumber (file.day);
+        const int day = tradingDayNumber (file.day);
         const auto bars = share == nullptr ? std::vector<DayBar>() : model.days (*share, day, day);
         if (bars.empty() || bars[0].day != day || ! isTradingDay (file.day))
         {
@@ -47,7 +47,7 @@ struct Exchange::Inside
     {
         const auto dayBefore = model.days (share, event.day - 1, event.day - 1);
         const double cash = dayBefore.empty() ? 0 : dayBefore[0].scale.price (event.cash (dayBefore[0].lastPrice()));
-        return { midnightOf (event.day), cash, event.bonusTenths };
+        return { midnightOf (event.day), cash, event.newSharesPerTen };
     }
 
     // The quotes of shares, indices and sectors at a moment. Those not traded on its day keep an empty one.
@@ -154,7 +154,7 @@ void Exchange::nextDay()
     const auto& days = allTradingDays();
     const auto next = static_cast<size_t> (inside->clock.present().day) + 1;
     if (next < days.size())
-        moveClock (days[next] + clock_times::auction - 30);
+        moveClock (days[next] + clock_times::auctionStart - 30);
 }
 
 std::vector<int64_t> Exchange::tradingDays() const
@@ -168,15 +168,15 @@ bool Exchange::isTrading (int64_t time) const
 {
     const auto midnight = beijingMidnight (time), second = time - midnight;
     return isTradingDay (midnight)
-        && ((second >= clock_times::auction && second < clock_times::noon)
-            || (second >= clock_times::afternoon && second < clock_times::close));
+        && ((second >= clock_times::auctionStart && second < clock_times::morningEnd)
+            || (second >= clock_times::afternoonStart && second < clock_times::close));
 }
 
 // --- securities and blocks
 
 const std::vector<v1::ObjInfo>& Exchange::securities() const { return inside->directory.securities(); }
 const v1::ObjInfo* Exchange::find (std::string_view code) const { return inside->directory.find (code); }
-bool Exchange::isExample (const std::string& code) const { return inside->isTrueOf (code, &Share::isExample); }
+bool Exchange::hasStagedDays (const std::string& code) const { return inside->isTrueOf (code, &Share::hasStagedDays); }
 bool Exchange::hasResearch (const std::string& code) const { return inside->isTrueOf (code, &Share::hasResearch); }
 bool Exchange::isReal (const std::string& code) const { return inside->isTrueOf (code, &Share::isReal); }
 std::string_view   Exchange::initialsOf (const std::string& code) const { return inside->directory.initialsOf (code); }
@@ -294,7 +294,7 @@ MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
 {
     const auto* info = find (code);
     const auto present = inside->clock.present();
-    const int number = day == 0 ? present.day : dayNumber (day);
+    const int number = day == 0 ? present.day : tradingDayNumber (day);
     const bool isTradingDay = day == 0 || (number >= 0 && midnightOf (number) == beijingMidnight (day));
     if (info == nullptr || ! isTradingDay)
         return {};
@@ -306,7 +306,7 @@ std::vector<double> Exchange::amounts (const std::string& code, int64_t day) con
 {
     const auto* info = find (code);
     const auto present = inside->clock.present();
-    const int number = dayNumber (day), block = info == nullptr ? -1 : inside->directory.findBlock (info->code);
+    const int number = tradingDayNumber (day), block = info == nullptr ? -1 : inside->directory.findBlock (info->code);
     const bool isSumOfMembers = block >= 0 && number >= present.day - 1 && inside->blocks.fileOf (block) == nullptr;
     if (isSumOfMembers)
     {
@@ -391,7 +391,7 @@ std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count
 {
     std::vector<Dividend> list;
     const auto* share = inside->directory.findShare (code);
-    const int today = dayNumber (now());
+    const int today = tradingDayNumber (now());
     if (share == nullptr || today < 1)
         return list;
     constexpr int daysOfTenYears = 2500;
@@ -408,7 +408,7 @@ double Exchange::yearlyDividend (const std::string& code, int64_t time) const
     constexpr int64_t longestDistance = 427 * secondsPerDay;
     for (const auto& payment : dividends (code, 8))
         if (payment.day <= time)
-            return payment.day > time - longestDistance ? payment.cash / (1 + payment.bonusTenths / 10.0) : 0;
+            return payment.day > time - longestDistance ? payment.cash / (1 + payment.newSharesPerTen / 10.0) : 0;
     return 0;
 }
 
@@ -440,7 +440,7 @@ void Exchange::Inside::addEvents (const Share& share, int64_t firstDay, int64_t 
 {
     using Kind = CompanyEvent::Kind;
     constexpr int daysAhead = 10;                        // ex-rights days are known so early
-    const int first = std::max (1, firstDayFrom (firstDay)), last = dayNumber (lastDay);
+    const int first = std::max (1, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
     const auto& code = share.info->code;
     for (const auto& event : model.exRights (share, first, std::min (last, today + daysAhead)))
         if (const auto dividend = dividendOf (share, event); dividend.pays())
@@ -450,7 +450,7 @@ void Exchange::Inside::addEvents (const Share& share, int64_t firstDay, int64_t 
         list.push_back ({ Kind::listing, code, midnightOf (listed) });
     if (! model.isFromFile (share))
         addSuspensions (list, model, share, std::max (first, listed + 1), std::min (last, today));
-    if (share.story == Story::newcomer)                  // it has published nothing yet
+    if (share.scenario == Scenario::newcomer)            // it has published nothing yet
         return;
     for (int year = yearOf (firstDay) - 1; year <= yearOf (lastDay); ++year)
         for (int quarter = 1; quarter <= 4; ++quarter)
@@ -460,7 +460,7 @@ void Exchange::Inside::addEvents (const Share& share, int64_t firstDay, int64_t 
 
 std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay, std::string_view code) const
 {
-    const int today = dayNumber (now());                 // from midnight on: companies tell before the quotes speak of the new day
+    const int today = tradingDayNumber (now());          // from midnight on: companies tell before the quotes speak of the new day
     std::vector<CompanyEvent> list;
     if (code.empty())
         for (const auto& share : inside->directory.shares())
@@ -471,16 +471,16 @@ std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay, s
     return list;
 }
 
-double Exchange::capitalOn (const std::string& code, int64_t time) const
+double Exchange::circulatingSharesOn (const std::string& code, int64_t time) const
 {
     const auto* share = inside->directory.findShare (code);
-    return share == nullptr ? 0 : inside->model.circulatingShares (*share, std::max (0, dayNumber (time)));
+    return share == nullptr ? 0 : inside->model.circulatingShares (*share, std::max (0, tradingDayNumber (time)));
 }
 
 bool Exchange::wasListed (const std::string& code, int64_t time) const
 {
     const auto* share = inside->directory.findShare (code);
-    return share == nullptr || dayNumber (time) >= inside->model.listedDay (*share);
+    return share == nullptr || tradingDayNumber (time) >= inside->model.listedDay (*share);
 }
 
 const Signals& Exchange::signals() const { return inside->signals; }
@@ -494,7 +494,7 @@ bool Exchange::trade (const std::string& code, double price, int64_t volume)
     const auto* share = inside->directory.findShare (code);
     const auto present = inside->clock.present();
     const auto second = present.time - present.midnight;
-    const bool isOpen = isTrading (present.time) && second >= clock_times::open && second < clock_times::closeAuction;
+    const bool isOpen = isTrading (present.time) && second >= clock_times::open && second < clock_times::closingAuctionStart;
     return share != nullptr && isOpen && inside->shares.trade (*share, present.day, present.progress, price, volume);
 }
 

@@ -45,8 +45,8 @@ struct Dividend                                                                 
 {
     int64_t day = 0;
     double  cash = 0;
-    int     bonusTenths = 0;
-    bool    pays() const { return cash > 0 || bonusTenths > 0; }                             // at low prices, less than a step is nothing
+    int     newSharesPerTen = 0;
+    bool    pays() const { return cash > 0 || newSharesPerTen > 0; }                         // at low prices, less than a step is nothing
 };
 
 // What happens to companies on certain days. Ex-rights days are known two weeks before, and a year's reports from its beginning.
@@ -87,7 +87,7 @@ public:
     // --- securities and blocks. The references live as long as the exchange.
     const std::vector<v1::ObjInfo>& securities() const;                   // shares, indices and sector blocks
     const v1::ObjInfo* find (std::string_view code) const;                // case does not matter; null: unknown
-    bool isExample (const std::string& code) const;                       // its last days depend on the day of the start: no sum counts them
+    bool hasStagedDays (const std::string& code) const;                   // its last days depend on the day of the start: no sum counts them
     bool hasResearch (const std::string& code) const;                     // houses write about it: more than one company in three
     bool isReal (const std::string& code) const;                          // a company of that name exists: nothing that could harm it may be made up
     std::string_view   initialsOf (const std::string& code) const;        // "PFYX"
@@ -125,7 +125,7 @@ public:
     std::vector<Dividend>     dividends (const std::string& code, size_t count) const;      // newest first
     double yearlyDividend (const std::string& code, int64_t time) const;  // 0: none for over a year
     std::vector<CompanyEvent> events (int64_t firstDay, int64_t lastDay, std::string_view code = {}) const;      // by kind and share; no code: of all
-    double  capitalOn (const std::string& code, int64_t time) const;      // circulating shares
+    double  circulatingSharesOn (const std::string& code, int64_t time) const;
     bool    wasListed (const std::string& code, int64_t time) const;
     const Signals& signals() const;                                       // Signals.h
     const Buyers&  buyers() const;                                        // Buyers.h

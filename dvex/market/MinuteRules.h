@@ -8,7 +8,7 @@
 
 namespace market
 {
-constexpr int lastMinute = minutesPerDay - 1;            // the closing auction; the two minutes before it see no trade
+constexpr int lastMinute = tradingMinutesPerDay - 1;     // the closing auction; the two minutes before it see no trade
 constexpr bool isAuction (int minute) { return minute == 0 || minute == lastMinute; }
 
 inline size_t at (int minute) { return static_cast<size_t> (minute); }

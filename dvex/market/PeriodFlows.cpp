@@ -32,8 +32,8 @@ std::vector<PeriodFlows::Sum> PeriodFlows::sums (int64_t firstDay, int64_t lastD
     const auto& all = directory.shares();
     std::vector<Sum> result (all.size());
 
-    const int first = std::max (firstDayFrom (firstDay), present.day - flowDays + 1);
-    const int last = std::min (dayNumber (lastDay), present.day);
+    const int first = std::max (firstTradingDayFrom (firstDay), present.day - flowDays + 1);
+    const int last = std::min (tradingDayNumber (lastDay), present.day);
     if (first > last)
         return result;
 
@@ -42,7 +42,7 @@ std::vector<PeriodFlows::Sum> PeriodFlows::sums (int64_t firstDay, int64_t lastD
         for (size_t i = from; i < to; ++i)
         {
             const auto& share = all[i];
-            if (share.isB())
+            if (share.isBShare())
                 continue;
             const bool isFromFile = model.isFromFile (share);
             const auto add = [&] (const Flows& flows, const Scale& scale, int64_t amount)
@@ -77,7 +77,7 @@ std::vector<PeriodFlow> PeriodFlows::ofSectors (int64_t firstDay, int64_t lastDa
     const auto byShare = sums (firstDay, lastDay);
     std::vector<Sum> bySector (static_cast<size_t> (directory.blockCount()));
     for (size_t i = 0; i < byShare.size(); ++i)
-        if (byShare[i].traded && ! directory.shares()[i].isExample())
+        if (byShare[i].traded && ! directory.shares()[i].hasStagedDays())
             for (const int sector : directory.blocksOfShare (static_cast<int> (i)))
             {
                 bySector[static_cast<size_t> (sector)].net += byShare[i].net;

@@ -41,7 +41,10 @@ template <typename Moment> void fillMoves (const Moment& moment, double close3Da
 }
 
 // How many minutes of trade there have been today, the opening auction left out. A day from a file is over, whatever the time.
-int minutesOfTrade (bool isFromFile, Progress progress) { return std::clamp (isFromFile ? minutesPerDay : progress.minute, 1, minutesPerDay - 1); }
+int minutesOfTrade (bool isFromFile, Progress progress)
+{
+    return std::clamp (isFromFile ? tradingMinutesPerDay : progress.minute, 1, tradingMinutesPerDay - 1);
+}
 
 // The net flows of several days: today's, which `record` has already, if they are asked for, and those of the days before.
 template <typename Days> void fillLongerFlows (const Days& days, v1::FundFlow& record)
@@ -121,7 +124,7 @@ double fieldOf (const v1::Dyna& q, const v1::FundFlow& flows, const v1::FiveOrde
 }
 
 // How many of the numbers that a day counts make a lot of 100 shares: bars of a file count single shares.
-int unitsPerLot (const DayBar& bar) { return 100 / bar.scale.lot; }
+int unitsPerLot (const DayBar& bar) { return 100 / bar.scale.sharesPerLot; }
 
 // In how many trades the first `lots` of a day were made: at least one in each slot with trade. On busy days, single trades are larger.
 int64_t tradeCountOf (const DayBar& bar, int64_t lots, int64_t slotsWithTrade)
@@ -177,7 +180,7 @@ double Quotes::ordersAt (const Share& share, const Present& present, int price) 
     constexpr int period = 60;                           // slots of three seconds, from one random number to the next
     const auto key = mix (model.seedOf (share), ordersAtPrice, static_cast<uint64_t> (price));
     const int shift = static_cast<int> (key >> 20 & 0xff) % period;
-    int slot = (present.day * minutesPerDay + present.progress.minute) * slotsPerMinute + present.progress.slots + shift;
+    int slot = (present.day * tradingMinutesPerDay + present.progress.minute) * slotsPerMinute + present.progress.slots + shift;
     const int slotsWithoutChange = 2 + static_cast<int> (key >> 40 & 0xff) % 9;
     slot -= slot % slotsWithoutChange;
     const auto volumeAtBeginningOf = [&] (int number)
@@ -249,7 +252,7 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareM
     q.low = scale.price (moment.low);
     q.volume = scale.shares (moment.lots);
     q.amount = scale.yuan (moment.amount);
-    q.averagePrice = static_cast<double> (moment.amount) / static_cast<double> (moment.lots) / scale.steps;
+    q.averagePrice = static_cast<double> (moment.amount) / static_cast<double> (moment.lots) / scale.stepsPerYuan;
     q.tradeCount = tradeCountOf (facts.bar, moment.lots, moment.slotsWithTrade);
     q.lastVolume = scale.shares (moment.lastLots);
     q.time = moment.lastTime;
@@ -289,7 +292,7 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     {
         q.outer = static_cast<double> (bar.scale.shares (moment.bought));
         q.inner = static_cast<double> (q.volume) - q.outer;
-        if (! share.isB())
+        if (! share.isBShare())
         {
             fillFlows (inWholeYuan (moment.flows, bar.scale, moment.amount), facts, flows);
             q.mainNet = static_cast<double> (flows.mainNet);
@@ -415,7 +418,7 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
     const auto midnight = midnightOf (bar.day);
     SlotTrades slots;
     int64_t lots = 0, slotsWithTrade = 0;
-    for (int m = 0; m < minutesPerDay && Progress { m, 0 } < progress; ++m)
+    for (int m = 0; m < tradingMinutesPerDay && Progress { m, 0 } < progress; ++m)
     {
         if (endOfMinute (midnight, m) <= after)
         {
@@ -456,7 +459,7 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const P
     VolumesByPrice volumes;
     auto flows = shares.flowCursor (*share, facts.bar);
     SlotTrades slots;
-    for (int m = 0; m < minutesPerDay && Progress { m, 0 } < progress; ++m)
+    for (int m = 0; m < tradingMinutesPerDay && Progress { m, 0 } < progress; ++m)
     {
         const auto& minute = (*path)[m];
         flows.add (minute, path->firstPriceOf (m), shares.flowKey (*share, facts.bar.day, m));

@@ -16,7 +16,7 @@ struct Present
     Progress progress;
     int      afterHoursMinutes = 0;       // how many of them are over
 
-    bool isTimeToClear() const { return time < midnight + clock_times::auction; }        // a new day, whose auction hasn't begun
+    bool isTimeToClear() const { return time < midnight + clock_times::auctionStart; }   // a new day, whose auction hasn't begun
 };
 
 struct AfterHours { int64_t volume = 0; double amount = 0; };

@@ -175,7 +175,7 @@ std::shared_ptr<const DayPath> ShareDays::presentPath (const Share& share, int d
 
 static DayPath::Kind kindOf (const Share& share)
 {
-    return share.story != Story::none && share.story != Story::limitRun ? DayPath::Kind::lively : DayPath::Kind::share;
+    return share.scenario != Scenario::none && share.scenario != Scenario::limitRun ? DayPath::Kind::lively : DayPath::Kind::share;
 }
 
 uint64_t ShareDays::pathKey (const Share& share, int day) const { return mix (model.seedOf (share), pathOfDay, static_cast<uint64_t> (day)); }
@@ -186,10 +186,10 @@ DayPath ShareDays::makePath (const Share& share, const DayBar& bar) const
 }
 
 // The last price of each minute: much sooner than the whole path. In a minute without trade it may differ a little.
-void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<int, minutesPerDay>& pricesOut) const
+void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<int, tradingMinutesPerDay>& pricesOut) const
 {
     if (const auto settled = model.settled (share, bar.day); settled != nullptr && settled->path != nullptr)
-        for (size_t m = 0; m < minutesPerDay; ++m)
+        for (size_t m = 0; m < tradingMinutesPerDay; ++m)
             pricesOut[m] = (*settled->path)[static_cast<int> (m)].last;
     else
         DayPath::findPrices (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share), pricesOut);
@@ -216,7 +216,7 @@ PathView ShareDays::viewOf (State& state, const Share& share, int first, int las
     // The price of five minutes ago is often asked for. The first time, each share keeps another number of minutes: so not all need new ones at once.
     const int minutesBack = 6, minutesAhead = state.windowEnd == 0 ? 2 + share.number % 24 : 25;
     state.windowStart = std::max (0, last - minutesBack);
-    state.windowEnd = std::min (minutesPerDay, last + minutesAhead);
+    state.windowEnd = std::min (tradingMinutesPerDay, last + minutesAhead);
     for (int m = state.windowStart; m < state.windowEnd; ++m)
         state.window[static_cast<size_t> (m - state.windowStart)] = path[m];
     return path.view();
@@ -251,7 +251,7 @@ static DayFacts::Past worthOn (int then, const Share& share, const std::vector<D
     for (const auto& event : events)                     // from today back to that day
         if (event.day > then)
         {
-            capital.shareFactor /= 1 + event.bonusTenths / 10.0;
+            capital.shareFactor /= 1 + event.newSharesPerTen / 10.0;
             capital.dividends -= event.yield;
         }
     const auto* latest = &days.front();
@@ -288,14 +288,14 @@ void ShareDays::lookBack (DayFacts& facts, const Share& share, const std::vector
         const int daysAgo = facts.bar.day - bar.day;
         if (daysAgo <= 5)
             facts.lots5Days += static_cast<double> (bar.lots);
-        if (share.isB() || daysAgo > 9)
+        if (share.isBShare() || daysAgo > 9)
             continue;
         const auto net = bar.scale.wholeYuan (mainNetOf (model.flowsOf (share, bar)));
         facts.net9Days += net;
         facts.net4Days += daysAgo <= 4 ? net : 0;
         facts.net2Days += daysAgo <= 2 ? net : 0;
     }
-    facts.lotsPerMinute = daysWithTrade > 0 ? lots / std::min (daysWithTrade, 5) / (minutesPerDay - 1) : 0;
+    facts.lotsPerMinute = daysWithTrade > 0 ? lots / std::min (daysWithTrade, 5) / (tradingMinutesPerDay - 1) : 0;
 }
 
 // The latest days of a share, at least five with trade: after a suspension they lie further back. In a file, the last day stays the present one.
@@ -322,7 +322,7 @@ void ShareDays::beginDay (State& state, const Share& share, int day) const
     facts.circulatingShares = std::floor (share.circulatingShares * capital.shareFactor);
     facts.totalShares = std::floor (share.totalShares * capital.shareFactor);
     facts.dividends = capital.dividends;
-    if (! share.isB())
+    if (! share.isBShare())
         if (const auto report = company.latestReport (share, midnightOf (day)); report.quarter > 0)
         {
             facts.profit = report.profitOfFourQuarters;
@@ -385,7 +385,7 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
     if (withSlots)
         firstNeeded = std::min (firstNeeded, state.minutesCounted);
     std::optional<DayPath> scratch;
-    const auto path = viewOf (state, share, firstNeeded, std::min (progress.minute, minutesPerDay - 1), scratch);
+    const auto path = viewOf (state, share, firstNeeded, std::min (progress.minute, tradingMinutesPerDay - 1), scratch);
 
     state.addMinutes (path, progress.minute, withSlots);
     moment.open = state.settledPath != nullptr ? path.firstPriceOf (0) : state.firstPriceOfDay;
@@ -395,7 +395,7 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
     moment.lots = state.finished.lots;
     moment.amount = state.finished.amount;
     moment.slotsWithTrade = state.slotsWithTrade;
-    if (progress.minute < minutesPerDay && progress.slots > 0)
+    if (progress.minute < tradingMinutesPerDay && progress.slots > 0)
         state.addSlots (path, progress, moment);
     moment.opened = moment.lots > 0;
 
@@ -452,9 +452,9 @@ bool ShareDays::trade (const Share& share, int day, Progress progress, double pr
         beginDay (state, share, day);
     auto& facts = state.facts;
     const auto& scale = facts.bar.scale;
-    const double roundedPrice = std::floor (price * scale.steps + 0.5);
+    const double roundedPrice = std::floor (price * scale.stepsPerYuan + 0.5);
     const bool isWithinLimits = roundedPrice >= facts.bar.lowerLimit && roundedPrice <= facts.bar.upperLimit;
-    const auto lots = std::max<int64_t> (1, volume / scale.lot);
+    const auto lots = std::max<int64_t> (1, volume / scale.sharesPerLot);
     constexpr int64_t mostLots = 100000000;
     if (! facts.bar.traded || facts.isFromFile || ! isWithinLimits || volume <= 0 || lots > mostLots)
         return false;
@@ -504,6 +504,6 @@ Flows partOf (const Flows& flows, int64_t amount, int64_t whole)
 // Turns purchases and sales, which count price steps times lots, into yuan. `amount` is their sum.
 Flows inWholeYuan (const Flows& flows, const Scale& scale, int64_t amount)
 {
-    return scale.steps == scale.lot ? flows : partOf (flows, scale.wholeYuan (amount), amount);
+    return scale.stepsPerYuan == scale.sharesPerLot ? flows : partOf (flows, scale.wholeYuan (amount), amount);
 }
 } // namespace market

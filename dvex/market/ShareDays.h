@@ -61,7 +61,7 @@ public:
     bool        isAtRest (const Share& share, int day) const;                                  // nothing changes on this day
     std::shared_ptr<const DayPath> path (const Share& share, const DayBar& bar) const;        // any day
     std::shared_ptr<const DayPath> presentPath (const Share& share, int day) const;           // kept: asked for again and again
-    void        findPrices (const Share& share, const DayBar& bar, std::array<int, minutesPerDay>& prices) const;      // at the end of each minute
+    void        findPrices (const Share& share, const DayBar& bar, std::array<int, tradingMinutesPerDay>& prices) const;  // at the end of each minute
     int         findPrice (const Share& share, const DayBar& bar, int minute) const;
     const IntradayShape& shape (int day) const;
 

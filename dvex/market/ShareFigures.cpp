@@ -83,7 +83,7 @@ std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int fi
 std::vector<DayFigure> ShareFigures::priceEarnings (const std::string& code, int count) const
 {
     const auto* share = directory.findShare (code);
-    if (share == nullptr || share->isB() || count <= 0)
+    if (share == nullptr || share->isBShare() || count <= 0)
         return {};
     const int last = lastFinishedDay();
     return priceEarningsOf (*share, std::max (0, last - std::min (count, heldDays) + 1), last);
@@ -100,7 +100,7 @@ std::vector<DayFigure> ShareFigures::medianByDay (const std::string& industry, i
     for (const int number : directory.memberShares (block))
         for (const auto& [day, ratio] : ratiosOfMember (directory.shares()[static_cast<size_t> (number)]))
             if (ratio > 0)
-                ratiosByDay[static_cast<size_t> (dayNumber (day) - first)].push_back (ratio);
+                ratiosByDay[static_cast<size_t> (tradingDayNumber (day) - first)].push_back (ratio);
 
     std::vector<DayFigure> list;
     for (size_t i = 0; i < ratiosByDay.size(); ++i)
@@ -117,7 +117,7 @@ std::vector<DayFigure> ShareFigures::medianPriceEarnings (const std::string& ind
 
 // --- as it was known at some time
 
-static int dayBefore (int64_t time) { return dayNumber (beijingMidnight (time) - 1); }           // the last one that was over on that morning
+static int dayBefore (int64_t time) { return tradingDayNumber (beijingMidnight (time) - 1); }    // the last one that was over on that morning
 
 // The latest reports that a company had published at a time, newest first.
 std::vector<Report> ShareFigures::reports (const std::string& code, int64_t time, size_t count) const
@@ -149,7 +149,7 @@ std::vector<YearOnYear> ShareFigures::profits (const std::string& industry, int 
     for (const int number : directory.memberShares (block))
     {
         const auto& share = directory.shares()[static_cast<size_t> (number)];
-        if (share.story == Story::newcomer || company.publishedOn (share, year, lastQuarter) > time)
+        if (share.scenario == Scenario::newcomer || company.publishedOn (share, year, lastQuarter) > time)
             continue;
         auto& [profit, yearBefore] = list.emplace_back();
         for (int each = firstQuarter; each <= lastQuarter; ++each)
@@ -384,7 +384,7 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
 {
     const auto* share = directory.findShare (code);
     std::vector<YearFigures> list;
-    if (share == nullptr || share->isB() || share->story == Story::newcomer)
+    if (share == nullptr || share->isBShare() || share->scenario == Scenario::newcomer)
         return list;
     const int thisYear = yearOf (clock.now());
     for (int year = thisYear - yearsBack; year < thisYear; ++year)
@@ -456,7 +456,7 @@ std::vector<DayBuyers> ShareFigures::buyersByDay (const std::string& code, int d
 {
     const auto* share = directory.findShare (code);
     std::vector<DayBuyers> list;
-    if (share == nullptr || share->isB())
+    if (share == nullptr || share->isBShare())
         return list;
     const auto present = clock.present();
     const int last = present.day - 1;
@@ -471,7 +471,7 @@ DayBuyers ShareFigures::buyersOfToday (const std::string& code) const
     const auto* share = directory.findShare (code);
     const auto present = clock.present();
     const int today = present.day;
-    const auto bars = share == nullptr || share->isB() ? std::vector<DayBar>() : model.days (*share, today, today);
+    const auto bars = share == nullptr || share->isBShare() ? std::vector<DayBar>() : model.days (*share, today, today);
     return bars.empty() ? DayBuyers() : DayBuyers { midnightOf (today), flagsOf (*share, bars.front(), present.time) };
 }
 

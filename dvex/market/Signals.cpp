@@ -251,8 +251,8 @@ static void makeComparable (std::vector<Series::Day>& days, const std::vector<Da
 std::vector<SignalSet> Signals::findSignals (const Share& share, int64_t time, int days, SignalSet wanted) const
 {
     std::vector<SignalSet> given (static_cast<size_t> (std::max (0, days)));
-    const int last = dayNumber (time), first = last - days + 1;
-    if (share.isB() || days <= 0 || last < 0)
+    const int last = tradingDayNumber (time), first = last - days + 1;
+    if (share.isBShare() || days <= 0 || last < 0)
         return given;
 
     const auto progress = progressAt (midnightOf (last), time);
@@ -349,7 +349,7 @@ std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> code
             return {};
         wanted |= named (text);
     }
-    const int firstDay = firstDayFrom (first), lastDay = dayNumber (last);
+    const int firstDay = firstTradingDayFrom (first), lastDay = tradingDayNumber (last);
     if (wanted == 0 || firstDay > lastDay)
         return {};
 
@@ -412,7 +412,8 @@ std::vector<Signals::Outcome> Signals::outcomes (const std::vector<Pick>& picks,
             const auto* share = directory.findShare (picks[i].code);
             if (share == nullptr)
                 continue;
-            const int day = dayNumber (picks[i].day), lastDay = std::min (dayNumber (newest), day + std::ranges::max (periodsOfOutcomes));
+            const int day = tradingDayNumber (picks[i].day);
+            const int lastDay = std::min (tradingDayNumber (newest), day + std::ranges::max (periodsOfOutcomes));
             if (const auto bars = model.days (*share, day, lastDay); ! bars.empty())
                 outcomes[i] = outcomeOf (day, bars);
         }

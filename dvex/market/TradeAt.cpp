@@ -26,7 +26,7 @@ TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t ti
           : second >= clock_times::close ? State::closed
           : about.type == securityTypes::share ? State::duringTrade
           : State::atOpening;
-    day = midnightOf (dayNumber (hasOpened ? midnight : midnight - 1));
+    day = midnightOf (tradingDayNumber (hasOpened ? midnight : midnight - 1));
     if (state == State::duringTrade)
         readMinutes (exchange.minutes (about.code, day), about, time);
     else

@@ -31,7 +31,7 @@ struct Evidence
 {
     Evidence (const Exchange& exchange, const std::string& itsCode, int64_t lastDay)
         : code (itsCode), figures (exchange.financial (code)), isWarned (exchange.find (code)->name.find ("ST") != std::string::npos),
-          isExample (exchange.isExample (code))
+          hasStagedDays (exchange.hasStagedDays (code))
     {
         bars = exchange.dayBars (code, quarter, lastDay + market::secondsPerDay, market::Adjustment::forward);
         for (const auto& [day, past] : exchange.figures().priceEarnings (code, 250))
@@ -65,7 +65,7 @@ struct Evidence
     std::vector<double> ratios;                          // of the past year
     int yearsWithProfit = 0;
     const bool isWarned;                                 // by the exchange: "ST" in its name
-    const bool isExample;                                // the medians of its industry leave it out, as in charts
+    const bool hasStagedDays;                            // the medians of its industry leave it out, as in charts
 };
 
 // In percent.
@@ -378,7 +378,7 @@ double usualOf (const std::vector<std::optional<Evidence>>& shares, double Evide
     for (const auto& share : shares)
     {
         const double value = (*share).*figure;
-        if (value > 0 && ! share->isExample)
+        if (value > 0 && ! share->hasStagedDays)
             values.push_back (value);
     }
     const bool canCompare = values.size() > 1;

@@ -126,7 +126,7 @@ std::list<std::shared_ptr<v1::Financial>> v1::QZdata_getFin (const std::vector<s
 int64_t dvex::QZdata_getCapital (const std::string& code, int64_t time)
 {
     const auto library = Library::running();
-    return library ? static_cast<int64_t> (library->exchange.capitalOn (code, time)) : 0;
+    return library ? static_cast<int64_t> (library->exchange.circulatingSharesOn (code, time)) : 0;
 }
 
 // The clock of the simulated exchange. Without an exchange, that of the computer.

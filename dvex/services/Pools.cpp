@@ -34,7 +34,7 @@ int64_t lastTurn (const std::vector<int64_t>& days, int64_t now, Pool::Schedule 
     {
         std::vector<int> times;
         for (int time = clock_times::open + 1800; time <= clock_times::close; time += 1800)
-            if (time <= clock_times::noon || time > clock_times::afternoon)
+            if (time <= clock_times::morningEnd || time > clock_times::afternoonStart)
                 times.push_back (time);
         return times;
     }();

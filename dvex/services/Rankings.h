@@ -55,7 +55,7 @@ FigureTable::Fact shareFact (const market::Exchange& exchange, const char* title
 //----------------------------------------------------------------------------------------------------------------------
 int newestTradedDay (const market::Exchange& exchange);                  // its number
 std::string nameOfToday (const market::Exchange& exchange);              // "今日", or "5月10日" on a Saturday, when prices are those of Friday
-int64_t daysAgo (const market::Exchange& exchange, int days);            // midnight of that trading day
+int64_t tradingDaysAgo (const market::Exchange& exchange, int days);     // midnight of that trading day
 
 // Changes of shares on one trading day, in percent; NaN: not traded, or not yet.
 std::vector<double> changesOn (const market::Exchange& exchange, std::span<const std::string> codes, int day);

@@ -58,7 +58,7 @@ static Sector readSector (const SharesOfDay& shares, const v1::stBlock& block, s
             continue;
         sector.traded.push_back (quote);
         // What an example share did depends on the day on which the exchange was started. So figures of the market leave it out.
-        if (shares.exchange.isExample (code))
+        if (shares.exchange.hasStagedDays (code))
             continue;
         sector.rising += quote->changePercent > 0;
         sector.falling += quote->changePercent < 0;

@@ -84,7 +84,7 @@ v1::Dyna quoteOfSector (const market::Exchange& exchange, const v1::stBlock& sec
     for (const auto& code : sector.members)
     {
         const auto& member = quotes.at (code);
-        if (member.last <= 0 || exchange.isExample (code))
+        if (member.last <= 0 || exchange.hasStagedDays (code))
             continue;
         quote.rising += member.change > 0;
         quote.falling += member.change < 0;

@@ -55,7 +55,7 @@ std::vector<PoolItem> holdings (Library& library, int64_t time, size_t kind)
         if (part <= 0)
             continue;
         const auto figures = library.exchange.financial (code);
-        const double circulating = library.exchange.capitalOn (code, time);
+        const double circulating = library.exchange.circulatingSharesOn (code, time);
         if (figures == nullptr || ! (circulating > 0))
             continue;
         const double held = std::floor (part * circulating), former = std::floor (heldPart (library, code, kind, quarter - 1) * circulating);

@@ -69,7 +69,7 @@ std::vector<Paper> latestPapers (Library& library, int days)
 {
     const auto& exchange = library.exchange;
     const auto now = exchange.now();
-    const auto firstDay = daysAgo (exchange, days - 1);                  // today is one of these days
+    const auto firstDay = tradingDaysAgo (exchange, days - 1);           // today is one of these days
     std::vector<Paper> papers;
     for (auto& article : library.articles.between (Subject::research, firstDay, now + 1))
         papers.push_back ({ std::move (article) });
@@ -210,7 +210,7 @@ json::Value makeAdvisers (Library& library)
     json::Array advisers;
     for (const auto& [name, papersOfAuthor] : authors)
         advisers.add (adviserRecord (name, papersOfAuthor));
-    return json::Object { { "since", market::dateText (daysAgo (library.exchange, days - 1)) }, { "advisers", advisers } };
+    return json::Object { { "since", market::dateText (tradingDaysAgo (library.exchange, days - 1)) }, { "advisers", advisers } };
 }
 
 //======================================================================================================================
@@ -266,6 +266,6 @@ json::Value makePapers (Library& library)
         card.add ("change", paper.resultOrNone (paper.change));
         list.add (card);
     }
-    return json::Object { { "since", market::dateText (daysAgo (library.exchange, days - 1)) }, { "papers", list } };
+    return json::Object { { "since", market::dateText (tradingDaysAgo (library.exchange, days - 1)) }, { "papers", list } };
 }
 }

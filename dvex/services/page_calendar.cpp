@@ -30,8 +30,8 @@ std::string dividendText (const market::Dividend& dividend)
     std::string text = "每10股";
     if (dividend.cash > 0)
         text += "派" + fixedText (10 * dividend.cash, 2) + "元";
-    if (dividend.bonusTenths > 0)
-        text += "送转" + std::to_string (dividend.bonusTenths) + "股";
+    if (dividend.newSharesPerTen > 0)
+        text += "送转" + std::to_string (dividend.newSharesPerTen) + "股";
     return text;
 }
 

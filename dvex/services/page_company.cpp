@@ -113,7 +113,7 @@ json::Array dividendsOf (const Exchange& exchange, const std::string& code)
 {
     json::Array dividends;
     for (const auto& payment : exchange.dividends (code, 8))
-        dividends.add (json::Object { { "date", market::dateText (payment.day) }, { "cash", payment.cash }, { "bonus", payment.bonusTenths } });
+        dividends.add (json::Object { { "date", market::dateText (payment.day) }, { "cash", payment.cash }, { "bonus", payment.newSharesPerTen } });
     return dividends;
 }
 

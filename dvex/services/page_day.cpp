@@ -25,7 +25,7 @@ int64_t tradingDayOf (const Exchange& exchange, int64_t asked)
         return latest;
     if (asked < exchange.tradingDays().front())
         throw std::runtime_error ("no figures of " + market::dateText (asked));
-    return market::midnightOf (market::dayNumber (asked));               // of a Sunday: the Friday before
+    return market::midnightOf (market::tradingDayNumber (asked));        // of a Sunday: the Friday before
 }
 
 // The trading day before `day`. The first day of the exchange's calendar has none, and stands for itself.
@@ -40,7 +40,7 @@ int64_t dayBefore (const Exchange& exchange, int64_t day)
 std::vector<std::string> countedShares (const Exchange& exchange)
 {
     auto codes = allShares (exchange);
-    std::erase_if (codes, [&] (const std::string& code) { return exchange.isExample (code); });
+    std::erase_if (codes, [&] (const std::string& code) { return exchange.hasStagedDays (code); });
     return codes;
 }
 

@@ -156,7 +156,7 @@ json::Object stockCard (const market::Exchange& exchange, const std::string& cod
 json::Object dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info)
 {
     return { { "date", market::dateText (bar.time) }, { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close },
-             { "volume", bar.volume / info.volUnit }, { "amount", bar.amount }, { "net", market::mainNetOf (bar) } };
+             { "volume", bar.volume / info.sharesPerLot }, { "amount", bar.amount }, { "net", market::mainNetOf (bar) } };
 }
 
 // How many shares fell by more than 9 percent, by 7 to 9, and so on up to those that rose by more than 9.
@@ -176,6 +176,6 @@ bool hasBegun (const market::Exchange& exchange) { return exchange.now() - excha
 int64_t lastClosedDay (const market::Exchange& exchange)
 {
     const auto today = exchange.currentDay();
-    return exchange.now() - today >= market::clock_times::close ? today : market::midnightOf (market::dayNumber (today) - 1);
+    return exchange.now() - today >= market::clock_times::close ? today : market::midnightOf (market::tradingDayNumber (today) - 1);
 }
 }

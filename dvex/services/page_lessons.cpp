@@ -21,9 +21,9 @@ static json::Object codeAndName (const v1::ObjInfo& info) { return { { "code", i
 template <typename Entry, typename Figure>
 static void addFigureOfDay (json::Object& record, const char* name, const std::vector<Entry>& list, int64_t time, Figure Entry::*figure)
 {
-    const int day = market::dayNumber (time);
+    const int day = market::tradingDayNumber (time);
     const auto found = std::ranges::lower_bound (list, market::midnightOf (day), {}, &Entry::day);
-    if (found != list.end() && market::dayNumber (found->day) == day)
+    if (found != list.end() && market::tradingDayNumber (found->day) == day)
         record.add (name, (*found).*figure);
 }
 
@@ -35,8 +35,8 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
     const auto* info = exchange.find (code);
     if (info == nullptr)
         return json::Object();
-    const int lastDay = market::dayNumber (day) + after;                 // trading days are numbered
-    const int daysSince = market::dayNumber (exchange.now()) - market::dayNumber (day);
+    const int lastDay = market::tradingDayNumber (day) + after;          // trading days are numbered
+    const int daysSince = market::tradingDayNumber (exchange.now()) - market::tradingDayNumber (day);
     const int count = before + daysSince;
 
     // Bars are read up to today, so that their prices are adjusted as in today's chart. Those after `lastDay` are left out below.
@@ -52,7 +52,7 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
     json::Array rows;
     for (const auto& bar : bars)
     {
-        if (market::dayNumber (bar.time) > lastDay)
+        if (market::tradingDayNumber (bar.time) > lastDay)
             break;
         auto row = dayRecord (bar, *info);
         if (market::hasFlows (bar))
@@ -282,7 +282,7 @@ static json::Object minuteRecord (const v1::HisQuote& minute, const v1::ObjInfo&
     return { { "time", market::timeText (minute.time).substr (11, 5) },
              { "price", minute.close },
              { "line", info.isIndex() ? minute.leadingLine : minute.averagePrice },
-             { "volume", minute.volume / info.volUnit },
+             { "volume", minute.volume / info.sharesPerLot },
              { "net", market::mainNetOf (minute) },      // money since the opening
              { "medium", minute.mediumIn - minute.mediumOut },
              { "small", minute.smallIn - minute.smallOut } };
@@ -293,7 +293,7 @@ static json::Object quoteRecord (const v1::Dyna& quote, const v1::ObjInfo& info)
 {
     return { { "open", quote.open }, { "high", quote.high }, { "low", quote.low }, { "last", quote.last },
              { "change", quote.changePercent }, { "amplitude", quote.amplitude },
-             { "volume", quote.volume / info.volUnit }, { "turnover", quote.turnover }, { "volumeRatio", quote.volumeRatio },
+             { "volume", quote.volume / info.sharesPerLot }, { "turnover", quote.turnover }, { "volumeRatio", quote.volumeRatio },
              { "circulatingShares", quote.circulatingShares }, { "pe", quote.pe } };
 }
 

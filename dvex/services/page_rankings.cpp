@@ -99,7 +99,7 @@ FigureTable::Fact shareFact (const Exchange& exchange, const char* title, const 
 // The number of the latest trading day with prices. Before today's first trade, that is the day before.
 int newestTradedDay (const Exchange& exchange)
 {
-    const int today = market::dayNumber (exchange.currentDay());
+    const int today = market::tradingDayNumber (exchange.currentDay());
     return hasBegun (exchange) ? today : today - 1;
 }
 
@@ -110,7 +110,10 @@ std::string nameOfToday (const Exchange& exchange)
 }
 
 // The midnight of the trading day that lies `days` trading days before the present one; at the earliest the first of the calendar.
-int64_t daysAgo (const Exchange& exchange, int days) { return market::midnightOf (std::max (0, market::dayNumber (exchange.currentDay()) - days)); }
+int64_t tradingDaysAgo (const Exchange& exchange, int days)
+{
+    return market::midnightOf (std::max (0, market::tradingDayNumber (exchange.currentDay()) - days));
+}
 
 // How much shares rose or fell on one trading day, in percent. It is NaN for a suspended share, and for a day that hasn't begun.
 std::vector<double> changesOn (const Exchange& exchange, std::span<const std::string> codes, int day)

@@ -339,7 +339,7 @@ struct PickChange { double change; size_t pick; };       // in these days, in pe
 // Whether a share wasn't traded on each of the days that followed its pick. Then its latest bars reach back beyond the day of the pick.
 bool wasSuspendedAfter (const Exchange& exchange, const Signals::Pick& pick)
 {
-    const auto end = market::midnightOf (market::dayNumber (pick.day) + followedDays) + market::secondsPerDay;
+    const auto end = market::midnightOf (market::tradingDayNumber (pick.day) + followedDays) + market::secondsPerDay;
     return exchange.dayBars (pick.code, followedDays + 1, end)[0].time != pick.day;
 }
 

@@ -171,7 +171,7 @@ void rankValues (Library& library, const std::string&, FigureTable& table)
     const auto& exchange = library.exchange;
     const auto shares = findSoundShares (exchange);
     const int day = newestTradedDay (exchange);
-    const auto nameOfDay = day < market::dayNumber (exchange.currentDay()) ? dayText (market::midnightOf (day)) : nameOfToday (exchange);
+    const auto nameOfDay = day < market::tradingDayNumber (exchange.currentDay()) ? dayText (market::midnightOf (day)) : nameOfToday (exchange);
     const auto count = std::to_string (shares.size()) + "只";
     table.facts = { { "入选", count } };
     if (! shares.empty())

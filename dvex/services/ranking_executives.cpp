@@ -57,7 +57,7 @@ FigureTable::Fact factOfLargest (const char* title, const Exchange& exchange, co
 std::vector<DayMoney> sumsOfDays (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, int64_t start)
 {
     std::vector<DayMoney> days;
-    for (int day = market::dayNumber (start); day <= market::dayNumber (exchange.currentDay()); ++day)
+    for (int day = market::tradingDayNumber (start); day <= market::tradingDayNumber (exchange.currentDay()); ++day)
         days.push_back ({ market::midnightOf (day) });
     for (const auto& trade : trades)
     {
@@ -85,7 +85,7 @@ void addRows (const Exchange& exchange, const std::vector<ExecutiveTrade>& trade
 
 void listNewest (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, FigureTable& table)
 {
-    const auto firstDay = daysAgo (exchange, newestDays - 1);
+    const auto firstDay = tradingDaysAgo (exchange, newestDays - 1);
     const auto newest = tradesWhere (trades, [firstDay] (const auto& trade) { return trade.day >= firstDay; });
     table.note = "近5个交易日，共" + std::to_string (newest.size()) + "笔" + (newest.size() > longestTable ? "，列出最新的100笔" : "");
     addRows (exchange, newest, table);
@@ -103,7 +103,7 @@ void listLargest (const Exchange& exchange, std::vector<ExecutiveTrade> trades, 
 void rankExecutives (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const auto start = daysAgo (exchange, daysCounted - 1);
+    const auto start = tradingDaysAgo (exchange, daysCounted - 1);
     const auto trades = exchange.buyers().executiveTrades (start, exchange.now());
     const auto purchases = tradesWhere (trades, isPurchase), sales = tradesWhere (trades, isSale);
 
@@ -126,7 +126,7 @@ Background backgroundOfExecutives (Library& library, const std::string& code)
 {
     constexpr size_t shown = 12;
     const auto& exchange = library.exchange;
-    const auto trades = exchange.buyers().executiveTradesOf (code, daysAgo (exchange, daysOfBackground), exchange.now());
+    const auto trades = exchange.buyers().executiveTradesOf (code, tradingDaysAgo (exchange, daysOfBackground), exchange.now());
     if (trades.empty())
         return {};
     double sum = 0;

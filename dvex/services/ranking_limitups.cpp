@@ -18,7 +18,7 @@ int limitUpsInRow (const Exchange& exchange, const std::string& code, int day)
 {
     const auto end = market::midnightOf (day) + market::secondsPerDay;
     const auto latest = exchange.dayBars (code, 1, end);
-    const bool wasTraded = ! latest.empty() && market::dayNumber (latest[0].time) == day;
+    const bool wasTraded = ! latest.empty() && market::tradingDayNumber (latest[0].time) == day;
     if (! wasTraded || ! market::isLimitUp (latest[0], *exchange.find (code)))
         return 0;
     return market::limitUpsBefore (exchange, code, end);

@@ -51,7 +51,7 @@ struct NewestList
 {
     explicit NewestList (const Exchange& exchange)
         : day (exchange.buyers().newestListedDay (exchange.now())), shares (exchange.buyers().listed (day)),
-          nextDayChanges (changesOn (exchange, codesOf (shares), market::dayNumber (day) + 1)) {}
+          nextDayChanges (changesOn (exchange, codesOf (shares), market::tradingDayNumber (day) + 1)) {}
 
     std::string note() const { return dayText (day) + "收盘后公布，共" + std::to_string (shares.size()) + "只"; }
 
@@ -307,7 +307,7 @@ Background backgroundOfListings (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
     const auto lastDay = exchange.buyers().newestListedDay (exchange.now());
-    auto listings = exchange.buyers().listed (code, daysAgo (exchange, daysOfBackground), lastDay);
+    auto listings = exchange.buyers().listed (code, tradingDaysAgo (exchange, daysOfBackground), lastDay);
     if (listings.empty())
         return {};
     std::ranges::reverse (listings);                     // newest first

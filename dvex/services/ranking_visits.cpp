@@ -33,7 +33,7 @@ std::vector<Visit> latestVisits (const Library& library, const std::vector<std::
     for (const auto& code : codes)
         hashes.push_back (market::hashText (code));
     std::vector<Visit> visits;
-    const int last = market::dayNumber (library.exchange.now() - market::clock_times::close);
+    const int last = market::tradingDayNumber (library.exchange.now() - market::clock_times::close);
     for (int day = last; day > std::max (-1, last - days); --day)
         for (size_t i = 0; i < codes.size(); ++i)
         {

@@ -373,7 +373,7 @@ TEST_F (MarketArticles, PapersTellOfATurnBySums)
                 const int year = view.latest().year, quarter = view.latest().quarter;
                 const auto earns = [&] (const std::string& code)
                 {
-                    if (exchange.isExample (code) || figures.publishedOn (code, year, quarter) > paper.time)
+                    if (exchange.hasStagedDays (code) || figures.publishedOn (code, year, quarter) > paper.time)
                         return false;
                     return figures.ofQuarter (code, year, quarter)->supplement()->netProfit > 0;
                 };
@@ -514,7 +514,7 @@ TEST (Announcements, TellWhatHappens)
                                                  "|" + fixedText (latest->basicEps, 2) + "元" });
         for (const auto& event : exchange.events (today + secondsPerDay, today + 7 * secondsPerDay))
             if (event.kind == Kind::exRights && event.dividend.cash > 0)
-                expect (event.code, midnightOf (dayNumber (event.day) - 5),
+                expect (event.code, midnightOf (tradingDayNumber (event.day) - 5),
                         { "权益分派", "除权除息日为", "派" + fixedText (10 * event.dividend.cash, 2) + "元" });
         for (const auto& trade : exchange.buyers().executiveTrades (today - 4 * secondsPerDay, exchange.now()))
             expect (trade.code, trade.day, { trade.shares > 0 ? "增持公司股份的公告" : "减持公司股份结果的公告",
@@ -695,7 +695,7 @@ TEST_F (MarketArticles, TheFirstBankHasNewsOnTenOfSixtyDays)
     EXPECT_EQ (std::count_if (items.begin(), items.end(), [] (const auto& day) { return day.second == 3; }), 1);
     std::set<int> distances;
     for (auto day = std::next (items.begin()); day != items.end(); ++day)
-        distances.insert (dayNumber (day->first) - dayNumber (std::prev (day)->first));
+        distances.insert (tradingDayNumber (day->first) - tradingDayNumber (std::prev (day)->first));
     EXPECT_GT (distances.size(), 3u) << "news doesn't come by the clock";
 }
 
@@ -759,7 +759,7 @@ TEST_F (MarketArticles, NothingIsWrittenAboutAShareBeforeItIsListed)
 TEST_F (MarketArticles, ATrendBeginsWithTheFirstDayOfAYoungShare)
 {
     const auto& share = *exchange.find ("SZ002950");
-    const auto first = exchange.dayBars (share.code, 60, exchange.now())[0].time, second = midnightOf (dayNumber (first) + 1);
+    const auto first = exchange.dayBars (share.code, 60, exchange.now())[0].time, second = midnightOf (tradingDayNumber (first) + 1);
     EXPECT_EQ (Trend (exchange, share, TradeAt (exchange, share, second + clock_times::open + 3600)).firstDay, first);
 }
 
@@ -788,7 +788,7 @@ TEST_F (MarketArticles, TellHowTheMorningGoes)
     Exchange then { settingsAt ("2024-05-10 10:00:00") };
     int rising = 0;
     for (const auto& info : then.securities())
-        if (info.type == 9 && ! then.isExample (info.code))
+        if (info.type == 9 && ! then.hasStagedDays (info.code))
         {
             const auto quote = then.moment (info.code).quote;
             rising += quote.last > quote.previousClose;

@@ -229,7 +229,7 @@ TEST (MarketDay, TheNewestRatioLeadsToThatOfTheQuote)
         {
             std::vector<double> ofMembers;                   // 估值方位 shows them beside that of their industry
             for (const auto& code : industry->members)
-                if (const auto pe = exchange.figures().priceEarnings (code, 1); ! pe.empty() && pe[0].value > 0 && ! exchange.isExample (code))
+                if (const auto pe = exchange.figures().priceEarnings (code, 1); ! pe.empty() && pe[0].value > 0 && ! exchange.hasStagedDays (code))
                     ofMembers.push_back (pe[0].value);
             std::ranges::sort (ofMembers);
             const double median = (ofMembers.at ((ofMembers.size() - 1) / 2) + ofMembers.at (ofMembers.size() / 2)) / 2;
@@ -251,7 +251,7 @@ TEST (MarketDay, PaymentsExplainThePriceOnExRightsDays)
             const auto bar = std::ranges::find (bars, payment.day, &v1::HisQuote::time);
             if (bar == bars.begin() || bar == bars.end())
                 continue;
-            const double exact = (std::prev (bar)->close - payment.cash) / (1 + payment.bonusTenths / 10.0);
+            const double exact = (std::prev (bar)->close - payment.cash) / (1 + payment.newSharesPerTen / 10.0);
             EXPECT_NEAR (bar->previousClose, exact, 0.005001) << code << " " << dateText (payment.day);
             ++checked;
         }
@@ -293,7 +293,7 @@ TEST (MarketDay, EventsStandWhereTheBarsHaveThem)
         EXPECT_TRUE (event.kind == Kind::exRights || traded == (event.kind != Kind::suspension)) << event.code << " " << dateText (event.day);
         if (event.kind == Kind::resumption)
         {
-            EXPECT_EQ (dayNumber (event.day) - dayNumber (bars.front().time) - 1, event.rested) << event.code;
+            EXPECT_EQ (tradingDayNumber (event.day) - tradingDayNumber (bars.front().time) - 1, event.rested) << event.code;
         }
         else if (event.kind == Kind::exRights)
         {

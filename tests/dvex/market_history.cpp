@@ -59,7 +59,7 @@ TEST (MarketCalendar, RestsForAWeekAtEachSpringFestival)
     for (int year = 2010; year <= 2040; ++year)
     {
         int64_t longest = 0;
-        for (int day = dayNumber (timeOfDate (year, 1, 15)); midnightOf (day) < timeOfDate (year, 3, 1); ++day)
+        for (int day = tradingDayNumber (timeOfDate (year, 1, 15)); midnightOf (day) < timeOfDate (year, 3, 1); ++day)
             longest = std::max (longest, midnightOf (day + 1) - midnightOf (day));
         EXPECT_GT (longest, 7 * secondsPerDay) << year;
     }
@@ -173,7 +173,7 @@ TEST (MarketHistory, AdjustedPricesHaveNoJump)
     EXPECT_EQ (exDays[exDays.size() - 2], 300u);
 
     // Only the bonus changes the capital, by three new shares for ten.
-    const auto at = [&] (size_t daysAgo) { return exchange.capitalOn ("SH600000", plain[plain.size() - 1 - daysAgo].time); };
+    const auto at = [&] (size_t daysAgo) { return exchange.circulatingSharesOn ("SH600000", plain[plain.size() - 1 - daysAgo].time); };
     EXPECT_EQ (at (0), at (299));
     EXPECT_EQ (at (300), at (0));
     EXPECT_NEAR (at (300) / at (301), 1.3, 1e-6);
@@ -193,7 +193,7 @@ TEST_P (MarketStories, HoldForEverySeed)
 {
     // Each seed on another day of some years.
     const auto& all = allTradingDays();
-    const auto start = static_cast<size_t> (dayNumber (parseTime ("2023-01-10"))) + 61 * GetParam();
+    const auto start = static_cast<size_t> (tradingDayNumber (parseTime ("2023-01-10"))) + 61 * GetParam();
     const Exchange exchange (settingsAt (dateText (all[start]) + " 10:30:00", GetParam()));
     for (const auto& code : namedShares)
     {
@@ -750,7 +750,7 @@ TEST (MarketThreads, AskAtOnce)
 
 TEST (MarketThreads, MeetAtTheChangeOfADay)
 {
-    const int day = dayNumber (parseTime ("2024-05-10"));
+    const int day = tradingDayNumber (parseTime ("2024-05-10"));
     const Directory directory;
     const FixedHistory none ("no such folder", [] (const std::string&) {});
     DailyModel model (none, 1, day);

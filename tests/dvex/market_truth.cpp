@@ -165,7 +165,7 @@ TEST_P (OneTruth, QuotesFollowFromTheirFigures)
         EXPECT_DOUBLE_EQ (q.totalValue, q.last * q.totalShares);
         EXPECT_DOUBLE_EQ (q.circulatingValue, q.last * q.circulatingShares);
         EXPECT_LE (q.circulatingShares, q.totalShares);
-        EXPECT_EQ (q.circulatingShares, exchange.capitalOn (code, exchange.now()));
+        EXPECT_EQ (q.circulatingShares, exchange.circulatingSharesOn (code, exchange.now()));
 
         // The order book stands around the last price; at a limit one side is empty.
         const auto& o = moment.orders;

@@ -65,7 +65,7 @@ static std::string textOf (const v1::HisQuote& b)
 static std::string textOf (const v1::Minimal& m) { return line (m.code, m.name); }
 static std::string textOf (const v1::ObjInfo& i)
 {
-    return line (i.code, i.name, i.shortCode, i.extra, i.kind, i.subKind, i.volUnit, i.decimals, i.type, i.connect, i.limit);
+    return line (i.code, i.name, i.shortCode, i.extra, i.kind, i.subKind, i.sharesPerLot, i.decimals, i.type, i.connect, i.limit);
 }
 static std::string textOf (const v1::stBlock& b) { return line (b.id, b.name, b.code, b.kind, b.members); }
 static std::string textOf (const v1::Dyna& q)

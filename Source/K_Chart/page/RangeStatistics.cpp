@@ -98,7 +98,7 @@ RangeFigures computeRange (const std::vector<v1::HisQuote>& bars, const v1::ObjI
         addMoneyFlows (range, bar);
     }
     range.flat = (int) bars.size() - range.rising - range.falling;
-    range.lots = volume / std::max (security.volUnit, 1);                        // volUnit: shares in a lot
+    range.lots = volume / std::max (security.sharesPerLot, 1);
     range.average = security.isIndex() ? sumOfCloses / (double) bars.size() : computeAveragePrice (bars);
     return range;
 }

@@ -88,7 +88,7 @@ struct ObjInfo
     std::string extra;           // kept for the library; pass it through unread
     int kind     = 1;            // search category: 0 index, 1 stock, 9900 block, 9001 function key, 9002 indicator
     int subKind  = 0;            // = kind for 9001 and 9002, else 0
-    int volUnit  = 100;          // shares per hand
+    int sharesPerLot = 100;
     int decimals = 2;            // price decimals
     int type     = 9;            // 0 index, 1 sector block, 9 A share, 10 B share
     int connect  = 0;            // 3: belongs to Stock Connect
