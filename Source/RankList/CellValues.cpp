@@ -129,9 +129,9 @@ struct FlowCell
 
 constexpr FlowCell flowCells[] =
 {
-    { "ZiJinJingE", &v1::FundFlow::mainNet }, { "ZiJinJingLiuRu", &v1::FundFlow::mainNet },
-    { "ZhuLiJingE_3_Day", &v1::FundFlow::mainNet3Days }, { "ZhuLiJingE_5_Day", &v1::FundFlow::mainNet5Days },
-    { "ZhuLiJingE_10_Day", &v1::FundFlow::mainNet10Days },
+    { "ZiJinJingE", &v1::FundFlow::mainForceNet }, { "ZiJinJingLiuRu", &v1::FundFlow::mainForceNet },
+    { "ZhuLiJingE_3_Day", &v1::FundFlow::mainForceNet3Days }, { "ZhuLiJingE_5_Day", &v1::FundFlow::mainForceNet5Days },
+    { "ZhuLiJingE_10_Day", &v1::FundFlow::mainForceNet10Days },
 };
 
 struct OrderSize                                         // the other keys of money flows begin with its prefix

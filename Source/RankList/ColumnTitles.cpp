@@ -151,7 +151,7 @@ bool isCompanyField (int fieldId) { return fieldId > 0 && columnCategoryOfField 
 bool needsValueProvider (int fieldId)
 {
     const bool isCategoryWithoutQuotes = (columnCategoryOfField (fieldId) & (researchColumn | northboundColumn | marginColumn)) != 0;
-    return isCategoryWithoutQuotes || fieldId == mainNetOfPeriodField;
+    return isCategoryWithoutQuotes || fieldId == mainForceNetOfPeriodField;
 }
 
 // The field by which a click on the column's title sorts the list. 0: the column can't be sorted.

@@ -38,8 +38,8 @@ PastQuote readRow (const juce::var& row)
     quote.lastVolume = readInt64 (values, "u", -1);
     quote.rising = static_cast<uint32_t> (std::max (0, readInt (values, "ai")));
     quote.falling = static_cast<uint32_t> (std::max (0, readInt (values, "aj")));
-    result.quote.flow.mainNet = readInt64 (row, "hugeNetData");
-    quote.mainNet = static_cast<double> (result.quote.flow.mainNet);
+    result.quote.flow.mainForceNet = readInt64 (row, "hugeNetData");
+    quote.mainForceNet = static_cast<double> (result.quote.flow.mainForceNet);
 
     auto supplement = std::make_shared<dvex::FinSupplement>();
     supplement->primeOperationIncome = readDouble (company, "primeOperationIncome", dvex::unknown);

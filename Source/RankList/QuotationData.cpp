@@ -35,7 +35,7 @@ constexpr bool isKnownWithoutTrade (int field)
 {
     return field == previousCloseField || field == limitUpField || field == limitDownField
         || (field >= priceEarningsField && field <= totalValueField)
-        || (field >= mainNet3DaysField && field <= mainNet10DaysField);
+        || (field >= mainForceNet3DaysField && field <= mainForceNet10DaysField);
 }
 
 SortKey makeSortKey (double value) { return { .value = value, .isMissing = std::isnan (value) }; }

@@ -33,8 +33,8 @@ enum : int
     previousCloseField = 34, amountField = 43, changePercentField = 199, amplitudeField = 201, orderRatioField = 203, volumeRatioField = 205,
     limitUpField = 216, limitDownField = 217, changeOneMinuteField = 230, changeFiveMinutesField = 231,
     priceEarningsField = 258, totalValueField = 261,     // with price to book and circulating value between them
-    mainNet3DaysField = 1001, mainNet10DaysField = 1003, // with that of five days between them
-    mainNetOfPeriodField = 1004                          // of a period that the user chooses
+    mainForceNet3DaysField = 1001, mainForceNet10DaysField = 1003,       // with that of five days between them
+    mainForceNetOfPeriodField = 1004                                     // of a period that the user chooses
 };
 
 struct BlockRequest

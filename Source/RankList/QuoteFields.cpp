@@ -32,13 +32,13 @@ constexpr Field<Dyna> quoteFields[] =
     { 220, read<&Dyna::change3Days> }, { 222, read<&Dyna::change5Days> },
     { 230, read<&Dyna::change1Minute> }, { 231, read<&Dyna::change5Minutes> },
     { 256, read<&Dyna::turnover> }, { 258, read<&Dyna::pe> }, { 259, read<&Dyna::pb> },
-    { 260, read<&Dyna::circulatingValue> }, { 261, read<&Dyna::totalValue> }, { 289, read<&Dyna::mainNet> },
+    { 260, read<&Dyna::circulatingValue> }, { 261, read<&Dyna::totalValue> }, { 289, read<&Dyna::mainForceNet> },
 };
 
 constexpr Field<FundFlow> flowFields[] =
 {
-    { 289, read<&FundFlow::mainNet> }, { 1000, read<&FundFlow::mainNet> },
-    { 1001, read<&FundFlow::mainNet3Days> }, { 1002, read<&FundFlow::mainNet5Days> }, { 1003, read<&FundFlow::mainNet10Days> },
+    { 289, read<&FundFlow::mainForceNet> }, { 1000, read<&FundFlow::mainForceNet> },
+    { 1001, read<&FundFlow::mainForceNet3Days> }, { 1002, read<&FundFlow::mainForceNet5Days> }, { 1003, read<&FundFlow::mainForceNet10Days> },
 };
 
 template <typename Record, size_t size> double valueOf (const Field<Record> (&fields)[size], const Record& record, int id)

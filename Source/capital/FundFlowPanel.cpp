@@ -59,9 +59,9 @@ juce::String formatFlowPart (const v1::FundFlow& flow, int part)
 // What the main force (the investors with the largest orders) put in, took out, and the difference of both.
 std::array<FlowPart, 3> getMainFlows (const v1::FundFlow& flow)
 {
-    const FlowPart in { "主力流入"_s, (double) flow.mainIn };
-    const FlowPart out { "主力流出"_s, (double) flow.mainOut };
-    const FlowPart net { flow.mainNet >= 0 ? "主力净流入"_s : "主力净流出"_s, std::abs ((double) flow.mainNet) };
+    const FlowPart in { "主力流入"_s, (double) flow.mainForceIn };
+    const FlowPart out { "主力流出"_s, (double) flow.mainForceOut };
+    const FlowPart net { flow.mainForceNet >= 0 ? "主力净流入"_s : "主力净流出"_s, std::abs ((double) flow.mainForceNet) };
     return { in, out, net };
 }
 
@@ -155,7 +155,7 @@ int TipFundComponent::getNeededWidth()
 void TipFundComponent::paint (juce::Graphics& g)
 {
     const auto [in, out, net] = getMainFlows (flow.value_or (v1::FundFlow()));
-    const int colourOfNet = flow && flow->mainNet < 0 ? skin::window::fall : skin::window::rise;
+    const int colourOfNet = flow && flow->mainForceNet < 0 ? skin::window::fall : skin::window::rise;
     const int rowHeight = getHeight() / 7;
     auto area = getLocalBounds().reduced (0, rowHeight).withTrimmedLeft (margin);
     drawMainFlow (g, in, skin::window::rise, area.removeFromTop (rowHeight));

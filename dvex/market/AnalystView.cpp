@@ -8,18 +8,21 @@
 namespace market
 {
 const char* nameOf (Rating rating) { return std::array { "减持", "中性", "增持", "买入" }[static_cast<size_t> (rating)]; }
-Period yearSoFar (const Report& report) { return { report.incomeOfYear, report.profitOfYear, report.incomeOfYearBefore, report.profitOfYearBefore }; }
+Period yearToDateOf (const Report& report)
+{
+    return { report.incomeYearToDate, report.profitYearToDate, report.incomeYearToDateBefore, report.profitYearToDateBefore };
+}
 
 // Reports count from the beginning of their year, so the last quarter is what came since the report before.
 Period quarterOf (const Report& report, const Report& former)
 {
-    Period quarter = yearSoFar (report);
+    Period quarter = yearToDateOf (report);
     if (report.quarter > 1)
     {
-        quarter.income -= former.incomeOfYear;
-        quarter.profit -= former.profitOfYear;
-        quarter.incomeBefore -= former.incomeOfYearBefore;
-        quarter.profitBefore -= former.profitOfYearBefore;
+        quarter.income -= former.incomeYearToDate;
+        quarter.profit -= former.profitYearToDate;
+        quarter.incomeBefore -= former.incomeYearToDateBefore;
+        quarter.profitBefore -= former.profitYearToDateBefore;
     }
     return quarter;
 }
@@ -34,7 +37,7 @@ static std::vector<Period> periodsOf (const std::vector<Report>& reports)
         if (! comparesYears)
             periods.push_back (quarterOf (reports[i], reports[i + 1]));
         else if (reports[i].quarter == 4)
-            periods.push_back (yearSoFar (reports[i]));
+            periods.push_back (yearToDateOf (reports[i]));
     }
     return periods;
 }
@@ -50,11 +53,11 @@ AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCod
         reports.clear();
         return;
     }
-    soFar = yearSoFar (reports[0]);
+    yearToDate = yearToDateOf (reports[0]);
     quarter = quarterOf (reports[0], reports[1]);
     periods = periodsOf (reports);
     const auto& lastWholeYear = *std::ranges::find (reports, 4, &Report::quarter);
-    wholeYear = yearSoFar (lastWholeYear);
+    wholeYear = yearToDateOf (lastWholeYear);
     wholeYearNumber = lastWholeYear.year;
     expected = findExpected (lastWholeYear);
 }
@@ -67,11 +70,11 @@ std::optional<AnalystView::Expected> AnalystView::findExpected (const Report& la
     {
         const bool isPublished = forecast.published <= time;
         const bool isForNextYear = yearOf (forecast.year) == lastYear.year;      // forecasts are dated by the year whose results they build on
-        const bool isProfitInEitherYear = lastYear.profitOfYear > 0 || forecast.profit > 0;
+        const bool isProfitInEitherYear = lastYear.profitYearToDate > 0 || forecast.profit > 0;
         if (! isPublished || ! isForNextYear || ! isProfitInEitherYear)
             continue;
         const double formerForecast = newest ? newest->profit : 0;
-        newest = Expected { lastYear.year + 1, forecast.profit, formerForecast, lastYear.profitOfYear };
+        newest = Expected { lastYear.year + 1, forecast.profit, formerForecast, lastYear.profitYearToDate };
     }
     return newest;
 }
@@ -144,8 +147,8 @@ Rating AnalystView::rating() const
 {
     if (! hasReport())
         return Rating::neutral;
-    if (! earns())
-        return soFar.growth() <= -40 ? Rating::reduce : Rating::neutral;
+    if (! isProfitable())
+        return yearToDate.growth() <= -40 ? Rating::reduce : Rating::neutral;
     const int points = growthPoints() + pricePoints() + latestPoints();
     if (points >= -1)
         return points >= 1 ? Rating::buy : Rating::add;

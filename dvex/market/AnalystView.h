@@ -21,7 +21,7 @@ struct Period
     double marginBefore() const { return 100 * profitBefore / incomeBefore; }
 };
 
-Period yearSoFar (const Report& report);
+Period yearToDateOf (const Report& report);
 Period quarterOf (const Report& report, const Report& former);           // its last quarter alone; former: the report before it
 
 enum class Rating { reduce, neutral, add, buy };
@@ -33,14 +33,14 @@ public:
     AnalystView (const Exchange& exchange, const std::string& code, int64_t time);
 
     bool hasReport() const { return ! reports.empty(); }                         // else there is only a valuation
-    bool earns() const { return latest().profitOfYear > 0; }
+    bool isProfitable() const { return latest().profitYearToDate > 0; }
     const Report& latest() const { return reports.front(); }
     bool isYear() const { return latest().quarter == 4; }                        // the latest report is that of a year
     bool isWithinYear() const { return latest().quarter == 2 || latest().quarter == 3; }         // its latest quarter isn't the whole year so far
     int64_t published() const;                           // of the latest report
     // Newest first: quarters, or years where the latest report is that of a year.
     std::vector<Period> periods;
-    Period soFar, quarter;                               // of its year up to the latest report; of its last quarter alone
+    Period yearToDate, quarter;                          // of its year up to the latest report; of its last quarter alone
     Period wholeYear;                                    // the newest one with a report
     int    wholeYearNumber = 0;
 
@@ -65,10 +65,10 @@ public:
     double gap() const { return 100 * (valuation().pe / medianPe() - 1); }       // between the two, percent
     bool   hasGap() const { return valuation().pe > 0 && medianPe() > 0 && ! mixesProfitAndLoss(); }
     // Profits and losses in the last four quarters: their sum says little.
-    bool   mixesProfitAndLoss() const { return (soFar.profit > 0) != (wholeYear.profit > 0); }
+    bool   mixesProfitAndLoss() const { return (yearToDate.profit > 0) != (wholeYear.profit > 0); }
 
     // The growth of the expected profit or, without a forecast, of the profit so far. Between a profit and a loss it isn't known, and not rated.
-    double ratedGrowth() const { return expected ? expected->growth() : soFar.growth(); }
+    double ratedGrowth() const { return expected ? expected->growth() : yearToDate.growth(); }
     Rating rating() const;
     int    growthPoints() const;                         // what the rating adds up
     int    pricePoints() const;

@@ -104,7 +104,7 @@ std::string themesOf (const Exchange& exchange, const std::string& code)
     int count = 0;
     for (const auto* block : exchange.blocksOf (code))
     {
-        const bool isNarrowTheme = block->kind == blockKinds::theme && block->members.size() < broadSector;
+        const bool isNarrowTheme = block->kind == blockKinds::theme && block->members.size() < membersOfBroadSector;
         if (! isNarrowTheme || count == 3)
             continue;
         addToList (themes, block->name);
@@ -135,7 +135,7 @@ void Reporter::tellSeats()
     tellTrade();
     tellTrend();
     compareWithIndexOfMarket();
-    const auto days = exchange.buyers().listed (about.code, trade.day, trade.day);
+    const auto days = exchange.buyers().sharesWithSeats (about.code, trade.day, trade.day);
     if (days.empty())
         return;
     double netOfInstitutions = 0, netOfAll = 0;
@@ -310,7 +310,7 @@ void Reporter::tellCompany()
         tellResults();
     if (const auto* industry = exchange.industryOf (about.code))
     {
-        tell ("trade", tradeText (industry->name));
+        tell ("trade", industryText (industry->name));
         tellValuation (*industry);
         tellPeers (*industry);
     }
@@ -355,7 +355,7 @@ void Reporter::tellPeers (const v1::stBlock& industry)
         if (shown.size() < longestList || peer.code == about.code)
             shown.push_back (peer);
     const auto time = dayText (trade.day) + (trade.isOver() ? "" : " " + facts.textOf ("clock"));
-    facts.show ("peers", tableOf (tradeText (industry.name) + "涨跌幅 " + time, shown));
+    facts.show ("peers", tableOf (industryText (industry.name) + "涨跌幅 " + time, shown));
 }
 
 // Compares the share's move on a day that is over with the move of its industry.

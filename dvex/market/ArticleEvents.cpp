@@ -124,7 +124,7 @@ void EventPlan::addEvents() const
 
 void EventPlan::addSwings() const
 {
-    for (const auto& swing : exchange.buyers().swings (first, std::min (last, exchange.buyers().newestListedDay (exchange.now())), code))
+    for (const auto& swing : exchange.buyers().swings (first, std::min (last, exchange.buyers().newestDayWithSeats (exchange.now())), code))
         add (swing.code, swing.day, ArticleKind::swing);
 }
 

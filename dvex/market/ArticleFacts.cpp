@@ -11,7 +11,7 @@ Subject subjectOf (ArticleKind kind)
     using enum ArticleKind;
     switch (kind)
     {
-        case sectorNow: case sectorClose:   return Subject::focus;
+        case sectorDuringTrade: case sectorClose:   return Subject::focus;
         case marketOpen: case marketClose:  return Subject::markets;
         case research:                      return Subject::research;
         case company: case company2: case alert: case publishedSeats: case results:

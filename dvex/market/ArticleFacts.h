@@ -10,7 +10,7 @@ namespace market
 // What an article tells; the last two digits of its id. There is one of each about a security on a day.
 enum class ArticleKind : uint8_t
 {
-    sectorNow,                            // a sector that most of its shares follow up or down, during trade
+    sectorDuringTrade,                    // a sector that most of its shares follow up or down, during trade
     company, company2,                    // what a company does, or who buys its share
     alert,                                // a share that moves strongly, during trade
     formality, research, sectorClose, marketClose, marketOpen,
@@ -26,7 +26,7 @@ enum class ArticleKind : uint8_t
     count
 };
 constexpr size_t idLength = 15;
-constexpr size_t broadSector = 300;       // members; what most shares belong to has no news of its own and says nothing of a company
+constexpr size_t membersOfBroadSector = 300;     // members; what most shares belong to has no news of its own and says nothing of a company
 
 ArticleKind kindOf (std::string_view id);
 inline ArticleKind kindOf (const Article& article) { return kindOf (article.id); }

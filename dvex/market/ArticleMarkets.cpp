@@ -53,7 +53,7 @@ static double averageChange (const std::vector<Member>& shares)
 void Reporter::tellMembers()
 {
     const auto* block = exchange.findBlock (about.code);
-    const bool isDuringTrade = kind == ArticleKind::sectorNow;
+    const bool isDuringTrade = kind == ArticleKind::sectorDuringTrade;
     const bool areAlreadyTold = ! members.empty(), hasNoTrade = ! isDuringTrade && ! trade.known;
     if (block == nullptr || areAlreadyTold || hasNoTrade)
         return;
@@ -163,18 +163,18 @@ std::vector<Member> Reporter::withAmounts (std::span<const Member> shown) const
 void Reporter::tellSector()
 {
     tellMembers();
-    const bool isAboutWholeDay = trade.isOver() && kind != ArticleKind::sectorNow;
+    const bool isAboutWholeDay = trade.isOver() && kind != ArticleKind::sectorDuringTrade;
     if (! isAboutWholeDay || ! trade.known)
         return;
     const auto* block = exchange.findBlock (about.code);
     size_t sectors = 0, withLargerFlow = 0;
-    for (const auto& [code, mainNet] : exchange.periodFlows().ofSectors (trade.day, trade.day))
+    for (const auto& [code, mainForceNet] : exchange.periodFlows().ofSectors (trade.day, trade.day))
     {
         const auto* other = exchange.findBlock (code);
         if (other == nullptr || other->kind != block->kind)
             continue;
         ++sectors;
-        if (static_cast<double> (mainNet) > trade.mainNet)
+        if (static_cast<double> (mainForceNet) > trade.mainForceNet)
             ++withLargerFlow;
     }
     tell ("kind", block->kind == blockKinds::industry ? "行业" : "概念");          // an industry or a theme: regions have no articles
@@ -373,12 +373,12 @@ void Reporter::tellMainForce()
 }
 
 // A share whose trading seats were published, and what institutions bought of it in all, in yuan; below 0: sold.
-struct InstitutionTrade { ListedShare share; double net = 0; };
+struct InstitutionTrade { ShareWithSeats share; double net = 0; };
 
-static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<ListedShare>& listed)           // the largest purchase first
+static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<ShareWithSeats>& shares)        // the largest purchase first
 {
     std::vector<InstitutionTrade> trades;
-    for (const auto& share : listed)
+    for (const auto& share : shares)
     {
         double net = 0;
         for (const auto& seat : share.seats)
@@ -393,9 +393,9 @@ static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<Lis
 // Tells what institutions bought and sold of the shares whose trading seats the exchange published on this day.
 void Reporter::tellInstitutions()
 {
-    auto listed = exchange.buyers().listed (trade.day);
-    std::erase_if (listed, [&] (const ListedShare& share) { return exchange.hasStagedDays (share.code); });
-    auto trades = tradesOfInstitutions (listed);
+    auto shares = exchange.buyers().sharesWithSeats (trade.day);
+    std::erase_if (shares, [&] (const ShareWithSeats& share) { return exchange.hasStagedDays (share.code); });
+    auto trades = tradesOfInstitutions (shares);
     if (trades.size() < 2)
         return;
     const auto nameOf = [&] (const InstitutionTrade& each) { return exchange.find (each.share.code)->name; };
@@ -403,7 +403,7 @@ void Reporter::tellInstitutions()
     const bool haveBought = largestPurchase.net > 0, haveSold = largestSale.net < 0;
     facts.mark ("marketSeats");
     tell ("date", dayText (trade.day));
-    tell ("count", std::to_string (listed.size()));
+    tell ("count", std::to_string (shares.size()));
     tell ("traded", std::to_string (trades.size()));
     tell ("best", haveBought ? nameOf (largestPurchase) : "");
     tell ("bestMoney", haveBought ? moneyText (largestPurchase.net) : "");

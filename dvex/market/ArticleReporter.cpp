@@ -11,7 +11,7 @@ namespace market
 {
 std::string fullDayText (int64_t time) { return std::to_string (yearOf (time)) + "年" + dayText (time); }
 std::string clockText (int64_t time) { return timeText (time).substr (11, 5); }
-std::string tradeText (const std::string& industry)
+std::string industryText (const std::string& industry)
 {
     if (industry.ends_with ("业"))
         return industry;
@@ -19,8 +19,8 @@ std::string tradeText (const std::string& industry)
 }
 
 void addToList (std::string& list, const std::string& item) { list += (list.empty() ? "" : "、") + item; }
-std::string shortMove (double percent) { return isLevel (percent) ? "平盘" : (percent > 0 ? "涨" : "跌") + percentText (percent); }
-std::string gapText (double percent) { return isLevel (percent) ? "平开" : (percent > 0 ? "高开" : "低开") + percentText (percent); }
+std::string shortMove (double percent) { return roundsToZero (percent) ? "平盘" : (percent > 0 ? "涨" : "跌") + percentText (percent); }
+std::string gapText (double percent) { return roundsToZero (percent) ? "平开" : (percent > 0 ? "高开" : "低开") + percentText (percent); }
 Exhibit::Cell changeCell (double percent) { return { signedPercent (percent), percent }; }
 Exhibit::Cell moneyCell (double yuan) { return { (yuan < 0 ? "-" : "") + moneyText (yuan) }; }
 Exhibit::Cell flowCell (double yuan)
@@ -34,10 +34,10 @@ Exhibit::Cell flowCell (double yuan)
 // An article speaks of the prices at its own time. Only for a sector the last close counts, as its price isn't known during trade.
 Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint64_t itsBits)
     : exchange (itsExchange), article (itsArticle), about (*exchange.find (article.code)), kind (kindOf (article)), bits (itsBits),
-      trade (exchange, about, kind == ArticleKind::sectorNow ? beijingMidnight (article.time) : article.time)
+      trade (exchange, about, kind == ArticleKind::sectorDuringTrade ? beijingMidnight (article.time) : article.time)
 {
     constexpr Mark states[] { "before", "opened", "running", "closed" };         // in the order of TradeAt::State
-    facts.mark (kind == ArticleKind::sectorNow ? Mark ("now") : states[static_cast<size_t> (trade.state)]);
+    facts.mark (kind == ArticleKind::sectorDuringTrade ? Mark ("now") : states[static_cast<size_t> (trade.state)]);
     tell ("name", article.name);
     tell ("code", about.shortCode);
     tell ("exchange", about.code.starts_with ("SH") ? "上海证券交易所" : "深圳证券交易所");
@@ -63,7 +63,7 @@ void Reporter::findHeadline()
         case ArticleKind::listing:                                   return tellListing();
         case ArticleKind::publishedSeats:                            return tellSeats();
         case ArticleKind::marketOpen: case ArticleKind::marketClose: return tellMarket();
-        case ArticleKind::sectorNow:                                 return tellMembers();
+        case ArticleKind::sectorDuringTrade:                         return tellMembers();
         case ArticleKind::sectorClose:
             tellTrade();
             compareWithIndex (mainIndex);
@@ -130,19 +130,19 @@ void Reporter::tellTrade()
     facts.mark ("strong", std::abs (trade.change) >= 5);
     facts.mark ("limitUp", trade.limit > 0);
     facts.mark ("limitDown", trade.limit < 0);
-    if (trade.mainNet != 0 && trade.amount > 0)
+    if (trade.mainForceNet != 0 && trade.amount > 0)
         tellFlow();
 }
 
 // Tells how much money the main force, whose orders are large, has put in or taken out, and whether the price has moved the same way.
 void Reporter::tellFlow()
 {
-    const double percentOfTrade = 100 * trade.mainNet / trade.amount;
-    tell ("flow", flowText (trade.mainNet));
+    const double percentOfTrade = 100 * trade.mainForceNet / trade.amount;
+    tell ("flow", flowText (trade.mainForceNet));
     tell ("flowShare", percentText (percentOfTrade));
     const bool isWorthNaming = std::abs (percentOfTrade) >= 3;
-    facts.mark ("flowWithPrice", isWorthNaming && trade.mainNet * trade.change > 0);
-    facts.mark ("flowAgainstPrice", isWorthNaming && trade.mainNet * trade.change < 0);
+    facts.mark ("flowWithPrice", isWorthNaming && trade.mainForceNet * trade.change > 0);
+    facts.mark ("flowAgainstPrice", isWorthNaming && trade.mainForceNet * trade.change < 0);
 }
 
 // Tells how the price has moved in the last weeks, up to the day that the article speaks of.
@@ -198,8 +198,8 @@ void Reporter::compareAmounts()
     tell ("amountMove", (increase > 0 ? "增加" : "减少") + moneyText (increase));
     tell ("amountPercent", (increase > 0 ? "放大" : "缩减") + fixedText (100 * std::abs (increase) / trend->amountBefore, 0) + "%");
     facts.mark ("otherAmount", std::abs (increase) >= 0.1 * trend->amountBefore);
-    if (trend->mainNet5Days != 0)
-        tell ("flow5", flowText (trend->mainNet5Days));
+    if (trend->mainForceNet5Days != 0)
+        tell ("flow5", flowText (trend->mainForceNet5Days));
 }
 
 // Compares the price with an index. Only the opening and the close of an index are known, so prices in between aren't compared.
@@ -248,7 +248,8 @@ static int limitAt (double price, double limitUp, double limitDown)
 static Member memberOf (const v1::Dyna& quote, double price)
 {
     return { .code = quote.code, .name = quote.name, .price = price, .change = 100 * (price / quote.previousClose - 1),
-             .amount = quote.amount, .mainNet = quote.mainNet, .turnover = quote.turnover, .limit = limitAt (price, quote.limitUp, quote.limitDown) };
+             .amount = quote.amount, .mainForceNet = quote.mainForceNet, .turnover = quote.turnover,
+             .limit = limitAt (price, quote.limitUp, quote.limitDown) };
 }
 
 // An example share has other prices whenever the exchange is started on another day: only an article on that share itself may speak of it.
@@ -257,7 +258,8 @@ bool Reporter::mayName (const std::string& code) const { return code == about.co
 // The time whose prices are compared with each other: that of the article during trade, otherwise the end of the day that it speaks of.
 int64_t Reporter::timeOfPrices() const
 {
-    const bool isDuringTrade = kind == ArticleKind::sectorNow || facts.has ("marketDuringTrade") || trade.state == TradeAt::State::duringTrade;
+    const bool isDuringTrade = kind == ArticleKind::sectorDuringTrade || facts.has ("marketDuringTrade")
+        || trade.state == TradeAt::State::duringTrade;
     return isDuringTrade ? article.time : trade.day + clock_times::afterHoursEnd;
 }
 
@@ -298,7 +300,7 @@ std::vector<Member> Reporter::standings (const std::vector<std::string>& codes, 
 Exhibit Reporter::tableOf (const std::string& title, std::span<const Member> shown) const
 {
     const bool isOfOpening = isAboutOpening();
-    const bool isOfClose = trade.isOver() && kind != ArticleKind::sectorNow;
+    const bool isOfClose = trade.isOver() && kind != ArticleKind::sectorDuringTrade;
     const std::string titleDuringDay = isOfOpening ? "开盘" : "最新";
     Exhibit table { .title = title, .columns = { "名称", isOfClose ? "收盘" : titleDuringDay, "涨跌幅" } };
     if (! isOfOpening)
@@ -307,7 +309,7 @@ Exhibit Reporter::tableOf (const std::string& title, std::span<const Member> sho
     {
         Exhibit::Row row { member.code, { { member.name }, { fixedText (member.price, 2) }, changeCell (member.change) } };
         if (! isOfOpening)
-            row.cells.insert (row.cells.end(), { moneyCell (member.amount), flowCell (member.mainNet) });
+            row.cells.insert (row.cells.end(), { moneyCell (member.amount), flowCell (member.mainForceNet) });
         table.rows.push_back (std::move (row));
     }
     return table;

@@ -17,7 +17,7 @@ std::string shortMove (double percent);                  // "涨1.20%"
 std::string gapText (double percent);                    // "高开1.20%"
 std::string fullDayText (int64_t time);                  // "2026年5月10日"
 std::string clockText (int64_t time);                    // "10:30"
-std::string tradeText (const std::string& industry);     // "银行业", "中药行业"
+std::string industryText (const std::string& industry);  // "银行业", "中药行业"
 void addToList (std::string& list, const std::string& item);             // "甲" becomes "甲、乙"
 
 Exhibit::Cell changeCell (double percent);
@@ -32,7 +32,7 @@ constexpr unsigned ordinary = 0x8000;                    // beside those of enum
 struct Member
 {
     std::string code, name;
-    double price = 0, change = 0, amount = 0, mainNet = 0, turnover = 0;
+    double price = 0, change = 0, amount = 0, mainForceNet = 0, turnover = 0;
     int limit = 0;                                       // as in TradeAt
 };
 

@@ -92,7 +92,7 @@ public:
         if (view.industry != nullptr)
         {
             constexpr std::string_view financeIndustries[] { "银行", "证券", "保险", "多元金融" };
-            tell ("trade", tradeText (view.industry->name));
+            tell ("trade", industryText (view.industry->name));
             facts.mark ("finance", std::ranges::count (financeIndustries, view.industry->name) > 0);
         }
         if (! view.hasReport())
@@ -135,12 +135,12 @@ private:
     // While there is no new report, a paper is about the share's price, the company's prospects, a new rating or the latest news.
     void findThesisBetweenReports()
     {
-        const bool goesOnLosingMoney = ! view.earns() && ! has ("turned");       // of such a company, the losses stay worth a headline
+        const bool goesOnLosingMoney = ! view.isProfitable() && ! has ("turned");        // of such a company, the losses stay worth a headline
         if (! goesOnLosingMoney)
             possibleTheses.clear();
         tellProspects();
         constexpr uint64_t oneInRatings = 3;             // not in each paper, as the comparison with the former one takes long
-        if (background.formerPaperDay != 0 && view.earns() && bits % oneInRatings == 0)
+        if (background.formerPaperDay != 0 && view.isProfitable() && bits % oneInRatings == 0)
             tellRating();
         if (has ("upgraded") || has ("downgraded"))
             possibleTheses = { "about_rated" };
@@ -173,13 +173,13 @@ private:
         tell ("incomePercent", shortPercent (now.incomeGrowth()));
         facts.mark ("annual", view.isYear());
         facts.mark ("firstQuarter", view.latest().quarter == 1);
-        facts.mark ("fading", view.isYear() && view.quarter.growth() <= view.soFar.growth() - 10);
+        facts.mark ("fading", view.isYear() && view.quarter.growth() <= view.yearToDate.growth() - 10);
         facts.mark ("mixed", view.mixesProfitAndLoss());
 
         if (now.changedSign())
             return tellTurn();
-        tell ("soFarPercent", shortPercent (view.soFar.growth()));
-        if (! view.earns())
+        tell ("soFarPercent", shortPercent (view.yearToDate.growth()));
+        if (! view.isProfitable())
             return tellLosses();
         tellGrowth();
         if (! has ("finance"))                           // whose income isn't sales
@@ -193,13 +193,13 @@ private:
     // Tells income and profit of the year so far, of the last whole year, and of the latest quarter.
     void tellSumsOfPeriods()
     {
-        tellPeriod ({ "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove" }, view.soFar, facts.textOf ("yearAgo"));
+        tellPeriod ({ "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove" }, view.yearToDate, facts.textOf ("yearAgo"));
         tellPeriod ({ "lastIncome", "lastIncomeMove", "lastResult", "lastMove" }, view.wholeYear, std::to_string (view.wholeYearNumber - 1) + "年");
         tellPeriod ({ "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove" }, view.quarter, "上年同期");
         tell ("lastYear", std::to_string (view.wholeYearNumber) + "年");
         // The texts on a company that has just begun to earn or to lose money speak of the year so far, all others of the latest period.
         const auto& latest = view.periods[0];
-        const double salesGrowth = latest.changedSign() ? view.soFar.incomeGrowth() : latest.incomeGrowth();
+        const double salesGrowth = latest.changedSign() ? view.yearToDate.incomeGrowth() : latest.incomeGrowth();
         facts.mark ("incomeUp", salesGrowth >= 3);
         facts.mark ("incomeDown", salesGrowth <= -3);
     }
@@ -250,7 +250,7 @@ private:
             compareQuarters();
         offerThesis ("about_apart", (has ("up") && ! has ("incomeUp")) || (has ("down") && ! has ("incomeDown")));
         offerThesis ("about_even", std::abs (growth) < 3);
-        const bool growsSinceJanuary = view.isWithinYear() && view.soFar.growth() >= 5;
+        const bool growsSinceJanuary = view.isWithinYear() && view.yearToDate.growth() >= 5;
         offerThesis ("about_latestFaster", growsSinceJanuary && isClearlyFaster);
         offerThesis ("about_latestSlower", growsSinceJanuary && growth >= 3 && isClearlySlower);
         offerThesis ("about_margins", (has ("up") && has ("marginUp")) || (has ("down") && has ("marginDown")));
@@ -312,7 +312,7 @@ private:
         facts.mark ("grossDown", grossMargin <= marginYearAgo - 0.3);
 
         // Where neither the gross margin nor the sales have changed much, the texts say that other expenses made the profit or the loss.
-        const auto& year = view.soFar;
+        const auto& year = view.yearToDate;
         const double moveOfNetMargin = std::abs (year.margin() - year.marginBefore());
         const bool isGrossMarginSteady = std::abs (grossMargin - marginYearAgo) < std::min (2.0, moveOfNetMargin / 3);
         const bool areSalesSteady = std::abs (year.incomeGrowth()) < 20;
@@ -332,10 +332,10 @@ private:
     // Tells that a company earns money after a year of losses, or the other way round. The sums of both years say more than their difference.
     void tellTurn()
     {
-        const auto &now = view.periods[0], &year = view.soFar;
+        const auto &now = view.periods[0], &year = view.yearToDate;
         facts.mark ("turned");
-        facts.mark ("loses", ! view.earns());
-        tell (view.earns() ? Word ("move") : Word ("lossMove"), profitMove (now, facts.textOf ("yearAgo")));
+        facts.mark ("loses", ! view.isProfitable());
+        tell (view.isProfitable() ? Word ("move") : Word ("lossMove"), profitMove (now, facts.textOf ("yearAgo")));
         tell ("sum", moneyText (now.profit));
         tell ("soFarSum", moneyText (year.profit));
         tell ("formerSum", moneyText (year.profitBefore));
@@ -343,7 +343,7 @@ private:
         tell ("formerMargin", percentOf (year.marginBefore()));
         tellGrossMargin();
 
-        const auto isLikeNow = [&] (const Period& period) { return (period.profit > 0) == view.earns(); };
+        const auto isLikeNow = [&] (const Period& period) { return (period.profit > 0) == view.isProfitable(); };
         const auto periodsInARow = std::ranges::find_if_not (view.periods, isLikeNow) - view.periods.begin();
         tell ("run", std::to_string (periodsInARow) + "个季度");
         possibleTheses = { "about_turned" };
@@ -358,14 +358,14 @@ private:
         const std::string thanYearAgo = view.isYear() ? "比上年" : "比上年同期";
         facts.mark ("loses");
         facts.mark ("losesMore", additionalLoss > 0);
-        facts.mark ("moreSoFar", view.soFar.growth() < 0);
+        facts.mark ("moreSoFar", view.yearToDate.growth() < 0);
         tell ("percent", shortPercent (now.growth()));
         tell ("lossMove", thanYearAgo + (additionalLoss > 0 ? "多亏" : "少亏") + moneyText (additionalLoss));
         tell ("lossPart", shortPercent (100 * view.latest().profitOfFourQuarters / view.latest().equity));
         tell ("yearLoss", moneyText (view.latest().profitOfFourQuarters));
-        tell ("soFarLoss", moneyText (view.soFar.profit));
+        tell ("soFarLoss", moneyText (view.yearToDate.profit));
         possibleTheses = { "about_loss", "about_equity" };
-        offerThesis ("about_lossSoFar", view.isWithinYear() && std::abs (view.soFar.growth()) >= 1);
+        offerThesis ("about_lossSoFar", view.isWithinYear() && std::abs (view.yearToDate.growth()) >= 1);
     }
 
     // Compares the company's growth with that of others in its industry.
@@ -378,7 +378,7 @@ private:
         tell ("peers", std::to_string (peers.compared));
         tell ("earningPeers", std::to_string (peers.earning));
         tell ("published", std::to_string (peers.published));
-        if (! view.earns() || has ("turned"))            // there is no growth to compare
+        if (! view.isProfitable() || has ("turned"))     // there is no growth to compare
             return;
 
         const double lead = view.periods[0].growth() - peers.growth;
@@ -529,15 +529,15 @@ private:
         const bool isYearRunning = report.year == view.expected->year && report.quarter < 4;
         if (! isYearRunning)
             return;
-        tell ("progress", shortPercent (100 * report.profitOfYear / expected));
-        const double rest = expected - report.profitOfYear;
-        const double restOfLastYear = earnedLastYear - report.profitOfYearBefore;
+        tell ("progress", shortPercent (100 * report.profitYearToDate / expected));
+        const double rest = expected - report.profitYearToDate;
+        const double restOfLastYear = earnedLastYear - report.profitYearToDateBefore;
         if (rest <= 0 || restOfLastYear <= 0)
             return;
 
         const double neededGrowth = 100 * (rest / restOfLastYear - 1);
         constexpr const char* restsOfYear[] { "后三季度", "下半年", "四季度" };   // after the first, second and third quarter
-        tell ("formerProgress", shortPercent (100 * report.profitOfYearBefore / earnedLastYear));
+        tell ("formerProgress", shortPercent (100 * report.profitYearToDateBefore / earnedLastYear));
         tell ("rest", restsOfYear[report.quarter - 1]);
         tell ("restProfit", moneyText (rest));
         tell ("restMove", growthText (neededGrowth));
@@ -561,7 +561,7 @@ private:
         tell ("shortYield", fixedText (yield, 1) + "%");
         tell ("cash", fixedText (paid, 2));
         facts.mark ("pays", paysMuch);
-        const bool hasSteadyProfit = view.earns() && ! view.mixesProfitAndLoss();
+        const bool hasSteadyProfit = view.isProfitable() && ! view.mixesProfitAndLoss();
         if (! paysMuch || ! hasSteadyProfit)
             return;
         const double percentOfProfit = yield * valuation.pe;
@@ -681,7 +681,7 @@ private:
         facts.mark ("solid", own->debtRatio <= 35 && own->debtRatio <= median - 5);
 
         constexpr double much = 20;                      // percent
-        const double salesGrowth = view.soFar.incomeGrowth();
+        const double salesGrowth = view.yearToDate.incomeGrowth();
         const double growthOfUnpaid = 100 * (own->receivables / yearAgo->receivables - 1);
         const double growthOfUnsold = 100 * (own->inventories / yearAgo->inventories - 1);
         tell ("owedMove", growthText (growthOfUnpaid));
@@ -698,7 +698,7 @@ private:
         const auto rating = view.rating();
         tell ("rating", nameOf (rating));
         facts.mark ("liked", rating >= Rating::add);
-        if (view.earns())
+        if (view.isProfitable())
             explainRating();
         if (background.formerPaperDay == 0)
             return tell ("ratingText", std::string ("首次给予“") + nameOf (rating) + "”评级");
@@ -730,7 +730,7 @@ private:
         const bool isHigher = rating > formerRating;
         tell ("ratingText", "评级由“" + std::string (nameOf (formerRating)) + (isHigher ? "”上调至“" : "”下调至“") + name + "”");
         const bool haveBothGrowth = ! std::isnan (view.ratedGrowth()) && ! std::isnan (formerView.ratedGrowth());
-        if (view.earns() && formerView.earns() && haveBothGrowth)
+        if (view.isProfitable() && formerView.isProfitable() && haveBothGrowth)
             explainNewRating (formerView, isHigher);
     }
 

@@ -40,7 +40,7 @@ Exhibit summaryOf (const AnalystView& view, const std::string& rating)
 // An empty table for the results of several periods. Only a company that earns money has a column with the change of its profit.
 Exhibit tableOfResults (const AnalystView& view, const char* title, const char* period)
 {
-    if (view.earns())
+    if (view.isProfitable())
         return { .title = title, .columns = { period, "净利润", "同比", "营业收入", "同比" } };
     return { .title = title, .columns = { period, "净利润", "营业收入", "同比" } };
 }
@@ -48,7 +48,7 @@ Exhibit tableOfResults (const AnalystView& view, const char* title, const char* 
 void addPeriod (Exhibit& table, const AnalystView& view, const std::string& name, const Period& period)
 {
     auto& cells = table.rows.emplace_back (Exhibit::Row { {}, { { name }, moneyCell (period.profit) } }).cells;
-    if (view.earns())
+    if (view.isProfitable())
         cells.push_back (growthCell (period.growth(), period.profit));
     cells.insert (cells.end(), { moneyCell (period.income), changeCell (period.incomeGrowth()) });
 }
@@ -62,7 +62,7 @@ std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& a
     if (! isWholeYearKnown || std::ranges::min (own, {}, &DayFigure::value).value <= 0)
         return {};
     Exhibit chart { .title = "市盈率（倍）",
-                    .lines = { { article.name, {} }, { tradeText (industry.name) + "中位数", {} } },
+                    .lines = { { article.name, {} }, { industryText (industry.name) + "中位数", {} } },
                     .from = dateText (own.front().day),
                     .to = dateText (own.back().day),
                     .decimals = 1 };
@@ -75,7 +75,7 @@ std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& a
 Exhibit resultsByQuarter (const AnalystView& view, const std::vector<Report>& reports)
 {
     auto table = tableOfResults (view, "单季业绩", "季度");
-    table.hasBars = view.earns() && ! view.soFar.changedSign();
+    table.hasBars = view.isProfitable() && ! view.yearToDate.changedSign();
     for (size_t i = 0; i < 6; ++i)
     {
         const auto name = std::to_string (reports[i].year) + "Q" + std::to_string (reports[i].quarter);
@@ -92,13 +92,13 @@ Exhibit resultsByYear (const AnalystView& view, const std::vector<Report>& repor
     {
         const Exhibit::Cell name { std::to_string (expected->year) + " 预测" }, unknown { "--" };
         auto& cells = table.rows.emplace_back (Exhibit::Row { {}, { name, moneyCell (expected->profit) } }).cells;
-        if (view.earns())
+        if (view.isProfitable())
             cells.push_back (growthCell (expected->growth(), expected->profit));
         cells.insert (cells.end(), { unknown, unknown });
     }
     for (const auto& report : reports)
         if (report.quarter == 4)
-            addPeriod (table, view, std::to_string (report.year), yearSoFar (report));
+            addPeriod (table, view, std::to_string (report.year), yearToDateOf (report));
     return table;
 }
 } // namespace

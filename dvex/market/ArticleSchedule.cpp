@@ -194,7 +194,7 @@ public:
         if (! day.hasTrade)
             return;
         if (bits % oneInSectorsNow == 0)
-            addDuringTrade (ArticleKind::sectorNow);
+            addDuringTrade (ArticleKind::sectorDuringTrade);
         if ((bits >> 8) % oneInSectorsClosed == 0)
             addBetween (minuteOfDay (15, 5), minuteOfDay (18, 0), ArticleKind::sectorClose);
     }

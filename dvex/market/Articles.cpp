@@ -50,7 +50,7 @@ bool isNewer (const Article& a, const Article& b) { return a.time != b.time ? a.
 // Industries and concepts. Regions and what most shares belong to have no articles.
 bool hasArticles (const v1::stBlock& block)
 {
-    return (block.kind == blockKinds::theme || block.kind == blockKinds::industry) && block.members.size() < broadSector;
+    return (block.kind == blockKinds::theme || block.kind == blockKinds::industry) && block.members.size() < membersOfBroadSector;
 }
 } // namespace
 
@@ -110,10 +110,10 @@ std::vector<PlannedArticle> Articles::planAbout (const v1::ObjInfo& about, Subje
     if (subject != Subject::news)
         return plan;
     const auto& buyers = exchange.buyers();
-    const auto lastPublishedDay = std::min (last, buyers.newestListedDay (exchange.now()));
-    for (const auto& listed : buyers.listed (about.code, first, lastPublishedDay))
-        if (listed.day >= first)                         // where `first` has no trade, the list begins with the trading day before
-            planNewsOfSeats (about, listed.day, plan);
+    const auto lastPublishedDay = std::min (last, buyers.newestDayWithSeats (exchange.now()));
+    for (const auto& share : buyers.sharesWithSeats (about.code, first, lastPublishedDay))
+        if (share.day >= first)                          // where `first` has no trade, the list begins with the trading day before
+            planNewsOfSeats (about, share.day, plan);
     return plan;
 }
 
@@ -185,10 +185,10 @@ std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnig
 
     // In the evening, the exchange publishes whose trading seats bought and sold most.
     const auto& buyers = exchange.buyers();
-    const bool areSeatsPublished = day.hasTrade && buyers.newestListedDay (exchange.now()) >= midnight;
+    const bool areSeatsPublished = day.hasTrade && buyers.newestDayWithSeats (exchange.now()) >= midnight;
     if (areSeatsPublished)
-        for (const auto& listed : buyers.listed (midnight))
-            planNewsOfSeats (*exchange.find (listed.code), midnight, plan);
+        for (const auto& share : buyers.sharesWithSeats (midnight))
+            planNewsOfSeats (*exchange.find (share.code), midnight, plan);
     return plan;
 }
 

@@ -130,7 +130,7 @@ Buyers::Money Buyers::mainForceOf (const Share& share, const DayBar& bar, int64_
         flows = moment.flows;
         amount = static_cast<double> (moment.amount);
     }
-    return { bar.scale.yuan (1) * static_cast<double> (mainNetOf (flows)),
+    return { bar.scale.yuan (1) * static_cast<double> (mainForceNetOf (flows)),
              bar.scale.yuan (1) * static_cast<double> (flows[superLargeIn] + flows[largeIn]),
              bar.scale.yuan (1) * amount };
 }
@@ -204,23 +204,23 @@ const char* Buyers::reasonOf (const Share& share, const DayBar& bar) const
     return isExample ? "重点监控证券" : nullptr;
 }
 
-int64_t Buyers::newestListedDay (int64_t time) const
+int64_t Buyers::newestDayWithSeats (int64_t time) const
 {
     const int day = tradingDayNumber (time);
     return day < 1 ? 0 : midnightOf (time - midnightOf (day) >= clock_times::close ? day : day - 1);
 }
 
 // The five trading seats that bought most of a share on a day, and the five that sold most. Most of the largest orders came from them.
-std::vector<ListedShare::Seat> Buyers::seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const
+std::vector<ShareWithSeats::Seat> Buyers::seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const
 {
     // Sellers may draw the last one, too, so that institutions sell more often than they buy: most of these shares have risen.
     constexpr std::array houses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", institutionSeat, institutionSeat };
     constexpr std::array towns { "上海", "深圳", "杭州", "宁波", "成都", "厦门", "苏州", "长沙" };
     constexpr size_t eachSide = 5;
-    std::vector<ListedShare::Seat> seats;
+    std::vector<ShareWithSeats::Seat> seats;
     for (const bool buys : { true, false })
     {
-        std::vector<ListedShare::Seat> side;
+        std::vector<ShareWithSeats::Seat> side;
         double left = 0.9 * bar.scale.yuan (flows[buys ? superLargeIn : superLargeOut]);
         for (uint64_t draw = 0; side.size() < eachSide; ++draw)
         {
@@ -228,21 +228,21 @@ std::vector<ListedShare::Seat> Buyers::seatsOf (const Share& share, const DayBar
             std::string name = houses[bits % (houses.size() - (buys ? 1 : 0))];
             if (name != institutionSeat)
                 name += towns[(bits >> 8) % towns.size()] + std::string ("营业部");
-            const bool isThere = std::ranges::find (side, name, &ListedShare::Seat::name) != side.end();
+            const bool isThere = std::ranges::find (side, name, &ShareWithSeats::Seat::name) != side.end();
             if (isThere && name != institutionSeat)      // several institutions may trade under the same name
                 continue;
             const double money = std::floor (left * (0.2 + 0.25 * randomFraction (mix (bits))));
             left -= money;
             side.push_back ({ name, money });
         }
-        std::ranges::stable_sort (side, std::greater(), &ListedShare::Seat::money);
+        std::ranges::stable_sort (side, std::greater(), &ShareWithSeats::Seat::money);
         for (const auto& [name, money] : side)
             seats.push_back ({ name, buys ? money : -money });
     }
     return seats;
 }
 
-void Buyers::addListed (const Share& share, const DayBar& bar, std::vector<ListedShare>& found) const
+void Buyers::addIfSeatsArePublished (const Share& share, const DayBar& bar, std::vector<ShareWithSeats>& found) const
 {
     const auto* reason = reasonOf (share, bar);
     if (reason == nullptr)
@@ -251,29 +251,29 @@ void Buyers::addListed (const Share& share, const DayBar& bar, std::vector<Liste
     found.push_back ({ share.info->code, midnightOf (bar.day), reason, bar.scale.price (bar.close), 100 * bar.change(),
                        100 * static_cast<double> (bar.scale.shares (bar.lots)) / model.circulatingShares (share, bar.day),
                        bar.scale.yuan (bar.amount),
-                       bar.scale.yuan (mainNetOf (flows)), seatsOf (share, bar, flows) });
+                       bar.scale.yuan (mainForceNetOf (flows)), seatsOf (share, bar, flows) });
 }
 
-std::vector<ListedShare> Buyers::listed (int64_t day) const
+std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t day) const
 {
     const int number = tradingDayNumber (day);
-    auto list = search<ListedShare> ([&] (const Share& share, std::vector<ListedShare>& found)
+    auto list = search<ShareWithSeats> ([&] (const Share& share, std::vector<ShareWithSeats>& found)
     {
         for (const auto& bar : model.days (share, number, number))
-            addListed (share, bar, found);
+            addIfSeatsArePublished (share, bar, found);
     });
     std::stable_sort (list.begin(), list.end(), [] (const auto& a, const auto& b) { return a.amount > b.amount; });
     return list;
 }
 
-std::vector<ListedShare> Buyers::listed (const std::string& code, int64_t first, int64_t last) const
+std::vector<ShareWithSeats> Buyers::sharesWithSeats (const std::string& code, int64_t first, int64_t last) const
 {
-    std::vector<ListedShare> list;
+    std::vector<ShareWithSeats> list;
     if (const auto* share = directory.findShare (code); share != nullptr && ! share->isBShare())
     {
         learnIndices (std::max (0, tradingDayNumber (first)), tradingDayNumber (last));  // all at once costs far less than one by one
         for (const auto& bar : model.days (*share, std::max (0, tradingDayNumber (first)), tradingDayNumber (last)))
-            addListed (*share, bar, list);
+            addIfSeatsArePublished (*share, bar, list);
     }
     return list;
 }
@@ -424,7 +424,7 @@ std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const D
 // What the published trading seats bought. Some are known for success in the short term, others in the medium term, for some months each.
 std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
 {
-    const bool arePublished = reasonOf (share, bar) != nullptr && midnightOf (bar.day) <= newestListedDay (time);
+    const bool arePublished = reasonOf (share, bar) != nullptr && midnightOf (bar.day) <= newestDayWithSeats (time);
     if (! arePublished)
         return {};
     const bool isExample = isExampleOfPurchases (share, bar.day, model.programStartDay)          // with both kinds of seats
@@ -508,7 +508,7 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t first, int64_t last
 // One entry for each share, with the sum of its purchases.
 std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
 {
-    const auto newestDay = kind == Buyer::seats ? newestListedDay (time) : midnightOf (newestTradedDay (time));
+    const auto newestDay = kind == Buyer::seats ? newestDayWithSeats (time) : midnightOf (newestTradedDay (time));
     const auto first = kind == Buyer::mainForce ? newestDay : midnightOf (std::max (0, tradingDayNumber (newestDay) - poolDays + 1));
     std::vector<Purchase> pool;
     for (auto& purchase : purchases (kind, first, newestDay, time))              // by share, and then by day

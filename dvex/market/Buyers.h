@@ -31,14 +31,14 @@ struct Purchase
 };
 
 // A share on a day for which the exchange published the seats with the largest trades.
-struct ListedShare
+struct ShareWithSeats
 {
     struct Seat { std::string name; double money = 0; };                 // yuan; negative: sold
     std::string code;
     int64_t day = 0;                                                     // Beijing midnight
     const char* reason = nullptr;
     double price = 0, change = 0, turnover = 0, amount = 0;              // change and turnover in percent
-    double mainNet = 0;                                                  // yuan
+    double mainForceNet = 0;                                             // yuan
     std::vector<Seat> seats;                                             // five buyers, then five sellers, the largest first
 };
 
@@ -63,9 +63,9 @@ public:
     std::vector<std::string> northboundChoice (int64_t time) const;
 
     // The day whose seats were published last, and its shares, largest amount first.
-    int64_t newestListedDay (int64_t time) const;
-    std::vector<ListedShare> listed (int64_t day) const;
-    std::vector<ListedShare> listed (const std::string& code, int64_t first, int64_t last) const;        // one share on some days, oldest first
+    int64_t newestDayWithSeats (int64_t time) const;
+    std::vector<ShareWithSeats> sharesWithSeats (int64_t day) const;
+    std::vector<ShareWithSeats> sharesWithSeats (const std::string& code, int64_t first, int64_t last) const;  // one share on some days, oldest first
     // Of days that are over; no code: of all shares.
     std::vector<Swing> swings (int64_t first, int64_t last, const std::string& code = {}) const;
     double indexChangeOf (const std::string& code, int64_t day) const;   // of the index that the share is measured against
@@ -84,8 +84,8 @@ private:
     double turnoverIfLarge (const Share& share, const DayBar& bar) const;
     const char* reasonOf (const Share& share, const DayBar& bar) const;
     void addSwings (const Share& share, int first, int last, std::vector<Swing>& found) const;
-    void addListed (const Share& share, const DayBar& bar, std::vector<ListedShare>& found) const;
-    std::vector<ListedShare::Seat> seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const;
+    void addIfSeatsArePublished (const Share& share, const DayBar& bar, std::vector<ShareWithSeats>& found) const;
+    std::vector<ShareWithSeats::Seat> seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const;
     std::vector<ExecutiveTrade> tradesOf (const Share& share, const DayBar& bar) const;
     void   addTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& found) const;      // ascending
     // What one kind of buyer took of a share on a day, as far as it is known at `time`.

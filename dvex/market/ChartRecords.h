@@ -20,5 +20,5 @@ inline void setFlows (v1::HisQuote& quote, const Flows& flows)
 }
 
 inline bool hasFlows (const v1::HisQuote& quote) { return quote.superLargeIn != -DBL_MAX; }
-inline double mainNetOf (const v1::HisQuote& q) { return hasFlows (q) ? q.superLargeIn - q.superLargeOut + q.largeIn - q.largeOut : 0; }
+inline double mainForceNetOf (const v1::HisQuote& q) { return hasFlows (q) ? q.superLargeIn - q.superLargeOut + q.largeIn - q.largeOut : 0; }
 } // namespace market

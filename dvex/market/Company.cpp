@@ -124,15 +124,15 @@ Report Company::reportOn (const Share& share, int year, int lastQuarter) const
     Report report { .year = year, .quarter = lastQuarter };
     for (int quarter = 1; quarter <= lastQuarter; ++quarter)
     {
-        report.profitOfYear += quarterProfit (share, year, quarter);
-        report.profitOfYearBefore += quarterProfit (share, year - 1, quarter);
+        report.profitYearToDate += quarterProfit (share, year, quarter);
+        report.profitYearToDateBefore += quarterProfit (share, year - 1, quarter);
     }
-    report.profitOfFourQuarters = report.profitOfYear;
+    report.profitOfFourQuarters = report.profitYearToDate;
     for (int quarter = lastQuarter + 1; quarter <= 4; ++quarter)
         report.profitOfFourQuarters += quarterProfit (share, year - 1, quarter);
-    report.incomeOfYear = incomeFor (report.profitOfYear, share, year);
-    report.incomeOfYearBefore = incomeFor (report.profitOfYearBefore, share, year - 1);
-    report.operatingOfYear = rounded (report.profitOfYear * (1.12 + 0.1 * traitOf (share, operatingProfit)));
+    report.incomeYearToDate = incomeFor (report.profitYearToDate, share, year);
+    report.incomeYearToDateBefore = incomeFor (report.profitYearToDateBefore, share, year - 1);
+    report.operatingProfitYearToDate = rounded (report.profitYearToDate * (1.12 + 0.1 * traitOf (share, operatingProfit)));
     report.equity = equityAfter (share, year, lastQuarter);
     return report;
 }
@@ -193,8 +193,8 @@ static void fillBalance (v1::Financial& f, const Share& share, const Report& rep
 // Fills in how much of its income a company keeps, and how profit and income have grown since the year before: all in percent.
 static void fillMarginsAndGrowth (v1::Financial& f, const Share& share, const Report& report)
 {
-    f.netMargin = hundredths (100 * report.profitOfYear / report.incomeOfYear);
-    f.operatingMargin = hundredths (100 * report.operatingOfYear / report.incomeOfYear);
+    f.netMargin = hundredths (100 * report.profitYearToDate / report.incomeYearToDate);
+    f.operatingMargin = hundredths (100 * report.operatingProfitYearToDate / report.incomeYearToDate);
     const auto& industry = industryOf (share);
     const bool sellsGoods = industry.grossMargin > 0;    // unlike banks
     if (sellsGoods)
@@ -204,10 +204,10 @@ static void fillMarginsAndGrowth (v1::Financial& f, const Share& share, const Re
         const double leastMargin = std::max (2.0, f.operatingMargin + 2);
         f.grossMargin = hundredths (std::clamp (margin, leastMargin, 93.0));
     }
-    const bool isComparable = (report.profitOfYear > 0) == (report.profitOfYearBefore > 0);      // between a profit and a loss, percent say nothing
+    const bool isComparable = (report.profitYearToDate > 0) == (report.profitYearToDateBefore > 0); // between profit and loss, percent say nothing
     if (isComparable)
-        f.profitGrowth = hundredths (100 * (report.profitOfYear - report.profitOfYearBefore) / std::abs (report.profitOfYearBefore));
-    f.incomeGrowth = hundredths (100 * (report.incomeOfYear / report.incomeOfYearBefore - 1));
+        f.profitGrowth = hundredths (100 * (report.profitYearToDate - report.profitYearToDateBefore) / std::abs (report.profitYearToDateBefore));
+    f.incomeGrowth = hundredths (100 * (report.incomeYearToDate / report.incomeYearToDateBefore - 1));
 }
 
 // The company's figures as its latest report gives them at a time; null if it has published none.
@@ -226,9 +226,9 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     f.CirculateEquityA = share.isBShare() ? 0 : model.circulatingShares (share, dayOfQuotes);
     f.CirculateEquityB = share.isBShare() ? model.circulatingShares (share, dayOfQuotes) : 0;
     f.equity = report.equity;
-    f.basicEps = tenThousandths (report.profitOfYear / f.totalShares);   // earnings per share
+    f.basicEps = tenThousandths (report.profitYearToDate / f.totalShares);       // earnings per share
     f.netAssetsPerShare = tenThousandths (f.equity / f.totalShares);
-    f.roe = hundredths (100 * report.profitOfYear / f.equity);           // return on equity
+    f.roe = hundredths (100 * report.profitYearToDate / f.equity);       // return on equity
     fillBalance (f, share, report);
     fillMarginsAndGrowth (f, share, report);
 
@@ -236,9 +236,9 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     auto more = std::make_shared<dvex::FinSupplement>();
     more->code = f.code;
     more->period = std::to_string (report.year) + "-" + endsOfQuarters[report.quarter - 1];
-    more->primeOperationIncome = report.incomeOfYear;
-    more->operatingProfit = report.operatingOfYear;
-    more->netProfit = report.profitOfYear;
+    more->primeOperationIncome = report.incomeYearToDate;
+    more->operatingProfit = report.operatingProfitYearToDate;
+    more->netProfit = report.profitYearToDate;
     f.supplement (std::move (more));
     return record;
 }

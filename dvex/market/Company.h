@@ -9,8 +9,8 @@ namespace market
 struct Report
 {
     int    year = 0, quarter = 0;          // quarter 0: nothing published
-    double profitOfYear = 0, profitOfYearBefore = 0, profitOfFourQuarters = 0;   // the first two up to the same quarter
-    double incomeOfYear = 0, incomeOfYearBefore = 0, operatingOfYear = 0;
+    double profitYearToDate = 0, profitYearToDateBefore = 0, profitOfFourQuarters = 0;   // before: in the same part of the year before
+    double incomeYearToDate = 0, incomeYearToDateBefore = 0, operatingProfitYearToDate = 0;
     double equity = 0;
 };
 

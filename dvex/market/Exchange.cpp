@@ -382,7 +382,7 @@ std::vector<AnnualReport> Exchange::annualReports (const std::string& code, int 
     {
         const auto report = inside->company.latestReport (*share, std::min (now(), inside->company.publishedOn (*share, year, 4)));
         if (report.quarter == 4 && report.year == year)
-            reports.push_back ({ year, report.incomeOfYear, report.profitOfYear, report.equity });
+            reports.push_back ({ year, report.incomeYearToDate, report.profitYearToDate, report.equity });
     }
     return reports;
 }

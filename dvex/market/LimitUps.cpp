@@ -9,7 +9,7 @@ namespace
 {
 constexpr double halfStep = 0.0005;       // prices are equal in spite of rounding
 constexpr double leftBy = 0.02;           // so far below its limit a share has broken away
-constexpr size_t broadSector = 300;       // members; a sector that holds everything doesn't tell where a share comes from
+constexpr size_t membersOfBroadSector = 300;     // members; a sector that holds everything doesn't tell where a share comes from
 }
 
 // Whether a price is at its limit, which is rounded to a cent, and to more in adjusted prices. If it is further beyond, there was no limit then.
@@ -150,7 +150,7 @@ LimitUps::SharesOfSectors LimitUps::findSharesOfSectors() const
     for (const auto& [code, share] : shares)
         if (share.reachedAt != 0)
             for (const auto* block : exchange.blocksOf (code))
-                if (block->kind != blockKinds::region && block->members.size() <= broadSector)
+                if (block->kind != blockKinds::region && block->members.size() <= membersOfBroadSector)
                     sectors[block->code].push_back (&share);
     return sectors;
 }

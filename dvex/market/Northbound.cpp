@@ -86,13 +86,13 @@ PositionScores scoresOf (const std::vector<v1::HisQuote>& bars, const std::vecto
     const auto& bar = bars[day];
     double netOfFiveDays = 0, usualVolume = 0;
     for (size_t i = day - 4; i <= day; ++i)
-        netOfFiveDays += mainNetOf (bars[i]);
+        netOfFiveDays += mainForceNetOf (bars[i]);
     for (size_t i = day - 5; i < day; ++i)               // the average of the days before
         usualVolume += static_cast<double> (bars[i].volume) / 5;
     const double amount = std::max (1.0, bar.amount), change = closes[day] / closes[day - 1] - 1;
     const int byVolume = volumeOf (static_cast<double> (bar.volume) / std::max (1.0, usualVolume), change >= 0);
     return { .trend = trendOf (closes, day + 1), .fundamentals = fundamentalsOf (pe), .sentiment = scoreOf (change / 0.018, 100),
-             .balance = balanceOf (netOfFiveDays / amount), .purchase = purchaseOf (mainNetOf (bar) / amount),
+             .balance = balanceOf (netOfFiveDays / amount), .purchase = purchaseOf (mainForceNetOf (bar) / amount),
              .shanghaiVolume = byVolume, .shenzhenVolume = byVolume };
 }
 
@@ -126,8 +126,8 @@ PositionScores PositionAdvice::scores() const
         latest = { .trend = trendOf (closes, closes.size()),
                    .fundamentals = fundamentalsOf (shanghai.quote.pe),
                    .sentiment = scoreOf ((rising - falling) / std::max (1.0, rising + falling), 100),
-                   .balance = balanceOf (net (&v1::FundFlow::mainNet5Days)),
-                   .purchase = purchaseOf (net (&v1::FundFlow::mainNet)),
+                   .balance = balanceOf (net (&v1::FundFlow::mainForceNet5Days)),
+                   .purchase = purchaseOf (net (&v1::FundFlow::mainForceNet)),
                    .shanghaiVolume = volume (shanghai.quote),
                    .shenzhenVolume = volume (shenzhen.quote) };
     latestFiveMinutes = fiveMinutes;

@@ -28,12 +28,12 @@ std::string moneyText (double yuan)
 }
 
 static std::string signOf (double value) { return value > 0 ? "+" : value < 0 ? "-" : ""; }
-std::string signedPercent (double percent) { return (isLevel (percent) ? "" : signOf (percent)) + percentText (percent); }
+std::string signedPercent (double percent) { return (roundsToZero (percent) ? "" : signOf (percent)) + percentText (percent); }
 std::string signedMoney (double yuan) { return signOf (yuan) + moneyText (yuan); }
 
-bool isLevel (double percent) { return percentText (percent) == "0.00%"; }
-std::string moveText (double percent) { return isLevel (percent) ? "持平" : (percent > 0 ? "上涨" : "下跌") + percentText (percent); }
-std::string growthText (double percent) { return isLevel (percent) ? "同比持平" : (percent > 0 ? "同比增长" : "同比下降") + percentText (percent); }
+bool roundsToZero (double percent) { return percentText (percent) == "0.00%"; }
+std::string moveText (double percent) { return roundsToZero (percent) ? "持平" : (percent > 0 ? "上涨" : "下跌") + percentText (percent); }
+std::string growthText (double percent) { return roundsToZero (percent) ? "同比持平" : (percent > 0 ? "同比增长" : "同比下降") + percentText (percent); }
 std::string flowText (double yuan) { return (yuan > 0 ? "流入" : "流出") + moneyText (yuan); }
 
 std::string smallPartText (double percent) { return percent < 0.0005 ? "不足0.001%" : fixedText (percent, 3) + "%"; }

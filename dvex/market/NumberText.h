@@ -15,7 +15,7 @@ std::string moneyText (double yuan);                     // "1.25亿元"
 
 std::string signedPercent (double percent);              // "+1.20%", "0.00%"
 std::string signedMoney (double yuan);                   // "-1.25亿元"
-bool isLevel (double percent);                           // shown as 0.00%
+bool roundsToZero (double percent);                      // shown as 0.00%
 std::string moveText (double percent);                   // "上涨1.20%", "持平"
 std::string growthText (double percent);                 // "同比增长1.20%", "同比持平"
 std::string flowText (double yuan);                      // "流入1.25亿元"

@@ -11,11 +11,11 @@ namespace market
 {
 namespace
 {
-int64_t netInYuan (const Flows& flows, const Scale& scale, int64_t amount) { return mainNetOf (inWholeYuan (flows, scale, amount)); }
+int64_t netInYuan (const Flows& flows, const Scale& scale, int64_t amount) { return mainForceNetOf (inWholeYuan (flows, scale, amount)); }
 
 std::vector<PeriodFlow> smallestFirst (std::vector<PeriodFlow> list)
 {
-    std::ranges::sort (list, {}, [] (const PeriodFlow& flow) { return std::tie (flow.mainNet, flow.code); });
+    std::ranges::sort (list, {}, [] (const PeriodFlow& flow) { return std::tie (flow.mainForceNet, flow.code); });
     return list;
 }
 }

@@ -9,7 +9,7 @@ namespace market
 {
 class Clock;
 
-struct PeriodFlow { std::string code; int64_t mainNet = 0; };            // yuan
+struct PeriodFlow { std::string code; int64_t mainForceNet = 0; };       // yuan
 
 class PeriodFlows
 {

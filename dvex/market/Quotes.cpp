@@ -49,9 +49,9 @@ int minutesOfTrade (bool isFromFile, Progress progress)
 // The net flows of several days: today's, which `record` has already, if they are asked for, and those of the days before.
 template <typename Days> void fillLongerFlows (const Days& days, v1::FundFlow& record)
 {
-    record.mainNet3Days = record.mainNet + days.net2Days;
-    record.mainNet5Days = record.mainNet + days.net4Days;
-    record.mainNet10Days = record.mainNet + days.net9Days;
+    record.mainForceNet3Days = record.mainForceNet + days.net2Days;
+    record.mainForceNet5Days = record.mainForceNet + days.net4Days;
+    record.mainForceNet10Days = record.mainForceNet + days.net9Days;
 }
 
 template <typename Days> void fillFlows (const Flows& today, const Days& daysBefore, v1::FundFlow& record)
@@ -60,9 +60,9 @@ template <typename Days> void fillFlows (const Flows& today, const Days& daysBef
     record.large = { today[2], today[3] };
     record.medium = { today[4], today[5] };
     record.small = { today[6], today[7] };
-    record.mainIn = today[0] + today[2];
-    record.mainOut = today[1] + today[3];
-    record.mainNet = record.mainIn - record.mainOut;
+    record.mainForceIn = today[0] + today[2];
+    record.mainForceOut = today[1] + today[3];
+    record.mainForceNet = record.mainForceIn - record.mainForceOut;
     fillLongerFlows (daysBefore, record);
 }
 
@@ -70,8 +70,11 @@ bool isOneOf (std::initializer_list<int> fields, int field) { return std::ranges
 
 // What a field needs or has, by its number. Indices and sectors have no highest and lowest price unless these are asked for.
 namespace id = fieldIds;
-bool isOfLongerFlows (int field) { return isOneOf ({ id::mainNet3Days, id::mainNet5Days, id::mainNet10Days }, field); }
-bool needsFlows (int field) { return isOfLongerFlows (field) || isOneOf ({ id::soldVolume, id::boughtVolume, id::mainNet, id::sameMainNet }, field); }
+bool isOfLongerFlows (int field) { return isOneOf ({ id::mainForceNet3Days, id::mainForceNet5Days, id::mainForceNet10Days }, field); }
+bool needsFlows (int field)
+{
+    return isOfLongerFlows (field) || isOneOf ({ id::soldVolume, id::boughtVolume, id::mainForceNet, id::sameMainForceNet }, field);
+}
 bool needsRange (int field) { return isOneOf ({ id::highest, id::lowest, id::amplitude, id::averagePrice }, field); }
 bool isKnownWithoutTrade (int field)
 {
@@ -115,10 +118,10 @@ double fieldOf (const v1::Dyna& q, const v1::FundFlow& flows, const v1::FiveOrde
         case pb:               return q.pb;
         case circulatingValue: return q.circulatingValue;
         case totalValue:       return q.totalValue;
-        case mainNet: case sameMainNet: return static_cast<double> (flows.mainNet);
-        case mainNet3Days:     return static_cast<double> (flows.mainNet3Days);
-        case mainNet5Days:     return static_cast<double> (flows.mainNet5Days);
-        case mainNet10Days:    return static_cast<double> (flows.mainNet10Days);
+        case mainForceNet: case sameMainForceNet: return static_cast<double> (flows.mainForceNet);
+        case mainForceNet3Days:  return static_cast<double> (flows.mainForceNet3Days);
+        case mainForceNet5Days:  return static_cast<double> (flows.mainForceNet5Days);
+        case mainForceNet10Days: return static_cast<double> (flows.mainForceNet10Days);
         default:               return 0;
     }
 }
@@ -295,7 +298,7 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
         if (! share.isBShare())
         {
             fillFlows (inWholeYuan (moment.flows, bar.scale, moment.amount), facts, flows);
-            q.mainNet = static_cast<double> (flows.mainNet);
+            q.mainForceNet = static_cast<double> (flows.mainForceNet);
         }
     }
     if (orders != nullptr)
@@ -343,7 +346,7 @@ void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool 
     q.outer = static_cast<double> (moment->bought);
     q.inner = static_cast<double> (moment->volume - moment->bought);
     fillFlows (moment->flows, *moment, flows);
-    q.mainNet = static_cast<double> (flows.mainNet);
+    q.mainForceNet = static_cast<double> (flows.mainForceNet);
 }
 
 // Everything that is known of a security, an index or a sector at one moment: quote, money flows and orders.

@@ -15,6 +15,6 @@ constexpr int lastVolume = 195, soldVolume = 196, boughtVolume = 197, changeInYu
 constexpr int averagePrice = 202, orderRatio = 203, volumeRatio = 205, rising = 213, falling = 214, limitUp = 216, limitDown = 217;
 constexpr int change3Days = 220, change5Days = 222, change1Minute = 230, change5Minutes = 231, turnover = 256;
 constexpr int pe = 258, pb = 259, circulatingValue = 260, totalValue = 261;
-constexpr int mainNet = 289, sameMainNet = 1000, mainNet3Days = 1001, mainNet5Days = 1002, mainNet10Days = 1003;
+constexpr int mainForceNet = 289, sameMainForceNet = 1000, mainForceNet3Days = 1001, mainForceNet5Days = 1002, mainForceNet10Days = 1003;
 }
 } // namespace market

@@ -290,7 +290,7 @@ void ShareDays::lookBack (DayFacts& facts, const Share& share, const std::vector
             facts.lots5Days += static_cast<double> (bar.lots);
         if (share.isBShare() || daysAgo > 9)
             continue;
-        const auto net = bar.scale.wholeYuan (mainNetOf (model.flowsOf (share, bar)));
+        const auto net = bar.scale.wholeYuan (mainForceNetOf (model.flowsOf (share, bar)));
         facts.net9Days += net;
         facts.net4Days += daysAgo <= 4 ? net : 0;
         facts.net2Days += daysAgo <= 2 ? net : 0;

@@ -394,7 +394,7 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
             continue;
         const auto report = company.latestReport (*share, published);
         if (report.quarter == 4)
-            list.push_back ({ timeOfDate (year, 12, 31), published, report.profitOfYear, report.incomeOfYear });
+            list.push_back ({ timeOfDate (year, 12, 31), published, report.profitYearToDate, report.incomeYearToDate });
     }
     return list;
 }

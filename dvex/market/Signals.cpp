@@ -220,7 +220,7 @@ std::vector<std::string> Signals::namesOf (SignalSet signals)
 
 static Series::Day finishedDay (const DailyModel& model, const Share& share, const DayBar& bar, bool withFlows)
 {
-    const auto net = withFlows ? mainNetOf (model.flowsOf (share, bar)) : 0;
+    const auto net = withFlows ? mainForceNetOf (model.flowsOf (share, bar)) : 0;
     return { bar.day, 1.0 * bar.open, 1.0 * bar.high, 1.0 * bar.low, 1.0 * bar.close,
              static_cast<double> (bar.lots), static_cast<double> (net), static_cast<double> (bar.amount) };
 }
@@ -230,7 +230,7 @@ static Series::Day runningDay (int number, const ShareMoment& moment, Progress p
 {
     return { number, 1.0 * moment.open, 1.0 * moment.high, 1.0 * moment.low, 1.0 * moment.last,
              static_cast<double> (moment.lots) / usualPartOfVolume (progress),
-             static_cast<double> (mainNetOf (moment.flows)), static_cast<double> (moment.amount) };
+             static_cast<double> (mainForceNetOf (moment.flows)), static_cast<double> (moment.amount) };
 }
 
 // Turns prices from steps into yuan, and makes earlier ones comparable with the newest: the price falls on ex-rights days.

@@ -45,7 +45,7 @@ void TradeAt::readBars (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo
     if (state == State::atOpening)
         return;
     amount = bar.amount;
-    mainNet = mainNetOf (bar);
+    mainForceNet = mainForceNetOf (bar);
     limit = limitOf (bar, about);
 }
 
@@ -61,7 +61,7 @@ void TradeAt::readMinutes (const MinuteDay& minutes, const v1::ObjInfo& about, i
             known = true;
             soFar.close = price = minute.close;
             amount += minute.amount;
-            mainNet = mainNetOf (minute);                // unlike its amount, the money flows of a minute are those of the day so far
+            mainForceNet = mainForceNetOf (minute);      // unlike its amount, the money flows of a minute are those of the day so far
         }
     if (! known)
         return;
@@ -119,7 +119,7 @@ void Trend::readAmounts (const std::vector<v1::HisQuote>& bars, const TradeAt& t
     for (size_t i = bars.size() - 1 - daysCompared; i < bars.size() - 1; ++i)
         usualAmount += bars[i].amount / daysCompared;
     for (size_t i = bars.size() - daysCompared; i < bars.size(); ++i)
-        mainNet5Days += mainNetOf (bars[i]);
+        mainForceNet5Days += mainForceNetOf (bars[i]);
     amountRatio = trade.amount / usualAmount;
     amountBefore = bars[bars.size() - 2].amount;
 }

@@ -18,7 +18,7 @@ struct TradeAt
     State state;
     bool known = false;                                  // it was traded on that day
     int64_t day = 0;                                     // Beijing midnight of the day that the figures speak of
-    double change = 0, price = 0, amount = 0, mainNet = 0;                       // change in percent
+    double change = 0, price = 0, amount = 0, mainForceNet = 0;                  // change in percent
     int limit = 0;                                       // of a share: 1 at its upper price limit, -1 at the lower one
 
 private:
@@ -42,7 +42,7 @@ struct Trend
     int  streak = 0, daysAtLimit = 0;
     bool highest = false, lowest = false;                // of all these closes, when the day was over
     // What was traded on the day, compared with the average of the five days before; what was traded the day before. 0: the day isn't over.
-    double amountRatio = 0, amountBefore = 0, mainNet5Days = 0;
+    double amountRatio = 0, amountBefore = 0, mainForceNet5Days = 0;
 
 private:
     void readStreaks (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& about, const TradeAt& trade);

@@ -45,7 +45,7 @@ struct Evidence
     }
 
     bool   isOldEnough() const { return bars.size() >= month; }
-    bool   earns() const { return ratio > 0; }
+    bool   isProfitable() const { return ratio > 0; }
     double withoutEarnings() const { return ratio < 0 ? companyMadeLoss : dvex::unknown; }       // the ratio of a B share is unknown
 
     double close() const { return bars.back().close; }
@@ -95,7 +95,7 @@ double netPart (Bars bars)
     double net = 0, amount = 0;
     for (const auto& bar : bars)
     {
-        net += market::mainNetOf (bar);
+        net += market::mainForceNetOf (bar);
         amount += bar.amount;
     }
     return amount > 0 && market::hasFlows (bars.back()) ? 100 * net / amount : dvex::unknown;
@@ -107,7 +107,7 @@ double daysWithInflow (const Evidence& share)
     const auto bars = share.latest (month);
     if (! market::hasFlows (bars.back()))
         return dvex::unknown;
-    return static_cast<double> (std::ranges::count_if (bars, [] (const auto& bar) { return market::mainNetOf (bar) > 0; }));
+    return static_cast<double> (std::ranges::count_if (bars, [] (const auto& bar) { return market::mainForceNetOf (bar) > 0; }));
 }
 
 // Volume on days that closed higher, compared with days that closed lower.
@@ -168,13 +168,13 @@ double yearsWithProfit (const Evidence& share) { return share.figures != nullptr
 // Price to profit, in percent of what is usual in the industry.
 double ratioInIndustry (const Evidence& share)
 {
-    return share.earns() ? 100 * share.ratio / share.usualRatio : share.withoutEarnings();
+    return share.isProfitable() ? 100 * share.ratio / share.usualRatio : share.withoutEarnings();
 }
 
 // On how many days of the past year the ratio of price to profit was lower than now, in percent. Days without a profit don't count.
 double ratioInYear (const Evidence& share)
 {
-    if (! share.earns())
+    if (! share.isProfitable())
         return share.withoutEarnings();
     const auto daysWithProfit = std::ranges::count_if (share.ratios, [] (double ratio) { return ratio > 0; });
     const auto lowerDays = std::ranges::count_if (share.ratios, [&] (double ratio) { return ratio > 0 && ratio < share.ratio; });

@@ -253,7 +253,7 @@ std::vector<PoolItem> itemsOf (const std::vector<std::string>& codes)
 
 // What research houses expect a company to earn in the first year that has no annual report yet, and how much that is above the last result. The
 // answer is empty without a forecast that builds on this last result, and where a loss is to follow a loss.
-Expected expectedOf (const market::Exchange& exchange, const std::string& code)
+Expected newestForecastOf (const market::Exchange& exchange, const std::string& code)
 {
     const auto forecasts = exchange.figures().forecasts (code);
     const auto results = exchange.figures().yearlyResults (code);

@@ -96,7 +96,7 @@ std::vector<market::SignalSet> readSignals (const std::string& text);
 // What the newest forecast says of the first year without an annual report; growth 0.2 is 20 percent, NaN: from a profit to a loss, or back.
 // All 0: there is none. formerGrowth: what the one before it said of the same year; NaN: it is the first.
 struct Expected { double income = 0, profit = 0, growth = 0, eps = 0; int year = 0; double formerGrowth = dvex::unknown; };
-Expected expectedOf (const market::Exchange& exchange, const std::string& code);
+Expected newestForecastOf (const market::Exchange& exchange, const std::string& code);
 
 // Institutions that hold a share, as the lists of 机构持仓榜 have it, and northbound investors: percent of the circulating shares at the end of a quarter.
 struct Holders

@@ -89,7 +89,7 @@ json::Value pictureOfIndustries (const market::Exchange& exchange, const std::st
 using MakeRanking = void (Library& library, const std::string& kind, FigureTable& table);
 using MakeBackground = Background (Library& library, const std::string& code);
 
-MakeRanking rankListed, rankSeats, rankInstitutions, rankBreakouts, rankLimitUps, rankExecutives, rankVisits;
+MakeRanking rankSharesWithSeats, rankSeats, rankInstitutions, rankBreakouts, rankLimitUps, rankExecutives, rankVisits;
 MakeRanking rankForecasts, rankValues, rankReports, rankPicks, rankSectors, rankHotspots;
-MakeBackground backgroundOfListings, backgroundOfLimitUps, backgroundOfExecutives, backgroundOfVisits, backgroundOfResults, backgroundOfReports;
+MakeBackground backgroundOfSeats, backgroundOfLimitUps, backgroundOfExecutives, backgroundOfVisits, backgroundOfResults, backgroundOfReports;
 }

@@ -35,13 +35,13 @@ static std::span<const v1::HisQuote> latestWeek (const Sector& sector)
 
 double Sector::change() const { return changeOf (bars.back()); }
 double Sector::change5Days() const { return 100 * (bars.back().close / latestWeek (*this).front().previousClose - 1); }
-double Sector::mainNet() const { return market::mainNetOf (bars.back()); }
+double Sector::mainForceNet() const { return market::mainForceNetOf (bars.back()); }
 
-double Sector::mainNet5Days() const
+double Sector::mainForceNet5Days() const
 {
     double sum = 0;
     for (const auto& bar : latestWeek (*this))
-        sum += market::mainNetOf (bar);
+        sum += market::mainForceNetOf (bar);
     return sum;
 }
 

@@ -32,7 +32,7 @@ template <typename Find> std::string pick (Library& library, const std::vector<s
     auto picked = find (codes, time);
     std::unordered_map<std::string, int64_t> boughtByLargeInvestors;
     for (const auto& flow : library.exchange.periodFlows().ofShares (day, day))
-        boughtByLargeInvestors[flow.code] = flow.mainNet;
+        boughtByLargeInvestors[flow.code] = flow.mainForceNet;
     std::ranges::stable_sort (picked, std::greater(), [&] (const std::string& code) { return boughtByLargeInvestors[code]; });
     json::Array list;
     for (const auto& code : picked)

@@ -90,7 +90,7 @@ v1::Dyna quoteOfSector (const market::Exchange& exchange, const v1::stBlock& sec
         quote.falling += member.change < 0;
         quote.inner += member.inner;
         quote.outer += member.outer;
-        quote.mainNet += member.mainNet;
+        quote.mainForceNet += member.mainForceNet;
         if (best == nullptr || member.changePercent > best->changePercent)
             best = &member;
     }
@@ -134,7 +134,7 @@ json::Value toJson (const market::Exchange& exchange, const v1::ObjInfo& info, c
     if (const auto company = exchange.financial (info.code))
         financial.add ("basicEps", company->basicEps).add ("primeOperationIncome", company->MainIncome());
     return json::Object { { "stockCode", info.code }, { "object", values.text() },
-                          { "hugeNetData", static_cast<int64_t> (quote.mainNet) }, { "financialData", financial.text() } };
+                          { "hugeNetData", static_cast<int64_t> (quote.mainForceNet) }, { "financialData", financial.text() } };
 }
 
 // The quotes of a block's members on a past day, sorted by a figure, the highest first. A block consists of shares or of sectors.

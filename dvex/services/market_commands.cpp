@@ -75,7 +75,7 @@ static json::Value show (Library& library, const Arguments& words)
                                   { "pe", quote.pe }, { "pb", quote.pb },
                                   { "limitUp", quote.limitUp }, { "limitDown", quote.limitDown } } },
         { "bids", bids }, { "asks", asks },
-        { "flows", json::Object { { "mainNet", flows.mainNet }, { "superLarge", flows.superLarge.net() }, { "large", flows.large.net() },
+        { "flows", json::Object { { "mainNet", flows.mainForceNet }, { "superLarge", flows.superLarge.net() }, { "large", flows.large.net() },
                                   { "medium", flows.medium.net() }, { "small", flows.small.net() } } },
         { "blocks", blocks } };
 

@@ -125,7 +125,7 @@ void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end,
         const auto& flows = library.exchange.periodFlows();
         json::Array list;
         for (const auto& flow : areSectors ? flows.ofSectors (firstDay, lastDay) : flows.ofShares (firstDay, lastDay))
-            list.add (json::Object { { "seccode", flow.code }, { "hugenet", flow.mainNet } });
+            list.add (json::Object { { "seccode", flow.code }, { "hugenet", flow.mainForceNet } });
         return service::dataAnswer (json::Object { { areSectors ? "sector_huge_net_set" : "share_huge_net_set", list } });
     });
 }

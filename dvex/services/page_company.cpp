@@ -190,7 +190,7 @@ json::Value makeCompany (Library& library, const std::string& wanted)
         const double price = quote.last > 0 ? quote.last : quote.previousClose;          // a suspended share keeps its last close
         company.add ("dividendYield", price > 0 ? 100 * exchange.yearlyDividend (code, exchange.now()) / price : dvex::unknown);
     }
-    const auto forecast = expectedOf (exchange, code);
+    const auto forecast = newestForecastOf (exchange, code);
     if (forecast.profit != 0)                            // somebody has published a forecast
         company.add ("expected", json::Object { { "year", forecast.year }, { "profit", forecast.profit }, { "growth", 100 * forecast.growth },
                                                 { "pe", quote.totalValue / forecast.profit } });

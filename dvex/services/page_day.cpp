@@ -128,7 +128,7 @@ json::Value sectorCard (const Sector& sector)
         { "change5Days", sector.change5Days() },
         { "rising", sector.rising },
         { "falling", sector.falling },
-        { "net", sector.mainNet() },
+        { "net", sector.mainForceNet() },
         { "leader", stockCard (*leader) } };
 }
 
@@ -215,7 +215,7 @@ json::Value makeDaySummary (Library& library, int64_t asked)
     answer.add ("breadth", breadthOf (shares));
     answer.add ("tiles", heatMapOf (industries));
     answer.add ("industries", endsOf (industries, &Sector::change));
-    answer.add ("money", endsOf (industries, &Sector::mainNet));
+    answer.add ("money", endsOf (industries, &Sector::mainForceNet));
     answer.add ("concepts", endsOf (concepts, &Sector::change));
     answer.add ("limitUps", limitUpsOf (shares));
     return answer;

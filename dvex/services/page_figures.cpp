@@ -109,7 +109,7 @@ FigureTable::Fact moneyFact (const char* title, double yuan, std::string note)
 // A change in percent above a table, coloured as a gain or a loss. If it is shown as 0.00%, it has neither colour.
 FigureTable::Fact percentFact (const char* title, double percent, std::string note)
 {
-    return { title, market::signedPercent (percent), std::move (note), market::isLevel (percent) ? 0 : percent };
+    return { title, market::signedPercent (percent), std::move (note), market::roundsToZero (percent) ? 0 : percent };
 }
 
 json::Value toJson (const std::vector<FigureTable::Fact>& facts)
@@ -156,7 +156,7 @@ json::Object stockCard (const market::Exchange& exchange, const std::string& cod
 json::Object dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info)
 {
     return { { "date", market::dateText (bar.time) }, { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close },
-             { "volume", bar.volume / info.sharesPerLot }, { "amount", bar.amount }, { "net", market::mainNetOf (bar) } };
+             { "volume", bar.volume / info.sharesPerLot }, { "amount", bar.amount }, { "net", market::mainForceNetOf (bar) } };
 }
 
 // How many shares fell by more than 9 percent, by 7 to 9, and so on up to those that rose by more than 9.

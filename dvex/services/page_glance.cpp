@@ -27,10 +27,10 @@ std::vector<FigureTable::Fact> factsOf (const market::Exchange& exchange, const 
             facts.push_back ({ "换手率", fixedText (quote.turnover, 2) + "%" });
         else
             facts.push_back ({ "上涨 / 下跌", std::to_string (quote.rising) + " / " + std::to_string (quote.falling) });
-        if (moment.flows.mainNet5Days != 0)              // nothing is known of the money in B shares
+        if (moment.flows.mainForceNet5Days != 0)         // nothing is known of the money in B shares
         {
-            facts.push_back (moneyFact ("主力净额", static_cast<double> (moment.flows.mainNet)));
-            facts.push_back (moneyFact ("5日主力净额", static_cast<double> (moment.flows.mainNet5Days)));
+            facts.push_back (moneyFact ("主力净额", static_cast<double> (moment.flows.mainForceNet)));
+            facts.push_back (moneyFact ("5日主力净额", static_cast<double> (moment.flows.mainForceNet5Days)));
         }
     }
     if (isShare)

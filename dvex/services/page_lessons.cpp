@@ -283,7 +283,7 @@ static json::Object minuteRecord (const v1::HisQuote& minute, const v1::ObjInfo&
              { "price", minute.close },
              { "line", info.isIndex() ? minute.leadingLine : minute.averagePrice },
              { "volume", minute.volume / info.sharesPerLot },
-             { "net", market::mainNetOf (minute) },      // money since the opening
+             { "net", market::mainForceNetOf (minute) },         // money since the opening
              { "medium", minute.mediumIn - minute.mediumOut },
              { "small", minute.smallIn - minute.smallOut } };
 }

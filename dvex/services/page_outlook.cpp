@@ -104,12 +104,16 @@ std::string moneyFlowText (Bars bars, bool isTraded, const std::string& today)
 {
     if (bars.empty() || ! market::hasFlows (bars.back()))
         return {};
-    const double net = market::mainNetOf (bars.back()), amount = bars.back().amount;
-    const auto goesOn = [&] (const v1::HisQuote& bar) { return market::mainNetOf (bar) != 0 && (market::mainNetOf (bar) > 0) == (net > 0); };
+    const double net = market::mainForceNetOf (bars.back()), amount = bars.back().amount;
+    const auto goesOn = [&] (const v1::HisQuote& bar)
+    {
+        const double netOfDay = market::mainForceNetOf (bar);
+        return netOfDay != 0 && (netOfDay > 0) == (net > 0);
+    };
     const auto days = std::ranges::find_if_not (bars.rbegin(), bars.rend(), goesOn) - bars.rbegin();
     double net5Days = 0;
     for (const auto& bar : bars.last (std::min (week, bars.size())))
-        net5Days += market::mainNetOf (bar);
+        net5Days += market::mainForceNetOf (bar);
 
     std::string text;
     if (isTraded)

@@ -26,27 +26,27 @@ constexpr const char* guideToForecasts = "预期是研究机构对下一份年�
 constexpr const char* guideToReports = "研报写的是一家机构的看法。研报后的涨跌从发布后第一个收盘价算起。";
 
 constexpr Ranking rankings[] {
-    { "lh_list",     rankListed,       backgroundOfListings,   guideToSeats },
-    { "lh_lhmm",     rankSeats,        backgroundOfListings,   guideToSeats },
-    { "lh_jgzc",     rankInstitutions, backgroundOfListings,   guideToSeats },
-    { "lh_yztp",     rankBreakouts,    backgroundOfListings,   "入选条件：当日上涨3%以上，5日上涨，当日和3日主力资金都是净流入。" },
-    { "ztzb_review", rankLimitUps,     backgroundOfLimitUps,   "昨日涨停的股票今日普遍上涨，说明追高的资金有收益；普遍下跌，说明它们在离场。" },
-    { "gg_new",      rankExecutives,   backgroundOfExecutives, guideToExecutives },
-    { "gg_buy",      rankExecutives,   backgroundOfExecutives, guideToExecutives },
-    { "gg_sell",     rankExecutives,   backgroundOfExecutives, guideToExecutives },
-    { "dy_new",      rankVisits,       backgroundOfVisits,     guideToVisits },
-    { "dy_rank",     rankVisits,       backgroundOfVisits,     guideToVisits },
-    { "yq_up",       rankForecasts,    backgroundOfResults,    guideToForecasts },
-    { "yq_growth",   rankForecasts,    backgroundOfResults,    guideToForecasts },
-    { "jz_pool",     rankValues,       backgroundOfResults,    "入选条件：市盈率低于25，近四季净资产收益率高于10%。市盈率低也可能是因为利润将要下降。" },
-    { "sd_reports",  rankReports,      backgroundOfReports,    guideToReports },
-    { "yb_new",      rankReports,      backgroundOfReports,    guideToReports },
-    { "yb_up",       rankReports,      backgroundOfReports,    "评级是一家机构自己的看法，与它上一篇研报相比；上调以后也可能下跌。研报后的涨跌从发布后第一个收盘价算起。" },
-    { "yb_first",    rankReports,      backgroundOfReports,    "首次覆盖是一家机构近一年里写某公司的第一篇研报。研报后的涨跌从发布后第一个收盘价算起。" },
-    { "theme",       rankSectors,      nullptr,                "" },
-    { "hot",         rankSectors,      nullptr,                "" },
-    { "hotspots",    rankHotspots,     nullptr,                "" },
-    { "picks",       rankPicks,        nullptr,                "" } };
+    { "lh_list",     rankSharesWithSeats, backgroundOfSeats,      guideToSeats },
+    { "lh_lhmm",     rankSeats,           backgroundOfSeats,      guideToSeats },
+    { "lh_jgzc",     rankInstitutions,    backgroundOfSeats,      guideToSeats },
+    { "lh_yztp",     rankBreakouts,       backgroundOfSeats,      "入选条件：当日上涨3%以上，5日上涨，当日和3日主力资金都是净流入。" },
+    { "ztzb_review", rankLimitUps,        backgroundOfLimitUps,   "昨日涨停的股票今日普遍上涨，说明追高的资金有收益；普遍下跌，说明它们在离场。" },
+    { "gg_new",      rankExecutives,      backgroundOfExecutives, guideToExecutives },
+    { "gg_buy",      rankExecutives,      backgroundOfExecutives, guideToExecutives },
+    { "gg_sell",     rankExecutives,      backgroundOfExecutives, guideToExecutives },
+    { "dy_new",      rankVisits,          backgroundOfVisits,     guideToVisits },
+    { "dy_rank",     rankVisits,          backgroundOfVisits,     guideToVisits },
+    { "yq_up",       rankForecasts,       backgroundOfResults,    guideToForecasts },
+    { "yq_growth",   rankForecasts,       backgroundOfResults,    guideToForecasts },
+    { "jz_pool",     rankValues,          backgroundOfResults,    "入选条件：市盈率低于25，近四季净资产收益率高于10%。市盈率低也可能是因为利润将要下降。" },
+    { "sd_reports",  rankReports,         backgroundOfReports,    guideToReports },
+    { "yb_new",      rankReports,         backgroundOfReports,    guideToReports },
+    { "yb_up",       rankReports,         backgroundOfReports,    "评级是一家机构自己的看法，与它上一篇研报相比；上调以后也可能下跌。研报后的涨跌从发布后第一个收盘价算起。" },
+    { "yb_first",    rankReports,         backgroundOfReports,    "首次覆盖是一家机构近一年里写某公司的第一篇研报。研报后的涨跌从发布后第一个收盘价算起。" },
+    { "theme",       rankSectors,         nullptr,                "" },
+    { "hot",         rankSectors,         nullptr,                "" },
+    { "hotspots",    rankHotspots,        nullptr,                "" },
+    { "picks",       rankPicks,           nullptr,                "" } };
 
 static const Ranking* findRanking (const std::string& kind)
 {

@@ -81,7 +81,7 @@ FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
     for (const auto& bar : sector.bars)
         closes.push_back (bar.close);
     for (const auto& bar : sector.bars | std::views::drop (1))
-        money.push_back (market::mainNetOf (bar));
+        money.push_back (market::mainForceNetOf (bar));
     FigureTable::Row row { sector.block->code, sector.block->name, {}, {} };
     if (! sector.isTraded())
     {
@@ -94,7 +94,7 @@ FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
     const auto lowest = std::ranges::min_element (sector.bars, {}, &v1::HisQuote::close);
     const auto& latest = sector.bars.back();
     row.cells = { change, change5Days, json::Array (closes), 100 * (latest.close / lowest->close - 1), market::dateText (lowest->time).substr (5),
-                  breadthOf (sector), json::Array (money), sector.mainNet(), sector.mainNet5Days(), latest.amount, leaderCards (sector) };
+                  breadthOf (sector), json::Array (money), sector.mainForceNet(), sector.mainForceNet5Days(), latest.amount, leaderCards (sector) };
     return row;
 }
 }
@@ -197,7 +197,7 @@ std::string reasonOf (const Sector& sector, const Heat& heat, const std::string&
     text += std::to_string (sector.rising) + "只上涨、" + std::to_string (sector.falling) + "只下跌";
     if (const auto* leader = leadersOf (sector).front(); leader->changePercent > 0)
         text += "，" + leader->name + "上涨" + percentText (leader->changePercent) + "居首";
-    return text + "，主力资金净" + (sector.mainNet() < 0 ? "流出" : "流入") + moneyText (sector.mainNet()) + "。";
+    return text + "，主力资金净" + (sector.mainForceNet() < 0 ? "流出" : "流入") + moneyText (sector.mainForceNet()) + "。";
 }
 }
 
@@ -220,9 +220,9 @@ void rankHotspots (Library& library, const std::string&, FigureTable& table)
         {
             const Heat heat (sector, days);
             const auto gain = heat.daysRising > 0 ? json::Value (heat.gain) : noValue();
-            const auto mainNet = sector.isTraded() ? json::Value (sector.mainNet()) : noValue();
+            const auto mainForceNet = sector.isTraded() ? json::Value (sector.mainForceNet()) : noValue();
             table.rows.push_back ({ sector.block->code, sector.block->name, {},
-                                    { kindName, sector.change(), heat.daysRising, gain, heat.daysInFront, breadthOf (sector), mainNet,
+                                    { kindName, sector.change(), heat.daysRising, gain, heat.daysInFront, breadthOf (sector), mainForceNet,
                                       leaderCards (sector) },
                                     reasonOf (sector, heat, kindName) });
         }

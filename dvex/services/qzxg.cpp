@@ -71,7 +71,7 @@ Pool forecast { "MuBiao_YQ", [] (Library& library, int64_t time)
     std::vector<PoolItem> items;
     for (const auto& code : allShares (library.exchange))
     {
-        const auto expected = expectedOf (library.exchange, code);
+        const auto expected = newestForecastOf (library.exchange, code);
         if (! (expected.growth > 0.2))
             continue;
         const auto bars = library.exchange.dayBars (code, 1, time, market::Adjustment::forward);
@@ -119,7 +119,7 @@ Pool combined { "MuBiao_ZH", [] (Library& library, int64_t time)
     for (const auto& [code, flags] : flagsOfAll (library))
         if (std::popcount (static_cast<unsigned> (flags & ~basicFlag)) >= 2)
         {
-            const auto expected = expectedOf (library.exchange, code);
+            const auto expected = newestForecastOf (library.exchange, code);
             items.push_back ({ code, json::Object { { "marketCode", code }, { "eps", std::round (expected.eps * 10000) / 10000 },
                                                     { "compreRatingCn", ratingOf (library, code, time) } } });
         }

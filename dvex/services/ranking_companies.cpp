@@ -40,7 +40,7 @@ std::vector<Forecast> readForecasts (const Library& library)
     {
         for (size_t i = first; i < end; ++i)
         {
-            const auto expected = expectedOf (exchange, all[i]);
+            const auto expected = newestForecastOf (exchange, all[i]);
             const bool isRanked = expected.growth > 0 && expected.growth < growthLimit;
             if (! isRanked)
                 continue;
@@ -202,7 +202,7 @@ Background backgroundOfResults (Library& library, const std::string& code)
     const auto& exchange = library.exchange;
     constexpr int yearsRead = 6;                         // five are shown; the earliest is only compared with
     const auto reports = exchange.annualReports (code, yearsRead);      // newest first
-    const auto expected = expectedOf (exchange, code);
+    const auto expected = newestForecastOf (exchange, code);
     FigureTable table;
     table.title = "年度业绩";
     table.columns = { { "年度" }, { "营业收入", Kind::number }, { "净利润", Kind::number }, { "净利同比", Kind::percent } };

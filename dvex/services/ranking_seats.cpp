@@ -11,7 +11,7 @@ namespace service
 {
 namespace
 {
-using market::Exchange, market::ListedShare;
+using market::Exchange, market::ShareWithSeats;
 
 struct Sums
 {
@@ -21,7 +21,7 @@ struct Sums
     double bought = 0, sold = 0;
 };
 
-void add (Sums& sums, const ListedShare::Seat& seat)
+void add (Sums& sums, const ShareWithSeats::Seat& seat)
 {
     if (seat.money > 0)
         sums.bought += seat.money;
@@ -29,7 +29,7 @@ void add (Sums& sums, const ListedShare::Seat& seat)
         sums.sold += std::abs (seat.money);
 }
 
-Sums sumsOfSeats (const ListedShare& share)
+Sums sumsOfSeats (const ShareWithSeats& share)
 {
     Sums sums;
     for (const auto& seat : share.seats)
@@ -37,7 +37,7 @@ Sums sumsOfSeats (const ListedShare& share)
     return sums;
 }
 
-Sums sumsOfInstitutions (const ListedShare& share)
+Sums sumsOfInstitutions (const ShareWithSeats& share)
 {
     Sums sums;
     for (const auto& seat : share.seats)
@@ -50,18 +50,18 @@ Sums sumsOfInstitutions (const ListedShare& share)
 struct NewestList
 {
     explicit NewestList (const Exchange& exchange)
-        : day (exchange.buyers().newestListedDay (exchange.now())), shares (exchange.buyers().listed (day)),
+        : day (exchange.buyers().newestDayWithSeats (exchange.now())), shares (exchange.buyers().sharesWithSeats (day)),
           nextDayChanges (changesOn (exchange, codesOf (shares), market::tradingDayNumber (day) + 1)) {}
 
     std::string note() const { return dayText (day) + "收盘后公布，共" + std::to_string (shares.size()) + "只"; }
 
     const int64_t day;
-    const std::vector<ListedShare> shares;
+    const std::vector<ShareWithSeats> shares;
     const std::vector<double> nextDayChanges;
 };
 
 // "5月10日因日涨幅偏离值达7%上榜。十个席位合计净买入3.20亿，占成交12.0%；其中机构净卖出2000万。"
-std::string reasonOf (const ListedShare& share)
+std::string reasonOf (const ShareWithSeats& share)
 {
     const auto netText = [] (double net) { return std::string (net > 0 ? "净买入" : "净卖出") + moneyText (net); };
     const auto all = sumsOfSeats (share), institutions = sumsOfInstitutions (share);
@@ -71,7 +71,7 @@ std::string reasonOf (const ListedShare& share)
 }
 
 // The share that all seats together bought most of, and the share that they sold most of.
-void addMostBoughtAndSold (const Exchange& exchange, const std::vector<ListedShare>& shares, FigureTable& table)
+void addMostBoughtAndSold (const Exchange& exchange, const std::vector<ShareWithSeats>& shares, FigureTable& table)
 {
     std::string mostBought, mostSold;                    // codes
     double highestNet = 0, lowestNet = 0;
@@ -104,20 +104,20 @@ json::Value pictureOfMostBoughtAndSold (const std::string& title, std::vector<Na
     return pictureOfMoney (title, list);
 }
 
-// How the shares that were listed on the last trading day but one moved on the last one.
+// How the shares with published trading seats on the last trading day but one moved on the last one.
 json::Value pictureOfNextDay (const Exchange& exchange, const NewestList& newest)
 {
     const int lastDay = newestTradedDay (exchange);
-    const auto listedDay = market::midnightOf (lastDay - 1);
-    const auto changes = listedDay == newest.day ? newest.nextDayChanges
-                                                 : changesOn (exchange, codesOf (exchange.buyers().listed (listedDay)), lastDay);
-    return pictureOfMoves (dayText (listedDay) + "上榜的股票，" + dayText (market::midnightOf (lastDay)) + "的涨跌", changes);
+    const auto publishedDay = market::midnightOf (lastDay - 1);
+    const auto changes = publishedDay == newest.day ? newest.nextDayChanges
+                                                    : changesOn (exchange, codesOf (exchange.buyers().sharesWithSeats (publishedDay)), lastDay);
+    return pictureOfMoves (dayText (publishedDay) + "上榜的股票，" + dayText (market::midnightOf (lastDay)) + "的涨跌", changes);
 }
 }
 
 //======================================================================================================================
 // Lists the shares of the newest 龙虎榜, with what all seats and what the institutions bought on balance.
-void rankListed (Library& library, const std::string&, FigureTable& table)
+void rankSharesWithSeats (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const NewestList newest (exchange);
@@ -148,7 +148,7 @@ namespace
 struct Activity { std::set<std::string> shares; Sums sums; };
 using Activities = std::map<std::string, Activity>;     // by the seat's name; institutions hide behind a common one
 
-Activities activitiesOf (const std::vector<ListedShare>& shares)
+Activities activitiesOf (const std::vector<ShareWithSeats>& shares)
 {
     Activities activities;
     for (const auto& share : shares)
@@ -162,9 +162,9 @@ Activities activitiesOf (const std::vector<ListedShare>& shares)
 }
 
 // The largest purchase and the largest sale of one seat.
-void addLargestTrades (const Exchange& exchange, const std::vector<ListedShare>& shares, FigureTable& table)
+void addLargestTrades (const Exchange& exchange, const std::vector<ShareWithSeats>& shares, FigureTable& table)
 {
-    struct Trade { const ListedShare* share; const ListedShare::Seat* seat; };
+    struct Trade { const ShareWithSeats* share; const ShareWithSeats::Seat* seat; };
     std::vector<Trade> trades;
     for (const auto& share : shares)
         for (const auto& seat : share.seats)
@@ -279,7 +279,7 @@ void rankInstitutions (Library& library, const std::string&, FigureTable& table)
 //======================================================================================================================
 namespace
 {
-FigureTable tableOfSeats (const ListedShare& share)
+FigureTable tableOfSeats (const ShareWithSeats& share)
 {
     FigureTable table;
     table.title = dayText (share.day) + "的买卖席位";
@@ -289,31 +289,31 @@ FigureTable tableOfSeats (const ListedShare& share)
     return table;
 }
 
-FigureTable tableOfListings (const std::vector<ListedShare>& listings, const Afterwards& afterwards)
+FigureTable tableOfDaysWithSeats (const std::vector<ShareWithSeats>& daysWithSeats, const Afterwards& afterwards)
 {
     constexpr size_t shown = 8;
     FigureTable table;
-    table.title = "近一年上榜" + std::to_string (listings.size()) + "次，之后的涨跌";
+    table.title = "近一年上榜" + std::to_string (daysWithSeats.size()) + "次，之后的涨跌";
     table.columns = { { "日期" }, { "当日", Kind::percent }, { "席位净买入", Kind::money }, { "次日", Kind::percent }, { "5日后", Kind::percent } };
-    for (const auto& listing : listings | std::views::take (shown))
-        table.rows.push_back (plainRow ({ market::dateText (listing.day), listing.change, sumsOfSeats (listing).net(),
-                                          orNull (afterwards.changeOnNextDay (listing.day)), orNull (afterwards.changeWithin5Days (listing.day)) }));
+    for (const auto& share : daysWithSeats | std::views::take (shown))
+        table.rows.push_back (plainRow ({ market::dateText (share.day), share.change, sumsOfSeats (share).net(),
+                                          orNull (afterwards.changeOnNextDay (share.day)), orNull (afterwards.changeWithin5Days (share.day)) }));
     return table;
 }
 }
 
-// Two tables for a share's page: the seats of its latest listing, and how its price moved after each listing of the last year.
-Background backgroundOfListings (Library& library, const std::string& code)
+// Two tables for a share's page: its latest published trading seats, and how its price moved after each day of the last year that had some.
+Background backgroundOfSeats (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
-    const auto lastDay = exchange.buyers().newestListedDay (exchange.now());
-    auto listings = exchange.buyers().listed (code, tradingDaysAgo (exchange, daysOfBackground), lastDay);
-    if (listings.empty())
+    const auto lastDay = exchange.buyers().newestDayWithSeats (exchange.now());
+    auto daysWithSeats = exchange.buyers().sharesWithSeats (code, tradingDaysAgo (exchange, daysOfBackground), lastDay);
+    if (daysWithSeats.empty())
         return {};
-    std::ranges::reverse (listings);                     // newest first
-    const auto seats = tableOfSeats (listings.front()), earlier = tableOfListings (listings, Afterwards (exchange, code));
+    std::ranges::reverse (daysWithSeats);                // newest first
+    const auto seats = tableOfSeats (daysWithSeats.front()), earlier = tableOfDaysWithSeats (daysWithSeats, Afterwards (exchange, code));
     // The first table stands above the chart. The seats belong there only if the share is on the newest list.
-    if (listings.front().day == lastDay)
+    if (daysWithSeats.front().day == lastDay)
         return { seats, earlier };
     return { earlier, seats };
 }

@@ -33,7 +33,7 @@ TEST (FlowParts, ShowAmountAndShare)
     EXPECT_EQ (getFlowParts (flow)[0].name, utf8 ("超大单流出"));
     EXPECT_EQ (formatFlowPart ({}, 3), "0 { 0.00% }");
 
-    flow.mainNet = -500'000'000;
+    flow.mainForceNet = -500'000'000;
     EXPECT_EQ (getMainFlows (flow)[2].name, utf8 ("主力净流出"));
     EXPECT_EQ (getMainFlows (flow)[2].amount, 500'000'000);
 

@@ -63,7 +63,7 @@ TEST_F (LibraryMoneyFlow, APeriodIsTheSumOfItsDaysAndASectorThatOfItsShares)
     for (const char* code : { "SH600000", "SZ000001", "SH688100" })
     {
         const auto today = todayOf (code);
-        EXPECT_EQ (nineDays.at (code), (double) (today.mainNet10Days - today.mainNet)) << code;
+        EXPECT_EQ (nineDays.at (code), (double) (today.mainForceNet10Days - today.mainForceNet)) << code;
     }
     EXPECT_EQ (nineDays.count ("SH900950"), 0u) << "B shares have no money flows";
 

@@ -203,10 +203,10 @@ TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
         { "增收不增利", [&] (const View& view) { return growth (view) < 0 && view.periods[0].incomeGrowth() > 0; } },
         { "领先同业|快于多数同业|降幅小于同业|增速(却|也)更高", [&] (const View& view) { return ahead (view) > 0; } },
         { "慢于同业|弱于同业|落后同业|增速(却|也)更低", [&] (const View& view) { return ahead (view) < 0; } },
-        { "亏损(仍在)?扩大", [] (const View& view) { return ! view.earns() && view.periods[0].profit < view.periods[0].profitBefore; } },
-        { "亏损(正在|已|却在)?收窄", [] (const View& view) { return ! view.earns() && view.periods[0].profit > view.periods[0].profitBefore; } },
-        { "扭亏", [] (const View& view) { return view.earns() && view.soFar.changedSign(); } },
-        { "转亏", [] (const View& view) { return ! view.earns() && view.soFar.changedSign(); } },
+        { "亏损(仍在)?扩大", [] (const View& view) { return ! view.isProfitable() && view.periods[0].profit < view.periods[0].profitBefore; } },
+        { "亏损(正在|已|却在)?收窄", [] (const View& view) { return ! view.isProfitable() && view.periods[0].profit > view.periods[0].profitBefore; } },
+        { "扭亏", [] (const View& view) { return view.isProfitable() && view.yearToDate.changedSign(); } },
+        { "转亏", [] (const View& view) { return ! view.isProfitable() && view.yearToDate.changedSign(); } },
         { "净利率(却)?升至", [] (const View& view) { return view.periods[0].margin() > view.periods[0].marginBefore(); } },
         { "净利率(却)?降至", [] (const View& view) { return view.periods[0].margin() < view.periods[0].marginBefore(); } },
         { "倍，低于同业|估值(比同业低|仍?低于同业)", [] (const View& view) { return view.hasGap() && view.gap() < 0; } },
@@ -254,7 +254,7 @@ TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
             {
                 const bool isFall = (found[2] == "降" || found[2] == "跌") && thesis.find ("增速降") == std::string::npos;
                 const bool isYearSoFar = thesis.find ("上半年利润") != std::string::npos || thesis.find ("前三季度利润") != std::string::npos;
-                const double told = isYearSoFar ? view.soFar.growth() : growth (view);
+                const double told = isYearSoFar ? view.yearToDate.growth() : growth (view);
                 EXPECT_NEAR (std::stod (found[3]), std::abs (told), 0.51) << paper.title << " " << timeText (paper.time);
                 EXPECT_EQ (isFall, told < 0) << paper.title << " " << timeText (paper.time);
             }
@@ -277,10 +277,10 @@ TEST_F (MarketArticles, APaperKnowsWhatWasKnown)
             const AnalystView view (exchange, paper.code, paper.time);
             const auto report = then.financial (paper.code);
             const auto quote = then.moment (paper.code).quote;
-            EXPECT_EQ (view.soFar.profit, report->supplement()->netProfit) << paper.title;
-            EXPECT_EQ (view.soFar.income, report->supplement()->primeOperationIncome) << paper.title;
-            EXPECT_EQ (view.soFar.changedSign(), std::isnan (report->profitGrowth)) << paper.title;
-            EXPECT_FALSE (std::abs (view.soFar.growth() - report->profitGrowth) > 0.01) << paper.title;
+            EXPECT_EQ (view.yearToDate.profit, report->supplement()->netProfit) << paper.title;
+            EXPECT_EQ (view.yearToDate.income, report->supplement()->primeOperationIncome) << paper.title;
+            EXPECT_EQ (view.yearToDate.changedSign(), std::isnan (report->profitGrowth)) << paper.title;
+            EXPECT_FALSE (std::abs (view.yearToDate.growth() - report->profitGrowth) > 0.01) << paper.title;
             EXPECT_NEAR (view.valuation().pe, quote.pe, 0.01) << paper.title;
             EXPECT_NEAR (view.valuation().pb, quote.pb, 0.01) << paper.title;
             std::string text;
@@ -302,16 +302,16 @@ TEST_F (MarketArticles, TellWhichCompaniesTurned)
         const auto years = exchange.annualReports (company.code, 2);
         if (years.size() < 2 || (years[0].profit > 0) == (years[1].profit > 0))
             continue;
-        const bool earns = years[0].profit > 0;
-        ++turned[earns];
+        const bool isProfitable = years[0].profit > 0;
+        ++turned[isProfitable];
         std::string titles;
         for (const auto& article : articles.ofSecurity (company.code))
             titles += article.title + "\n";
-        for (const std::string words : { earns ? "2023年扭亏为盈" : "由盈转亏，2023年", earns ? "2023年年度业绩预告（预计扭亏为盈）" : "2023年年度业绩预告（预计亏损" })
+        for (const std::string words : { isProfitable ? "2023年扭亏为盈" : "由盈转亏，2023年", isProfitable ? "2023年年度业绩预告（预计扭亏为盈）" : "2023年年度业绩预告（预计亏损" })
             EXPECT_NE (titles.find (words), std::string::npos) << words << "\n" << titles;
-        EXPECT_EQ (years[0].equity > years[1].equity, earns) << company.name;
+        EXPECT_EQ (years[0].equity > years[1].equity, isProfitable) << company.name;
         for (const auto& payment : exchange.dividends (company.code, 1))
-            EXPECT_FALSE (earns && dateText (payment.day).starts_with ("2023")) << company.name << " paid after a loss";
+            EXPECT_FALSE (isProfitable && dateText (payment.day).starts_with ("2023")) << company.name << " paid after a loss";
 
         // Analysts saw it coming, but not before the year's first report. They wait for it each year: else a missing forecast would tell who turns.
         int foreseen = 0;
@@ -345,7 +345,7 @@ TEST_F (MarketArticles, PapersTellOfATurnBySums)
         for (const auto& paper : articles.between (Subject::research, exchange.now() - 40 * secondsPerDay, exchange.now()))
         {
             const AnalystView view (exchange, paper.code, paper.time);
-            if (! view.hasReport() || ! view.soFar.changedSign())
+            if (! view.hasReport() || ! view.yearToDate.changedSign())
                 continue;
             const auto text = textOf (articles, paper);
             expectClean (text);
@@ -360,7 +360,7 @@ TEST_F (MarketArticles, PapersTellOfATurnBySums)
                 for (const auto* growth : { "，同比增长", "，同比下降", "，亏损同比" })
                     EXPECT_EQ (text.find (result + growth), std::string::npos) << text;
             }
-            EXPECT_NE (text.find (view.earns() ? "扭亏为盈" : "由盈转亏"), std::string::npos) << text;
+            EXPECT_NE (text.find (view.isProfitable() ? "扭亏为盈" : "由盈转亏"), std::string::npos) << text;
             if (const auto drawback = text.find ("时间还短"); drawback != std::string::npos)
             {
                 EXPECT_LT (text.find ("净亏损", drawback), text.find ("。", drawback)) << "a profit is none: " << text;
@@ -371,20 +371,20 @@ TEST_F (MarketArticles, PapersTellOfATurnBySums)
             {
                 const auto& figures = exchange.figures();
                 const int year = view.latest().year, quarter = view.latest().quarter;
-                const auto earns = [&] (const std::string& code)
+                const auto isProfitable = [&] (const std::string& code)
                 {
                     if (exchange.hasStagedDays (code) || figures.publishedOn (code, year, quarter) > paper.time)
                         return false;
                     return figures.ofQuarter (code, year, quarter)->supplement()->netProfit > 0;
                 };
-                EXPECT_EQ (std::stoi (found[2]), std::ranges::count_if (view.industry->members, earns)) << text;
+                EXPECT_EQ (std::stoi (found[2]), std::ranges::count_if (view.industry->members, isProfitable)) << text;
             }
-            ++told[{ view.latest().quarter, view.earns() }];
+            ++told[{ view.latest().quarter, view.isProfitable() }];
         }
     }
     for (int quarter = 1; quarter <= 4; ++quarter)
-        for (const bool earns : { true, false })
-            EXPECT_GT ((told[{ quarter, earns }]), 0) << quarter << earns;
+        for (const bool isProfitable : { true, false })
+            EXPECT_GT ((told[{ quarter, isProfitable }]), 0) << quarter << isProfitable;
 }
 
 TEST_F (MarketArticles, ARatingFollowsTheLastOneOfItsHouse)

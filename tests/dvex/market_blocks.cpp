@@ -21,7 +21,7 @@ TEST_P (MarketBlocks, AreTheSumOfTheirMembers)
         const auto moment = exchange.moment (code);
         const auto& q = moment.quote;
         double before = 0, now = 0, amount = 0, best = -100;
-        int64_t volume = 0, mainNet = 0, mainNet5 = 0;
+        int64_t volume = 0, mainForceNet = 0, mainForceNet5 = 0;
         uint32_t rising = 0, falling = 0;
         std::string leader;
         const auto& members = exchange.findBlock (code)->members;
@@ -33,8 +33,8 @@ TEST_P (MarketBlocks, AreTheSumOfTheirMembers)
             now += last * m.quote.circulatingShares;
             volume += m.quote.volume;
             amount += m.quote.amount;
-            mainNet += m.flows.mainNet;
-            mainNet5 += m.flows.mainNet5Days;
+            mainForceNet += m.flows.mainForceNet;
+            mainForceNet5 += m.flows.mainForceNet5Days;
             rising += m.quote.change > 0 ? 1 : 0;
             falling += m.quote.change < 0 ? 1 : 0;
             if (m.quote.last > 0 && m.quote.changePercent > best)
@@ -46,8 +46,8 @@ TEST_P (MarketBlocks, AreTheSumOfTheirMembers)
         EXPECT_NEAR (q.changePercent, 100 * (now / before - 1), 0.002);
         EXPECT_EQ (q.volume, volume);
         EXPECT_EQ (q.amount, amount);
-        EXPECT_EQ (moment.flows.mainNet, mainNet);
-        EXPECT_EQ (moment.flows.mainNet5Days, mainNet5);
+        EXPECT_EQ (moment.flows.mainForceNet, mainForceNet);
+        EXPECT_EQ (moment.flows.mainForceNet5Days, mainForceNet5);
         EXPECT_EQ (q.rising, rising);
         EXPECT_EQ (q.falling, falling);
         EXPECT_EQ (q.leadingStock, leader);
@@ -70,7 +70,7 @@ TEST_P (MarketBlocks, AreTheSumOfTheirMembers)
         EXPECT_EQ (day.minutes.back().close, q.last);
         EXPECT_EQ (minuteVolume, q.volume);
         EXPECT_EQ (minuteAmount, q.amount);
-        EXPECT_EQ (static_cast<int64_t> (::market_test::mainNet (day.minutes.back())), mainNet);
+        EXPECT_EQ (static_cast<int64_t> (::market_test::mainForceNet (day.minutes.back())), mainForceNet);
 
         const auto bars = exchange.bars (code, 5, 30, newest, Adjustment::none);
         EXPECT_EQ (bars.back().close, q.last);
@@ -126,8 +126,8 @@ TEST_P (MarketBlocks, RankingsAgreeWithQuotes)
         { 256, [] (const Moment& m) { return m.quote.turnover; } },
         { 258, [] (const Moment& m) { return m.quote.pe; } },
         { 261, [] (const Moment& m) { return m.quote.totalValue; } },
-        { 289, [] (const Moment& m) { return static_cast<double> (m.flows.mainNet); } },
-        { 1003, [] (const Moment& m) { return static_cast<double> (m.flows.mainNet10Days); } },
+        { 289, [] (const Moment& m) { return static_cast<double> (m.flows.mainForceNet); } },
+        { 1003, [] (const Moment& m) { return static_cast<double> (m.flows.mainForceNet10Days); } },
         { 4711, [] (const Moment&) { return 0.0; } },
     };
     for (const auto& [field, expected] : fields)

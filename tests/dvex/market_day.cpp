@@ -157,9 +157,9 @@ TEST (MarketDay, FlowsOfSeveralDaysAreThoseOfThePeriod)
     const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
     const auto days = exchange.tradingDays();
     const auto today = std::ranges::find (days, exchange.currentDay());
-    const std::pair<int, int64_t v1::FundFlow::*> figures[] { { 3, &v1::FundFlow::mainNet3Days },
-                                                              { 5, &v1::FundFlow::mainNet5Days },
-                                                              { 10, &v1::FundFlow::mainNet10Days } };
+    const std::pair<int, int64_t v1::FundFlow::*> figures[] { { 3, &v1::FundFlow::mainForceNet3Days },
+                                                              { 5, &v1::FundFlow::mainForceNet5Days },
+                                                              { 10, &v1::FundFlow::mainForceNet10Days } };
     for (const auto& [count, figure] : figures)
         for (const bool sectors : { false, true })
         {

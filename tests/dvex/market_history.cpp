@@ -661,7 +661,7 @@ TEST (MarketClock, WhatIsSaidOfTheMarketDoesntDependOnTheStart)
                 ASSERT_EQ (before.size(), after.size());
                 for (size_t i = 0; i < before.size(); ++i)
                     EXPECT_TRUE (before[i].close == after[i].close && before[i].amount == after[i].amount
-                                 && mainNet (before[i]) == mainNet (after[i])) << info.code << " " << dateText (before[i].time);
+                                 && mainForceNet (before[i]) == mainForceNet (after[i])) << info.code << " " << dateText (before[i].time);
             }
         const Articles rewritten (later, 1);
         for (const auto subject : { Subject::markets, Subject::focus })

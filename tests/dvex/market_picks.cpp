@@ -164,8 +164,8 @@ TEST (MarketPicks, BuyersAreToldTheSameEverywhere)
         }
 
         // The seats of a day are published after its close.
-        EXPECT_EQ (buyers.newestListedDay (exchange.now()), parseTime ("2024-05-09"));
-        EXPECT_EQ (buyers.newestListedDay (parseTime ("2024-05-10 15:00:00")), parseTime ("2024-05-10"));
+        EXPECT_EQ (buyers.newestDayWithSeats (exchange.now()), parseTime ("2024-05-09"));
+        EXPECT_EQ (buyers.newestDayWithSeats (parseTime ("2024-05-10 15:00:00")), parseTime ("2024-05-10"));
 
         // Shares of the main boards are measured against their index, the others by themselves.
         const auto day = parseTime ("2024-05-09");
@@ -176,9 +176,9 @@ TEST (MarketPicks, BuyersAreToldTheSameEverywhere)
         };
         const double shanghai = changeOf ("SH000001"), shenzhen = changeOf ("SZ399106");
         const auto bought = buyers.purchases (Buyer::seats, day, day, exchange.now());
-        EXPECT_EQ (bought.size(), buyers.listed (day).size()) << "whoever was published has buyers";
+        EXPECT_EQ (bought.size(), buyers.sharesWithSeats (day).size()) << "whoever was published has buyers";
         std::set<std::string> reasons;
-        for (const auto& share : buyers.listed (day))
+        for (const auto& share : buyers.sharesWithSeats (day))
         {
             const bool isGrowth = exchange.find (share.code)->limit > 0.15;
             const double deviation = share.change - (isGrowth ? 0 : share.code.starts_with ("SH") ? shanghai : shenzhen),
@@ -207,7 +207,7 @@ TEST (MarketPicks, InstitutionsSellAsOftenAsTheyBuy)
     for (auto day = end - 60; day != end; ++day)
     {
         double net = 0;
-        for (const auto& share : exchange.buyers().listed (*day))
+        for (const auto& share : exchange.buyers().sharesWithSeats (*day))
             for (const auto& seat : share.seats)
                 net += seat.name == institutionSeat ? seat.money : 0;
         bought += net > 0 ? 1 : 0;

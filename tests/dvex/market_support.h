@@ -40,7 +40,7 @@ inline double flowSum (const v1::HisQuote& q)
 {
     return q.superLargeIn + q.superLargeOut + q.largeIn + q.largeOut + q.mediumIn + q.mediumOut + q.smallIn + q.smallOut;
 }
-inline double mainNet (const v1::HisQuote& q) { return q.superLargeIn - q.superLargeOut + q.largeIn - q.largeOut; }
+inline double mainForceNet (const v1::HisQuote& q) { return q.superLargeIn - q.superLargeOut + q.largeIn - q.largeOut; }
 inline bool   hasFlows (const v1::HisQuote& q) { return q.superLargeIn != -DBL_MAX; }
 
 } // namespace market_test

@@ -65,7 +65,7 @@ TEST_P (OneTruth, MinutesMakeTheQuote)
         EXPECT_DOUBLE_EQ (day.head.previousClose, q.previousClose);
         if (hasFlows (last))
         {
-            EXPECT_EQ (mainNet (last), static_cast<double> (moment.flows.mainNet));
+            EXPECT_EQ (mainForceNet (last), static_cast<double> (moment.flows.mainForceNet));
         }
     }
 }
@@ -197,15 +197,15 @@ TEST_P (OneTruth, QuotesFollowFromTheirFigures)
         EXPECT_EQ (o.orderDifference, bids - asks);
 
         const auto& f = moment.flows;
-        EXPECT_EQ (f.mainIn, f.superLarge.in + f.large.in);
-        EXPECT_EQ (f.mainNet, f.mainIn - f.mainOut);
+        EXPECT_EQ (f.mainForceIn, f.superLarge.in + f.large.in);
+        EXPECT_EQ (f.mainForceNet, f.mainForceIn - f.mainForceOut);
         if (info->type == 9)
         {
             EXPECT_EQ (static_cast<double> (f.superLarge.total() + f.large.total() + f.medium.total() + f.small.total()),
                 std::floor (q.amount));
         }
         else
-            EXPECT_EQ (f.mainIn + f.mainOut, 0);
+            EXPECT_EQ (f.mainForceIn + f.mainForceOut, 0);
     }
 }
 
@@ -260,7 +260,7 @@ TEST_P (OneTruth, PastDaysAddUp)
             if (hasFlows (bar) && info->type == 9)
             {
                 EXPECT_EQ (flowSum (bar), std::floor (bar.amount));
-                EXPECT_EQ (mainNet (*lastTraded), mainNet (bar));
+                EXPECT_EQ (mainForceNet (*lastTraded), mainForceNet (bar));
             }
         }
     }

@@ -74,12 +74,13 @@ static std::string textOf (const v1::Dyna& q)
          + line ("prices", q.last, q.open, q.high, q.low, q.previousClose, q.averagePrice, "limits", q.limitUp, q.limitDown)
          + line ("trade", q.volume, q.amount, q.tradeCount, q.sharesPerTrade, q.lastVolume, q.inner, q.outer, q.afterHoursVolume, q.afterHoursAmount)
          + line ("changes", q.change, q.changePercent, q.amplitude, q.change3Days, q.change5Days, q.change1Minute, q.change5Minutes, q.speed)
-         + line ("ratios", q.turnover, q.volumeRatio, q.orderRatio, q.pe, q.pb, "main", q.mainNet)
+         + line ("ratios", q.turnover, q.volumeRatio, q.orderRatio, q.pe, q.pb, "main", q.mainForceNet)
          + line ("shares", q.totalShares, q.totalValue, q.circulatingShares, q.circulatingValue, "members", q.rising, q.falling, q.reserved);
 }
 static std::string textOf (const v1::FundFlow& f)
 {
-    std::string text = line ("flows", f.code, f.name, f.mainIn, f.mainOut, f.mainNet, f.mainNet3Days, f.mainNet5Days, f.mainNet10Days);
+    std::string text = line ("flows", f.code, f.name, f.mainForceIn, f.mainForceOut, f.mainForceNet,
+                             f.mainForceNet3Days, f.mainForceNet5Days, f.mainForceNet10Days);
     for (const auto& size : { f.superLarge, f.large, f.medium, f.small })
         text += line ("in", size.in, "out", size.out);
     return text;

@@ -136,7 +136,7 @@ struct Dyna                                       // real-time quote of a securi
     double  orderRatio = 0;                       // percent, signed
     double  inner = 0, outer = 0;                 // shares sold into bids, bought from asks
     double  limitUp = 0, limitDown = 0;           // 0: none, as for indices and blocks
-    double  mainNet = 0;                          // as FundFlow::mainNet
+    double  mainForceNet = 0;                     // as FundFlow::mainForceNet
     double  pe = 0, pb = 0;                       // pe is negative for a loss; NaN: nothing published
     double  totalShares = 0, totalValue = 0;
     double  circulatingShares = 0, circulatingValue = 0;
@@ -156,8 +156,8 @@ struct FlowBySize { int64_t in = 0, out = 0; int64_t net() const { return in - o
 struct FundFlow                                   // yuan, today unless said
 {
     std::string code, name;
-    int64_t mainIn = 0, mainOut = 0, mainNet = 0; // main force = super-large + large orders
-    int64_t mainNet3Days = 0, mainNet5Days = 0, mainNet10Days = 0;   // today included
+    int64_t mainForceIn = 0, mainForceOut = 0, mainForceNet = 0;                         // main force = super-large + large orders
+    int64_t mainForceNet3Days = 0, mainForceNet5Days = 0, mainForceNet10Days = 0;        // today included
     FlowBySize superLarge, large, medium, small;
 };
 
