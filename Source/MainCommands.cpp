@@ -75,7 +75,7 @@ void MainContentComponent::openPageOfCommand()
                                    .stockList = lastCommand.getTexts ("StockList") };
     const auto extend = lastCommand.get ("extend");
 
-    const bool staysOnPage = isStockDetailPage (file) && pages.isShowing (file) && isSameSecurity (pages.getShownParams(), wanted);
+    const bool staysOnPage = isStockDetailPage (file) && pages.isShowing (file) && isSameSecurity (pages.getParamsOfShownPage(), wanted);
     if (staysOnPage)
     {
         const auto view = static_cast<StockView> (readInt (extend, "DetailType"));
@@ -132,8 +132,8 @@ void MainContentComponent::onMessageCount()
     const bool areNotices = lastCommand.getInt ("MessageFlag") > 0;
     auto& count = areNotices ? user->unreadNotices : user->unreadMessages;
     count = lastCommand.getInt ("MessageCount");
-    user->hasUnread = user->unreadNotices > 0 || user->unreadMessages > 0;
-    mainMenu.setMessageState (user->hasUnread);
+    user->hasUnreadMessages = user->unreadNotices > 0 || user->unreadMessages > 0;
+    mainMenu.setMessageState (user->hasUnreadMessages);
 }
 
 // A panel asks the user to sign in. A direct login shows what the program knows of him, and lets a visitor in without a question.

@@ -152,7 +152,7 @@ void MainContentComponent::followUser()
     CUserMgr::getInstance()->onMessageCounts = [this]
     {
         const auto* user = CUserMgr::getInstance()->getCurrentUser();
-        mainMenu.setMessageState (user != nullptr && user->hasUnread);
+        mainMenu.setMessageState (user != nullptr && user->hasUnreadMessages);
     };
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { whenNoDialogIsOpen (*this, [this] { closeForbiddenPages(); }); });
     levelCallback = CUserMgr::getInstance()->subscribeToLevelChanges ([this] (int, int)
@@ -217,7 +217,7 @@ void MainContentComponent::resized()
 // The main content gets the keyboard after a click beside the page, or when a window closes. The part of the page that had it last gets it back.
 void MainContentComponent::focusGained (FocusChangeType)
 {
-    if (auto* part = BaseContent::getKeyboardContainer())
+    if (auto* part = BaseContent::getPartWithKeyboard())
         part->takeKeyboard();
 }
 
@@ -277,7 +277,7 @@ void MainContentComponent::confirmExit (const juce::String&)
     const juce::Component::SafePointer<Component> self (this);
     const int answer = showExitLoginDialog (*this);
     if (answer == switchAccount && self != nullptr)
-        showLoginWindow ({ .source = "退出"_s, .asAnother = true });
+        showLoginWindow ({ .source = "退出"_s, .asAnotherUser = true });
 }
 
 void MainContentComponent::showLoginWindow (const LoginRequest& request)
@@ -390,7 +390,7 @@ void MainContentComponent::listenToServerForUser()
     signInFeed = makeSignInFeed (user->userId.toStdString(), CUserMgr::getInstance()->getDeviceId().toStdString());
     signInFeed->addCallback ([this] (const std::string& json, const std::string&)
     {
-        const auto push = parseNode (json);
+        const auto push = parsePush (json);
         const bool isSignInElsewhere = (push.kind == NodePush::changed || push.kind == NodePush::set) && push.content.isNotEmpty();
         if (isSignInElsewhere)
             callLater (*this, [this, name = nameOfCurrentUser()] { onSignedInElsewhere (name); });           // not now: it deletes this feed
@@ -493,5 +493,5 @@ void MainContentComponent::openUrlInStockDetail (const juce::String& path)
         extend.set ("ex_URL", "#addr#" + path);
     const auto view = pages.getStockView().value_or (StockView::minute);         // the stock page, if it is on show, keeps its view
     extend.set ("DetailType", static_cast<int> (view));
-    pages.openPage ({ .file = "stock_detail.json", .params = pages.getShownParams(), .extend = makeObject (extend) });
+    pages.openPage ({ .file = "stock_detail.json", .params = pages.getParamsOfShownPage(), .extend = makeObject (extend) });
 }

@@ -54,7 +54,7 @@ void ExitPicture::dataArrived()
 void ExitPicture::showAndRemember (const juce::Image& image, const juce::String& address, const juce::String& newLink)
 {
     show (image, newLink);
-    cache.keepOnly ({ address });
+    cache.deleteAllExcept ({ address });
     CustomMgr::getInstance()->setValue (archiveKey, makeObject ({ { imageKey, address }, { linkKey, newLink } }));
 }
 

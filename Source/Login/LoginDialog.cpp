@@ -112,7 +112,7 @@ public:
     // request is for another account.
     bool showAgain (const LoginRequest& request)
     {
-        const bool isForAnother = request.asAnother || request.record != nullptr;
+        const bool isForAnother = request.asAnotherUser || request.record != nullptr;
         const bool mayKeepPage = page.isUserSigningIn() || ! isForAnother;
         if (! window.isVisible() || ! mayKeepPage)
             return false;

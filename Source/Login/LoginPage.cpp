@@ -154,7 +154,7 @@ LoginPage::LoginPage (const LoginRequest& request)
       picture (findPicture (pagePicture)), titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
 {
     const auto& users = CUserMgr::getInstance()->getUsers();
-    const auto* lastUser = request.asAnother || users.empty() ? nullptr : &users.front();
+    const auto* lastUser = request.asAnotherUser || users.empty() ? nullptr : &users.front();
     const auto* user = request.record != nullptr ? request.record : lastUser;    // whose name and phone the forms begin with
     passwordForm = std::make_unique<PasswordForm> (*this, user);
     codeForm = std::make_unique<CodeForm> (*this, user);

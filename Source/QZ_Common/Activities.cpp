@@ -11,7 +11,7 @@ QZEvent_Mgr::QZEvent_Mgr() : feed (userActivities::subscribe, userActivities::un
 {
     feed.addCallback ([this] (const std::string& json, const std::string&)
     {
-        const auto change = parseNode (json).value;
+        const auto change = parsePush (json).value;
         const auto id = readText (change, "eventId");
         if (find (id) != nullptr)
             setState (id, readInt (change, "status"));

@@ -5,12 +5,12 @@
 // Beijing has no summer time.
 static constexpr int64_t beijingOffset = 8 * 3600, secondsPerDay = 86400;
 
-int64_t getBeijingDay (int64_t time) { return (time + beijingOffset) / secondsPerDay; }
+int64_t getBeijingDayNumber (int64_t time) { return (time + beijingOffset) / secondsPerDay; }
 
 // As yyyymmdd.
 int getBeijingDate (int64_t time)
 {
-    const std::chrono::year_month_day day { std::chrono::sys_days (std::chrono::days (getBeijingDay (time))) };
+    const std::chrono::year_month_day day { std::chrono::sys_days (std::chrono::days (getBeijingDayNumber (time))) };
     return (int) day.year() * 10000 + (int) (unsigned) day.month() * 100 + (int) (unsigned) day.day();
 }
 

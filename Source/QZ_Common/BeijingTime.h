@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-int64_t getBeijingDay (int64_t time);                    // days since 1970
+int64_t getBeijingDayNumber (int64_t time);              // days since 1970
 int getBeijingDate (int64_t time);                       // yyyymmdd
 int getBeijingTimeOfDay (int64_t time);                  // hhmm
 int getBeijingSecondOfDay (int64_t time);                // 0 at midnight

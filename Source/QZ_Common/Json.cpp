@@ -177,7 +177,7 @@ bool isBuiltLike (const juce::var& value, const juce::var& example)
 }
 
 // Most pushes of the library tell that something at a path was made, changed or deleted.
-NodePush parseNode (const std::string& json)
+NodePush parsePush (const std::string& json)
 {
     const auto push = parseJson (json);
     const int code = readInt (push, "code");

@@ -38,4 +38,4 @@ struct NodePush
     juce::String path {}, content {};                    // content: as it was sent, when that is a text or a number
     juce::var value {};                                  // the object or array in it, sent as such or as a JSON text
 };
-NodePush parseNode (const std::string& json);
+NodePush parsePush (const std::string& json);

@@ -11,7 +11,7 @@ JUCE_IMPLEMENT_SINGLETON (TradeCalendar_Mgr)
 TradeCalendar_Mgr::TradeCalendar_Mgr()
     : feed (calendar::subscribe, calendar::unsubscribe), indexQuotes ("SH000001", [this] (const norvek::GluedQuote& quote)
       {
-          const auto formerDay = std::exchange (dayOfLatestQuote, getBeijingDay (IFullQuoteStock::to_dyna (quote).time));
+          const auto formerDay = std::exchange (dayOfLatestQuote, getBeijingDayNumber (IFullQuoteStock::to_dyna (quote).time));
           const bool isFirstQuote = formerDay == 0;
           if (! isFirstQuote && dayOfLatestQuote > formerDay)
               dayBegan.call();
@@ -31,7 +31,7 @@ void TradeCalendar_Mgr::subscribe()
 
 void TradeCalendar_Mgr::readDays (const std::string& json)
 {
-    const auto list = parseNode (json).value;
+    const auto list = parsePush (json).value;
     if (! list.isArray())
         return;
 
@@ -45,9 +45,10 @@ void TradeCalendar_Mgr::readDays (const std::string& json)
 std::vector<int64_t> TradeCalendar_Mgr::getTradingDays (int64_t from, int64_t to) const
 {
     std::vector<int64_t> result;
-    std::copy_if (days.begin(), days.end(), std::back_inserter (result), [first = getBeijingDay (from), last = getBeijingDay (to)] (int64_t day)
+    std::copy_if (days.begin(), days.end(), std::back_inserter (result),
+                  [first = getBeijingDayNumber (from), last = getBeijingDayNumber (to)] (int64_t day)
     {
-        return getBeijingDay (day) >= first && getBeijingDay (day) <= last;
+        return getBeijingDayNumber (day) >= first && getBeijingDayNumber (day) <= last;
     });
     return result;
 }

@@ -57,7 +57,7 @@ UserRecord readUserRecord (const juce::var& data, LoginType loginType)
     user.level = readLevel (data, user);
     user.unreadMessages = readInt (data, "unRead_message");
     user.unreadNotices = readInt (data, "unRead_notice");
-    user.hasUnread = user.unreadMessages + user.unreadNotices > 0;
+    user.hasUnreadMessages = user.unreadMessages + user.unreadNotices > 0;
     return user;
 }
 
@@ -326,7 +326,7 @@ void CUserMgr::onMinuteTick (int minute)
     {
         user.unreadMessages = readInt (data, "unRead_message");
         user.unreadNotices = readInt (data, "unRead_notice");
-        user.hasUnread |= user.unreadMessages + user.unreadNotices > 0;          // until a page reports them as read
+        user.hasUnreadMessages |= user.unreadMessages + user.unreadNotices > 0;  // until a page reports them as read
         user.loginDetail = readText (readNested (data, "login_detail"), "detail");
         if (self.onMessageCounts)
             self.onMessageCounts();

@@ -19,7 +19,7 @@ struct UserRecord
     LoginType loginType = LoginType::none;
     int  level = account_levels::visitor;                // some accounts have the mark 0x400, too
     int  unreadMessages = 0, unreadNotices = 0;
-    bool hasUnread = false, autoLogin = false;
+    bool hasUnreadMessages = false, autoLogin = false;
 
     bool isSomebody() const { return userId.isNotEmpty() && userName.isNotEmpty() && (token.isNotEmpty() || loginType == LoginType::visitor); }
 };

@@ -220,7 +220,7 @@ void WebImageCache::fetch (const juce::String& address, std::function<void (cons
 }
 
 // Deletes the pictures of all other addresses.
-void WebImageCache::keepOnly (const juce::StringArray& addresses) const
+void WebImageCache::deleteAllExcept (const juce::StringArray& addresses) const
 {
     for (const auto& file : listPictures (folder))
         if (std::none_of (addresses.begin(), addresses.end(), [&] (const auto& address) { return getFile (address) == file; }))

@@ -23,7 +23,7 @@ public:
     // without a picture when there is none to be had.
     void fetch (const juce::String& address, std::function<void (const juce::Image&)> onFetched) const;
 
-    void keepOnly (const juce::StringArray& addresses) const;                    // deletes all others
+    void deleteAllExcept (const juce::StringArray& addresses) const;
 
 private:
     juce::File getFile (const juce::String& address) const;

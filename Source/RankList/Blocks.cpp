@@ -17,7 +17,7 @@ juce::String listKeyOfBlockId (const juce::String& blockId)
 }
 
 // Lists name what they show by a key of the page files ("HS_A"), by the block's id or by its code. All of them give the id.
-juce::String findBlockId (const juce::String& block)
+juce::String toBlockId (const juce::String& block)
 {
     if (block.isEmpty())
         return {};

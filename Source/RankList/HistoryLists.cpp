@@ -44,7 +44,7 @@ void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::S
         return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 
     auto next = model->getBlock();
-    next.blockId = findBlockId (blockId).toStdString();
+    next.blockId = toBlockId (blockId).toStdString();
     CQuotationViewBase::setBlock ({}, codeToSelect, rowToSelect);                // empty until the answer is here
     model->prepareRequest (next);
     askForPastDay();

@@ -217,7 +217,7 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
 void CLiteQuotationComponent::changeGroup (const juce::String& code, const GroupName& changedGroup, GroupChange change)
 {
     const bool saysThatItIsDone = listsRecentStocks;
-    changeGroupOf (*this, { code }, changedGroup, change, groupIsFull, saysThatItIsDone);
+    changeGroupAndReport (*this, { code }, changedGroup, change, groupIsFull, saysThatItIsDone);
 }
 
 void CLiteQuotationComponent::showBackgroundMenu()

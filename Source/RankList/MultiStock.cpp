@@ -207,7 +207,7 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
 void MultiStockComponent::updateListFromGroup()
 {
     const auto& getGroupStocks = getWatchLists().getGroupStocks;
-    const auto nameOfGroup = getPresentName (params.sourceLinkage);              // it may have been renamed, too
+    const auto nameOfGroup = getPresentGroupName (params.sourceLinkage);         // it may have been renamed, too
     const auto codesOfGroup = getGroupStocks ? getGroupStocks (GroupName (nameOfGroup)) : juce::StringArray();
     if (codesOfGroup.isEmpty())
         return;
@@ -411,7 +411,7 @@ void MultiStockComponent::openSelected()
 //======================================================================================================================
 void MultiStockComponent::resized()
 {
-    auto area = placeTabBar().reduced (1);
+    auto area = placeTabBarAndGetRest().reduced (1);
     const int columns = getColumns();
     const int width = (area.getWidth() - columns + 1) / columns, height = (area.getHeight() - columns + 1) / columns;
     for (size_t i = 0; i < cells.size(); ++i)

@@ -123,7 +123,7 @@ void CQuotationViewBase::changeMyStock (const juce::StringArray& codes, const Gr
 {
     const SafePointer<CQuotationViewBase> thisList (this);
     const auto* const messageIfFull = listsAreFull;
-    const auto result = changeGroupOf (*this, codes, group, change, messageIfFull);
+    const auto result = changeGroupAndReport (*this, codes, group, change, messageIfFull);
     const bool isClosedMeanwhile = thisList == nullptr;
     if (result == WatchListResult::done && ! isClosedMeanwhile)
         for (const auto& code : codes)

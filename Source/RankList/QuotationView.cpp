@@ -47,7 +47,7 @@ void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
     BaseComponent::applyLayoutParams (settings);
     applyCaption (settings);
 
-    model->prepareRequest ({ .blockId = toStd (findBlockId (settings["defaultBlock"].toString())),
+    model->prepareRequest ({ .blockId = toStd (toBlockId (settings["defaultBlock"].toString())),
                              .sortField = settings.getProperty ("sortTitleId", changePercentField),
                              .descending = ! static_cast<bool> (settings["asc"]) });
     const bool selectsFirstRow = settings.getProperty ("defaultRowSelection", true);
@@ -171,9 +171,9 @@ CQuotationViewBase::Place CQuotationViewBase::takePlaceToRestore (const std::str
 // What is listed
 
 // Shows a block scrolled and with the share selected as when the user left the page; from the top if he had left another block.
-void CQuotationViewBase::showBlockAsLeft (const juce::String& blockId, int rowToSelect)
+void CQuotationViewBase::showBlockAsUserLeftIt (const juce::String& blockId, int rowToSelect)
 {
-    const auto place = takePlaceToRestore (toStd (findBlockId (blockId)));
+    const auto place = takePlaceToRestore (toStd (toBlockId (blockId)));
     setBlock (blockId, place.code, rowToSelect);
     if (! place.isSelectionInSight)
         scrollsToSelection = false;                      // the user had scrolled away from the selected share
@@ -185,7 +185,7 @@ void CQuotationViewBase::showBlockAsLeft (const juce::String& blockId, int rowTo
 void CQuotationViewBase::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
     auto next = model->getBlock();
-    next.blockId = toStd (findBlockId (blockId));
+    next.blockId = toStd (toBlockId (blockId));
     next.count = maximumRowCount;
 
     resetToTop (codeToSelect, rowToSelect);
@@ -201,7 +201,7 @@ void CQuotationViewBase::showRows (const std::vector<v1::Minimal>& rows)
 
 bool CQuotationViewBase::showsBlock (const juce::String& blockId) const
 {
-    return toStd (findBlockId (blockId)) == model->getBlock().blockId && ! hasFailed();
+    return toStd (toBlockId (blockId)) == model->getBlock().blockId && ! hasFailed();
 }
 
 void CQuotationViewBase::listChanged()
@@ -688,7 +688,7 @@ void CQuotationViewBase::updateWarmPrompt()
 
 void CQuotationViewBase::resized()
 {
-    auto area = placeTabBar();
+    auto area = placeTabBarAndGetRest();
     if (tabBar != nullptr)
         area.removeFromTop (gap);
     if (label.isVisible() && labelPosition == labelBelowTable)

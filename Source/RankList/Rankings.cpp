@@ -182,7 +182,7 @@ void CRankListComponent::applyLayoutParams (const juce::var& settings)
     const auto formerBlock = readText (pageState, "Block");
     const auto blockToShow = formerBlock.isNotEmpty() ? formerBlock : settings["defaultBlock"].toString();
     const auto listWithSelection = static_cast<size_t> (readInt (pageState, "Chosen"));
-    setBlockForAll (findBlockId (blockToShow), listWithSelection);
+    setBlockForAll (toBlockId (blockToShow), listWithSelection);
     if (tabBar != nullptr)
         tabBar->selectTabByName (listKeyOfBlockId (block));
     resized();
@@ -206,7 +206,7 @@ void CRankListComponent::setBlockForAll (const juce::String& blockId, size_t lis
     block = blockId;
     listInUse = listWithSelection;
     for (size_t i = 0; i < lists.size(); ++i)
-        getRanking (i).showBlockAsLeft (blockId, i == listInUse ? 0 : CQuotationViewBase::noRow);
+        getRanking (i).showBlockAsUserLeftIt (blockId, i == listInUse ? 0 : CQuotationViewBase::noRow);
 }
 
 bool CRankListComponent::keyPressed (const juce::KeyPress& key)
@@ -221,7 +221,7 @@ void CRankListComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin
 void CRankListComponent::resized()
 {
     constexpr int gapWidth = 1;
-    auto area = placeTabBar().reduced (gapWidth, 0);
+    auto area = placeTabBarAndGetRest().reduced (gapWidth, 0);
     if (tabBar != nullptr && tabBar->isAboveContent())
         area.removeFromTop (gapWidth);
     else if (tabBar != nullptr)

@@ -11,7 +11,7 @@ class CRankComponent final : public CQuotationViewBase
 public:
     CRankComponent (const PanelContext& context, size_t number);
 
-    using CQuotationViewBase::showBlockAsLeft;
+    using CQuotationViewBase::showBlockAsUserLeftIt;
 
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void lookAndFeelChanged() override;

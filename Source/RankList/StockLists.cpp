@@ -143,7 +143,7 @@ void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce
         return;
     if (sourceList.isNotEmpty())
     {
-        const auto blockId = findBlockId (sourceList);
+        const auto blockId = toBlockId (sourceList);
         setBlock (blockId, code);
         if (tabBar != nullptr)
             tabBar->selectTabByName (listKeyOfBlockId (blockId));

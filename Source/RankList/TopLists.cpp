@@ -60,7 +60,7 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
 void CTopCountComponent::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
     auto next = model->getBlock();
-    next.blockId = findBlockId (blockId).toStdString();
+    next.blockId = toBlockId (blockId).toStdString();
     resetToTop (codeToSelect, rowToSelect);
     model->reset();
     model->prepareRequest (next);

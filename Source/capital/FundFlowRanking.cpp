@@ -112,7 +112,7 @@ void CFundFlowView::showAll (const juce::String& blockId, const juce::String&)
         flows.retry();
     const bool isOrderKnown = ! isRankedByPeriod() || flows.isAnswered();
     if (isOrderKnown)
-        showBlockAsLeft (blockId);
+        showBlockAsUserLeftIt (blockId);
     else
         emptyUntilRanked (blockId);
 }
@@ -150,7 +150,7 @@ void CFundFlowView::showRowsInNewOrder()
     else if (isListed)
         model->request (model->getBlock());
     else if (isVisible())                                // the page shows a hidden list itself, when the search that hid it ends
-        showBlockAsLeft (juce::String (model->getBlock().blockId));
+        showBlockAsUserLeftIt (juce::String (model->getBlock().blockId));
 }
 
 // The amounts by which the list is ranked stay in sight on a narrow page, too.

@@ -83,7 +83,7 @@ CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
     // The exchange makes a pool of shares from these figures. When the pool changes, the figures have changed, so they are asked for again.
     poolNews = poolStampFeed().subscribe ([this] (const std::string& json, const std::string&)
     {
-        if (parseNode (json).path.contains ("LrclStockPool"))
+        if (parsePush (json).path.contains ("LrclStockPool"))
             refresh();
     });
     resumptions = poolStampFeed().resumed.subscribe ([this] { refresh(); });     // such news may have been missed

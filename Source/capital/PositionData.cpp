@@ -129,7 +129,7 @@ void PositionData::readHistory (const juce::var& answer)
 // The exchange has sent a change of the advice, or of one of its reasons. The path says which.
 void PositionData::readPush (const std::string& json)
 {
-    const auto push = parseNode (json);
+    const auto push = parsePush (json);
     for (const juce::String category : categories)
     {
         const bool isChanged = push.path.contains (category) && push.value.isObject() && readCategory (category, push.value);

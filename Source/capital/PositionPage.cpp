@@ -22,8 +22,8 @@ juce::Colour positionChartColour (int colourId)
     {
         case risingCandle:      return juce::Colour (0xffff4141);
         case fallingCandle:     return juce::Colour (0xff379637);
-        case lateVolumeRising:  return juce::Colour (0xffffa726);
-        case lateVolumeFalling: return juce::Colour (0xff5aa0f0);
+        case afterHoursRising:  return juce::Colour (0xffffa726);
+        case afterHoursFalling: return juce::Colour (0xff5aa0f0);
         case grid:              return greyText.withAlpha (0.4f);
         case timeTick:
         case axisText:

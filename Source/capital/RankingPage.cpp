@@ -84,7 +84,7 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
     showLists (Lists::onlyShares);
     if (tabBar != nullptr)
         tabBar->reportsClicksOnCurrentTab = true;
-    currentBlock = findBlockId (settings["defaultBlock"].toString());
+    currentBlock = toBlockId (settings["defaultBlock"].toString());
 }
 
 // Makes the list of sectors or that of shares, in the panel for it.
@@ -193,7 +193,7 @@ void RankingPage::showBlock (const juce::String& blockId)
 void RankingPage::sectorChosen (const juce::String& code)
 {
     if (! isSearchForShare && code.isNotEmpty() && ! getShareList().showsBlock (code))
-        getShareList().showAll (findBlockId (code), currentBlock);
+        getShareList().showAll (toBlockId (code), currentBlock);
 }
 
 // The user has searched for this share or sector.

@@ -152,7 +152,7 @@ void CSellComponent::rememberAdverts() const
     }
     if (addresses.isEmpty())
         return;                                          // the pictures kept before may still serve
-    cache.keepOnly (addresses);
+    cache.deleteAllExcept (addresses);
     CustomMgr::getInstance()->setValue (archiveKey, list);
 }
 

@@ -84,7 +84,7 @@ juce::var LimitUp_BlockAnalysis::getPageState() const
 
 void LimitUp_BlockAnalysis::resized()
 {
-    table.setBounds (placeTabBar());
+    table.setBounds (placeTabBarAndGetRest());
     for (int column = number; column <= leader; ++column)
         table.getHeader().setColumnWidth (column, static_cast<int> (getWidth() * columnParts[column - 1]));
 }

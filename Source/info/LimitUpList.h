@@ -12,7 +12,7 @@ public:
 
     juce::var getPageState() const override;             // the chosen row, and how far the list is scrolled
     void reloadData() override { data.askAgain(); }
-    void resized() override { list.setBounds (placeTabBar()); }
+    void resized() override { list.setBounds (placeTabBarAndGetRest()); }
     void paint (juce::Graphics& g) override;
     void lookAndFeelChanged() override;
 

@@ -67,7 +67,7 @@ void LiveData::request()
     }
 
     auto& feed = getFeedOfRoom (room);
-    pushes = feed.subscribe ([this] (const std::string& json, const std::string&) { takeLesson (firstElement (parseNode (json).value)); });
+    pushes = feed.subscribe ([this] (const std::string& json, const std::string&) { takeLesson (firstElement (parsePush (json).value)); });
     resumptions = feed.resumed.subscribe ([this]
     {
         lesson.askAgain();

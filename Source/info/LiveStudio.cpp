@@ -72,7 +72,7 @@ void LiveComponent::request()
 
 void LiveComponent::resized()
 {
-    const auto content = placeTabBar();
+    const auto content = placeTabBarAndGetRest();
     overlay.setBounds (content);
     if (historyButton == nullptr)
         return;
@@ -119,7 +119,7 @@ void LiveComponent::onCover (const juce::String& address)
         {
             if (self == nullptr || picture.isNull() || ! self->coverRequest.isLatest (number))
                 return;
-            cache.keepOnly ({ address });
+            cache.deleteAllExcept ({ address });
             self->showCover (picture);
         });
 }

@@ -123,7 +123,7 @@ void CNewsListView::listFailed()
 
 void CNewsListView::resized()
 {
-    list.setBounds (placeTabBar());
+    list.setBounds (placeTabBarAndGetRest());
     data.request (getTopRow());
 }
 

@@ -259,7 +259,7 @@ void Min_Data::updateRange()
         for (const auto& minute : minutes)
             range.include (minute.price);
     if (range.isSet())
-        range = range.evenAround (previousClose);
+        range = range.symmetricAround (previousClose);
     else                                                 // no prices yet: all that the day allows
         range = { previousClose * (1 + info.changeLimit()), previousClose * (1 - info.changeLimit()) };
 }

@@ -101,7 +101,7 @@ void MinFormulaData::updateRange()
             else if (texts != nullptr)
                 include (range, *texts);
     if (place == IndicatorPlace::overPriceLine && range.isSet())
-        range = range.evenAround (name == trendIndicator ? 0.0 : data.getPreviousClose());       // trend sticks stand on 0
+        range = range.symmetricAround (name == trendIndicator ? 0.0 : data.getPreviousClose());  // trend sticks stand on 0
 }
 
 int64_t MinFormulaData::getLatestTime() const

@@ -145,7 +145,7 @@ void MinuteView::addSubPane (const juce::String& indicator)
 
 void MinuteView::resized()
 {
-    auto area = placeTabBar();
+    auto area = placeTabBarAndGetRest();
     if (indicatorTabs != nullptr)
         indicatorTabs->setBounds (area.removeFromBottom (indicatorTabs->getPreferredHeight()));
     layoutPanes (area);

@@ -23,7 +23,7 @@ constexpr const char* indexTabs[] = { "SH000001", "SH000300", "SH000016", "SZ399
 // Down lead to the neighbours there. True: the list has used the key.
 bool isTakenByListInUse (const MinuteView& chart, const juce::KeyPress& key)
 {
-    auto* list = BaseContent::getKeyboardContainer();
+    auto* list = BaseContent::getPartWithKeyboard();
     return list != nullptr && ! list->isParentOf (&chart) && list->dispatchToActive (key);
 }
 
@@ -255,7 +255,7 @@ void MinuteView::toggleMyStock()
 void MinuteView::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const juce::Component::SafePointer<MinuteView> self (this);
-    if (changeGroupOf (*this, codes, group, change) == WatchListResult::done && self != nullptr)
+    if (changeGroupAndReport (*this, codes, group, change) == WatchListResult::done && self != nullptr)
         refreshMyStock();
 }
 

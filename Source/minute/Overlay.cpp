@@ -19,7 +19,7 @@ ValueRange MinAddBlock::getRange (const XCoordinate& timeAxis) const
         for (const auto& minute : minutes)
             if (timeAxis.xOfTime (minute.time) >= 0)     // otherwise its day isn't on show
                 range.include (minute.price);
-    return range.evenAround (getPreviousClose());
+    return range.symmetricAround (getPreviousClose());
 }
 
 // Finds the place of each minute's price in the pane. This security is drawn by its change from its own previous close.

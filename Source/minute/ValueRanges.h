@@ -17,7 +17,7 @@ struct ValueRange
         min = std::min (min, value);
     }
     // Widened on one side, so that the given value is in the middle.
-    ValueRange evenAround (double middle) const
+    ValueRange symmetricAround (double middle) const
     {
         const double distance = std::max (std::abs (max - middle), std::abs (min - middle));
         return isSet() ? ValueRange { middle + distance, middle - distance } : *this;

@@ -202,7 +202,7 @@ void CloudGroups::settleUnansweredRequests (const juce::NamedValueSet& serverGro
 // The server tells that a watch list was changed or deleted, by this program or by another device of the user.
 void CloudGroups::pushArrived (const std::string& json)
 {
-    const auto push = parseNode (json);
+    const auto push = parsePush (json);
     juce::StringArray path;                              // ends in OptionalStock and the group's name
     path.addTokens (push.path, "/\\ ", {});
     path.removeEmptyStrings();

@@ -8,7 +8,7 @@ struct MyStockGroup
     GroupName name {};
     juce::StringArray codes {};                          // in the user's order
 
-    bool isCalled (const GroupName& other) const { return name.text.equalsIgnoreCase (other.text); }
+    bool isNamed (const GroupName& other) const { return name.text.equalsIgnoreCase (other.text); }
 };
 
 bool isDefaultGroup (const juce::String& name);          // 自选股, which always exists

@@ -41,7 +41,7 @@ void MyStockComponent::applyLayoutParams (const juce::var& settings)
 
     const auto group = listStateToRestore.getProperty ("Group", settings["SourceLinkage"]).toString();
     if (! waitsForGroup)
-        showGroup (GroupName (group.isEmpty() ? getMyStockGroupName() : getPresentName (group)));
+        showGroup (GroupName (group.isEmpty() ? getMyStockGroupName() : getPresentGroupName (group)));
 }
 
 // Lists the codes of a group, and turns on its tab. A group that no longer exists is replaced by the default group.

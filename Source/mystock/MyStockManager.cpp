@@ -45,7 +45,7 @@ CMyStockMgr::~CMyStockMgr()
 //==============================================================================
 const MyStockGroup* CMyStockMgr::find (const GroupName& name) const
 {
-    const auto found = std::find_if (groups.begin(), groups.end(), [&] (const MyStockGroup& g) { return g.isCalled (name); });
+    const auto found = std::find_if (groups.begin(), groups.end(), [&] (const MyStockGroup& g) { return g.isNamed (name); });
     return found == groups.end() ? nullptr : &*found;
 }
 
@@ -226,7 +226,7 @@ WatchListResult CMyStockMgr::deleteGroup (const GroupName& group)
     if (isDefaultGroup (group.text))
         return WatchListResult::reservedName;
     const auto name = group;                             // `group` may lie in the element that is erased
-    if (std::erase_if (groups, [&] (const MyStockGroup& g) { return g.isCalled (name); }) == 0)
+    if (std::erase_if (groups, [&] (const MyStockGroup& g) { return g.isNamed (name); }) == 0)
         return WatchListResult::noGroup;
     saveAndTell (WatchListChange::deleted, name, name);
     return WatchListResult::done;
@@ -348,7 +348,7 @@ void CMyStockMgr::applyServerGroups (const std::vector<MyStockGroup>& newGroups)
     auto& listeners = getWatchLists().changed;
     const auto findIn = [] (const std::vector<MyStockGroup>& list, const MyStockGroup& group)
     {
-        return std::find_if (list.begin(), list.end(), [&] (const MyStockGroup& g) { return g.isCalled (group.name); });
+        return std::find_if (list.begin(), list.end(), [&] (const MyStockGroup& g) { return g.isNamed (group.name); });
     };
     const auto currentGroups = groups;                   // a copy, as a listener may change the groups
     for (const auto& group : formerGroups)

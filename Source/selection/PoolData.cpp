@@ -135,7 +135,7 @@ PoolData::PoolData (Pool whichPool)
       updateTimeQuestion ([this] (const juce::var& answer) { takeUpdateTime (answer); })
 {
     auto& feed = getNoticeFeed (pool);
-    notices = feed.subscribe ([this] (const std::string& json, const std::string&) { takeNotice (parseNode (json)); });
+    notices = feed.subscribe ([this] (const std::string& json, const std::string&) { takeNotice (parsePush (json)); });
     resumptions = feed.resumed.subscribe ([this] { updateTimeQuestion.askAgain(); });
     updateTimeQuestion.ask (getUpdateTimeRequest (pool));
 }

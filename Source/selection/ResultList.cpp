@@ -341,7 +341,7 @@ void CSelectStockResult::saveToGroup()
         return;
     }
 
-    changeGroupOf (*this, codes, group, GroupChange::add);
+    changeGroupAndReport (*this, codes, group, GroupChange::add);
 }
 
 // Writes the shares of the list to the file that 查看上次结果 shows. Other programs read it, too, and expect the doubled "\r" in its lines.

@@ -32,7 +32,7 @@ bool FormulaWindows::previewOnChart (const std::shared_ptr<CFormula>& formula, j
 {
     const auto isChartShown = [this] { return pages.getStockView() == StockView::kLine; };
     if (! isChartShown())
-        pages.openPage ({ .file = "stock_detail.json", .params = pages.getShownParams(),
+        pages.openPage ({ .file = "stock_detail.json", .params = pages.getParamsOfShownPage(),
                           .extend = makeObject ({ { "DetailType", (int) StockView::kLine } }) });
 
     if (! isChartShown())                                // the page couldn't be opened

@@ -183,9 +183,9 @@ void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArr
     const bool hasChartsOfWatchList = page.contains ("mystock4.json") || page.contains ("mystock9.json");
 
     if (hasChartsOfList || (entry.page_stock.isEmpty() && isStockDetailPage (page)))
-        pages.openPage ({ .file = page, .params = pages.getShownParams(), .extend = articleAddress (entry), .openSource = menuTitles });
+        pages.openPage ({ .file = page, .params = pages.getParamsOfShownPage(), .extend = articleAddress (entry), .openSource = menuTitles });
     else if (page == "diagnose_stock.json")
-        pages.openPage ({ .file = page, .params = findShareToBeginWith (pages.getShownParams()), .openSource = menuTitles });
+        pages.openPage ({ .file = page, .params = findShareToBeginWith (pages.getParamsOfShownPage()), .openSource = menuTitles });
     else if (hasChartsOfWatchList)
         openWatchedStocks (entry, menuTitles);
     else if (! openStockViewOf (entry, menuTitles))
@@ -224,7 +224,7 @@ bool FrameActions::openStockViewOf (const stMenuItem& entry, const juce::StringA
         if (namedCode.isNotEmpty())
             view.open ({ .sender = mainContentName, .params = { .code = namedCode }, .openSource = menuTitles });
         else if (! pages.isStockPageShown())
-            view.open ({ .sender = mainContentName, .params = pages.getShownParams(), .openSource = menuTitles });
+            view.open ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openSource = menuTitles });
         else
         {
             recordVisit (menuTitles);
@@ -238,7 +238,7 @@ bool FrameActions::openStockViewOf (const stMenuItem& entry, const juce::StringA
 // Shows the charts of many shares side by side: those of the watch list on show, otherwise those of the user's first one.
 void FrameActions::openWatchedStocks (const stMenuItem& entry, const juce::StringArray& menuTitles)
 {
-    const auto params = isMyStockPage (pages.getCurrentFile()) ? pages.getShownParams() : defaultWatchList();
+    const auto params = isMyStockPage (pages.getCurrentFile()) ? pages.getParamsOfShownPage() : defaultWatchList();
     if (! params.stockList.isEmpty())
         pages.openPage ({ .file = entry.page_name, .params = params, .openSource = menuTitles });
     else
@@ -300,7 +300,7 @@ void FrameActions::showIndicator (const juce::String& name, const juce::StringAr
     const auto parameters = makeKChartParams (period, name);
     if (! pages.isStockPageShown())
     {
-        openStockKLine ({ .sender = mainContentName, .params = pages.getShownParams(), .openSource = menuTitles }, parameters);
+        openStockKLine ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openSource = menuTitles }, parameters);
         return;
     }
 
@@ -318,7 +318,7 @@ void FrameActions::showMinuteIndicator (const juce::String& formula, const juce:
 {
     if (! pages.isStockPageShown())
     {
-        openStockMinute ({ .sender = mainContentName, .params = pages.getShownParams(), .openSource = menuTitles }, formula);
+        openStockMinute ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openSource = menuTitles }, formula);
         return;
     }
 
@@ -428,5 +428,5 @@ void FrameActions::showSkinMenu()
 void FrameActions::showRiseFallHistory()
 {
     if (const auto show = getWatchLists().showHistoryRiseFallDialog)
-        juce::MessageManager::callAsync ([show, code = pages.getShownParams().code] { show (code); });
+        juce::MessageManager::callAsync ([show, code = pages.getParamsOfShownPage().code] { show (code); });
 }

@@ -113,7 +113,7 @@ void MainMenuComponent::updateUserState()
     news.request();
 
     const auto* user = users.getCurrentUser();
-    setMessageState (user != nullptr && user->hasUnread);
+    setMessageState (user != nullptr && user->hasUnreadMessages);
     updateUserPortrait();
     updateUserName();
 

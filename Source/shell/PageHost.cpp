@@ -173,7 +173,7 @@ void PageHost::setShownCode (const juce::String& code)
 }
 
 // The security on show, and the list that it was chosen from: what another page can begin with.
-ComponentParams PageHost::getShownParams() const
+ComponentParams PageHost::getParamsOfShownPage() const
 {
     ComponentParams params;
     if (auto* panel = getMainPanel())

@@ -33,7 +33,7 @@ public:
     void setShownCode (const juce::String& code);        // the page follows another security: going back finds that one
 
     BaseComponent* getMainPanel() const { return getContent().findActiveComponent(); }
-    ComponentParams getShownParams() const;              // of the main panel; the default security when it shows none
+    ComponentParams getParamsOfShownPage() const;        // of the main panel; the default security when it shows none
     bool isStockPageShown() const { return isStockDetailPage (getCurrentFile()); }           // the page of one security
     std::optional<StockView> getStockView() const;       // of the stock page; none: another page is on show
 

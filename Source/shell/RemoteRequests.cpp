@@ -22,7 +22,7 @@ juce::String getPhoneOfUser()
 // The request that the server has sent. Void: it has only taken one back.
 juce::var readRequest (const std::string& json)
 {
-    const auto push = parseNode (json);
+    const auto push = parsePush (json);
     const bool isRequest = push.kind == NodePush::changed || push.kind == NodePush::set;
     return isRequest ? push.value : juce::var();
 }

@@ -81,7 +81,7 @@ void FrameActions::openKLine (const juce::var& parameters)
     if (pages.isStockPageShown())
         openStockDetail (StockView::kLine, {}, parameters);
     else if (auto* panel = pages.getMainPanel(); panel != nullptr && panel->getStockCode().isNotEmpty())
-        openStockKLine ({ .sender = senderName, .params = pages.getShownParams() }, parameters);
+        openStockKLine ({ .sender = senderName, .params = pages.getParamsOfShownPage() }, parameters);
 }
 
 //======================================================================================================================
@@ -99,7 +99,7 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
 // F10 shows a company's data, Insert and Delete change the watch list. They mean the security in the panel that the user works with, and no other.
 bool FrameActions::takeKeyForPanelInUse (int keyCode)
 {
-    const auto* partInUse = BaseContent::getKeyboardContainer();
+    const auto* partInUse = BaseContent::getPartWithKeyboard();
     auto* panel = partInUse != nullptr ? partInUse->getPanel() : nullptr;
     if (panel == nullptr)
         return false;
@@ -147,7 +147,7 @@ void FrameActions::switchMinuteAndKLine()
     if (const auto view = pages.getStockView())
         openStockDetail (view == StockView::minute ? StockView::kLine : StockView::minute);
     else if (pages.getMainPanel() != nullptr)
-        openStockMinute ({ .sender = "MAINCOMPONENT", .params = pages.getShownParams() });
+        openStockMinute ({ .sender = "MAINCOMPONENT", .params = pages.getParamsOfShownPage() });
 }
 
 // Shows the data of the company whose share is on show in this panel. An index has no company.

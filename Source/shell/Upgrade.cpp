@@ -138,7 +138,7 @@ CCheckDownload::CCheckDownload()
     : feed ([] (auto callback) { dataFileUpdates::subscribe (ProgramVersion.toStdString(), callback); },
             [] { dataFileUpdates::unsubscribe (ProgramVersion.toStdString()); })
 {
-    feed.addCallback ([] (const std::string& json, const std::string&) { logNewFiles (parseNode (json).value); });
+    feed.addCallback ([] (const std::string& json, const std::string&) { logNewFiles (parsePush (json).value); });
     dataFileUpdates::get (ProgramVersion.toStdString(), toMessageThread (*this, [] (auto&, const std::string& json, auto&...)
     {
         logNewFiles (readNested (parseJson (json), "data"));

@@ -136,7 +136,7 @@ void CTick_Data::mergeTicks (const std::vector<v1::Tick>& batch)
     if (batch.empty())
         return;
 
-    const bool isNewDay = ! ticks.empty() && getBeijingDay (ticks.back().time) != getBeijingDay (batch.front().time);
+    const bool isNewDay = ! ticks.empty() && getBeijingDayNumber (ticks.back().time) != getBeijingDayNumber (batch.front().time);
     if (isNewDay)
     {
         ticks.clear();

@@ -65,7 +65,7 @@ juce::String format (double value, Form form)
     const bool isPublished = std::isfinite (value);
     if (form == Form::percent && isPublished)
         return formatPercent (value);
-    const auto amount = isPublished ? shortenAmount (value) : getMissingText();
+    const auto amount = isPublished ? shortenAmount (value) : getTextForMissingValue();
     return form == Form::amountWithPercentSign ? amount + "%" : amount;
 }
 }

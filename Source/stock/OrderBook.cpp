@@ -86,8 +86,8 @@ void CStockInfoFive::drawBalance (juce::Graphics& g, juce::Rectangle<float> area
     int colour = getColourOfChange (orders.orderDifference, labelColour);
     if (data.isBlank())
     {
-        percent = getMissingText();
-        hands = getMissingText();
+        percent = getTextForMissingValue();
+        hands = getTextForMissingValue();
         colour = labelColour;
     }
 
@@ -112,7 +112,7 @@ void CStockInfoFive::drawLevels (juce::Graphics& g, juce::Rectangle<float> area,
 
         const int colour = hasPrice ? getColourOfChange (price - orders.previousClose) : labelColour;
         g.setColour (getSkinColour (colour));
-        drawText (g, hasPrice ? formatFixed (price, data.getDecimals()) : getMissingText(), priceArea, juce::Justification::centredRight);
-        drawText (g, hasHands ? juce::String (hands) : getMissingText(), handsArea, juce::Justification::centredRight);
+        drawText (g, hasPrice ? formatFixed (price, data.getDecimals()) : getTextForMissingValue(), priceArea, juce::Justification::centredRight);
+        drawText (g, hasHands ? juce::String (hands) : getTextForMissingValue(), handsArea, juce::Justification::centredRight);
     }
 }

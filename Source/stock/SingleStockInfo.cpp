@@ -177,7 +177,7 @@ void SingleVarietyInformation::setVisible (bool shouldBeVisible)
 // Where too little height would be left for that panel, the whole column scrolls.
 void SingleVarietyInformation::resized()
 {
-    viewport.setBounds (placeTabBar());
+    viewport.setBounds (placeTabBarAndGetRest());
 
     constexpr int gap = 1;
     const int heightOfOrders = showsIndex ? 0 : orders.getPreferredHeight() + gap;

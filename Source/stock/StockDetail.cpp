@@ -236,7 +236,7 @@ void Stock_Detail::createAnalysis()
     analysis->applyLayoutParams (analysisSettings);
     const auto shown = getComponentParams();
     if (shown.code.isNotEmpty())
-        analysis->postToSelf (ComponentCommand (HubCommand::stockChosen).set ("Code", shown.code).set ("TypeLinkage", shown.typeLinkage)
+        analysis->postCommand (ComponentCommand (HubCommand::stockChosen).set ("Code", shown.code).set ("TypeLinkage", shown.typeLinkage)
                                   .set ("SourceLinkage", shown.sourceLinkage));
 }
 

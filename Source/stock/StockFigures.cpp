@@ -132,7 +132,7 @@ int getColourOfChange (double change, int colourOfNoChange)
 }
 
 // Stands in place of a figure that the exchange doesn't give.
-juce::String getMissingText() { return "一"_s; }
+juce::String getTextForMissingValue() { return "一"_s; }
 
 // The text and colour of the figure with this label, for instance 最高, the day's highest price.
 // Before the day's first quote (isBlank) only yesterday's closing price (昨收) is known.
@@ -142,12 +142,12 @@ StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, co
     if (figure == nullptr)
         return {};
     if (isBlank && label != "昨收"_s)
-        return { getMissingText() };
+        return { getTextForMissingValue() };
 
     const int decimals = security.decimals < 0 ? 2 : security.decimals;          // below 0: the exchange doesn't say how many
     const int sharesPerLot = std::max (1, security.sharesPerLot);
     const auto text = format (*figure, quote, decimals, sharesPerLot);
     if (text.isEmpty())
-        return { getMissingText() };
+        return { getTextForMissingValue() };
     return { text, getTone (*figure, quote) };
 }

@@ -15,4 +15,4 @@ struct StockFigure
 StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, const v1::ObjInfo& security, bool isBlank);
 
 int getColourOfChange (double change, int colourOfNoChange = skin::window::flat);
-juce::String getMissingText();                           // in place of a value that isn't there
+juce::String getTextForMissingValue();                   // in place of a value that isn't there

@@ -78,7 +78,7 @@ void CStockInfoTitle::drawPriceAndChange (juce::Graphics& g, const v1::Dyna& quo
     const auto percentCell = row.removeFromLeft (cellWidth);
 
     const bool hasPrice = quote.last != 0;
-    const auto price = hasPrice ? formatFixed (quote.last, data.getDecimals()) : getMissingText();
+    const auto price = hasPrice ? formatFixed (quote.last, data.getDecimals()) : getTextForMissingValue();
     const auto fontOfMissingText = makeYaHeiFont (18.0f);
     g.setColour (getSkinColour (coloursOf (quote.change).text));
     g.setFont (hasPrice ? makeDigitFont() : fontOfMissingText);
@@ -87,8 +87,8 @@ void CStockInfoTitle::drawPriceAndChange (juce::Graphics& g, const v1::Dyna& quo
     if (data.isBlank())
     {
         g.setFont (fontOfMissingText);
-        drawText (g, getMissingText(), changeCell, juce::Justification::centredLeft);
-        drawText (g, getMissingText(), percentCell, juce::Justification::centredLeft);
+        drawText (g, getTextForMissingValue(), changeCell, juce::Justification::centredLeft);
+        drawText (g, getTextForMissingValue(), percentCell, juce::Justification::centredLeft);
         return;
     }
     const double percent = std::abs (quote.previousClose) > 0 ? quote.change / quote.previousClose * 100 : 0;

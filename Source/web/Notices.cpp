@@ -193,7 +193,7 @@ void PushedNotices::follow()
                                        [type] { messageCentre::unsubscribe (type); });
     feed->addCallback ([this] (const std::string& json, const std::string&)
     {
-        const auto push = parseNode (json);
+        const auto push = parsePush (json);
         const bool isNewNotice = push.kind == NodePush::set;
         if (isNewNotice)
             show (push.value);
@@ -227,7 +227,7 @@ void PushedNotices::show (const juce::var& notice)
     if (agreement == type)
     {
         if (auto* user = CUserMgr::getInstance()->getCurrentUser())
-            user->hasUnread = true;
+            user->hasUnreadMessages = true;
         if (onUnread)
             onUnread();
         return slideIn (type + "提示"_s, agreementHtml());

@@ -116,7 +116,7 @@ void Web_Component::loadPage (const juce::String& address, bool force)
     if (pageState.isNotEmpty())
         addressWithState = address.replaceFirstOccurrenceOf ("?", "?state=" + juce::URL::addEscapeChars (pageState, true) + "&");
     view.load (addressWithState, force);
-    shownDay = getBeijingDay (dvex::marketTime());
+    shownDay = getBeijingDayNumber (dvex::marketTime());
 }
 
 // A user who comes back to a page finds the place to which he had scrolled, and the state that the page itself has kept for him.
@@ -135,7 +135,7 @@ void Web_Component::restorePlaceInPage()
 // Pages with figures of the day load again when another day has begun.
 void Web_Component::reloadData()
 {
-    const auto today = getBeijingDay (dvex::marketTime());
+    const auto today = getBeijingDayNumber (dvex::marketTime());
     const bool hasFiguresOfDay = urlTemplate.contains ("#newEachDay#");
     if (! hasFiguresOfDay || shownAddress.isEmpty() || shownDay == today)
         return;
@@ -345,7 +345,11 @@ bool Web_Component::isForPage (const juce::KeyPress& key) const
     return hasTabMarkedLink || alwaysTakesReturn || (isList() && ! pageWantsKeyboard);
 }
 
-void Web_Component::resized() { view.setBounds (minimizeMode == minimized ? placeTabBar().withHeight (0) : placeTabBar()); }
+void Web_Component::resized()
+{
+    const auto area = placeTabBarAndGetRest();
+    view.setBounds (minimizeMode == minimized ? area.withHeight (0) : area);
+}
 
 //======================================================================================================================
 // The page tells which security it shows, or has marked in its list.

@@ -219,8 +219,8 @@ namespace kline
 constexpr int risingCandle      = (int) 0xa2000200;
 constexpr int fallingCandle     = (int) 0xa2000201;
 constexpr int extremeText       = (int) 0xa2000202; // highest and lowest price label
-constexpr int lateVolumeRising  = (int) 0xa2000203; // after-hours volume, rising bar
-constexpr int lateVolumeFalling = (int) 0xa2000204; // after-hours volume, falling bar
+constexpr int afterHoursRising  = (int) 0xa2000203; // after-hours volume, rising bar
+constexpr int afterHoursFalling = (int) 0xa2000204; // after-hours volume, falling bar
 constexpr int rise              = (int) 0xa2000205;
 constexpr int fall              = (int) 0xa2000206;
 constexpr int flat              = (int) 0xa2000207;

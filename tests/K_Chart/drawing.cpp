@@ -367,7 +367,7 @@ TEST_F (DrawnLayer, ALineStaysOnItsBarsIsSharedAndComesBack)
         layer->setPeriod (period);
         drag (*layer, { 200, 250 }, { 200, 250 });
         ASSERT_TRUE (layer->hasSelectedLine());
-        layer->onToolCommand (deleteOne);
+        layer->onToolCommand (deleteOneLine);
     }
     EXPECT_FALSE (fileOf ("SH600000").exists());
 }
@@ -397,7 +397,7 @@ TEST_F (DrawnLayer, HiddenOnesPressTheButtonAndAStyleIsForAllPeriods)
     ASSERT_EQ (layer->getCurrentLines().size(), 1u);
     EXPECT_EQ (layer->getCurrentLines().front()->style.colour, 0xff123456u);
 
-    palette.pressTool (hideOrShow);                      // pressed already: stays so
+    palette.pressTool (hideOrShowLines);                 // pressed already: stays so
     EXPECT_TRUE (layer->getCurrentLines().front()->isHidden);
 
     choose (1);
@@ -561,7 +561,7 @@ TEST_F (DrawnLayer, WhatMovesLeavesNothingBehind)
         moving.moveTo ({ handle.x + 40, handle.y + 30 });
         expectWhole (tool, "while it is moved");
         moving.release();
-        layer->onToolCommand (deleteOne);
+        layer->onToolCommand (deleteOneLine);
         paint();
     }
 }
@@ -691,7 +691,7 @@ TEST_F (DrawnLayer, TheNextToolEndsWhatTheLastOneLeft)
     page.setSize (800, 600);
     const auto layer = makeLayer ("SH600008");
     CDrawLineTools::getInstance()->openOver (page, *layer, {});
-    for (const int next : { 29, (int) deleteOne, (int) freeBrush })
+    for (const int next : { 29, (int) deleteOneLine, (int) freeBrush })
     {
         choose (1);
         drag (*layer, { 100, 300 }, { 300, 200 });
@@ -774,7 +774,7 @@ TEST_F (DrawnLayer, RegressionStaysOnTheBarsAndThreePointsNeedThree)
     drag (*layer, { 100, 300 }, { 900, 300 });           // past it, too quickly for a report from there
     ASSERT_EQ (layer->getCurrentLines().size(), 1u);
     EXPECT_EQ (layer->getCurrentLines()[0]->keyPoints[1].time, Scale::bars * Scale::day);
-    layer->onToolCommand (deleteOne);
+    layer->onToolCommand (deleteOneLine);
 
     choose (5);
     drag (*layer, { 100, 300 }, { 300, 300 });

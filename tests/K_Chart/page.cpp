@@ -333,7 +333,7 @@ TEST_F (KChartTest, aLostConnectionChangesNothingOnShow)
 TEST_F (KChartTest, goesThroughTheListThatItWasOpenedFrom)
 {
     const auto chart = open (pageSettings);
-    chart->postToSelf (ComponentCommand (HubCommand::stockChosen)
+    chart->postCommand (ComponentCommand (HubCommand::stockChosen)
                            .set ("Code", "SZ000002").set ("StockList", juce::Array<juce::var> { "SZ000002", "SH600009", "SH600519" }));
     ASSERT_TRUE (waitUntil ([&] { return chart->getStockCode() == "SZ000002"; }));
     chart->keyPressed (juce::KeyPress (juce::KeyPress::pageDownKey));
@@ -405,7 +405,7 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
         return count;
     };
 
-    for (const int tool : { 7, (int) deleteOne })
+    for (const int tool : { 7, (int) deleteOneLine })
     {
         chart->deactivatePanes();
         palette.pressTool (tool);
@@ -434,11 +434,11 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
     click (besideLine, right);
     EXPECT_GT (countMenuEntries(), 2) << "the chart's";
 
-    palette.pressTool (deleteOne);
+    palette.pressTool (deleteOneLine);
     click (onLine, right);
     EXPECT_EQ (countMenuEntries(), 0);
     EXPECT_EQ (drawings.getCurrentLines().size(), 1u);
-    palette.pressTool (deleteOne);
+    palette.pressTool (deleteOneLine);
     click (onLine, left);
     EXPECT_TRUE (drawings.getCurrentLines().empty());
     EXPECT_EQ (palette.getActiveToolId(), -1);
@@ -722,7 +722,7 @@ TEST_F (KChartTest, followsCommands)
     const auto chart = open (R"({"isLite":true,"maximizeForWeb":true})");
     const auto send = [&] (const ComponentCommand& command)
     {
-        chart->postToSelf (command);
+        chart->postCommand (command);
         runMessageLoop (20);
     };
     send (ComponentCommand (HubCommand::stockChosen).set ("Code", "SZ000001").set ("extend", makeKChartParams (hourBars, {})));

@@ -153,7 +153,7 @@ TEST_F (Login, AWrongPasswordCostsOnlyThePassword)
     EXPECT_EQ (textIn (*page, "用户名"_s), "demo16");
     openCodeForm();
     EXPECT_EQ (textIn (*page, "手机号"_s), "19900000016");
-    openPage ({ .asAnother = true });
+    openPage ({ .asAnotherUser = true });
     EXPECT_EQ (textIn (*page, "用户名"_s), "") << "the cursor begins there";
 }
 
@@ -202,9 +202,9 @@ TEST_F (Login, WhatWasTypedStaysWhoeverAsksForTheLoginAgain)
     auto* dialog = findLoginDialog();
     ASSERT_NE (dialog, nullptr);
     EXPECT_TRUE (showRunningLogin (window.get(), { .source = "自选股"_s }));
-    EXPECT_FALSE (showRunningLogin (window.get(), { .asAnother = true })) << "nothing would be lost";
+    EXPECT_FALSE (showRunningLogin (window.get(), { .asAnotherUser = true })) << "nothing would be lost";
     type (*dialog, "用户名"_s, "d");
-    EXPECT_TRUE (waitUntil ([&] { return showRunningLogin (window.get(), { .asAnother = true }); }));
+    EXPECT_TRUE (waitUntil ([&] { return showRunningLogin (window.get(), { .asAnotherUser = true }); }));
 }
 
 TEST_F (Login, NobodyIsPromisedWhatTheDesktopCannotKeep)

@@ -95,15 +95,15 @@ TEST (Json, EveryLetterOutlivesTheFile)
 
 TEST (Json, PushesCarryTheirContentInEitherForm)
 {
-    const auto object = parseNode (R"({"code":1101,"data":{"success":true,"nodePath":"/a/b","nodeContent":"{\"x\":1}"}})");
+    const auto object = parsePush (R"({"code":1101,"data":{"success":true,"nodePath":"/a/b","nodeContent":"{\"x\":1}"}})");
     EXPECT_EQ (object.kind, NodePush::changed);
     EXPECT_EQ (object.path, "/a/b");
     EXPECT_EQ (readInt (parseJson (object.content), "x"), 1);
 
-    const auto text = parseNode (R"({"code":"1103","data":"{\"nodePath\":\"/p\",\"nodeContent\":16}"})");
+    const auto text = parsePush (R"({"code":"1103","data":"{\"nodePath\":\"/p\",\"nodeContent\":16}"})");
     EXPECT_EQ (text.content, "16");
     for (auto* broken : { "", "{}", R"({"code":200,"data":{}})", R"({"code":1101})" })
-        EXPECT_EQ (parseNode (broken).kind, NodePush::none);
+        EXPECT_EQ (parsePush (broken).kind, NodePush::none);
 }
 
 TEST (Initials, ComeFromTheTable)

@@ -134,7 +134,7 @@ TEST_F (GroupedLists, RelatedSectorsComeBackWithTheirMarks)
         panel->setSize (1280, 800);
         panel->applyLayoutParams ({});
         for (int told = 0; told < 2; ++told)             // by the page, and by the list above
-            panel->postToSelf (ComponentCommand (200).set ("Code", "SH600000"));
+            panel->postCommand (ComponentCommand (200).set ("Code", "SH600000"));
         return panel;
     };
     const auto listIn = [] (const auto& panel, int number) -> CQuotationViewBase&

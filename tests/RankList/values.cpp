@@ -113,12 +113,12 @@ TEST_F (BlockNames, KeysIdsAndCodes)
     EXPECT_EQ (blockIdOfListKey ("quanbu"), "qz_1_sec_1");
     EXPECT_EQ (listKeyOfBlockId ("qz_1_sec_1"), "quanbu");
     EXPECT_EQ (blockIdOfListKey ("unknown"), "");
-    EXPECT_EQ (findBlockId ("HS_A"), findBlockId ("qz_1_sec_8"));
+    EXPECT_EQ (toBlockId ("HS_A"), toBlockId ("qz_1_sec_8"));
 
     std::vector<v1::stBlock> concepts;
     v1::QZdata_GetBlockInfoWithType (v1::eBlockType::conceptBlock, concepts);
     ASSERT_FALSE (concepts.empty());
-    EXPECT_EQ (findBlockId (juce::String (concepts[0].code)), juce::String (concepts[0].id));
+    EXPECT_EQ (toBlockId (juce::String (concepts[0].code)), juce::String (concepts[0].id));
     EXPECT_EQ (sectorListOfBlock (juce::String (concepts[0].code)), "qz_1_sec_3");
     EXPECT_EQ (sectorListOfBlock ("SH000300"), "");
     EXPECT_EQ (PinYinTable::getInstance()->getInitials (juce::String::fromUTF8 ("*ST重庆 银行-Ａ")), juce::String::fromUTF8 ("*STCQYHＡ"));

@@ -93,7 +93,7 @@ TEST_F (Views, SelectionStaysOnTheSecurityAndTheListWhereItIs)
     static_cast<CTableView::Listener&> (*list).cellClicked (row, 1);
     ASSERT_TRUE (waitUntil ([&] { return announced().size() > commands; }));
     EXPECT_EQ (announced()[commands], second);
-    EXPECT_EQ (BaseContent::getKeyboardContainer(), &part);
+    EXPECT_EQ (BaseContent::getPartWithKeyboard(), &part);
 
     view.selectRow (-1, false);                          // as Ctrl and a click on the only marked row do
     list->refreshRowsAndSelection();
@@ -108,7 +108,7 @@ TEST_F (Views, SelectionStaysOnTheSecurityAndTheListWhereItIs)
         for (const int buttons : { (int) juce::ModifierKeys::leftButtonModifier, 0 })
             part.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { 300, 12 }, buttons, 0, 0,
                                               juce::Time::currentTimeMillis());
-        return BaseContent::getKeyboardContainer() == &part;
+        return BaseContent::getPartWithKeyboard() == &part;
     })) << "a click on a title, too, says which list is in use";
 }
 
@@ -293,7 +293,7 @@ TEST_F (Views, MemberListsFollowSectorsAndIndices)
     auto members = makePanel<CStarStockComponent> (R"({"QuotationViewType":7})");
     const auto choose = [&] (const char* code)
     {
-        members->postToSelf (ComponentCommand (200).from ("BlockList").set ("Code", code));
+        members->postCommand (ComponentCommand (200).from ("BlockList").set ("Code", code));
         runMessageLoop (20);
     };
     choose ("SH000016");
@@ -305,14 +305,14 @@ TEST_F (Views, MemberListsFollowSectorsAndIndices)
 
     // The security a page opens with does not replace the page's own list.
     auto list = makeStockList();
-    list->postToSelf (ComponentCommand (200).set ("Code", "SH000016"));
+    list->postCommand (ComponentCommand (200).set ("Code", "SH000016"));
     runMessageLoop (20);
     EXPECT_GT (list->getModel().getNumRows(), 4000);
 
     // A page that comes back tells the same index again: the reader stays where he was.
     for (const int row : { 200, 0 })
     {
-        list->postToSelf (ComponentCommand (200).from ("HuShenIndexList").set ("Code", "SH000300"));
+        list->postCommand (ComponentCommand (200).from ("HuShenIndexList").set ("Code", "SH000300"));
         runMessageLoop (20);
         EXPECT_EQ (list->getModel().getNumRows(), 300);
         EXPECT_EQ (list->getTable().getView().getVisibleRange().getStart(), 200 - row);
@@ -320,7 +320,7 @@ TEST_F (Views, MemberListsFollowSectorsAndIndices)
     }
 
     auto indices = makePanel<HuShenIndexComponent> (R"({"defaultBlock":"ZS_ZH","QuotationViewType":2})");
-    indices->postToSelf (ComponentCommand (200).from ("Other").set ("Code", "SH000001").set ("SourceLinkage", "ZS_SH"));
+    indices->postCommand (ComponentCommand (200).from ("Other").set ("Code", "SH000001").set ("SourceLinkage", "ZS_SH"));
     EXPECT_TRUE (waitUntil ([&] { return indices->getSelectedCodes().joinIntoString (",") == "SH000001"; }));
     EXPECT_EQ (indices->getModel().getBlock().blockId, "qz_1_sec_6");
 
@@ -329,7 +329,7 @@ TEST_F (Views, MemberListsFollowSectorsAndIndices)
     indices = makePanel<HuShenIndexComponent>();
     indices->callback = [state] { return state; };
     indices->applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"defaultBlock":"ZS_ZH","QuotationViewType":2})"));
-    indices->postToSelf (ComponentCommand (200).set ("Code", "SH000001").set ("SourceLinkage", "ZS_ZH"));
+    indices->postCommand (ComponentCommand (200).set ("Code", "SH000001").set ("SourceLinkage", "ZS_ZH"));
     runMessageLoop (20);
     EXPECT_EQ (indices->getModel().getBlock().blockId, "qz_1_sec_6");
 }
@@ -634,7 +634,7 @@ TEST_F (Views, AFirstRowThatNobodyChoseIsNotFollowed)
     {
         const auto sectors = makeStockList();
         StockListComponent members ({ .componentName = "Members" });
-        members.postToSelf (ComponentCommand (HubCommand::stockChosen).from ("List"));
+        members.postCommand (ComponentCommand (HubCommand::stockChosen).from ("List"));
         runMessageLoop (20);
         members.openStock ("SH600000");
         EXPECT_EQ (sectors->getListState()["Code"].toString(), sectors->getStockCode()) << "so is one whose member he opened";
@@ -658,11 +658,11 @@ TEST_F (Views, AFirstRowThatNobodyChoseIsNotFollowed)
 TEST_F (Views, MembersOfAPastDayAreAskedForAgainWhenTheirSectorIsChosenAgain)
 {
     v1::stBlock concepts;
-    ASSERT_TRUE (v1::QZdata_GetBlockInfo (findBlockId ("gainian").toStdString(), concepts));
+    ASSERT_TRUE (v1::QZdata_GetBlockInfo (toBlockId ("gainian").toStdString(), concepts));
     auto members = makePanel<CStarStockComponent> (R"({"QuotationViewType":7})");
     const auto choose = [&]
     {
-        members->postToSelf (ComponentCommand (200).from ("BlockList").set ("Code", juce::String (concepts.members.at (0)))
+        members->postCommand (ComponentCommand (200).from ("BlockList").set ("Code", juce::String (concepts.members.at (0)))
                                  .set ("Time", juce::Time (2024, 4, 8, 0, 0).toMilliseconds() / 1000));
         runMessageLoop (20);
     };
@@ -686,7 +686,7 @@ TEST_F (Views, MembersOfAPastDayAreAskedForAgainWhenTheirSectorIsChosenAgain)
     members->callback = [state] { return state; };
     members->applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"QuotationViewType":7})"));
     for (const auto& code : { std::string ("SH600519"), concepts.members.at (0) })
-        members->postToSelf (ComponentCommand (200).set ("Code", juce::String (code)));
+        members->postCommand (ComponentCommand (200).set ("Code", juce::String (code)));
     runMessageLoop (20);
     choose();
     EXPECT_TRUE (waitUntil ([&] { return members->getStockCode() == marked; }));
@@ -702,7 +702,7 @@ TEST_F (Views, SectorsOfAPastDayAreAskedForAgainByTheMarkedTab)
     const auto chosen = list->getStockCode();
     runMessageLoop (20);
     mainContent.commands.clear();
-    list->postToSelf (ComponentCommand (412).from ("StarsGraph").set ("Time", juce::Time (2024, 4, 8, 0, 0).toMilliseconds() / 1000));
+    list->postCommand (ComponentCommand (412).from ("StarsGraph").set ("Time", juce::Time (2024, 4, 8, 0, 0).toMilliseconds() / 1000));
     ASSERT_TRUE (waitUntil ([&] { return list->hasFailed(); }));
     runMessageLoop (20);
     EXPECT_EQ (announced().joinIntoString (","), chosen + ",") << "the linked panels go to that day at once, and are emptied after the failure";

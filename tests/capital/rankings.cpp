@@ -172,7 +172,7 @@ TEST_F (Rankings, ASearchThatChangesTheTabKeepsThePeriod)
 {
     const auto page = makePage<CFundFlowListComplex> ("HS_A", 1000, period ("20240424", "20240509"));
     v1::stBlock list;
-    ASSERT_TRUE (v1::QZdata_GetBlockInfo (findBlockId ("hangye").toStdString(), list));
+    ASSERT_TRUE (v1::QZdata_GetBlockInfo (toBlockId ("hangye").toStdString(), list));
     v1::ObjInfo sector;
     v1::QZdata_GetGoodsinfo (sector, list.members.at (0), 0);
     dynamic_cast<CSearchBar*> (page->getChildComponent (0))->onStockChosen (sector);

@@ -62,7 +62,7 @@ TEST_F (Pictures, TheWholeAddressDecides)
     }
 
     EXPECT_TRUE (fetchNow (cache, shop + "signals.png").isValid());
-    cache.keepOnly ({ shop + "signals.png" });
+    cache.deleteAllExcept ({ shop + "signals.png" });
     EXPECT_EQ (folder.getNumberOfChildFiles (juce::File::findFiles), 1);
 }
 

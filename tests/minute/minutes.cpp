@@ -301,7 +301,7 @@ TEST (Ranges, SecuritiesMeetInPercent)
     ranges.removeRange ("SH600001");
     EXPECT_NEAR (ranges.getRange().max, 10.5, 1e-9);
 
-    const auto even = ValueRange { 10.30, 9.80 }.evenAround (10.0);
+    const auto even = ValueRange { 10.30, 9.80 }.symmetricAround (10.0);
     EXPECT_NEAR (even.max, 10.30, 1e-9);
     EXPECT_NEAR (even.min, 9.70, 1e-9);
 }

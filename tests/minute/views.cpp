@@ -35,12 +35,12 @@ TEST_F (MinuteViews, FollowsAListAndLeavesNothingBehind)
     auto chart = makeChart (R"({"isLite":true})");
     control ("next IMinStock::addCallback delay=100 times=20");
     for (const auto* code : { "SH600000", "SZ000001", "SZ300480", "SH603785", "SH000001", "SH600000" })
-        chart->postToSelf (ComponentCommand (HubCommand::stockChosen).set ("Code", code));
+        chart->postCommand (ComponentCommand (HubCommand::stockChosen).set ("Code", code));
     ASSERT_TRUE (showsLine (*chart));
     EXPECT_EQ (chart->getStockCode(), "SH600000");
     EXPECT_EQ (chart->getSubIndicator(), "VOL") << "the index's amount has gone again";
     mainContent.params.stockList = { "SH600000", "SZ000001" };
-    chart->postToSelf (ComponentCommand (HubCommand::stockChosen).from ("MAINCOMPONENT").set ("Code", "SH600000"));
+    chart->postCommand (ComponentCommand (HubCommand::stockChosen).from ("MAINCOMPONENT").set ("Code", "SH600000"));
     EXPECT_TRUE (waitUntil ([&] { return chart->getComponentParams().stockList.size() == 2; })) << "of the panel that chose the share";
     EXPECT_EQ (countSubscriptions(), 1);
     EXPECT_FALSE (chart->keyPressed (juce::KeyPress (juce::KeyPress::pageDownKey)));
@@ -48,7 +48,7 @@ TEST_F (MinuteViews, FollowsAListAndLeavesNothingBehind)
     runMessageLoop (200);
     EXPECT_EQ (chart->getNumShownDays(), 1) << "there is no room for more";
 
-    chart->postToSelf (ComponentCommand (HubCommand::showHistoryMinutes).set ("Code", "SZ000001").set ("HistoryDate", 20240509));
+    chart->postCommand (ComponentCommand (HubCommand::showHistoryMinutes).set ("Code", "SZ000001").set ("HistoryDate", 20240509));
     ASSERT_TRUE (waitUntil ([&] { return chart->getStockCode() == "SZ000001"; }) && showsLine (*chart));
     press (*chart, juce::KeyPress::rightKey);
     EXPECT_EQ (getBeijingDate (chart->getCrossHairTime()), 20240509) << "the day whose K-line was opened";
@@ -73,7 +73,7 @@ TEST_F (MinuteViews, FollowsAListAndLeavesNothingBehind)
 TEST_F (MinuteViews, KeysStepDaysSecuritiesAndMinutes)
 {
     auto chart = makeChart();
-    chart->postToSelf (ComponentCommand (HubCommand::stockChosen)
+    chart->postCommand (ComponentCommand (HubCommand::stockChosen)
                            .set ("Code", "SH600000").set ("StockList", juce::Array<juce::var> { "SZ000001", "SH600000" }));
     ASSERT_TRUE (showsLine (*chart));
     press (*chart, juce::KeyPress::downKey);

@@ -21,7 +21,7 @@ TEST_F (Results, TheFileHasTheSelectionBeforeTheOneOnShow)
     page.addChildComponent (*list);
     EXPECT_TRUE (list->keyPressed (juce::KeyPress (juce::KeyPress::returnKey))) << "no share was found, and the page would open any";
     start();
-    EXPECT_EQ (BaseContent::getKeyboardContainer(), &page) << "the next keys are for the shares found";
+    EXPECT_EQ (BaseContent::getPartWithKeyboard(), &page) << "the next keys are for the shares found";
     EXPECT_FALSE (file.exists());
     end ({ "SH600000", "SZ000001" });
     EXPECT_EQ (codeAt (list->getView(), 1), "SZ000001") << "in the order received";

@@ -211,7 +211,7 @@ TEST_F (Actions, ADiagnosisBeginsWithAShareWhateverIsOnShow)
         actions.runMenuEntry ({ .menu_name = "智能诊股"_s, .page_name = "diagnose_stock.json" }, {});
         runMessageLoop (5);
         EXPECT_EQ (host.getCurrentFile(), "diagnose_stock.json");
-        EXPECT_EQ (host.getShownParams().code, expected) << shown;
+        EXPECT_EQ (host.getParamsOfShownPage().code, expected) << shown;
     }
 }
 

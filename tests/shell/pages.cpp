@@ -232,7 +232,7 @@ TEST_F (PageHosts, TabsNameWhatTheirPageShows)
     writePage ("stock_detail");
     const auto caption = [&] (const char* name) { return dynamic_cast<juce::Button*> (findTab (name)->getChildComponent (0))->getButtonText(); };
     EXPECT_EQ (caption ("web_blank"), "法律声明"_s);
-    EXPECT_EQ (host.getShownParams().code, "SH600000") << "an address is no security";
+    EXPECT_EQ (host.getParamsOfShownPage().code, "SH600000") << "an address is no security";
 
     ASSERT_TRUE (open ("stock_detail", "SH000001"));
     EXPECT_EQ (caption ("stock_detail"), "上证指数"_s) << "before the panels know it";

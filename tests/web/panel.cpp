@@ -92,7 +92,7 @@ TEST (Panel, NewsOfTheWatchListComesWithItsFirstShare)
     for (const juce::String shown : { "1", "2SH600000", "2SH600000" })           // later on, an article may be open
     {
         EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == shown; }, 20000)) << shown;
-        panel.postToSelf (ComponentCommand (HubCommand::userChanged));           // he signs in again
+        panel.postCommand (ComponentCommand (HubCommand::userChanged));          // he signs in again
         runMessageLoop (500);
         codes.add (codes.isEmpty() ? "SH600000" : "SH600036");
         getWatchLists().changed.call (WatchListChange::changed, GroupName (getMyStockGroupName()), GroupName());

@@ -185,7 +185,7 @@ TEST (Notices, AreForTheUserTheyCameFor)
     signIn ("second");
     runMessageLoop (300);
     EXPECT_EQ (unread, 0) << "the answer was for the former user";
-    EXPECT_FALSE (CUserMgr::getInstance()->getCurrentUser()->hasUnread);
+    EXPECT_FALSE (CUserMgr::getInstance()->getCurrentUser()->hasUnreadMessages);
 
     check();
     EXPECT_TRUE (waitUntil ([&] { return unread == 1; }));

@@ -162,7 +162,7 @@ void CDrawLineTools::openOver (juce::Component& page, CLine_Manager& drawings, j
 int CDrawLineTools::getActiveToolId() const
 {
     for (const auto& item : items)
-        if (item->isPressed && item->getId() != hideOrShow)
+        if (item->isPressed && item->getId() != hideOrShowLines)
             return item->getId();
     return noTool;
 }
@@ -178,7 +178,7 @@ void CDrawLineTools::releaseTool (int id)
 void CDrawLineTools::releaseAllTools()
 {
     for (auto& item : items)
-        if (item->getId() != hideOrShow)
+        if (item->getId() != hideOrShowLines)
             item->setPressed (false);
 }
 
@@ -188,13 +188,13 @@ CDrawLineTools::CDrawItem* CDrawLineTools::findItem (int id) const
     return found != items.end() ? found->get() : nullptr;
 }
 
-bool CDrawLineTools::isHidePressed() const { return findItem (hideOrShow)->isPressed; }
+bool CDrawLineTools::isHidePressed() const { return findItem (hideOrShowLines)->isPressed; }
 
 // The button 隐藏|显示 is pressed while a drawing of the palette's chart is hidden. While the brush is open, it tells of the brush instead.
 void CDrawLineTools::updateHideButton (const CLine_Manager& drawings)
 {
     if (target.get() == &drawings && brush == nullptr)
-        findItem (hideOrShow)->setPressed (std::ranges::any_of (drawings.getCurrentLines(), [] (const auto& line) { return line->isHidden; }));
+        findItem (hideOrShowLines)->setPressed (std::ranges::any_of (drawings.getCurrentLines(), [] (const auto& line) { return line->isHidden; }));
 }
 
 // As if the user had chosen the tool; its group's button then stands for it.
@@ -213,9 +213,9 @@ void CDrawLineTools::buttonClicked (CDrawItem& item)
         for (auto& other : items)
             if (other.get() != &item)
                 other->setPressed (false);
-    if (brush != nullptr && id != deleteOne)
+    if (brush != nullptr && id != deleteOneLine)
         brush->setErasing (false);                       // the eraser's button was released
-    if (target != nullptr && (findTool (id) != nullptr || id == deleteOne || id == freeBrush))
+    if (target != nullptr && (findTool (id) != nullptr || id == deleteOneLine || id == freeBrush))
         target->deselect();                              // also gives up an object that is being placed
 
     switch (id)
@@ -225,22 +225,22 @@ void CDrawLineTools::buttonClicked (CDrawItem& item)
             turn();
             return;
 
-        case hideOrShow:
+        case hideOrShowLines:
             showBrush (! item.isPressed);
             if (target != nullptr)
                 target->onPaletteAction (id);
             return;
 
         // While the brush can be seen, these commands are meant for its strokes.
-        case deleteOne:
+        case deleteOneLine:
             if (isBrushShown())
                 brush->setErasing (item.isPressed);
             return;
 
-        case deleteAll:
+        case deleteAllLines:
         case lineSettings:
             item.setPressed (false);
-            if (isBrushShown() && id == deleteAll)
+            if (isBrushShown() && id == deleteAllLines)
                 askToClearBrush();
             else if (isBrushShown())
                 showBrushStyle();
@@ -283,7 +283,7 @@ void CDrawLineTools::openBrush()
     brush = std::make_unique<Brush>();
     brush->onErased = [this]
     {
-        releaseTool (deleteOne);
+        releaseTool (deleteOneLine);
         findItem (freeBrush)->setPressed (true);
     };
     brush->setBounds (page->getLocalBounds());

@@ -319,7 +319,7 @@ void CLine_Manager::updateCursor (juce::Point<float> place)
     const auto* item = findAt (place);
     if (item == nullptr)
         setMouseCursor (juce::MouseCursor::NormalCursor);
-    else if (CDrawLineTools::getInstance()->getActiveToolId() == deleteOne)
+    else if (CDrawLineTools::getInstance()->getActiveToolId() == deleteOneLine)
         setMouseCursor (eraserCursor);
     else if (item->line != selectedLine)
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
@@ -469,7 +469,7 @@ void CLine_Manager::mouseDown (const juce::MouseEvent& event)
     }
 
     const auto* item = findAt (event.position);
-    if (CDrawLineTools::getInstance()->getActiveToolId() == deleteOne)
+    if (CDrawLineTools::getInstance()->getActiveToolId() == deleteOneLine)
     {
         if (item != nullptr && isLeftButton)
             deleteLine (item->line);
@@ -570,7 +570,7 @@ void CLine_Manager::mouseUp (const juce::MouseEvent& event)
 {
     if (draft)
         return fixDraftPoint (event.position);
-    CDrawLineTools::getInstance()->releaseTool (deleteOne);                      // it serves for one click, also if that met no drawing
+    CDrawLineTools::getInstance()->releaseTool (deleteOneLine);                  // it serves for one click, also if that met no drawing
     if (drag)
         finishDrag();
     else if (event.mods.isPopupMenu() && selectedLine != nullptr)
@@ -611,7 +611,7 @@ void CLine_Manager::showContextMenu()
 {
     juce::PopupMenu menu;
     juce::PopupMenu::Item remove ("删除"_s);
-    remove.itemID = deleteOne;
+    remove.itemID = deleteOneLine;
     remove.shortcutKeyDescription = "Delete";
     menu.addItem (remove);
     menu.addItem (lineSettings, "设置"_s);
@@ -625,7 +625,7 @@ void CLine_Manager::showContextMenu()
 // A choice of the selected drawing's menu, or the Delete key.
 void CLine_Manager::onToolCommand (int id)
 {
-    if (id == deleteOne)
+    if (id == deleteOneLine)
     {
         const auto unwanted = selectedLine;
         deselect();
@@ -644,14 +644,14 @@ void CLine_Manager::deleteLine (std::shared_ptr<Line_Data> unwanted)
 // A button of the palette that concerns all drawings on show.
 void CLine_Manager::onPaletteAction (int id)
 {
-    if (id == hideOrShow)
+    if (id == hideOrShowLines)
     {
         const bool hide = CDrawLineTools::getInstance()->isHidePressed();
         for (const auto& line : getCurrentLines())
             line->isHidden = hide;
         saveLines();
     }
-    else if (id == deleteAll)
+    else if (id == deleteAllLines)
     {
         const juce::WeakReference self (this);           // the chart may be gone when the user answers
         if (askToDeleteAllLines() && self != nullptr && lines != nullptr)

@@ -34,8 +34,8 @@ public:
     bool isEditingLine() const;                          // also with a tool pressed: the drawings take the mouse then
     void deselect();                                     // gives up an object that is being placed, too
     void showContextMenu();                              // of the selected object
-    void onToolCommand (int id);                         // deleteOne or lineSettings
-    void onPaletteAction (int id);                       // hideOrShow, deleteAll or lineSettings
+    void onToolCommand (int id);                         // deleteOneLine or lineSettings
+    void onPaletteAction (int id);                       // hideOrShowLines, deleteAllLines or lineSettings
 
     // What the settings change
     std::vector<std::shared_ptr<Line_Data>> getCurrentLines() const;             // of this period and adjustment

@@ -88,7 +88,7 @@ constexpr DrawingTool tools[]
 
 constexpr PaletteEntry actions[]
 {
-    { freeBrush, "随笔", 11, 64 }, { deleteOne, "删除线", 11, 59 }, { deleteAll, "删除所有线", 11, 60 }, { hideOrShow, "隐藏|显示", 11, 61 },
+    { freeBrush, "随笔", 11, 64 }, { deleteOneLine, "删除线", 11, 59 }, { deleteAllLines, "删除所有线", 11, 60 }, { hideOrShowLines, "隐藏|显示", 11, 61 },
     { switchLayout, "样式切换", 11, 62 }, { lineSettings, "风格设置", 11, 63 },
 };
 }

@@ -6,7 +6,7 @@
 #include "K_Chart/drawing/Figure.h"
 #include "constants/ConstantText.h"
 
-enum ToolAction { hideOrShow = 46, deleteOne = 47, deleteAll = 48, lineSettings = 50, switchLayout = 51, freeBrush = 70 };
+enum ToolAction { hideOrShowLines = 46, deleteOneLine = 47, deleteAllLines = 48, lineSettings = 50, switchLayout = 51, freeBrush = 70 };
 enum SpecialTool { textNote = 34, threeWaves = 58, fiveWaves = 59, eightWaves = 60, headAndShoulders = 61, doubleTopOrBottom = 62 };
 constexpr int noTool = -1;
 constexpr auto eraserCursor = juce::MouseCursor::TopEdgeResizeCursor;            // over what a click will delete; there is no real eraser

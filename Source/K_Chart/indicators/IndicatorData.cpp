@@ -285,7 +285,7 @@ void CFormula_Data::findRange()
         return leaveCommonRange();
 
     range = *found;
-    const bool showsAmount = isCalled ("AMOUNT"), showsVolume = isCalled ("VOL") || isCalled ("成交量");
+    const bool showsAmount = isNamed ("AMOUNT"), showsVolume = isNamed ("VOL") || isNamed ("成交量");
     const bool hasTradesAfterClose = security.isSciTechInno();
     if (hasTradesAfterClose && (showsAmount || showsVolume))
         leaveRoomForTradesAfterClose (showsAmount ? "PanHouJinE" : "PanHouLiang");
@@ -332,7 +332,7 @@ juce::Colour CFormula_Data::getColour (size_t output) const
 juce::String CFormula_Data::getLegendName (size_t output) const
 {
     // Users change the days of the averages that the program brings along. So each of their lines is named after its days: "MA5".
-    const bool isShippedAverage = isCalled ("MA") && CFormulaMgr::getInstance()->hasShippedText (*formula) && output < formula->params.size();
+    const bool isShippedAverage = isNamed ("MA") && CFormulaMgr::getInstance()->hasShippedText (*formula) && output < formula->params.size();
     const auto name = isShippedAverage ? "MA" + juce::String (formula->params[output].getValue()) : juce::String (outputs[output].line->name);
     return figuresBeyondBars != nullptr ? name.replace ("INDUST", figuresBeyondBars->getIndustryName()) : name;
 }

@@ -40,7 +40,7 @@ public:
 
     std::shared_ptr<CFormula> getFormula() const { return formula; }
     std::string getFormulaName() const { return formula != nullptr ? formula->getName() : std::string(); }
-    bool isCalled (const char* name) const { return getFormulaName() == name; }
+    bool isNamed (const char* name) const { return getFormulaName() == name; }
     CK_Data& getBars() const { return chartBars; }
 
     // Outputs of the last run

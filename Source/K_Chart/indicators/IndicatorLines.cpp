@@ -50,8 +50,8 @@ void paintColumn (juce::Graphics& g, juce::Range<int> pixels, int top, int botto
 void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
     const auto& bars = canvas.data.getBars();
-    const bool isAmount = canvas.data.isCalled ("AMOUNT");
-    const bool showsAfterHours = bars.getSecurity().isSciTechInno() && (isAmount || canvas.data.isCalled ("VOL"));
+    const bool isAmount = canvas.data.isNamed ("AMOUNT");
+    const bool showsAfterHours = bars.getSecurity().isSciTechInno() && (isAmount || canvas.data.isNamed ("VOL"));
     const int bottom = canvas.area.getBottom();
 
     canvas.forEachBar ([&] (int index)
@@ -72,7 +72,7 @@ void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const
         if (afterHours > 0)
         {
             const int height = std::max (1, (int) std::lround (canvas.getY (0) - canvas.getY (afterHours)));
-            g.setColour (getSkinColour (isFalling ? skin::kline::lateVolumeFalling : skin::kline::lateVolumeRising));
+            g.setColour (getSkinColour (isFalling ? skin::kline::afterHoursFalling : skin::kline::afterHoursRising));
             paintColumn (g, pixels, top - height, top, isFalling);
         }
     });

@@ -25,7 +25,7 @@ juce::String getMisfitNotice (const CFormula_Data& data)
     const auto& security = data.getBars().getSecurity();
     for (const auto& rule : rules)
     {
-        if (! data.isCalled (rule.indicator) || security.code.empty())
+        if (! data.isNamed (rule.indicator) || security.code.empty())
             continue;
         const bool suitsPeriod = rule.period == anyPeriod || rule.period == data.getBars().getPeriod();
         const bool suitsSecurity = ! (rule.notForBShares && security.checkType (bShare)) && ! (rule.notForIndices && security.isIndex());

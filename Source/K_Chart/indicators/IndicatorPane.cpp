@@ -24,8 +24,8 @@ constexpr int sharesPerLot = 100;
 struct ValuationRange { const char* text; int days; };
 constexpr ValuationRange valuationRanges[] { { "3年", 720 }, { "2年", 480 }, { "1年", 240 }, { "6月", 120 } };
 
-bool isValuation (const CFormula_Data& data) { return data.isCalled ("估值顶底") || data.isCalled ("估值方位"); }
-bool isFundRadar (const CFormula_Data& data) { return data.isCalled ("资金雷达"); }
+bool isValuation (const CFormula_Data& data) { return data.isNamed ("估值顶底") || data.isNamed ("估值方位"); }
+bool isFundRadar (const CFormula_Data& data) { return data.isNamed ("资金雷达"); }
 }
 
 class CFormulaBlock::Surface final : public juce::Component
@@ -175,7 +175,7 @@ void CFormulaBlock::formulaChanged()
 // Only the indicator 轮动乾坤 shows badges, in place of lines.
 void CFormulaBlock::setUpBadges()
 {
-    const bool hasBadges = data->isCalled ("轮动乾坤");
+    const bool hasBadges = data->isNamed ("轮动乾坤");
     if (! hasBadges)
         badges = nullptr;
     else if (badges == nullptr)

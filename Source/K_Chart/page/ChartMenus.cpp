@@ -104,7 +104,7 @@ bool ChartMenus::changeMyStock (GroupChange change) { return changeGroup ({ char
 bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const juce::Component::SafePointer<QZ_KChart> alive (&chart);
-    const auto result = changeGroupOf (chart, codes, group, change);
+    const auto result = changeGroupAndReport (chart, codes, group, change);
     if (alive == nullptr)                                // the user may have left the page while he was told
         return true;
     if (result == WatchListResult::noGroup)

@@ -146,7 +146,7 @@ void QZ_KChart::restorePageState (const juce::var& state)
 
 void QZ_KChart::resized()
 {
-    auto area = placeTabBar();
+    auto area = placeTabBarAndGetRest();
     const int axisWidth = pricePane.getPriceAxis().getAxisLabelWidth();
     if (form != Form::small)
     {

@@ -238,7 +238,7 @@ bool CK_MainBlock::keyPressed (const juce::KeyPress& key)
     const bool isDrawingMeant = drawings != nullptr && (drawings->hasSelectedLine() || drawings->isEditingLine());
     if (! isDrawingMeant)
         return removeSelectedIndicator();
-    drawings->onToolCommand (deleteOne);
+    drawings->onToolCommand (deleteOneLine);
     return true;
 }
 

@@ -35,7 +35,7 @@ public:
     // Loads the minutes of the day in which the time (in seconds) lies, and names the security and the day in the title.
     void show (const juce::String& code, int64_t time)
     {
-        view->postToSelf (ComponentCommand (HubCommand::showHistoryMinutes).from ("MinuteDlg").to (viewName)
+        view->postCommand (ComponentCommand (HubCommand::showHistoryMinutes).from ("MinuteDlg").to (viewName)
                               .set ("Code", code)
                               .set ("HistoryDate", getBeijingDate (time)));
 

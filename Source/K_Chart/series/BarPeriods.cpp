@@ -8,9 +8,9 @@ int64_t getPeriodNumber (int period, int64_t time)
     if (period < dayBars)
         return time;
     if (period == dayBars)
-        return getBeijingDay (time);
+        return getBeijingDayNumber (time);
     if (period == weekBars)                              // from Sunday on. Days are counted from 1970, which began on a Thursday
-        return (getBeijingDay (time) + 4) / 7;
+        return (getBeijingDayNumber (time) + 4) / 7;
 
     const int date = getBeijingDate (time);              // 20240105
     const int year = date / 10000, monthOfYear = date / 100 % 100;

@@ -41,10 +41,10 @@ template <typename Record, typename Value> DayValues alignDays (const Bars& bars
         return result;
 
     result.values.assign (bars.size(), invalidValue);
-    auto record = records.lower_bound (getBeijingDay (bars.front().time));
+    auto record = records.lower_bound (getBeijingDayNumber (bars.front().time));
     for (size_t i = 0; i < bars.size(); ++i)
     {
-        const auto barDay = getBeijingDay (bars[i].time);
+        const auto barDay = getBeijingDayNumber (bars[i].time);
         while (record != records.end() && record->first < barDay)
             ++record;
         const bool isAfterAllRecords = record == records.end();
@@ -203,7 +203,7 @@ CExtend_LDQK::CExtend_LDQK()
 {
     newerFlagsExist = rotationFeed().subscribe ([this] (const std::string& json, const std::string&)
     {
-        const bool isAboutFlags = parseNode (json).path.contains ("zijin_bs");
+        const bool isAboutFlags = parsePush (json).path.contains ("zijin_bs");
         if (isAboutFlags)
             newest.askAgain();
     });
@@ -290,7 +290,7 @@ void CExtend_Valuation::take (Ratios& ratios, const juce::var& answer, const cha
 
 struct DayRatio { int64_t day; double ratio; };
 
-static int64_t dayOf (const v1::HisQuote& bar) { return getBeijingDay (bar.time); }
+static int64_t dayOf (const v1::HisQuote& bar) { return getBeijingDayNumber (bar.time); }
 
 // Without days of a suspension: they have ratios, but no bars. Before the chart's first bar nobody can tell them apart, so all are taken.
 static std::vector<DayRatio> ratiosOfTradedDays (const std::map<int64_t, double>& published, const Bars& bars)
@@ -377,7 +377,7 @@ void CExtend_Northbound::take (const juce::var& answer)
 {
     std::map<int64_t, double> arrived;
     for (const auto& entry : readElements (readNested (answer, "data"), "holdings"))
-        arrived[getBeijingDay (readInt64 (entry, "unix_time"))] = readFigure (entry, "holding_vol");
+        arrived[getBeijingDayNumber (readInt64 (entry, "unix_time"))] = readFigure (entry, "holding_vol");
     if (! arrived.empty())
         holdings = std::move (arrived);
     changed.call();

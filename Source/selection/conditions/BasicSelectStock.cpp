@@ -78,7 +78,7 @@ void CBasicSelectStock::restorePageState (const juce::var& state)
     for (const auto& item : readElements (state, "conditionSel"))
         selected.addOrReplace (conditionFromJson (item));
     if (! selected.getConditions().empty())
-        postToSelf (ComponentCommand (HubCommand::runSelection));                // later: the list that shows the result isn't there yet
+        postCommand (ComponentCommand (HubCommand::runSelection));               // later: the list that shows the result isn't there yet
 }
 
 // Another user has logged in. If the selection looks through watch lists of the former user, they go, and it is repeated.

@@ -25,7 +25,7 @@ bool isKnownRange (const v1::stBlock& range)
 // A range of shares under its present name. It may be a watch list, whose id is its name, and which the user has renamed since he chose it.
 v1::stBlock findRange (const juce::String& id, const juce::String& name)
 {
-    const auto presentId = getPresentName (id);
+    const auto presentId = getPresentGroupName (id);
     const bool isRenamedWatchList = presentId != id;
     v1::stBlock range;
     range.id = presentId.toStdString();

@@ -107,7 +107,7 @@ void ReportComponent::showTab (const juce::String& id, int index)
 
 void ReportComponent::resized()
 {
-    webPage.setBounds (placeTabBar());
+    webPage.setBounds (placeTabBarAndGetRest());
     if (tabBar != nullptr)
     {
         constexpr int timeWidth = 200;

@@ -199,7 +199,7 @@ void SelectStockGroupMgr::removeFromList (const juce::String& key)
 // message ends with the combination's key; without a key the message has all combinations.
 void SelectStockGroupMgr::takeServerChange (const std::string& json)
 {
-    const auto push = parseNode (json);
+    const auto push = parsePush (json);
     if (push.kind == NodePush::none || ! push.path.contains ("YiJianSanDiao"))
         return;
 

@@ -119,7 +119,7 @@ void AnalysisComponent::showTab (int index)
 void AnalysisComponent::sendGroup()
 {
     if (content)
-        postToSelf (ComponentCommand (HubCommand::showGroup).set ("GroupName", shownGroup.getName())
+        postCommand (ComponentCommand (HubCommand::showGroup).set ("GroupName", shownGroup.getName())
                                                             .set ("ComponentName", content->getComponentName()));
 }
 
@@ -149,4 +149,4 @@ void AnalysisComponent::tabChanged (const TabEvent& tab)
         showTab (tab.index);
 }
 
-void AnalysisComponent::resized() { content.setBounds (placeTabBar()); }
+void AnalysisComponent::resized() { content.setBounds (placeTabBarAndGetRest()); }

@@ -122,7 +122,7 @@ juce::String BaseComponent::getCurrentTabText() const
     return tabBar != nullptr && tabBar->isVisible() ? tabBar->getCurrentTabText() : juce::String();
 }
 
-void BaseComponent::postToSelf (const ComponentCommand& command)
+void BaseComponent::postCommand (const ComponentCommand& command)
 {
     if (auto* hub = CComponentMgr::getInstance())
         hub->post (*this, command);
@@ -280,7 +280,7 @@ void BaseComponent::setTabBar (std::unique_ptr<CTabBarComponent> newBar, const j
 }
 
 // Puts the tab bar above or below the content, and returns the area that is left for the content.
-juce::Rectangle<int> BaseComponent::placeTabBar()
+juce::Rectangle<int> BaseComponent::placeTabBarAndGetRest()
 {
     auto area = getLocalBounds();
     if (tabBar == nullptr)

@@ -40,7 +40,7 @@ public:
     BaseContent* findParentBaseContent() const;                                  // the container above, or null
     BaseComponent& findInnermostMainPanel();                                     // the one that gets the keys; this panel when none is inside
     juce::String getCurrentTabText() const;                                      // empty without a visible tab bar
-    void postToSelf (const ComponentCommand& command);                           // arrives in handleMessage later
+    void postCommand (const ComponentCommand& command);                          // arrives in handleMessage later
 
     // Reads a CallsMessage into lastCommand, calls commandArrived with it and hands the message on to the panels inside.
     void handleMessage (const juce::Message& message) override;
@@ -95,7 +95,7 @@ protected:
     // Into params: the list in which the security was chosen, so that the user can step through it
     void rememberSourceList (const ComponentCommand& stockChosen);
     void setTabBar (std::unique_ptr<CTabBarComponent> newBar, const juce::var& description);   // loads and shows it
-    juce::Rectangle<int> placeTabBar();                                          // returns what is left for the content
+    juce::Rectangle<int> placeTabBarAndGetRest();                                // returns what is left for the content
 
     int minimizeMode = noMinimizeButton;
     bool needsStock = true;                                                      // hidden while the list that it follows has no security chosen

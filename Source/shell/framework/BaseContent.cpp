@@ -85,13 +85,13 @@ float readShare (const juce::var& layout, const char* key) { return static_cast<
 // While the user is at a chart, this tells which list he chose its security in. Keys that the chart has no use for go to that list.
 bool isListOfPanelInUse (const BaseComponent& list)
 {
-    const auto* part = BaseContent::getKeyboardContainer();
+    const auto* part = BaseContent::getPartWithKeyboard();
     const auto* panelInUse = part != nullptr ? part->getPanel() : nullptr;
     return panelInUse != nullptr && panelInUse->showsStockChosenIn (list);
 }
 }
 
-BaseContent* BaseContent::keyboardContainer = nullptr;
+BaseContent* BaseContent::partWithKeyboard = nullptr;
 
 // The page's title is the last step of the path by which it was opened, until setGroupName gives it another.
 BaseContent::BaseContent (const juce::StringArray& openSource)
@@ -105,8 +105,8 @@ BaseContent::BaseContent (const juce::StringArray& openSource)
 BaseContent::~BaseContent()
 {
     giveAwayKeyboardFocus();                             // else the toolkit would ask panels that are half destroyed who is to have it
-    if (keyboardContainer == this)
-        keyboardContainer = nullptr;
+    if (partWithKeyboard == this)
+        partWithKeyboard = nullptr;
 }
 
 //======================================================================================================================
@@ -228,7 +228,7 @@ void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, c
 // Tells the new panel which security to begin with, and from which list that was chosen.
 void BaseContent::tellPanelFirstStock (const ComponentParams& params, const juce::var& openingOptions)
 {
-    panel->postToSelf (ComponentCommand (HubCommand::stockChosen).to (panel->getComponentName())
+    panel->postCommand (ComponentCommand (HubCommand::stockChosen).to (panel->getComponentName())
                            .set ("Code", params.code)
                            .set ("extend", openingOptions)
                            .set ("TypeLinkage", params.typeLinkage)
@@ -289,13 +289,13 @@ void BaseContent::setFolded (bool shouldBeFolded)
     auto& part = *getFoldablePart();
     part.setVisible (! isFolded && ! part.panelWantsNoRoom);
 
-    const bool hasKeyboard = keyboardContainer == &part || part.isParentOf (keyboardContainer);
+    const bool hasKeyboard = partWithKeyboard == &part || part.isParentOf (partWithKeyboard);
     if (isFolded && hasKeyboard)
     {
-        formerKeyboardContainer = keyboardContainer;
+        formerKeyboardContainer = partWithKeyboard;
         takeKeyboard();
     }
-    else if (! isFolded && keyboardContainer == this && formerKeyboardContainer != nullptr)
+    else if (! isFolded && partWithKeyboard == this && formerKeyboardContainer != nullptr)
     {
         formerKeyboardContainer->takeKeyboard();
     }
@@ -322,7 +322,7 @@ void BaseContent::updateFoldButton()
 // From now on, this part of the page gets the user's keys first. A text that he is typing is left alone: the page may have come up by itself.
 void BaseContent::takeKeyboard()
 {
-    keyboardContainer = this;
+    partWithKeyboard = this;
     const auto* field = dynamic_cast<juce::TextEditor*> (getCurrentlyFocusedComponent());
     const bool isTypingText = field != nullptr && ! field->isEmpty();
     if (! isShowing() || isTypingText)
@@ -424,7 +424,7 @@ juce::NamedValueSet BaseContent::getStatesOfPanels() const
 juce::String BaseContent::getNameOfListInUse() const
 {
     const auto keepsState = [] (auto& each) { return each.findInnermostMainPanel().getPageState().isObject(); };
-    const auto* list = findPanel ([&] (auto& each) { return each.findParentBaseContent() == keyboardContainer && keepsState (each); });
+    const auto* list = findPanel ([&] (auto& each) { return each.findParentBaseContent() == partWithKeyboard && keepsState (each); });
     if (list == nullptr)
         list = findPanel ([&] (auto& each) { return isListOfPanelInUse (each) && keepsState (each); });
     return list != nullptr ? list->getComponentName() : juce::String();

@@ -200,7 +200,7 @@ void CombineComponent::commandArrived (const ComponentCommand& command)
 void CombineComponent::sendGroup (const juce::String& group)
 {
     if (content)
-        postToSelf (ComponentCommand (HubCommand::showGroup).set ("GroupName", group).set ("ComponentName", content->getComponentName()));
+        postCommand (ComponentCommand (HubCommand::showGroup).set ("GroupName", group).set ("ComponentName", content->getComponentName()));
 }
 
 //======================================================================================================================
@@ -279,7 +279,7 @@ bool CombineComponent::wantsMinimizeButton() const
 // user clicks on one of them.
 std::unique_ptr<juce::ComponentTraverser> CombineComponent::createKeyboardFocusTraverser()
 {
-    const auto* partWithKeys = BaseContent::getKeyboardContainer();
+    const auto* partWithKeys = BaseContent::getPartWithKeyboard();
     const auto* listInUse = partWithKeys != nullptr ? partWithKeys->findActiveComponent() : nullptr;
     const bool followsListInUse = listInUse != nullptr && isSubscribed (HubCommand::stockChosen, listInUse->getComponentName());
     return followsListInUse ? nullptr : BaseComponent::createKeyboardFocusTraverser();
@@ -313,7 +313,7 @@ bool CombineComponent::keyPressed (const juce::KeyPress& key)
 
 void CombineComponent::resized()
 {
-    const auto area = placeTabBar();
+    const auto area = placeTabBarAndGetRest();
     content.setBounds (minimizeMode == minimized ? juce::Rectangle<int>() : area);
 }
 
@@ -369,7 +369,7 @@ void CombineComponentEx::tabClicked (const TabEvent& tab, TabClickKind kind)
     }
     else if (kind == TabClickKind::addStock)
     {
-        postToSelf (ComponentCommand (HubCommand::addStocks));
+        postCommand (ComponentCommand (HubCommand::addStocks));
     }
     else
     {

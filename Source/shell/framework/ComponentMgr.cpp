@@ -42,7 +42,7 @@ bool CComponentMgr::postToComponent (const ComponentCommand& command)
 {
     auto* receiver = find (command.getTarget());
     if (receiver != nullptr)
-        receiver->postToSelf (command);
+        receiver->postCommand (command);
     return receiver != nullptr;
 }
 
@@ -56,7 +56,7 @@ bool CComponentMgr::broadcast (const ComponentCommand& command)
     {
         if (component != nullptr && component->isSubscribed (number, sender))
         {
-            component->postToSelf (command);
+            component->postCommand (command);
             hasReceiver = true;
         }
     }
@@ -68,7 +68,7 @@ void CComponentMgr::postToWebBrowsers (const ComponentCommand& command)
 {
     for (const auto& [name, component] : components)
         if (component != nullptr && name.contains ("WebBrowser"))
-            component->postToSelf (command);
+            component->postCommand (command);
 
     if (webDialog)
         webDialog (command);

@@ -18,8 +18,8 @@ void reportGroupChange (juce::Component& owner, WatchListResult result, GroupCha
 
 // Adds the shares to a watch-list group, or removes them, and tells the user what came of it. Without saysDone he is told of failures only,
 // as he sees the rest in the list.
-WatchListResult changeGroupOf (juce::Component& owner, const juce::StringArray& codes, const GroupName& group,
-                               GroupChange change, const char* fullText, bool saysDone)
+WatchListResult changeGroupAndReport (juce::Component& owner, const juce::StringArray& codes, const GroupName& group,
+                                      GroupChange change, const char* fullText, bool saysDone)
 {
     const auto& changeStocks = change == GroupChange::add ? getWatchLists().addStocks : getWatchLists().removeStocks;
     const bool isOffered = changeStocks != nullptr;

@@ -15,8 +15,8 @@ inline constexpr const char* groupIsFull = "自选股组合最多可添加200只
 // The owner may be gone after this function and after the next one.
 void reportGroupChange (juce::Component& owner, WatchListResult result, GroupChange change, const char* fullText);
 
-WatchListResult changeGroupOf (juce::Component& owner, const juce::StringArray& codes, const GroupName& group,
-                               GroupChange change, const char* fullText = groupIsFull, bool saysDone = true);
+WatchListResult changeGroupAndReport (juce::Component& owner, const juce::StringArray& codes, const GroupName& group,
+                                      GroupChange change, const char* fullText = groupIsFull, bool saysDone = true);
 
 // Menus with the groups that codes can be added to or removed from. For a single code, each group is in only one of the two.
 class GroupMenus

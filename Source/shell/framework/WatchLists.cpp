@@ -22,7 +22,7 @@ bool isGone (const juce::String& name)
 }
 
 // The present name of a group that may have been renamed, even several times, since the user left the page that shows it.
-juce::String getPresentName (juce::String group)
+juce::String getPresentGroupName (juce::String group)
 {
     const auto& newNames = getWatchLists().newNames;
     while (isGone (group))                               // else a group has that name now, which is the one to show
@@ -50,7 +50,7 @@ void ShownGroup::restore (const juce::String& group)
 {
     if (group.isEmpty())
         return;
-    rename (getPresentName (group));
+    rename (getPresentGroupName (group));
     replaceIfGone();
 }
 

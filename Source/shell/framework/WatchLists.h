@@ -52,7 +52,7 @@ struct WatchLists
 
 WatchLists& getWatchLists();
 
-juce::String getPresentName (juce::String group);        // of a group that may have been renamed
+juce::String getPresentGroupName (juce::String group);   // of a group that may have been renamed
 
 // The group that one tab of a panel shows. It keeps up with the group's new name; the default group takes the place of
 // one that is gone. The tab follows.

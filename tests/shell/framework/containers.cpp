@@ -105,17 +105,17 @@ TEST_F (Containers, KeysGoFromPanelToPanelUntilOneTakesThem)
 
     // While the part with the keys is folded the split holds them, and still offers keys to what is on show.
     foldButtonOf (root).onClick();
-    EXPECT_EQ (BaseContent::getKeyboardContainer(), &root);
+    EXPECT_EQ (BaseContent::getPartWithKeyboard(), &root);
     EXPECT_FALSE (root.dispatchToActive (down));
     EXPECT_EQ (probe ("Probe_1").keys.size(), 2u);
     EXPECT_EQ (probe ("Probe_2").keys.size(), 1u);
 
     { BaseContent other; }
-    EXPECT_EQ (BaseContent::getKeyboardContainer(), &root) << "cleared by another container";
+    EXPECT_EQ (BaseContent::getPartWithKeyboard(), &root) << "cleared by another container";
     foldButtonOf (root).onClick();
-    EXPECT_EQ (BaseContent::getKeyboardContainer(), probe ("Probe_2").findParentBaseContent());
+    EXPECT_EQ (BaseContent::getPartWithKeyboard(), probe ("Probe_2").findParentBaseContent());
     page = nullptr;
-    EXPECT_EQ (BaseContent::getKeyboardContainer(), nullptr);
+    EXPECT_EQ (BaseContent::getPartWithKeyboard(), nullptr);
 
     auto& linked = build (R"({"FIRSTCOMPONENT":{"CONTENTNAME":"Probe_sectors"},"SECONDCOMPONENT":{"FIRSTCOMPONENT":{"CONTENTNAME":"Probe_shares"},
                              "SECONDCOMPONENT":{"CONTENTNAME":"Probe_chart","FOCUSKEYBOARD":true}}})");
@@ -195,7 +195,7 @@ TEST_F (Containers, GiveEachPanelBackWhatItWasLeftWith)
     const juce::String layout = R"({"RESIZEBAR":0,"WIDTHPERCENT":0.5,"FIRSTCOMPONENT":{"RESIZEBAR":0,
         "FIRSTCOMPONENT":{"CONTENTNAME":"Keeper_main","Archive":{"mainModule":true}},"SECONDCOMPONENT":{"CONTENTNAME":"Probe_other"}},
         "SECONDCOMPONENT":{"CONTENTNAME":"Keeper_driving","FOCUSKEYBOARD":true}})";
-    const auto holderOfKeys = [] { return BaseContent::getKeyboardContainer()->getPanel()->getComponentName(); };
+    const auto holderOfKeys = [] { return BaseContent::getPartWithKeyboard()->getPanel()->getComponentName(); };
     build (layout);
     probe ("Keeper_main").takeKeyboard();
     const auto state = page->getPageState();
