@@ -9,6 +9,7 @@ constexpr int titleHeight = 20, lineHeight = 20, margin = 4;
 
 bool isDigit (juce::juce_wchar c) { return c >= '0' && c <= '9'; }
 bool isLetter (juce::juce_wchar c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= 128 && ! isChinesePunctuation (c)); }
+bool isPartOfName (juce::juce_wchar c) { return isLetter (c) || isDigit (c) || c == '_'; }
 }
 
 // The function whose name stands at `index`, or null. In 12MA this is MA. AB12MA is a name of the user's own, and has no function in it.
@@ -24,23 +25,19 @@ const FormulaWord* findWordAt (const juce::String& line, int index, juce::Range<
 
     if (! isLetter (line[index]))
         return nullptr;                                  // also over the number behind a name
-    int start = index;
-    while (start > 0 && isLetter (line[start - 1]))
-        --start;
-    int end = index;
-    while (end < line.length() && (isLetter (line[end]) || isDigit (line[end])))
-        ++end;
-    int digitsStart = start;                             // of the digits in front of the word
-    while (digitsStart > 0 && isDigit (line[digitsStart - 1]))
-        --digitsStart;
-    const bool nameBeginsEarlier = digitsStart > 0 && (isLetter (line[digitsStart - 1]) || line[digitsStart - 1] == '_');
-    const bool nameGoesOn = line[end] == '_';
-    if (nameBeginsEarlier || nameGoesOn)
-        return nullptr;
 
+    int start = index;
+    while (start > 0 && isPartOfName (line[start - 1]))
+        --start;
+    while (isDigit (line[start]))                        // a name begins with a letter
+        ++start;
+    int end = index;
+    while (isPartOfName (line[end]))
+        ++end;
     place = { start, end };
     const auto* word = findFormulaWord (line.substring (start, end));
-    return word != nullptr && (word->brief.isNotEmpty() || word->help.isNotEmpty()) ? word : nullptr;
+    const bool isExplained = word != nullptr && (word->brief.isNotEmpty() || word->help.isNotEmpty());
+    return isExplained ? word : nullptr;
 }
 
 CKeyWordTip::CKeyWordTip (const FormulaWord& word)

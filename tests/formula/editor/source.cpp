@@ -100,6 +100,7 @@ TEST (Source, ExplainsWords)
     const struct { const char* line; int index; const char* word; } cases[] {
         { "A:c;", 2, "CLOSE" }, { "XMA(C,5)", 1, nullptr }, { "AB12MA", 4, nullptr }, { "(12MA", 3, "MA" }, { "12MA", 2, "MA" },
         { "IIF(", 0, "IF" }, { "IF C THEN", 6, nullptr }, { "LINETHICK3", 2, "LINETHICK" }, { "LINETHICK3", 9, nullptr },
+        { "F10FIND(", 3, "F10FIND" }, { "DATETOD1970(", 0, "DATETOD1970" }, { "MA5X", 3, nullptr }, { "MA_X", 3, nullptr }, { "_MA", 1, nullptr },
         { "A[1]", 1, "[]" }, { "C", 1, nullptr } };
     for (const auto& [line, index, expected] : cases)
     {
