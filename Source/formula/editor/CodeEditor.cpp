@@ -6,37 +6,11 @@
 namespace
 {
 constexpr float fontHeight = 14.0f;
-constexpr int completionHeight = 18, mostCompletions = 7, scrollBarThickness = 13, cursorWidth = 2;
+constexpr int completionHeight = 18, mostCompletions = 7, scrollBarThickness = 13;
 constexpr uint32_t completionGround = 0xffadd8e6;
 
 bool isWordCharacter (juce::juce_wchar c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); }
-
-class SourceCaret final : public juce::CaretComponent
-{
-public:
-    explicit SourceCaret (CCodeEditorCtrl& newOwner) : juce::CaretComponent (&newOwner), owner (newOwner) {}
-
-    // The toolkit's own place for the cursor is wrong behind Chinese characters, which are wider than it believes.
-    void setCaretPosition (const juce::Rectangle<int>&) override
-    {
-        juce::CaretComponent::setCaretPosition (owner.getCharacterArea (owner.getCaretPos()).withWidth (cursorWidth));
-    }
-
-private:
-    CCodeEditorCtrl& owner;
-};
 }
-
-class CCodeEditorCtrl::Look final : public FormulaLook
-{
-public:
-    juce::CaretComponent* createCaretComponent (juce::Component* focusOwner) override
-    {
-        if (auto* editor = dynamic_cast<CCodeEditorCtrl*> (focusOwner))
-            return new SourceCaret (*editor);
-        return FormulaLook::createCaretComponent (focusOwner);
-    }
-};
 
 class CCodeEditorCtrl::Completions final : public juce::ListBoxModel
 {
@@ -64,32 +38,31 @@ public:
             return;
         if (selected)
             g.fillAll (juce::Colour (formulaColours::focusedFrame));
+        const auto& completion = *words[(size_t) row];
         const auto area = juce::Rectangle<int> (width, height).reduced (3, 0);
         g.setFont (font);
         g.setColour (selected ? juce::Colours::white : juce::Colours::black);
-        drawText (g, words[(size_t) row]->word, area, juce::Justification::centredLeft, true);
+        drawText (g, completion.word, area, juce::Justification::centredLeft);
         g.setColour (juce::Colour (selected ? 0xffe3e3e3 : 0xff444444));
-        drawText (g, words[(size_t) row]->brief, area, juce::Justification::centredRight, true);
+        drawText (g, completion.brief, area, juce::Justification::centredRight);
     }
 
 private:
     CCodeEditorCtrl& owner;
 };
 
-//======================================================================================================================
 CCodeEditorCtrl::CCodeEditorCtrl (juce::CodeDocument& source, CCodeEditorTokeniser& newTokeniser)
-    : juce::CodeEditorComponent (source, &newTokeniser), tokeniser (newTokeniser), look (std::make_unique<Look>()),
+    : juce::CodeEditorComponent (source, &newTokeniser), tokeniser (newTokeniser),
       completions (std::make_unique<Completions> (*this)), completionList (std::make_unique<juce::ListBox>())
 {
-    setLookAndFeel (look.get());
     setColour (backgroundColourId, juce::Colours::white);
-    setColour (highlightColourId, look->findColour (juce::TextEditor::highlightColourId));
+    setColour (highlightColourId, juce::Colour (formulaColours::markedText));
     setColour (defaultTextColourId, juce::Colours::black);
     setColour (lineNumberBackgroundId, juce::Colour (formulaColours::listGround));
     setColour (lineNumberTextId, juce::Colours::black);
     setFont (juce::Font ("SimSun", fontHeight, juce::Font::plain));
     setScrollbarThickness (scrollBarThickness);
-    gutterWidth = getCharacterBounds ({ getDocument(), 0, 0 }).getX();
+    gutterWidth = getCharacterBounds ({ getDocument(), 0, 0 }).getX();           // of the line numbers, left of the text
     getDocument().addListener (this);
 
     completionList->setModel (completions.get());
@@ -99,16 +72,12 @@ CCodeEditorCtrl::CCodeEditorCtrl (juce::CodeDocument& source, CCodeEditorTokenis
     completionList->setWantsKeyboardFocus (false);
 }
 
-CCodeEditorCtrl::~CCodeEditorCtrl()
-{
-    getDocument().removeListener (this);
-    setLookAndFeel (nullptr);
-}
+CCodeEditorCtrl::~CCodeEditorCtrl() { getDocument().removeListener (this); }
 
 // The list of completions is a child of the parent, so that it can reach beyond the editor.
 void CCodeEditorCtrl::parentHierarchyChanged()
 {
-    if (auto* parent = getParentComponent(); parent != nullptr && completionList->getParentComponent() != parent)
+    if (auto* parent = getParentComponent())
         parent->addChildComponent (*completionList);
 }
 
@@ -125,10 +94,15 @@ void CCodeEditorCtrl::highlightLine (int line)
 // Ends the marking of a line with a fault: the cursor moves behind the code of this line, in front of its comment. There the user types on.
 void CCodeEditorCtrl::moveCaretBehindFaultyCode()
 {
-    const int line = getCaretPos().getLineNumber();
-    const auto& tokens = getLine (line).tokens;
-    const auto comment = std::ranges::find (tokens, (int) CCodeEditorTokeniser::comment, &Token::type);
-    moveCaretTo (comment != tokens.end() ? juce::CodeDocument::Position (getDocument(), line, comment->start) : getCaretPos(), false);
+    auto codeEnd = getCaretPos();                        // the end of the marked line
+    const int line = codeEnd.getLineNumber();
+    for (const auto& token : getLineTokens (line))
+        if (token.type == CCodeEditorTokeniser::comment)
+        {
+            codeEnd = juce::CodeDocument::Position (getDocument(), line, token.start);
+            break;
+        }
+    moveCaretTo (codeEnd, false);
 }
 
 // Typed text is added to a line that is marked for its fault. It doesn't replace the line.
@@ -138,9 +112,6 @@ void CCodeEditorCtrl::insertTextAtCaret (const juce::String& text)
         moveCaretBehindFaultyCode();
     CodeEditorComponent::insertTextAtCaret (text);
 }
-
-//======================================================================================================================
-// Places
 
 float CCodeEditorCtrl::getCharacterWidth (juce::juce_wchar character) const
 {
@@ -156,13 +127,19 @@ float CCodeEditorCtrl::getCharacterWidth (juce::juce_wchar character) const
 float CCodeEditorCtrl::getTextWidth (const juce::String& text, int end) const
 {
     constexpr float roundingError = 0.01f;
-    const float tab = getCharWidth() * (float) getTabSize();
+    const float tabWidth = getCharWidth() * (float) getTabSize();
     float width = 0;
-    auto character = text.getCharPointer();
-    for (int i = 0; i < end && ! character.isEmpty(); ++i)
+    auto place = text.getCharPointer();
+    for (int i = 0; i < end && ! place.isEmpty(); ++i)
     {
-        const auto c = character.getAndAdvance();
-        width = c == '\t' ? (std::floor (width / tab + roundingError) + 1) * tab : width + getCharacterWidth (c);
+        const auto character = place.getAndAdvance();
+        if (character == '\t')
+        {
+            const float tabStopsBefore = std::floor (width / tabWidth + roundingError);
+            width = (tabStopsBefore + 1) * tabWidth;
+        }
+        else
+            width += getCharacterWidth (character);
     }
     return width;
 }
@@ -170,144 +147,156 @@ float CCodeEditorCtrl::getTextWidth (const juce::String& text, int end) const
 juce::Rectangle<int> CCodeEditorCtrl::getCharacterArea (const juce::CodeDocument::Position& position) const
 {
     const int line = position.getLineNumber();
-    const auto start = getCharacterBounds ({ getDocument(), line, 0 });          // moves with the scroll bars
-    return start.translated (juce::roundToInt (getTextWidth (getDocument().getLine (line), position.getIndexInLine())), 0);
+    const auto lineStart = getCharacterBounds ({ getDocument(), line, 0 });
+    const float widthBefore = getTextWidth (getDocument().getLine (line), position.getIndexInLine());
+    return lineStart.translated (juce::roundToInt (widthBefore), 0);
 }
 
 // The gap between two characters that is nearest to the mouse.
-juce::CodeDocument::Position CCodeEditorCtrl::findPosition (juce::Point<int> place) const
+juce::CodeDocument::Position CCodeEditorCtrl::findPosition (juce::Point<int> mouse) const
 {
-    const int number = juce::jlimit (0, std::max (0, getDocument().getNumLines() - 1), getFirstLineOnScreen() + place.y / getLineHeight());
-    const auto line = getDocument().getLine (number).trimCharactersAtEnd ("\r\n");
-    const float x = (float) (place.x - getCharacterBounds ({ getDocument(), number, 0 }).getX());
+    const int lastLine = std::max (0, getDocument().getNumLines() - 1);
+    const int line = juce::jlimit (0, lastLine, getFirstLineOnScreen() + mouse.y / getLineHeight());
+    const auto text = getDocument().getLine (line).trimCharactersAtEnd ("\r\n");
+    const int lineStart = getCharacterBounds ({ getDocument(), line, 0 }).getX();
+    const float x = (float) (mouse.x - lineStart);
     int index = 0;
-    for (float left = 0; index < line.length(); ++index)
+    for (float left = 0; index < text.length(); ++index)
     {
-        const float right = getTextWidth (line, index + 1);
-        if (x < (left + right) / 2)
+        const float right = getTextWidth (text, index + 1);
+        const float middle = (left + right) / 2;
+        if (x < middle)
             break;
         left = right;
     }
-    return { getDocument(), number, index };
+    return { getDocument(), line, index };
 }
 
 juce::Rectangle<int> CCodeEditorCtrl::getCaretRectangleForCharIndex (int index) const { return getCharacterArea ({ getDocument(), index }); }
 
+// Moves the blinking cursor to its character. The toolkit itself would place it as if all characters were equally wide.
+void CCodeEditorCtrl::updateCaretPosition()
+{
+    for (auto* child : getChildren())
+        if (auto* blinkingCursor = dynamic_cast<juce::CaretComponent*> (child))
+            blinkingCursor->setCaretPosition (getCharacterArea (getCaretPos()));
+}
+
 // The toolkit takes all characters for equally wide. So it gets the event at the place where it expects the character under the mouse.
 juce::MouseEvent CCodeEditorCtrl::withToolkitPosition (const juce::MouseEvent& event) const
 {
-    return event.withNewPosition (juce::Point<int> (getCharacterBounds (findPosition (event.getPosition())).getX() + 1, event.y));
+    const int expectedLeft = getCharacterBounds (findPosition (event.getPosition())).getX();
+    return event.withNewPosition (juce::Point<int> (expectedLeft + 1, event.y));
 }
-
-// ---------------------------------------------------------------------------------------------------------------------
-// Text
 
 // After a change, the tokens are read anew from the last line with text above it: a colon, for instance, recolours the name before it.
 void CCodeEditorCtrl::textChanged (int index)
 {
-    int line = juce::CodeDocument::Position (getDocument(), index).getLineNumber();
-    while (--line > 0 && getDocument().getLine (line).trim().isEmpty()) {}
-    tokenisedLines.resize (std::min (tokenisedLines.size(), (size_t) std::max (0, line)));
-    isLastTokenStale = true;
+    const int changedLine = juce::CodeDocument::Position (getDocument(), index).getLineNumber();
+    int firstLine = std::max (0, changedLine - 1);
+    while (firstLine > 0 && getDocument().getLine (firstLine).trim().isEmpty())
+        --firstLine;
+    const int firstPlace = juce::CodeDocument::Position (getDocument(), firstLine, 0).getPosition();
+    tokens.erase (std::ranges::upper_bound (tokens, firstPlace, {}, &Token::end), tokens.end());
     hideKeywordTip();
     if (getDocument().getNumCharacters() == 0 || index == 0)
         repaint();                                       // an empty text shows a hint
 }
 
-// The tokens of a line. Lines are read from the top of the text down to this one, and kept until the text changes.
-const CCodeEditorCtrl::Line& CCodeEditorCtrl::getLine (int number) const
+// Reads the tokens of the text up to this place, unless they are known already. A token, such as a comment, may reach over several lines.
+void CCodeEditorCtrl::readTokensUntil (int end) const
 {
-    while ((int) tokenisedLines.size() <= number)
+    int position = tokens.empty() ? 0 : tokens.back().end;
+    if (position >= end)
+        return;
+    juce::CodeDocument::Iterator source (juce::CodeDocument::Position (getDocument(), position));
+    while (position < end)
     {
-        const int current = (int) tokenisedLines.size(), start = juce::CodeDocument::Position (getDocument(), current, 0).getPosition();
-        const int end = start + getDocument().getLine (current).length();
-        Line line;
-        int position = start;
-        const auto add = [&] (const Token& token)        // the part of it that lies in this line
-        {
-            line.last = token;
-            line.tokens.push_back ({ std::max (token.start, start) - start, std::min (token.end, end) - start, token.type });
-        };
-        // A comment that began in a line above may go on in this one. After a change of the text, it is read again from its beginning.
-        const auto former = tokenisedLines.empty() ? Token() : tokenisedLines.back().last;
-        const bool goesOnHere = former.end > start;
-        if (goesOnHere && isLastTokenStale)
-            position = former.start;
-        else if (goesOnHere)
-        {
-            add (former);
-            position = former.end;
-        }
-        isLastTokenStale = false;
-
-        juce::CodeDocument::Iterator source (juce::CodeDocument::Position (getDocument(), position));
-        while (position < end)
-        {
-            const int type = tokeniser.readNextToken (source), next = source.getPosition();
-            if (next <= position)
-                break;
-            if (next > start)
-                add ({ position, next, type });
-            position = next;
-        }
-        tokenisedLines.push_back (std::move (line));
+        const int start = position;
+        const int type = tokeniser.readNextToken (source);
+        position = source.getPosition();
+        if (position == start)
+            return;                                      // the text ends here
+        tokens.push_back ({ start, position, type });
     }
-    return tokenisedLines[(size_t) number];
 }
 
-// Draws the characters of a line from `start` to `end`. Blanks in front are skipped, and the text behind a tab is drawn by a further call.
-void CCodeEditorCtrl::drawToken (juce::Graphics& g, const juce::String& line, int start, int end, juce::Point<int> lineStart) const
+// The tokens of a line, each with its place in the line. Of a comment that reaches over several lines, this is the part in this line.
+std::vector<CCodeEditorCtrl::Token> CCodeEditorCtrl::getLineTokens (int line) const
 {
-    while (start < end && juce::CharacterFunctions::isWhitespace (line[start]))
-        ++start;
-    if (start == end)
-        return;
-    const auto text = line.substring (start, end).upToFirstOccurrenceOf ("\t", false, false);
-    drawText (g, text.trimEnd(), { (float) (lineStart.x + juce::roundToInt (getTextWidth (line, start))), (float) lineStart.y });
-    drawToken (g, line, start + text.length(), end, lineStart);
+    const int lineStart = juce::CodeDocument::Position (getDocument(), line, 0).getPosition();
+    const int length = getDocument().getLine (line).length();
+    readTokensUntil (lineStart + length);
+    std::vector<Token> lineTokens;
+    auto token = std::ranges::upper_bound (tokens, lineStart, {}, &Token::end);         // the first one that ends in this line or below it
+    for (; token != tokens.end() && token->start < lineStart + length; ++token)
+        lineTokens.push_back ({ std::max (0, token->start - lineStart), std::min (length, token->end - lineStart), token->type });
+    return lineTokens;
+}
+
+// Draws a word or comment of a line. It may hold tabs: the text behind each is drawn separately, at its tab stop.
+void CCodeEditorCtrl::drawToken (juce::Graphics& g, const juce::String& line, const Token& token, juce::Point<int> baselineStart) const
+{
+    int start = token.start;
+    while (start < token.end)
+    {
+        if (juce::CharacterFunctions::isWhitespace (line[start]))
+        {
+            ++start;
+            continue;
+        }
+        const auto text = line.substring (start, token.end).upToFirstOccurrenceOf ("\t", false, false);
+        const int left = baselineStart.x + juce::roundToInt (getTextWidth (line, start));
+        drawText (g, text.trimEnd(), { (float) left, (float) baselineStart.y });
+        start += text.length();
+    }
+}
+
+// Draws a line of the formula's text. What the user has marked gets a coloured background.
+void CCodeEditorCtrl::paintLine (juce::Graphics& g, int line) const
+{
+    const juce::CodeDocument::Position start (getDocument(), line, 0);
+    const auto text = getDocument().getLine (line);
+    const auto [left, top] = getCharacterBounds (start).getPosition();
+
+    const auto marked = getHighlightedRegion().getIntersectionWith ({ start.getPosition(), start.getPosition() + text.length() });
+    if (! marked.isEmpty())
+    {
+        const float markedLeft = getTextWidth (text, marked.getStart() - start.getPosition());
+        const float markedRight = getTextWidth (text, marked.getEnd() - start.getPosition());
+        g.setColour (findColour (highlightColourId));
+        g.fillRect ((float) left + markedLeft, (float) top, markedRight - markedLeft, (float) getLineHeight());
+    }
+
+    const int baseline = top + juce::roundToInt (getFont().getAscent());
+    for (const auto& token : getLineTokens (line))
+    {
+        g.setColour (getColourForTokenType (token.type));
+        drawToken (g, text, token, { left, baseline });
+    }
 }
 
 void CCodeEditorCtrl::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (backgroundColourId));
-    const auto clip = g.getClipBounds();
-    const int first = std::max (0, clip.getY() / getLineHeight()),
-              last = std::min (clip.getBottom() / getLineHeight(), getDocument().getNumLines() - 1 - getFirstLineOnScreen());
-    const auto marked = getHighlightedRegion();
-    const int baseline = juce::roundToInt (getFont().getAscent());
     g.setFont (getFont());
-
-    for (int row = first; row <= last; ++row)
-    {
-        const int number = getFirstLineOnScreen() + row;
-        const juce::CodeDocument::Position start (getDocument(), number, 0);
-        const auto text = getDocument().getLine (number);
-        const int left = getCharacterBounds (start).getX(), y = row * getLineHeight();
-
-        if (const auto part = marked.getIntersectionWith ({ start.getPosition(), start.getPosition() + text.length() }); ! part.isEmpty())
-        {
-            const auto from = getTextWidth (text, part.getStart() - start.getPosition()),
-                       to = getTextWidth (text, part.getEnd() - start.getPosition());
-            g.setColour (findColour (highlightColourId));
-            g.fillRect ((float) left + from, (float) y, to - from, (float) getLineHeight());
-        }
-        for (const auto& token : getLine (number).tokens)
-        {
-            g.setColour (getColourForTokenType (token.type));
-            drawToken (g, text, token.start, token.end, { left, y + baseline });
-        }
-    }
+    // Only the lines that the toolkit wants to have painted.
+    const auto clip = g.getClipBounds();
+    const int firstLine = getFirstLineOnScreen() + std::max (0, clip.getY() / getLineHeight());
+    const int lastLine = getFirstLineOnScreen() + clip.getBottom() / getLineHeight();
+    for (int line = firstLine; line <= lastLine && line < getDocument().getNumLines(); ++line)
+        paintLine (g, line);
 }
 
+// An empty text shows a hint until the user clicks into the editor.
 void CCodeEditorCtrl::paintOverChildren (juce::Graphics& g)
 {
     if (getDocument().getNumCharacters() > 0 || hasKeyboardFocus (true))
         return;
+    const int textStart = getCharacterBounds ({ getDocument(), 0, 0 }).getX();
     g.setColour (juce::Colour (formulaColours::hint));
     g.setFont (makeYaHeiFont (16.0f));
-    drawText (g, "请在此输入公式算法"_s,
-              getLocalBounds().withTrimmedLeft (getCharacterBounds ({ getDocument(), 0, 0 }).getX() + 2).withHeight (18),
-              juce::Justification::centredLeft, true);
+    drawText (g, "请在此输入公式算法"_s, getLocalBounds().withTrimmedLeft (textStart + 2).withHeight (18), juce::Justification::centredLeft);
 }
 
 void CCodeEditorCtrl::resized()
@@ -320,9 +309,9 @@ void CCodeEditorCtrl::resized()
 // is scrolled on.
 void CCodeEditorCtrl::caretPositionMoved()
 {
-    isFaultyLineMarked = false;
-    const int right = getWidth() - getScrollbarThickness() - juce::roundToInt (getCharWidth());
-    const int hiddenPixels = getCharacterArea (getCaretPos()).getX() - right;
+    isFaultyLineMarked = false;                          // the marking ends when the cursor moves
+    const int lastVisibleX = getWidth() - getScrollbarThickness() - juce::roundToInt (getCharWidth());
+    const int hiddenPixels = getCharacterArea (getCaretPos()).getX() - lastVisibleX;
     if (getWidth() > 0 && hiddenPixels > 0)
     {
         const int scrolledPixels = gutterWidth - getCharacterBounds ({ getDocument(), 0, 0 }).getX();
@@ -335,9 +324,6 @@ void CCodeEditorCtrl::editorViewportPositionChanged()
     hideKeywordTip();
     completionList->setVisible (false);
 }
-
-//======================================================================================================================
-// Mouse
 
 void CCodeEditorCtrl::mouseDown (const juce::MouseEvent& event)
 {
@@ -359,8 +345,11 @@ void CCodeEditorCtrl::mouseDoubleClick (const juce::MouseEvent& event) { CodeEdi
 void CCodeEditorCtrl::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
     if (event.mods.isAnyMouseButtonDown())
-        scrollToLine (juce::jlimit (0, std::max (0, getDocument().getNumLines() - getNumLinesOnScreen()),
-                                    getFirstLineOnScreen() - juce::roundToInt (wheel.deltaY * 10)));
+    {
+        const int scrolledLines = juce::roundToInt (wheel.deltaY * 10);
+        const int lastPosition = std::max (0, getDocument().getNumLines() - getNumLinesOnScreen());
+        scrollToLine (juce::jlimit (0, lastPosition, getFirstLineOnScreen() - scrolledLines));
+    }
     else
         CodeEditorComponent::mouseWheelMove (event, wheel);
     hideKeywordTip();
@@ -369,94 +358,99 @@ void CCodeEditorCtrl::mouseWheelMove (const juce::MouseEvent& event, const juce:
 // Shows an explanation of the function under the mouse.
 void CCodeEditorCtrl::mouseMove (const juce::MouseEvent& event)
 {
+    // After each key that changes the text, the toolkit reports the resting mouse again. A tip would then lie over the list of completions.
+    const bool hasMoved = event.getScreenPosition() != lastMousePlace;
+    lastMousePlace = event.getScreenPosition();
+    if (! hasMoved || event.mods.isAnyMouseButtonDown())
+        return;
+    juce::CodeDocument::Position wordStart;
+    const auto* word = findWordUnder (event.getPosition(), wordStart);
+    if (word == nullptr)
+        return hideKeywordTip();
+    const bool isAlreadyExplained = tip != nullptr && wordStart.getPosition() == explainedWordStart;
+    if (! isAlreadyExplained)
+        showKeywordTip (*word, wordStart);
+}
+
+// The word of the formula language under the mouse, and where it begins. Null: there is none.
+const FormulaWord* CCodeEditorCtrl::findWordUnder (juce::Point<int> mouse, juce::CodeDocument::Position& wordStart) const
+{
+    const int line = getFirstLineOnScreen() + mouse.y / getLineHeight();
+    const bool isBesideText = mouse.x < gutterWidth || line >= getDocument().getNumLines();
+    if (isBesideText)
+        return nullptr;
+    const auto nearestGap = findPosition (mouse);        // between two characters
+    const bool isLeftOfGap = mouse.x < getCharacterArea (nearestGap).getX();
+    const int characterUnderMouse = isLeftOfGap ? nearestGap.getIndexInLine() - 1 : nearestGap.getIndexInLine();
+    juce::Range<int> wordPlace;
+    const auto* word = findWordAt (getDocument().getLine (line), characterUnderMouse, wordPlace);
+    wordStart = { getDocument(), line, wordPlace.getStart() };
+    return word;
+}
+
+// The explanation is a child of the parent, so that it can reach beyond the editor.
+void CCodeEditorCtrl::showKeywordTip (const FormulaWord& word, const juce::CodeDocument::Position& wordStart)
+{
     auto* parent = getParentComponent();
-    // The toolkit also reports a mouse that stands still, after each key that changed something: the tip would lie over the completions.
-    const bool hasMoved = std::exchange (lastMousePlace, event.getScreenPosition()) != event.getScreenPosition();
-    if (parent == nullptr || ! hasMoved || event.mods.isAnyMouseButtonDown())
+    if (parent == nullptr)
         return;
-    const int row = event.y / getLineHeight(), number = getFirstLineOnScreen() + row;
-    if (number >= getDocument().getNumLines() || event.x < gutterWidth)
-        return hideKeywordTip();
-
-    auto position = findPosition (event.getPosition());
-    if (getCharacterArea (position).getX() > event.x)                            // the gap right of the character under the mouse
-        position = position.movedBy (-1);
-    juce::Range<int> placeInLine;
-    const auto* word = position.getLineNumber() == number
-                     ? findWordAt (getDocument().getLine (number).trimCharactersAtEnd ("\r\n"),
-                                   position.getIndexInLine(), placeInLine)
-                     : nullptr;
-    if (word == nullptr || event.x > getCharacterArea ({ getDocument(), number, placeInLine.getEnd() }).getX())
-        return hideKeywordTip();
-
-    const juce::CodeDocument::Position start (getDocument(), number, placeInLine.getStart());
-    const auto placeInText = placeInLine + (start.getPosition() - placeInLine.getStart());
-    const bool isAlreadyExplained = tip != nullptr && placeInText == tipWord;
-    if (isAlreadyExplained)
-        return;
-    tipWord = placeInText;
-    tip = std::make_unique<CKeyWordTip> (*word);
+    explainedWordStart = wordStart.getPosition();
+    tip = std::make_unique<CKeyWordTip> (word);
     parent->addAndMakeVisible (*tip);
-    tip->placeAt (getCharacterArea (start) + getPosition(), getBounds(), parent->getLocalBounds());
+    tip->placeAt (getCharacterArea (wordStart) + getPosition(), getBounds(), parent->getLocalBounds());
 }
 
 void CCodeEditorCtrl::mouseExit (const juce::MouseEvent&) { hideKeywordTip(); }
 void CCodeEditorCtrl::hideKeywordTip() { tip = nullptr; }
 
-//======================================================================================================================
-// Keys and completion
-
-void CCodeEditorCtrl::focusGained (FocusChangeType cause)
+void CCodeEditorCtrl::focusOfChildComponentChanged (FocusChangeType)
 {
-    CodeEditorComponent::focusGained (cause);
     completionList->setVisible (false);
-    repaint();
-}
-
-void CCodeEditorCtrl::focusLost (FocusChangeType cause)
-{
-    CodeEditorComponent::focusLost (cause);
-    completionList->setVisible (false);
-    repaint();
+    repaint();                                           // the hint in an empty text comes and goes with the keyboard
 }
 
 // While the list of completions is open, the arrow keys, Return and Escape belong to it. All other keys edit the text.
 bool CCodeEditorCtrl::keyPressed (const juce::KeyPress& key)
 {
     hideKeywordTip();
-    if (completionList->isVisible())
-    {
-        const int count = completions->getNumRows(), row = completionList->getSelectedRow();
-        if (key == juce::KeyPress::downKey || key == juce::KeyPress::upKey)
-            completionList->selectRow ((row + (key == juce::KeyPress::downKey ? 1 : count - 1)) % count);
-        else if (key == juce::KeyPress::returnKey)
-            acceptCompletion();
-        else if (key == juce::KeyPress::escapeKey)
-            completionList->setVisible (false);
-        else
-        {
-            const bool used = CodeEditorComponent::keyPressed (key);
-            updateCompletions();
-            return used;
-        }
+    const bool isListOpen = completionList->isVisible();
+    if (isListOpen && handleCompletionKey (key))
         return true;
-    }
-
     if (key == juce::KeyPress::escapeKey)
         return false;                                    // closes the window
-    if (isFaultyLineMarked && key == juce::KeyPress::backspaceKey)
-        moveCaretBehindFaultyCode();                                     // deletes the last character, not the marked line
-    const bool used = CodeEditorComponent::keyPressed (key);
-    if ((isWordCharacter (key.getTextCharacter()) && ! key.getModifiers().isCommandDown()) || key == juce::KeyPress::backspaceKey)
+    const bool isBackspace = key == juce::KeyPress::backspaceKey;
+    if (isBackspace && isFaultyLineMarked)
+        moveCaretBehindFaultyCode();                     // so that the key deletes the last character, not the marked line
+    const bool isUsed = CodeEditorComponent::keyPressed (key);
+    const bool typesWord = isWordCharacter (key.getTextCharacter()) && ! key.getModifiers().isCommandDown();
+    if (isListOpen || typesWord || isBackspace)
         updateCompletions();
-    return used;
+    return isUsed;
 }
 
-int CCodeEditorCtrl::findWordStart (const juce::String& line, int end) const
+// Moves through the open list of completions, accepts one or closes the list. Returns false for a key that does none of this.
+bool CCodeEditorCtrl::handleCompletionKey (const juce::KeyPress& key)
 {
-    int start = std::min (end, line.length());
-    while (start > 0 && isWordCharacter (line[start - 1]))
-        --start;
+    const int numRows = completions->getNumRows();
+    const int row = completionList->getSelectedRow();
+    if (key == juce::KeyPress::downKey)
+        completionList->selectRow ((row + 1) % numRows);
+    else if (key == juce::KeyPress::upKey)
+        completionList->selectRow ((row + numRows - 1) % numRows);
+    else if (key == juce::KeyPress::returnKey)
+        acceptCompletion();
+    else if (key == juce::KeyPress::escapeKey)
+        completionList->setVisible (false);
+    else
+        return false;
+    return true;
+}
+
+juce::CodeDocument::Position CCodeEditorCtrl::findTypedWordStart() const
+{
+    auto start = getCaretPos();
+    while (start.getPosition() > 0 && isWordCharacter (start.movedBy (-1).getCharacter()))
+        start.moveBy (-1);
     return start;
 }
 
@@ -473,32 +467,39 @@ juce::StringArray CCodeEditorCtrl::getShownCompletions() const
 void CCodeEditorCtrl::updateCompletions()
 {
     completionList->setVisible (false);
-    const auto place = getCaretPos();
-    const auto line = place.getLineText();
-    const int end = place.getIndexInLine(), start = findWordStart (line, end);
-    auto* parent = getParentComponent();
-    const bool isCursorAtWordEnd = start < end && ! isWordCharacter (line[end]);
-    if (parent == nullptr || ! isCursorAtWordEnd)
+    const auto wordStart = findTypedWordStart();
+    const auto typedWord = getDocument().getTextBetween (wordStart, getCaretPos());
+    const bool isInsideWord = isWordCharacter (getCaretPos().getCharacter());
+    if (typedWord.isEmpty() || isInsideWord || getParentComponent() == nullptr)
         return;
-    completions->words = findCompletions (line.substring (start, end));
+    completions->words = findCompletions (typedWord);
     if (completions->words.empty())
         return;
-
-    const int rows = std::min (completions->getNumRows(), mostCompletions), height = rows * completionHeight + 2;
-    const int width = completions->getWidth() + 10 + (completions->getNumRows() > mostCompletions ? scrollBarThickness : 0);
-    const auto caretArea = getCharacterArea (place) + getPosition();
-    int x = getCharacterArea ({ getDocument(), place.getLineNumber(), start }).getX() + getX();
-    if (x + width > parent->getWidth())
-        x = std::max (0, caretArea.getX() - width);
-    const int yBelow = caretArea.getBottom() + 3, yAbove = caretArea.getY() - height - 1;
-    const bool fitsBelow = yBelow + height <= parent->getHeight();
-    completionList->setBounds (x, fitsBelow ? yBelow : yAbove, width, height);
+    placeCompletionList (wordStart);
     completionList->updateContent();
     completionList->selectRow (0);
     completionList->getViewport()->setViewPosition (0, 0);
     completionList->repaint();
     completionList->setVisible (true);
     completionList->toFront (false);
+}
+
+// The list of completions stands below the beginning of the typed word, or above it if the window ends there.
+void CCodeEditorCtrl::placeCompletionList (const juce::CodeDocument::Position& wordStart)
+{
+    const auto& window = *getParentComponent();
+    const int numRows = completions->getNumRows();
+    const int height = std::min (numRows, mostCompletions) * completionHeight + 2;
+    const int scrollBarWidth = numRows > mostCompletions ? scrollBarThickness : 0;
+    const int width = completions->getWidth() + 10 + scrollBarWidth;
+    const auto cursorArea = getCharacterArea (getCaretPos()) + getPosition();
+    int x = getCharacterArea (wordStart).getX() + getX();
+    if (x + width > window.getWidth())
+        x = std::max (0, cursorArea.getX() - width);
+    int y = cursorArea.getBottom() + 3;
+    if (y + height > window.getHeight())
+        y = cursorArea.getY() - height - 1;
+    completionList->setBounds (x, y, width, height);
 }
 
 // The word chosen in the list takes the place of its typed beginning.
@@ -509,8 +510,6 @@ void CCodeEditorCtrl::acceptCompletion()
     const int row = completionList->getSelectedRow();
     if (row < 0 || row >= completions->getNumRows())
         return;
-    const auto place = getCaretPos();
-    const int start = findWordStart (place.getLineText(), place.getIndexInLine());
-    selectRegion ({ getDocument(), place.getLineNumber(), start }, place);
+    selectRegion (findTypedWordStart(), getCaretPos());
     insertTextAtCaret (completions->words[(size_t) row]->word);
 }

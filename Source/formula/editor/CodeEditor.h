@@ -33,47 +33,46 @@ public:
     void mouseDrag (const juce::MouseEvent&) override;
     void mouseDoubleClick (const juce::MouseEvent&) override;
     void mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails&) override;
-    void focusGained (FocusChangeType) override;
-    void focusLost (FocusChangeType) override;
+    void focusOfChildComponentChanged (FocusChangeType) override;
     void parentHierarchyChanged() override;
     void caretPositionMoved() override;
     void editorViewportPositionChanged() override;
     juce::Rectangle<int> getCaretRectangleForCharIndex (int index) const override;
 
 private:
-    class Look;
     class Completions;
-    struct Token { int start, end, type; };              // within its line
-    struct Line
-    {
-        std::vector<Token> tokens {};
-        Token last {};                                   // the last one within the whole text; it may go on in the lines below
-    };
+    struct Token { int start, end, type; };
 
+    void updateCaretPosition() override;
     void moveCaretBehindFaultyCode();
-    const Line& getLine (int number) const;
-    float getTextWidth (const juce::String& text, int end) const;        // of the characters before `end`, with tabs
+    void readTokensUntil (int end) const;
+    std::vector<Token> getLineTokens (int line) const;   // their places count from the start of the line
+    float getTextWidth (const juce::String& text, int end) const;        // of the characters before `end`
     float getCharacterWidth (juce::juce_wchar character) const;
     juce::MouseEvent withToolkitPosition (const juce::MouseEvent& event) const;
     void codeDocumentTextInserted (const juce::String&, int index) override { textChanged (index); }
     void codeDocumentTextDeleted (int index, int) override { textChanged (index); }
     void textChanged (int index);
-    void drawToken (juce::Graphics& g, const juce::String& line, int start, int end, juce::Point<int> lineStart) const;
+    void paintLine (juce::Graphics& g, int line) const;
+    void drawToken (juce::Graphics& g, const juce::String& line, const Token& token, juce::Point<int> baselineStart) const;
 
-    int findWordStart (const juce::String& line, int end) const;
+    const FormulaWord* findWordUnder (juce::Point<int> mouse, juce::CodeDocument::Position& wordStart) const;
+    void showKeywordTip (const FormulaWord& word, const juce::CodeDocument::Position& wordStart);
+
+    juce::CodeDocument::Position findTypedWordStart() const;
+    bool handleCompletionKey (const juce::KeyPress& key);
     void updateCompletions();
+    void placeCompletionList (const juce::CodeDocument::Position& wordStart);
     void acceptCompletion();
 
     CCodeEditorTokeniser& tokeniser;
-    std::unique_ptr<Look> look;
     int gutterWidth = 0;
     bool isFaultyLineMarked = false;                     // until the cursor moves
-    mutable std::vector<Line> tokenisedLines;            // from the top, as far as they were needed
-    mutable bool isLastTokenStale = false;               // the text behind these lines has changed, and a token may go on there
+    mutable std::vector<Token> tokens;                   // from the top of the text, as far as they were needed, without gaps
     mutable std::unordered_map<juce::juce_wchar, float> widths;
     std::unique_ptr<Completions> completions;
     std::unique_ptr<juce::ListBox> completionList;       // lies over the parent
     std::unique_ptr<CKeyWordTip> tip;
-    juce::Range<int> tipWord;                            // in the whole text
+    int explainedWordStart = 0;                          // in the whole text
     juce::Point<int> lastMousePlace;                     // on the screen
 };

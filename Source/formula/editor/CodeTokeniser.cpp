@@ -1,10 +1,11 @@
 #include "formula/editor/CodeTokeniser.h"
 
 #include "formula/FunctionTable.h"
+#include "formula/Text.h"
 
 namespace
 {
-constexpr int longestWord = 20, longWord = 10;           // completions are sorted by length; words beyond longWord count as equally long
+constexpr size_t longestName = 20;                       // the compiler refuses longer ones
 
 // Words that are followed by a number: LINETHICK3, PXUP10.
 constexpr const char* numberedWords[] { "ALIGN", "LINETHICK", "PRECISION", "PXDN", "PXUP", "SHIFT" };
@@ -12,6 +13,16 @@ constexpr const char* statementWords[] { "END", "THEN", "ELSE", "UNTIL",
                                          "DATA3", "DATA4", "DATA5", "DATA6", "DATA7", "DATA8", "DATA9", "DATA10",
                                          "DOWNTO", "REPEAT", "CONTINUE" };
 
+// The order in which completions are offered: short words first. Long ones, of 10 letters and more, are sorted by the alphabet alone.
+bool isOfferedBefore (const FormulaWord& a, const FormulaWord& b)
+{
+    constexpr int longWord = 10;
+    const int lengthA = std::min (a.word.length(), longWord);
+    const int lengthB = std::min (b.word.length(), longWord);
+    return lengthA != lengthB ? lengthA < lengthB : a.word < b.word;
+}
+
+// All words of the formula language: the functions under their names and aliases, and the words of statements.
 struct Vocabulary
 {
     Vocabulary()
@@ -20,20 +31,15 @@ struct Vocabulary
             for (const auto& word : { function.name, function.alias })
                 add ({ toText (word), toText (function.name), toText (function.chineseName), toText (function.help) });
         for (const auto* word : statementWords)
-            add ({ word, word, {}, {} });
-        // Completions are offered in this order: short words first, and all long ones by the alphabet.
-        std::sort (words.begin(), words.end(), [] (const auto& a, const auto& b)
-        {
-            const int lengthA = std::min (a.word.length(), longWord), lengthB = std::min (b.word.length(), longWord);
-            return lengthA != lengthB ? lengthA < lengthB : a.word < b.word;
-        });
+            add ({ .word = word, .name = word });        // they have no explanation
+        std::sort (words.begin(), words.end(), isOfferedBefore);
         for (const auto& word : words)
             byWord.emplace (word.word.toStdString(), &word);
     }
 
+    // Not every function has an alias, and the function IF comes before the statement of that name.
     void add (FormulaWord word)
     {
-        // The function IF comes before the statement of that name.
         const bool isNew = word.word.isNotEmpty() && known.insert (word.word).second;
         if (isNew)
             words.push_back (std::move (word));
@@ -51,20 +57,18 @@ const Vocabulary& getVocabulary()
 }
 
 // Finds a word of the formula language, written in capitals. Some words are followed by a number: LINETHICK3 gives LINETHICK.
-const FormulaWord* findUpperCase (const std::string& word)
+const FormulaWord* findWordInCapitals (const std::string& word)
 {
     const auto& words = getVocabulary().byWord;
     if (const auto found = words.find (word); found != words.end())
         return found->second;
-    const auto stem = word.substr (0, word.find_last_not_of ("0123456789") + 1);
-    const bool isNumbered = std::any_of (std::begin (numberedWords), std::end (numberedWords), [&stem] (const char* numbered)
-    {
-        return stem == numbered;
-    });
-    return isNumbered ? words.at (stem) : nullptr;
+    const auto withoutNumber = word.substr (0, word.find_last_not_of ("0123456789") + 1);
+    const bool mayHaveNumber = std::ranges::find (numberedWords, withoutNumber) != std::end (numberedWords);
+    return mayHaveNumber ? words.at (withoutNumber) : nullptr;
 }
 
 using Source = juce::CodeDocument::Iterator;
+constexpr int noNumber = -1;                             // instead of a token type
 
 bool isDigit (juce::juce_wchar c) { return c >= '0' && c <= '9'; }
 bool isLetter (juce::juce_wchar c)                       // the toolkit's own test knows no Chinese letters
@@ -73,67 +77,85 @@ bool isLetter (juce::juce_wchar c)                       // the toolkit's own te
 }
 bool isHexDigit (juce::juce_wchar c) { return juce::CharacterFunctions::getHexDigitValue (c) >= 0; }
 
+// Skips all characters that match, and counts them.
 int skip (Source& source, bool (*matches) (juce::juce_wchar))
 {
     int count = 0;
-    for (; matches (source.peekNextChar()); source.skip())
+    while (matches (source.peekNextChar()))
+    {
+        source.skip();
         ++count;
+    }
     return count;
 }
 
-bool skipChar (Source& source, juce::juce_wchar c)
+// Skips the next character if it is one of these. Returns whether it was.
+bool skipOneOf (Source& source, std::string_view characters)
 {
-    const bool found = source.peekNextChar() == c;
-    if (found)
+    const auto next = source.peekNextChar();
+    const bool isOneOfThem = next < 128 && characters.find ((char) next) != std::string_view::npos;
+    if (isOneOfThem)
         source.skip();
-    return found;
+    return isOneOfThem;
 }
 
-// Reads a number such as 5, 0x1F, 1.5 or 2e-3f, and returns its token type. Returns 0 and reads nothing where no number stands.
+// Skips a number such as 0x1F. Returns false and skips nothing if there is none.
+bool skipHexNumber (Source& source)
+{
+    Source ahead (source);
+    const bool isFound = skipOneOf (ahead, "0") && skipOneOf (ahead, "xX") && skip (ahead, isHexDigit) > 0;
+    if (isFound)
+        source = ahead;
+    return isFound;
+}
+
+// Skips the exponent of a number, such as e3 or E-3. Returns false and skips nothing if there is none.
+bool skipExponent (Source& source)
+{
+    Source ahead (source);
+    if (! skipOneOf (ahead, "eE"))
+        return false;
+    skipOneOf (ahead, "+-");
+    const bool isFound = skip (ahead, isDigit) > 0;
+    if (isFound)
+        source = ahead;
+    return isFound;
+}
+
+// Reads a number such as 5, 1.5, .5 or 2e-3f, and returns its token type, or noNumber.
+int readDecimalNumber (Source& source)
+{
+    int numDigits = skip (source, isDigit);
+    const bool hasPoint = skipOneOf (source, ".");
+    if (hasPoint)
+        numDigits += skip (source, isDigit);
+    if (numDigits == 0)
+        return noNumber;
+    const bool hasExponent = skipExponent (source);
+    const bool hasFloatSuffix = skipOneOf (source, "fF");
+    return hasPoint || hasExponent || hasFloatSuffix ? CCodeEditorTokeniser::floatingPoint : CCodeEditorTokeniser::integer;
+}
+
+// Reads a number with or without a minus sign, and returns its token type. Where no number stands, reads nothing and returns noNumber.
 int readNumber (Source& source)
 {
-    using Type = CCodeEditorTokeniser;
     Source ahead (source);
-    skipChar (ahead, '-');
-    int type = Type::integer;
-    if (Source hex (ahead); skipChar (hex, '0') && (skipChar (hex, 'x') || skipChar (hex, 'X')) && skip (hex, isHexDigit) > 0)
-        ahead = hex;
-    else
+    skipOneOf (ahead, "-");
+    const int type = skipHexNumber (ahead) ? (int) CCodeEditorTokeniser::integer : readDecimalNumber (ahead);
+    if (type == CCodeEditorTokeniser::integer)
     {
-        const int wholeDigits = skip (ahead, isDigit);
-        Source fraction (ahead);
-        const bool hasPoint = skipChar (fraction, '.');
-        const int fractionDigits = hasPoint ? skip (fraction, isDigit) : 0;
-        if (wholeDigits + fractionDigits == 0)
-            return 0;
-        if (hasPoint)
-        {
-            ahead = fraction;
-            type = Type::floatingPoint;
-        }
-        if (Source exponent (ahead); skipChar (exponent, 'e') || skipChar (exponent, 'E'))
-        {
-            if (! skipChar (exponent, '-'))
-                skipChar (exponent, '+');
-            if (skip (exponent, isDigit) > 0)
-            {
-                ahead = exponent;
-                type = Type::floatingPoint;
-            }
-        }
-        if (skipChar (ahead, 'f') || skipChar (ahead, 'F'))
-            type = Type::floatingPoint;
+        skipOneOf (ahead, "LUlu");                       // as in 5L
+        const auto next = ahead.peekNextChar();
+        const bool isWord = isLetter (next) || isDigit (next);                   // as in 5MA
+        if (isWord)
+            return noNumber;
     }
-    if (type == Type::integer)
-        for (const char suffix : { 'L', 'U', 'l', 'u' })
-            if (skipChar (ahead, (juce::juce_wchar) suffix))
-                break;
-    if (type == Type::integer && (isLetter (ahead.peekNextChar()) || isDigit (ahead.peekNextChar())))
-        return 0;
-    source = ahead;
+    if (type != noNumber)
+        source = ahead;
     return type;
 }
 
+// Skips a text in quotation marks. A mark behind a backslash belongs to the text.
 void skipQuotedText (Source& source)
 {
     const auto quote = source.nextChar();
@@ -146,21 +168,17 @@ void skipQuotedText (Source& source)
 int readWord (Source& source)
 {
     using Type = CCodeEditorTokeniser;
-    char word[longestWord + 1];                          // the language's words are plain letters
-    int length = 0;
-    bool isPlain = true;
+    std::string word;
     for (auto c = source.peekNextChar(); isLetter (c) || isDigit (c); c = source.peekNextChar())
     {
-        isPlain = isPlain && c < 128 && length < longestWord;
-        if (isPlain)
-            word[length] = (char) (c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c);
-        ++length;
+        word += c < 128 ? (char) c : '?';                // no word of the language is Chinese or has a question mark
         source.skip();
     }
-    if (isPlain && findUpperCase ({ word, (size_t) length }) != nullptr)
-        return Type::keyword;
-    if (length > longestWord)
+    if (word.length() > longestName)
         return Type::identifier;
+    if (findWordInCapitals (toUpperAscii (word)) != nullptr)
+        return Type::keyword;
+
     Source ahead (source);
     ahead.skipWhitespace();
     if (ahead.peekNextChar() != ':')
@@ -169,37 +187,70 @@ int readWord (Source& source)
     return Type::colonVariable;
 }
 
-// Skips a line that begins with #, up to its end or to a comment.
+bool isAtComment (Source source) { return skipOneOf (source, "/") && skipOneOf (source, "/*"); }
+
+// Skips a line that begins with #, up to its end or to a comment. Behind a backslash, it goes on in the next line.
 void skipPreprocessorLine (Source& source)
 {
     for (auto c = source.peekNextChar(); c != 0 && c != '\n'; c = source.peekNextChar())
     {
+        if (isAtComment (source))
+            return;
         if (c == '"')
-        {
             skipQuotedText (source);
-            continue;
-        }
-        if (c == '/')
+        else
+            source.skip();
+        if (c == '\\')
         {
-            Source ahead (source);
-            ahead.skip();
-            if (const auto next = ahead.peekNextChar(); next == '/' || next == '*')
-                return;
-        }
-        source.skip();
-        if (c == '\\')                                   // the directive goes on in the next line
-        {
-            skipChar (source, '\r');
-            skipChar (source, '\n');
+            skipOneOf (source, "\r");
+            skipOneOf (source, "\n");
         }
     }
 }
 
+// Skips a comment: // with the rest of its line, or /* with all up to its end.
 void skipComment (Source& source)
 {
+    source.skip();
+    if (! skipOneOf (source, "*"))
+        return source.skipToEndOfLine();
     for (auto c = source.nextChar(); c != 0; c = source.nextChar())
-        if (c == '*' && skipChar (source, '/'))
+        if (c == '*' && skipOneOf (source, "/"))
             return;
+}
+
+// Reads an operator, a bracket or a punctuation mark, and returns its token type.
+int readSign (Source& source)
+{
+    using Type = CCodeEditorTokeniser;
+    const auto sign = source.nextChar();
+    const bool isDoubled = source.peekNextChar() == sign;
+    switch (sign)
+    {
+        case ',': case ';': case ':': case '.': return Type::punctuation;
+        case '(': case ')': case '{': case '}': return Type::bracket;
+        case '[': case ']': return Type::keyword;
+        case '?': case '~': return Type::op;
+
+        case '*': case '/': case '%': case '=': case '!':                        // also *=
+            skipOneOf (source, "=");
+            return Type::op;
+
+        case '+': case '-':                              // also ++ and +=
+            if (isDoubled)
+                source.skip();
+            else
+                skipOneOf (source, "=");
+            return Type::op;
+
+        case '<': case '>': case '&': case '|': case '^':                        // also <<, <= and <<=
+            if (isDoubled)
+                source.skip();
+            skipOneOf (source, "=");
+            return Type::op;
+
+        default: return Type::error;
+    }
 }
 }
 
@@ -209,7 +260,7 @@ bool isChinesePunctuation (juce::juce_wchar character)
     return marks.containsChar (character);
 }
 
-const FormulaWord* findFormulaWord (const juce::String& word) { return findUpperCase (word.toUpperCase().toStdString()); }
+const FormulaWord* findFormulaWord (const juce::String& word) { return findWordInCapitals (word.toUpperCase().toStdString()); }
 
 std::vector<const FormulaWord*> findCompletions (const juce::String& beginning)
 {
@@ -220,67 +271,31 @@ std::vector<const FormulaWord*> findCompletions (const juce::String& beginning)
     return found;
 }
 
+// Reads the next word, number, sign or comment of a formula, with the blanks in front of it. Returns its type, which decides on its colour.
 int CCodeEditorTokeniser::readNextToken (juce::CodeDocument::Iterator& source)
 {
     source.skipWhitespace();
     const auto c = source.peekNextChar();
-    if (isDigit (c) || c == '.')
+    if (isDigit (c) || c == '.' || c == '-')
     {
-        if (const int number = readNumber (source))
-            return number;
-        source.skip();
-        return c == '.' ? punctuation : error;
+        const int numberType = readNumber (source);
+        if (numberType != noNumber)
+            return numberType;
     }
     if (isLetter (c))
         return readWord (source);
+    if (isAtComment (source))
+    {
+        skipComment (source);
+        return comment;
+    }
 
     switch (c)
     {
-        case 0: return error;
-        case ',': case ';': case ':': source.skip(); return punctuation;
-        case '(': case ')': case '{': case '}': source.skip(); return bracket;
-        case '[': case ']': source.skip(); return keyword;
+        case 0: return error;                            // the formula has ended
         case '"': case '\'': skipQuotedText (source); return text;
-        case '?': case '~': source.skip(); return op;
         case '#': skipPreprocessorLine (source); return preprocessor;
-
-        case '/':
-            source.skip();
-            if (source.peekNextChar() == '/')
-            {
-                source.skipToEndOfLine();
-                return comment;
-            }
-            if (skipChar (source, '*'))
-            {
-                skipComment (source);
-                return comment;
-            }
-            skipChar (source, '=');
-            return op;
-
-        case '-':
-            if (const int number = readNumber (source))
-                return number;
-            [[fallthrough]];
-        case '+':
-            source.skip();
-            if (! skipChar (source, c))
-                skipChar (source, '=');
-            return op;
-
-        case '*': case '%': case '=': case '!':
-            source.skip();
-            skipChar (source, '=');
-            return op;
-
-        case '<': case '>': case '&': case '|': case '^':
-            source.skip();
-            skipChar (source, c);
-            skipChar (source, '=');
-            return op;
-
-        default: source.skip(); return error;
+        default: return readSign (source);
     }
 }
 

@@ -8,8 +8,8 @@ inline juce::String toText (std::string_view text) { return juce::String::fromUT
 
 struct FormulaWord
 {
-    juce::String word;                                   // in capitals; a name or an alias
-    juce::String name, brief, help;                      // of what it stands for; statement words have no texts
+    juce::String word {};                                // in capitals; a name or an alias
+    juce::String name {}, brief {}, help {};             // of the function that it stands for; statement words have no texts
 };
 
 const FormulaWord* findFormulaWord (const juce::String& word);       // in any case. LINETHICK3: its LINETHICK

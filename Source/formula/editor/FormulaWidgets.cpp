@@ -19,7 +19,7 @@ FormulaLook::FormulaLook()
     constexpr struct { int id; uint32_t colour; } settings[]
     {
         { juce::TextEditor::backgroundColourId, 0xffffffff }, { juce::TextEditor::textColourId, text }, { juce::TextEditor::outlineColourId, frame },
-        { juce::TextEditor::focusedOutlineColourId, focusedFrame }, { juce::TextEditor::highlightColourId, 0xffb4d5f5 },
+        { juce::TextEditor::focusedOutlineColourId, focusedFrame }, { juce::TextEditor::highlightColourId, markedText },
         { juce::TextEditor::highlightedTextColourId, text }, { juce::CaretComponent::caretColourId, text },
         { juce::ComboBox::backgroundColourId, 0xffffffff }, { juce::ComboBox::textColourId, text }, { juce::ComboBox::outlineColourId, frame },
         { juce::ComboBox::buttonColourId, 0xffd3d3d3 }, { juce::ComboBox::arrowColourId, 0xff808080 },

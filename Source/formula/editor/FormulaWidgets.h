@@ -9,8 +9,8 @@
 namespace formulaColours
 {
 constexpr uint32_t text = 0xff333333, faintText = 0xff999999, hint = 0xffcccccc, frame = 0xffa9b0c4, focusedFrame = 0xff1f76c4,
-                   marked = 0xffe5e5e5, listGround = 0xfffafafa, own = 0xffff9000, good = 0xff01d56a, bad = 0xffff2d4b, errorFrame = 0xffff414a,
-                   errorGround = 0xfffbeaeb, gridLine = 0xffcccccc, accent = 0xff2289e7;
+                   marked = 0xffe5e5e5, markedText = 0xffb4d5f5, listGround = 0xfffafafa, own = 0xffff9000, good = 0xff01d56a, bad = 0xffff2d4b,
+                   errorFrame = 0xffff414a, errorGround = 0xfffbeaeb, gridLine = 0xffcccccc, accent = 0xff2289e7;
 }
 
 // The skin's colours for buttons and headers, dark on white for everything else.

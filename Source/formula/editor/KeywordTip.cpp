@@ -51,15 +51,17 @@ CKeyWordTip::CKeyWordTip (const FormulaWord& word)
     setSize (width + 2 * margin + 2, titleHeight + lineHeight * lines.size() + margin);
 }
 
-// The tip explains a word in `line`. It stands below a line in the upper half of the editor, and above one in the lower half, if it has room there.
-void CKeyWordTip::placeAt (juce::Rectangle<int> line, juce::Rectangle<int> editor, juce::Rectangle<int> room)
+// The tip explains a word in `line`. It stands below a line in the upper half of the editor, and above one in the lower half, if there is room.
+void CKeyWordTip::placeAt (juce::Rectangle<int> line, juce::Rectangle<int> editor, juce::Rectangle<int> window)
 {
-    const int x = std::max (0, std::min (line.getX(), room.getRight() - getWidth() - 4));
-    const bool fitsBelow = line.getBottom() + 1 + getHeight() <= room.getBottom();
-    const bool fitsAbove = line.getY() - getHeight() >= room.getY();
+    const int x = std::max (0, std::min (line.getX(), window.getRight() - getWidth() - 4));
+    const int yBelow = line.getBottom() + 1;
+    const int yAbove = line.getY() - getHeight();
+    const bool fitsBelow = yBelow + getHeight() <= window.getBottom();
+    const bool fitsAbove = yAbove >= window.getY();
     const bool isLineInLowerHalf = line.getBottom() > editor.getCentreY();
     const bool standsAbove = fitsAbove && (isLineInLowerHalf || ! fitsBelow);
-    setTopLeftPosition (x, standsAbove ? line.getY() - getHeight() : line.getBottom() + 1);
+    setTopLeftPosition (x, standsAbove ? yAbove : yBelow);
 }
 
 void CKeyWordTip::paint (juce::Graphics& g)
@@ -72,8 +74,8 @@ void CKeyWordTip::paint (juce::Graphics& g)
     g.drawRect (getLocalBounds());
     g.setFont (makeYaHeiFont (16.0f));
     g.setColour (findColour (skin::formula::tipTitle));
-    drawText (g, title, 0, 0, getWidth(), titleHeight, juce::Justification::centred, true);
+    drawText (g, title, 0, 0, getWidth(), titleHeight, juce::Justification::centred);
     g.setColour (juce::Colour (formulaColours::text));
     for (const auto& line : lines)
-        drawText (g, line, area.removeFromTop (lineHeight).reduced (margin, 0), juce::Justification::centredLeft, true);
+        drawText (g, line, area.removeFromTop (lineHeight).reduced (margin, 0), juce::Justification::centredLeft);
 }

@@ -10,7 +10,7 @@ public:
     explicit CKeyWordTip (const FormulaWord& word);
 
     // line: left end and height of the word's line. In the lower half of the editor the tip stands above the line.
-    void placeAt (juce::Rectangle<int> line, juce::Rectangle<int> editor, juce::Rectangle<int> room);
+    void placeAt (juce::Rectangle<int> line, juce::Rectangle<int> editor, juce::Rectangle<int> window);
 
     void paint (juce::Graphics&) override;
 
