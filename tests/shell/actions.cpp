@@ -241,7 +241,7 @@ TEST_F (Actions, CtrlFOpensTheFormulaManager)
     Answers answers ({ [&] (CQZCommonDialog& dialog)
     {
         auto& manager = dynamic_cast<CFormulaMainComponent&> (*dialog.getContentComponent());
-        EXPECT_TRUE (manager.selectFormula ("均线"_s, formulaLevel));
+        EXPECT_TRUE (manager.selectItem ("均线"_s, formulaLevel));
         manager.preview();
         close (dialog);
     }, close });

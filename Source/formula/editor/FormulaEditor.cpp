@@ -10,11 +10,6 @@
 namespace
 {
 constexpr int noteLength = 1000;
-const char* const timings[] { "多头买入", "多头卖出", "空头买入", "空头卖出" };                // in the order of CTrader::signalPrice
-const char* const prices[] { "本周期中价", "本周期开盘价", "本周期最高价", "本周期最低价", "本周期收盘价",
-                             "次周期中价", "次周期开盘价", "次周期最高价", "次周期最低价", "次周期收盘价" };
-
-// Where each part stands. The labels stand beside their fields.
 constexpr int margin = 20, rowHeight = 30, fieldLeft = 86, tableWidth = 260, sourceLeft = 290;
 
 std::shared_ptr<CFormula> findStored (const std::shared_ptr<CFormula>& formula)
@@ -30,6 +25,13 @@ std::shared_ptr<CFormula> makeWorkingFormula (const std::shared_ptr<CFormula>& s
     auto formula = makeFormula (request.formulaType);
     formula->setGroupText (request.group.toStdString());
     return formula;
+}
+
+// Draws the label of a field, at the left of the field.
+void drawLabel (juce::Graphics& g, const juce::String& text, juce::Point<int> field)
+{
+    constexpr int labelWidth = 70, gap = 6;
+    drawText (g, text, field.x - gap - labelWidth, field.y, labelWidth, rowHeight, juce::Justification::centredRight);
 }
 }
 
@@ -61,12 +63,14 @@ void CFormulaEditorComponent::setUpFields()
                                                                  &paramTable, &codeEditor, &testLabel })
         addAndMakeVisible (child);
     addChildComponent (nameTip);
+
     setUpNameField (nameField);
-    nameField.setEscapeAndReturnKeysConsumed (false);
     nameField.onTextChange = [this] { nameChanged(); };
+
     shortcutField.setFont (makeYaHeiFont (16.0f));
     shortcutField.setReadOnly (true);
     shortcutField.setWantsKeyboardFocus (false);
+
     noteField.setFont (makeYaHeiFont (16.0f));
     noteField.showSeveralLines();
     noteField.setReturnKeyStartsNewLine (true);
@@ -75,7 +79,8 @@ void CFormulaEditorComponent::setUpFields()
     noteField.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colours::transparentWhite);
     noteField.onTextChange = [this] { noteChanged(); };
     noteChanged();
-    paramTable.onEdited = [this] { tableIsNewer = true; };
+
+    paramTable.onEdited = [this] { tableHasChanged = true; };
 }
 
 void CFormulaEditorComponent::setUpChoices()
@@ -83,48 +88,38 @@ void CFormulaEditorComponent::setUpChoices()
     chartChoice.addItem ("主图"_s, mainChart);
     if (getType() == formula_types::indicator)
         chartChoice.addItem ("副图"_s, ownPane);
-    for (int i = 0; i < (int) std::size (timings); ++i)
-        timingChoice.addItem (juce::String::fromUTF8 (timings[i]), i + 1);
-    for (int i = 0; i < (int) std::size (prices); ++i)
-        priceChoice.addItem (juce::String::fromUTF8 (prices[i]), i + 1);
+    chartChoice.setSelectedId (mainChart, juce::dontSendNotification);
+    chartChoice.onChange = [this] { chartChanged(); };
     addAndMakeVisible (chartChoice);
     addChildComponent (hideCandlesBox);
-    for (auto* choice : { &timingChoice, &priceChoice })
-    {
-        addChildComponent (choice);
-        choice->setVisible (getType() == formula_types::trading);
-    }
+    chartChanged();
 
-    chartChoice.onChange = [this] { chartChanged(); };
+    timingChoice.addItemList ({ "多头买入"_s, "多头卖出"_s, "空头买入"_s, "空头卖出"_s }, 1);        // in the order of signalPrices
+    priceChoice.addItemList ({ "本周期中价"_s, "本周期开盘价"_s, "本周期最高价"_s, "本周期最低价"_s, "本周期收盘价"_s,
+                               "次周期中价"_s, "次周期开盘价"_s, "次周期最高价"_s, "次周期最低价"_s, "次周期收盘价"_s }, 1);
+    timingChoice.setSelectedItemIndex (0, juce::dontSendNotification);
     timingChoice.onChange = [this] { showSignalPrice(); };
     priceChoice.onChange = [this] { signalPrices[(size_t) timingChoice.getSelectedItemIndex()] = priceChoice.getSelectedItemIndex(); };
-    chartChoice.setSelectedId (mainChart, juce::dontSendNotification);
-    timingChoice.setSelectedItemIndex (0, juce::dontSendNotification);
     showSignalPrice();
-    chartChanged();
+    if (getType() == formula_types::trading)
+    {
+        addAndMakeVisible (timingChoice);
+        addAndMakeVisible (priceChoice);
+    }
 }
 
 void CFormulaEditorComponent::addButton (Button button, const juce::String& text, std::function<void()> action)
 {
     const int width = button == ok || button == cancel ? 100 : 115;
     const auto kind = button == cancel ? CFormulaDrawButton::dismiss : CFormulaDrawButton::confirm;
-    auto& added = *(buttons[button] = std::make_unique<CFormulaDrawButton> (text, kind, width));
-    added.onClick = std::move (action);
-    addAndMakeVisible (added);
+    buttons[button] = std::make_unique<CFormulaDrawButton> (text, kind, width);
+    buttons[button]->onClick = std::move (action);
+    addAndMakeVisible (*buttons[button]);
 }
 
 void CFormulaEditorComponent::setUpButtons()
 {
-    addButton (insertFunction, "插入函数"_s, [this]
-    {
-        const SafePointer<juce::Component> alive (this);
-        const auto name = askFunction();
-        if (alive == nullptr)
-            return;
-        if (name.isNotEmpty())
-            codeEditor.insertTextAtCaret (name);
-        codeEditor.grabKeyboardFocus();
-    });
+    addButton (insertFunction, "插入函数"_s, [this] { askForFunction(); });
     addButton (import, "引入公式"_s, [this] { importFormula(); });
     addButton (restore, "恢复默认"_s, [this] { restoreFormula(); });
     addButton (test, "测试公式"_s, [this] { buildWithoutName(); });
@@ -140,7 +135,6 @@ juce::Button& CFormulaEditorComponent::getButton (const juce::String& text) cons
     return **std::find_if (buttons.begin(), buttons.end(), [&text] (const auto& button) { return button->getButtonText() == text; });
 }
 
-//======================================================================================================================
 // Fills all fields with a formula: the edited one, its shipped version, or one that serves as a template.
 void CFormulaEditorComponent::loadFormula (CFormula& formula)
 {
@@ -149,27 +143,45 @@ void CFormulaEditorComponent::loadFormula (CFormula& formula)
     shortcutField.setText (juce::String (formula.getInitials()), false);
     noteField.setText (juce::String (formula.getDescription()).removeCharacters ("\r"), false);
     noteChanged();
-
-    paramTable.setRows (toRows (formula.params));
-    declared.clear();                                    // so that parameters which the text doesn't declare stay in the table
-    document.replaceAllContent (juce::String (formula.getSource()));                   // can be undone
-    codeEditor.moveCaretToTop (false);
-    tableIsNewer = false;
-    sourceIsNewer = true;
-    syncParams();
-
+    loadParamsAndSource (formula);
     if (const auto* trader = dynamic_cast<const CTrader*> (&formula))
-        std::copy (trader->signalPrice.begin(), trader->signalPrice.end(), signalPrices.begin());
+        signalPrices = trader->signalPrice;
     showSignalPrice();
-    chartChoice.setSelectedId (getType() == formula_types::indicator && ! formula.onMainChart ? ownPane : mainChart, juce::dontSendNotification);
+    const bool hasOwnPane = getType() == formula_types::indicator && ! formula.onMainChart;
+    chartChoice.setSelectedId (hasOwnPane ? ownPane : mainChart, juce::dontSendNotification);
     hideCandlesBox.setToggleState (formula.hideCandles, juce::dontSendNotification);
     chartChanged();
+}
+
+// The table gets all parameters of the formula. Those that the formula's text declares, too, are then taken from there.
+void CFormulaEditorComponent::loadParamsAndSource (const CFormula& formula)
+{
+    paramTable.setRows (toRows (formula.params));
+    tableHasChanged = false;
+    document.replaceAllContent (juce::String (formula.getSource()));                   // can be undone
+    codeEditor.moveCaretToTop (false);
+    sourceHasChanged = true;
+    sourceParams.clear();                                // else the table would drop what only the former text declared
+    syncParams();
+}
+
+// The user chooses a function from a list. Its name is inserted at the cursor.
+void CFormulaEditorComponent::askForFunction()
+{
+    const SafePointer<juce::Component> alive (this);
+    const auto name = askFunction();
+    if (alive == nullptr)
+        return;
+    if (name.isNotEmpty())
+        codeEditor.insertTextAtCaret (name);
+    codeEditor.grabKeyboardFocus();
 }
 
 void CFormulaEditorComponent::importFormula()
 {
     const SafePointer<juce::Component> alive (this);
-    if (const auto formula = askTemplateFormula(); formula != nullptr && alive != nullptr)
+    const auto formula = askTemplateFormula();
+    if (formula != nullptr && alive != nullptr)
         loadFormula (*formula);
 }
 
@@ -180,6 +192,7 @@ void CFormulaEditorComponent::restoreFormula()
     loadFormula (shipped != nullptr ? *shipped : *stored);
 }
 
+// What is wrong with the name that the user has entered; empty if nothing is.
 juce::String CFormulaEditorComponent::findNameError() const
 {
     const auto name = nameField.getText();
@@ -189,11 +202,15 @@ juce::String CFormulaEditorComponent::findNameError() const
         return "已超出字数限制，请调整！"_s;
     if (stored != nullptr && name == juce::String (stored->getName()))
         return {};
+
     // A name with an id may be bound to paid account levels. A formula of the user with this name would be bound to them, too.
     const auto& store = *CFormulaMgr::getInstance();
     const auto key = name.toStdString();
     constexpr auto noId = "0";
-    const bool isTaken = store.getFormula (key) != nullptr || store.isShippedFormula (key) || store.hasGroup (key) || store.getFormulaId (key) != noId
+    const bool isTaken = store.getFormula (key) != nullptr
+                      || store.isShippedFormula (key)
+                      || store.hasGroup (key)
+                      || store.getFormulaId (key) != noId
                       || (listener != nullptr && listener->isFormulaNameUsed (name));
     return isTaken ? "存在同名指标，请修改！"_s : juce::String();
 }
@@ -206,8 +223,9 @@ void CFormulaEditorComponent::nameChanged()
 
 void CFormulaEditorComponent::noteChanged()
 {
-    if (const auto text = noteField.getText(); text.length() > noteLength)
-        noteField.setText (text.substring (0, noteLength), false);
+    const auto note = noteField.getText();
+    if (note.length() > noteLength)
+        noteField.setText (note.substring (0, noteLength), false);
     remainingLabel.setRemaining (noteLength - noteField.getTotalNumChars());
 }
 
@@ -224,15 +242,18 @@ void CFormulaEditorComponent::chartChanged()
     repaint();
 }
 
-//======================================================================================================================
+juce::Rectangle<int> CFormulaEditorComponent::getNoteFrame() const { return { fieldLeft, 60, getWidth() - fieldLeft - margin, 80 }; }
+
 void CFormulaEditorComponent::resized()
 {
     nameField.setBounds (fieldLeft, margin, 180, rowHeight);
     nameTip.showUnder (nameField, nameTip.getText());
     shortcutField.setBounds (339, margin, 180, rowHeight);
-    auto note = juce::Rectangle<int> (fieldLeft, 60, getWidth() - fieldLeft - margin, 80).reduced (2);
+
+    auto note = getNoteFrame().reduced (2);
     remainingLabel.setBounds (note.removeFromBottom (18));
     noteField.setBounds (note);
+
     chartChoice.setBounds (fieldLeft, 150, 193, rowHeight);
     hideCandlesBox.setBounds (290, 158, 14, 14);
     timingChoice.setBounds (350, 150, 180, rowHeight);
@@ -245,15 +266,19 @@ void CFormulaEditorComponent::resized()
         buttons[button]->setTopLeftPosition (x, 190);
         x = buttons[button]->getRight() + 10;
     }
+
+    // From the bottom up: the other buttons, the result of the test, and the formula's text with all that remains.
     auto area = getLocalBounds().withTrimmedLeft (sourceLeft).withTrimmedRight (margin).withTrimmedTop (230).withTrimmedBottom (10);
-    auto row = area.removeFromBottom (rowHeight);
+    auto buttonRow = area.removeFromBottom (rowHeight);
     for (const auto button : { cancel, ok, preview })
     {
-        buttons[button]->setTopRightPosition (row.getRight(), row.getY());
-        row.setRight (buttons[button]->getX() - (button == ok ? 20 : 10));
+        buttons[button]->setTopRightPosition (buttonRow.getRight(), buttonRow.getY());
+        buttonRow.setRight (buttons[button]->getX() - (button == ok ? 20 : 10));
     }
-    testLabel.setBounds (area.withTrimmedBottom (10).removeFromBottom (50).reduced (1));
-    codeEditor.setBounds (area.withTrimmedBottom (70).reduced (1));
+    area.removeFromBottom (10);
+    testLabel.setBounds (area.removeFromBottom (50).reduced (1));
+    area.removeFromBottom (10);
+    codeEditor.setBounds (area.reduced (1));
 }
 
 void CFormulaEditorComponent::paint (juce::Graphics& g)
@@ -261,30 +286,22 @@ void CFormulaEditorComponent::paint (juce::Graphics& g)
     FormulaPanel::paint (g);
     g.setColour (juce::Colours::black);
     g.setFont (makeYaHeiFont (16.0f));
-    const auto label = [&g] (const juce::String& text, const juce::Component& field)
-    {
-        drawText (g, text, field.getX() - 76, field.getY(), 70, rowHeight, juce::Justification::centredRight, true);
-    };
-    label ("指标名称"_s, nameField);
-    label ("快捷码"_s, shortcutField);
-    drawText (g, "指标注释"_s, 10, 60, 70, rowHeight, juce::Justification::centredRight, true);
-    label ("公式类型"_s, chartChoice);
+    drawLabel (g, "指标名称"_s, nameField.getPosition());
+    drawLabel (g, "快捷码"_s, shortcutField.getPosition());
+    drawLabel (g, "指标注释"_s, getNoteFrame().getPosition());
+    drawLabel (g, "公式类型"_s, chartChoice.getPosition());
     if (timingChoice.isVisible())
     {
-        label ("介入时机"_s, timingChoice);
-        label ("介入价位"_s, priceChoice);
+        drawLabel (g, "介入时机"_s, timingChoice.getPosition());
+        drawLabel (g, "介入价位"_s, priceChoice.getPosition());
     }
     if (hideCandlesBox.isVisible())
-        drawText (g, "隐藏主图K线"_s, hideCandlesBox.getRight() + 5, 150, 100, rowHeight, juce::Justification::centredLeft, true);
+        drawText (g, "隐藏主图K线"_s, hideCandlesBox.getRight() + 5, chartChoice.getY(), 100, rowHeight, juce::Justification::centredLeft);
 
-    const auto frame = [&g] (juce::Rectangle<int> area, bool focused)
-    {
-        drawFrame (g, area, focused ? formulaColours::focusedFrame : formulaColours::frame);
-    };
-    frame ({ fieldLeft, 60, getWidth() - fieldLeft - margin, 80 }, noteField.hasKeyboardFocus (true));
-    frame (paramTable.getBounds().expanded (1), paramTable.isEditing());
-    frame (codeEditor.getBounds().expanded (1), codeEditor.hasKeyboardFocus (true));
-    frame (testLabel.getBounds().expanded (1), false);
+    drawFrame (g, getNoteFrame(), noteField.hasKeyboardFocus (true));
+    drawFrame (g, paramTable.getBounds().expanded (1), paramTable.isEditing());
+    drawFrame (g, codeEditor.getBounds().expanded (1), codeEditor.hasKeyboardFocus (true));
+    drawFrame (g, testLabel.getBounds().expanded (1));
 }
 
 void CFormulaEditorComponent::mouseMove (const juce::MouseEvent&) { codeEditor.hideKeywordTip(); }
@@ -296,7 +313,6 @@ void CFormulaEditorComponent::globalFocusChanged (juce::Component*)
     repaint();
 }
 
-//======================================================================================================================
 void showFormulaEditorDialog (const FormulaEditRequest& request, CFormulaEditorComponent::Listener& listener)
 {
     CFormulaEditorComponent editor (request, listener);

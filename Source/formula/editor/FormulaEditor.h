@@ -58,6 +58,7 @@ public:
     void mouseMove (const juce::MouseEvent&) override;
 
 private:
+    using SignalPrices = std::array<int, 4>;             // one for each item of timingChoice
     enum { ownPane = 1, mainChart = 2 };                 // of chartChoice
     enum Button { ok, cancel, preview, insertFunction, import, restore, test, numButtons };
 
@@ -71,26 +72,32 @@ private:
     juce::String findNameError() const;                  // empty: the name will do
     void showSignalPrice();
     void chartChanged();
+    juce::Rectangle<int> getNoteFrame() const;
 
+    void loadParamsAndSource (const CFormula& formula);
     void syncParams();
+    void copyParamsToTable (const std::vector<FormulaParam>& declaredParams);
+    void copyParamsToSource (const std::vector<FormulaParam>& declaredParams);
     void timerCallback() override;
     void codeDocumentTextInserted (const juce::String&, int) override { sourceChanged(); }
     void codeDocumentTextDeleted (int, int) override { sourceChanged(); }
     void sourceChanged();
 
     bool fail (const juce::String& message);             // shows the message in the test line; returns false
-    juce::String checkParams (const std::vector<ParamRow>& rows, bool complete) const;
+    juce::String checkParams (const std::vector<ParamRow>& rows) const;
+    void copyFieldsToFormula (const std::vector<ParamRow>& paramRows);
+    bool failAtLine (const FormulaError& error);
     bool differsFrom (const CFormula& formula) const;
     juce::String getSource() const;                      // without the blanks around it
     bool buildWithoutName() { return buildFormula (false); }                     // enough for a test or a preview
     bool saveNew();
     bool saveChanged();
     void previewOnChart();
+    void askForFunction();
     void importFormula();
     void restoreFormula();
     int getType() const { return working->formulaType; }
     bool isOnMainChart() const { return chartChoice.getSelectedId() == mainChart; }
-    CTrader* getTrader() const { return dynamic_cast<CTrader*> (working.get()); }
 
     const std::shared_ptr<CFormula> stored;              // null for a new one
     std::shared_ptr<CFormula> working;
@@ -107,9 +114,9 @@ private:
     CCodeEditorCtrl codeEditor;
     CTestFormulaLabel testLabel;
     std::array<std::unique_ptr<CFormulaDrawButton>, numButtons> buttons;
-    std::array<int, 4> signalPrices {};
-    std::vector<ParamRow> declared;                      // by the text, when it was last read
-    bool sourceIsNewer = false, tableIsNewer = false;
+    SignalPrices signalPrices {};
+    std::vector<ParamRow> sourceParams;                  // those that the formula's text declared when it was last read
+    bool sourceHasChanged = false, tableHasChanged = false;      // since syncParams() last read them
 };
 
 void showFormulaEditorDialog (const FormulaEditRequest& request, CFormulaEditorComponent::Listener& listener);

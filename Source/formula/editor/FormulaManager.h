@@ -21,7 +21,8 @@ struct FormulaMainComponentListener
     JUCE_DECLARE_WEAK_REFERENCEABLE (FormulaMainComponentListener)
 };
 
-enum class ManagerMode { manage, choose, chooseAndMarkCommon };
+// chooseTemplate offers only formulas whose text the user may see.
+enum class ManagerMode { manage, choose, chooseAndMarkCommon, chooseTemplate };
 
 // Runs the window. Gives a DialogResult, or managerIsOpen when it runs already.
 constexpr int managerIsOpen = -2;

@@ -13,23 +13,21 @@ constexpr int settleMilliseconds = 300;
 juce::String withoutReturns (const juce::String& text) { return text.removeCharacters ("\r"); }
 bool isSame (double a, double b) { return std::abs (a - b) < 1e-6; }
 
-FormulaParam toParam (const ParamRow& row)
+std::vector<FormulaParam> toParams (const std::vector<ParamRow>& rows)
 {
-    return { row.name.toStdString(), (float) row.defaultValue, (float) row.minValue, (float) row.maxValue,
-             FormulaParam::unset, row.step > 0 ? (float) row.step : 1.0f };
-}
-
-bool isSame (const FormulaParam& a, const FormulaParam& b, bool withStep)
-{
-    return a.name == b.name && isSame (a.defaultValue, b.defaultValue) && isSame (a.minimum, b.minimum) && isSame (a.maximum, b.maximum)
-        && (! withStep || isSame (a.stepValue, b.stepValue));
+    std::vector<FormulaParam> params;
+    for (const auto& row : rows)
+        params.push_back ({ .name = row.name.toStdString(), .defaultValue = (float) row.defaultValue, .minimum = (float) row.minValue,
+                            .maximum = (float) row.maxValue, .stepValue = row.step > 0 ? (float) row.step : 1.0f });
+    return params;
 }
 
 bool isSame (const std::vector<FormulaParam>& a, const std::vector<FormulaParam>& b, bool withStep)
 {
-    return std::equal (a.begin(), a.end(), b.begin(), b.end(), [withStep] (const auto& one, const auto& other)
+    return std::ranges::equal (a, b, [withStep] (const FormulaParam& one, const FormulaParam& other)
     {
-        return isSame (one, other, withStep);
+        return one.name == other.name && isSame (one.defaultValue, other.defaultValue) && isSame (one.minimum, other.minimum)
+            && isSame (one.maximum, other.maximum) && (! withStep || isSame (one.stepValue, other.stepValue));
     });
 }
 
@@ -43,14 +41,18 @@ void renameOnClosedChart (const std::string& formerName, const std::string& name
             std::replace (names->begin(), names->end(), juce::var (juce::String (formerName)), juce::var (juce::String (name)));
     CustomMgr::getInstance()->setValue (archive, chart);
 }
-}
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Parameters in two places
+// Tells the user why the formula wasn't saved. Always returns false.
+bool tellFailure (const juce::String& heading, const juce::String& reason)
+{
+    showTipDialog (TipKind::failure, { .heading = heading, .message = reason });
+    return false;
+}
+}
 
 void CFormulaEditorComponent::sourceChanged()
 {
-    sourceIsNewer = true;
+    sourceHasChanged = true;
     testLabel.textChanged();
     startTimer (settleMilliseconds);                     // the parameters follow when the typing rests, not at each key
 }
@@ -63,46 +65,52 @@ void CFormulaEditorComponent::timerCallback()
         syncParams();
 }
 
-// The parameters stand in the table and mostly also in the formula's text. Changes in the text are taken over into the table first, then those
-// in the table into the text. While one of them can't be read, because the user is still typing there, nothing is taken from it.
+// Parameters stand in the table, and most formulas declare them in their text, too. What the user has changed in one place is copied to the other:
+// first from the text into the table, then back.
 void CFormulaEditorComponent::syncParams()
 {
-    if (! sourceIsNewer && ! tableIsNewer)
+    if (! sourceHasChanged && ! tableHasChanged)
         return;
-    const auto source = document.getAllContent().toStdString();
-    const auto inputs = readInputs (source);
-    if (! inputs)
-        return;
-    if (sourceIsNewer)
-    {
-        const auto former = std::exchange (declared, toRows (*inputs));
-        paramTable.mergeWithSource (former, declared);
-        sourceIsNewer = false;
-    }
-
-    std::vector<ParamRow> rows;
-    if (! tableIsNewer || ! paramTable.readRows (rows))
-        return;
-    tableIsNewer = false;
-    std::vector<FormulaParam> params;
-    for (const auto& row : rows)
-    {
-        params.push_back (toParam (row));
-        const auto known = std::find_if (inputs->begin(), inputs->end(), [&] (const auto& param) { return param.name == params.back().name; });
-        if (getType() != formula_types::trading && known != inputs->end())
-            params.back().stepValue = known->stepValue;  // the table doesn't show it
-    }
-    constexpr bool withStep = true;
-    const bool sourceDeclaresParams = ! inputs->empty();
-    if (! sourceDeclaresParams || isSame (params, *inputs, withStep))
-        return;
-    document.applyChanges (juce::String (replaceInputs (source, params)));       // the cursor stays where it is in the text
-    declared = toRows (params);
-    sourceIsNewer = false;
+    const auto declaredParams = readInputs (document.getAllContent().toStdString());
+    if (! declaredParams)
+        return;                                          // the user is still writing them
+    if (sourceHasChanged)
+        copyParamsToTable (*declaredParams);
+    if (tableHasChanged)
+        copyParamsToSource (*declaredParams);
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Checks
+// The table takes over the parameters that the user has changed in the formula's text.
+void CFormulaEditorComponent::copyParamsToTable (const std::vector<FormulaParam>& declaredParams)
+{
+    const auto formerParams = sourceParams;
+    sourceParams = toRows (declaredParams);
+    paramTable.mergeWithSource (formerParams, sourceParams);
+    sourceHasChanged = false;
+}
+
+// Replaces the parameters that the formula's text declares with those in the table. A text without such a declaration stays as it is.
+void CFormulaEditorComponent::copyParamsToSource (const std::vector<FormulaParam>& declaredParams)
+{
+    std::vector<ParamRow> rows;
+    if (! paramTable.readRows (rows))
+        return;                                          // the user is still writing a row
+    tableHasChanged = false;
+    auto params = toParams (rows);
+    const bool hasStepsInTable = getType() == formula_types::trading;            // other formulas keep the steps that their text declares
+    for (auto& param : params)
+    {
+        const auto declared = std::ranges::find (declaredParams, param.name, &FormulaParam::name);
+        if (! hasStepsInTable && declared != declaredParams.end())
+            param.stepValue = declared->stepValue;
+    }
+    constexpr bool withStep = true;
+    if (declaredParams.empty() || isSame (params, declaredParams, withStep))
+        return;
+    document.applyChanges (juce::String (replaceInputs (document.getAllContent().toStdString(), params)));      // keeps the cursor's place
+    sourceParams = toRows (params);
+    sourceHasChanged = false;                            // the table has this change already
+}
 
 bool CFormulaEditorComponent::fail (const juce::String& message)
 {
@@ -111,10 +119,8 @@ bool CFormulaEditorComponent::fail (const juce::String& message)
 }
 
 // What is wrong with the parameters in the table; empty if nothing is.
-juce::String CFormulaEditorComponent::checkParams (const std::vector<ParamRow>& rows, bool complete) const
+juce::String CFormulaEditorComponent::checkParams (const std::vector<ParamRow>& rows) const
 {
-    if (! complete)
-        return "请输入合理的参数！"_s;
     juce::StringArray names;
     for (const auto& row : rows)
     {
@@ -125,8 +131,11 @@ juce::String CFormulaEditorComponent::checkParams (const std::vector<ParamRow>& 
             return number + "最小值超出范围最大！"_s;
         if (row.minValue > row.defaultValue)
             return number + "缺省值超出范围最小！"_s;
-        if (const int code = names.contains (row.name, true) ? formula_errors::repeatedName : checkParamName (row.name.toStdString()))
-            return number + ": " + juce::String (getFormulaMessage (code));
+
+        constexpr bool ignoreCase = true;
+        const int nameError = names.contains (row.name, ignoreCase) ? formula_errors::repeatedName : checkParamName (row.name.toStdString());
+        if (nameError != 0)
+            return number + ": " + juce::String (getFormulaMessage (nameError));
         names.add (row.name);
     }
     return {};
@@ -137,44 +146,53 @@ juce::String CFormulaEditorComponent::getSource() const { return document.getAll
 // Takes the fields over into the formula `working` and compiles it. If something is wrong, the user is told, and the result is false.
 bool CFormulaEditorComponent::buildFormula (bool withName)
 {
-    if (const auto nameError = findNameError(); withName && nameError.isNotEmpty())
+    const auto nameError = withName ? findNameError() : juce::String();
+    if (nameError.isNotEmpty())
     {
         nameTip.showUnder (nameField, nameError);
         nameField.grabKeyboardFocus();
         return false;
     }
+
     syncParams();
     std::vector<ParamRow> rows;
-    const bool isComplete = paramTable.readRows (rows);
-    if (const auto message = checkParams (rows, isComplete); message.isNotEmpty())
-        return fail (message);
-    const auto source = getSource();
-    if (source.isEmpty())
+    if (! paramTable.readRows (rows))
+        return fail ("请输入合理的参数！"_s);
+    const auto paramError = checkParams (rows);
+    if (paramError.isNotEmpty())
+        return fail (paramError);
+    if (getSource().isEmpty())
         return fail ("指标算法为空！"_s);
 
+    copyFieldsToFormula (rows);
+    const auto compileError = working->checkSource();
+    if (compileError.isError())
+        return failAtLine (compileError);
+    testLabel.setResult ({});
+    return true;
+}
+
+void CFormulaEditorComponent::copyFieldsToFormula (const std::vector<ParamRow>& paramRows)
+{
     working->setName (nameField.getText().toStdString());
     working->setShortcutCode (shortcutField.getText().toStdString());
     working->setDescription (noteField.getText().toStdString());
     working->setOnMainChart (isOnMainChart());
     if (hideCandlesBox.isVisible())
         working->setHideCandles (hideCandlesBox.getToggleState());
-    working->params.clear();
-    for (const auto& row : rows)
-        working->params.push_back (toParam (row));
-    working->setSource (source.toStdString());
-    if (auto* trader = getTrader())
-        std::copy (signalPrices.begin(), signalPrices.end(), trader->signalPrice.begin());
+    working->params = toParams (paramRows);
+    working->setSource (getSource().toStdString());
+    if (auto* trader = dynamic_cast<CTrader*> (working.get()))
+        trader->signalPrice = signalPrices;
+}
 
-    const auto error = working->checkSource();
-    if (! error.isError())
-    {
-        testLabel.setResult ({});
-        return true;
-    }
-    // The compiler doesn't get the blank lines in front of the text. To find the faulty line in the editor, they are counted, too.
-    const auto all = document.getAllContent();
-    const auto blanksInFront = all.substring (0, all.length() - all.trimStart().length());
-    const int linesInFront = blanksInFront.length() - blanksInFront.removeCharacters ("\n").length();
+// Marks the line in which the compiler has found a fault, and tells the user what is wrong with it. Always returns false.
+bool CFormulaEditorComponent::failAtLine (const FormulaError& error)
+{
+    // The compiler got the text without the blank lines in front of it. The editor counts them, too.
+    const auto text = document.getAllContent();
+    const int numBlanksInFront = text.length() - text.trimStart().length();
+    const int linesInFront = juce::CodeDocument::Position (document, numBlanksInFront).getLineNumber();
     constexpr int unknownLine = -1;
     const int line = error.line < 0 ? unknownLine : error.line + linesInFront;
     codeEditor.highlightLine (line);
@@ -187,33 +205,27 @@ bool CFormulaEditorComponent::hasChanges()
 {
     syncParams();
     std::vector<ParamRow> rows;
-    const bool isComplete = paramTable.readRows (rows);
-    if (stored == nullptr)
-        return ! nameField.isEmpty() || ! noteField.isEmpty() || document.getNumCharacters() > 0
-            || ! isComplete || ! rows.empty() || signalPrices != std::array<int, 4> {};
-
-    return ! isComplete || differsFrom (*stored);
+    if (! paramTable.readRows (rows))
+        return true;                                     // he is still writing a row
+    if (stored != nullptr)
+        return differsFrom (*stored);
+    return ! nameField.isEmpty() || ! noteField.isEmpty() || document.getNumCharacters() > 0 || ! rows.empty() || signalPrices != SignalPrices {};
 }
 
 bool CFormulaEditorComponent::differsFrom (const CFormula& formula) const
 {
     std::vector<ParamRow> rows;
     paramTable.readRows (rows);
-    std::vector<FormulaParam> params;
-    for (const auto& row : rows)
-        params.push_back (toParam (row));
+    const bool withStep = getType() == formula_types::trading;
     const auto* trader = dynamic_cast<const CTrader*> (&formula);
     return nameField.getText() != juce::String (formula.getName())
         || withoutReturns (noteField.getText()) != withoutReturns (juce::String (formula.getDescription()))
         || withoutReturns (getSource()) != withoutReturns (juce::String (formula.getSource()).trim())
-        || ! isSame (params, formula.params, getType() == formula_types::trading)
+        || ! isSame (toParams (rows), formula.params, withStep)
         || (getType() == formula_types::indicator && isOnMainChart() != formula.onMainChart)
         || (hideCandlesBox.isVisible() && hideCandlesBox.getToggleState() != formula.hideCandles)
-        || (trader != nullptr && ! std::equal (signalPrices.begin(), signalPrices.end(), trader->signalPrice.begin()));
+        || (trader != nullptr && signalPrices != trader->signalPrice);
 }
-
-// ---------------------------------------------------------------------------------------------------------------------
-// What becomes of the edited formula
 
 void CFormulaEditorComponent::previewOnChart()
 {
@@ -235,8 +247,12 @@ void CFormulaEditorComponent::saveChanges()
     // The user may have previewed a change on the chart and then undone it. Discarding also removes the preview.
     if (stored != nullptr && ! hasChanges())
         return discardChanges();
+    constexpr bool withName = true;
+    if (! buildFormula (withName))
+        return;
     const SafePointer<juce::Component> alive (this);
-    if (buildFormula (true) && (stored != nullptr ? saveChanged() : saveNew()) && alive != nullptr)
+    const bool isSaved = stored != nullptr ? saveChanged() : saveNew();
+    if (isSaved && alive != nullptr)
         endDialog (*this, dialogOk);
 }
 
@@ -246,10 +262,7 @@ bool CFormulaEditorComponent::saveNew()
     FormulaChange change (store);
     store.addFormula (working);
     if (! change.save())
-    {
-        showTipDialog (TipKind::failure, { .heading = "新建失败"_s, .message = juce::String (change.getFailure()) });
-        return false;
-    }
+        return tellFailure ("新建失败"_s, juce::String (change.getFailure()));
     const auto name = juce::String (working->getName());
     if (listener != nullptr)
         listener->formulaAdded (working);
@@ -262,26 +275,25 @@ bool CFormulaEditorComponent::saveNew()
 bool CFormulaEditorComponent::saveChanged()
 {
     auto& store = *CFormulaMgr::getInstance();
-    const auto formerName = stored->getName(), name = working->getName();
+    const auto formerName = stored->getName();
+    const auto name = working->getName();
     FormulaChange change (store);
+    if (! store.renameFormula (formerName, name))
+        return tellFailure ("修改失败"_s, "存在同名指标，请修改！"_s);
+
+    // If the user has undone all his changes to a shipped formula, the formula is stored as it was shipped.
     const auto shipped = store.readShippedFormula (formerName);
     const bool isAsShipped = shipped != nullptr && ! differsFrom (*shipped) && working->getGroupText() == shipped->getGroupText();
-    const bool isNameFree = store.renameFormula (formerName, name);
-    working->isCommon = stored->isCommon;
-    store.addFormula (working);
-    if (isAsShipped)
-        shipped->isCommon = stored->isCommon;
+    const auto saved = isAsShipped ? shipped : working;
+    saved->isCommon = stored->isCommon;
+    store.addFormula (saved);
 
-    // If the user has undone all his changes to a shipped formula, the shipped one replaces his version. It also comes back if he has given
-    // his version another name: other formulas may refer to the old name.
-    const bool isShippedNameFree = shipped != nullptr && formerName != name;
-    if (isAsShipped || isShippedNameFree)
+    // If he has given a shipped formula another name, the shipped one comes back under the old name: other formulas may refer to that name.
+    if (shipped != nullptr && formerName != name)
         store.addFormula (shipped);
-    if (! isNameFree || ! change.save())
-    {
-        showTipDialog (TipKind::failure, { .heading = "修改失败"_s, .message = isNameFree ? juce::String (change.getFailure()) : "存在同名指标，请修改！"_s });
-        return false;
-    }
+
+    if (! change.save())
+        return tellFailure ("修改失败"_s, juce::String (change.getFailure()));
     renameOnClosedChart (formerName, name);
     if (listener != nullptr)
         listener->formulaRenamed (juce::String (name));

@@ -17,9 +17,14 @@ FormulaNode makeNode (const CFormula& formula, int category)
              .isOwn = ! formula.isSystem, .isCommon = formula.isCommon };
 }
 
-FormulaNode makeCategory (int category, bool open)
+// The tree's root with the categories of formulas below it. House indicators are those of our own making.
+FormulaNode makeRoot (bool withHouseIndicators)
 {
-    return { .text = juce::String (CFormulaMgr::getGroupName (category)), .level = categoryLevel, .category = category, .open = open };
+    FormulaNode root { .text = "指标系统"_s, .open = true };
+    for (const int category : FormulaManagerGroups)
+        if (category != formula_types::house || withHouseIndicators)
+            root.children.push_back ({ .text = juce::String (CFormulaMgr::getGroupName (category)), .level = categoryLevel, .category = category });
+    return root;
 }
 
 std::vector<FormulaNode> makeGroups (const CFormulaMgr& store, int category)
@@ -31,50 +36,55 @@ std::vector<FormulaNode> makeGroups (const CFormulaMgr& store, int category)
         nodes.push_back ({ .text = juce::String (group), .level = groupLevel, .category = category,
                            .isOwn = isEditableGroup (store, juce::String (group), category) });
     for (const auto& formula : store.getAllFormulas())
-        if (formula->categoryId == category)
-            if (const auto group = std::find (groups.begin(), groups.end(), formula->getGroupText()); group != groups.end())
-                nodes[(size_t) (group - groups.begin())].children.push_back (makeNode (*formula, category));
+    {
+        if (formula->categoryId != category)
+            continue;
+        const auto group = std::ranges::find (nodes, juce::String (formula->getGroupText()), &FormulaNode::text);
+        if (group != nodes.end())
+            group->children.push_back (makeNode (*formula, category));
+    }
     return nodes;
+}
+
+void closeNeighbours (juce::TreeViewItem& item)
+{
+    auto& parent = *item.getParentItem();
+    for (int i = 0; i < parent.getNumSubItems(); ++i)
+        if (parent.getSubItem (i) != &item)
+            parent.getSubItem (i)->setOpen (false);
 }
 }
 
-// Every formula by category and group. House indicators are those of our own making, and have no groups.
+// Every formula by category and group. House indicators have no groups, and combinations of conditions aren't shown here.
 FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators)
 {
-    FormulaNode root { .text = "指标系统"_s, .open = true };
-    for (const int category : FormulaManagerGroups)
+    auto root = makeRoot (withHouseIndicators);
+    root.children.front().open = true;
+    for (auto& node : root.children)
     {
-        if (category == formula_types::house && ! withHouseIndicators)
-            continue;
-        auto node = makeCategory (category, root.children.empty());
-        if (category == formula_types::house)
+        if (node.category == formula_types::house)
             for (const auto& formula : store.getListedFormulas())
-                node.children.push_back (makeNode (*formula, category));
-        else if (category != formula_types::combination)
-            node.children = makeGroups (store, category);
-        root.children.push_back (std::move (node));
+                node.children.push_back (makeNode (*formula, node.category));
+        else if (node.category != formula_types::combination)
+            node.children = makeGroups (store, node.category);
     }
     return root;
 }
 
-// The formulas that the user has marked as common, by category. Indicators of our own making have a category for themselves.
+// The formulas that the user has marked as common, by category. Categories without any are left out.
 FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators)
 {
-    FormulaNode root { .text = "指标系统"_s, .open = true };
-    for (const int category : FormulaManagerGroups)
+    auto root = makeRoot (withHouseIndicators);
+    for (const auto& formula : store.collectCommonFormulas())
     {
-        if (category == formula_types::house && ! withHouseIndicators)
-            continue;
-        auto node = makeCategory (category, root.children.empty());
-        for (const auto& formula : store.collectCommonFormulas())
-        {
-            const int shownCategory = formula->isHouseIndicator() ? formula_types::house : formula->categoryId;
-            if (shownCategory == category)
-                node.children.push_back (makeNode (*formula, category));
-        }
-        if (! node.children.empty())
-            root.children.push_back (std::move (node));
+        const int category = formula->isHouseIndicator() ? formula_types::house : formula->categoryId;
+        const auto node = std::ranges::find (root.children, category, &FormulaNode::category);
+        if (node != root.children.end())
+            node->children.push_back (makeNode (*formula, category));
     }
+    std::erase_if (root.children, [] (const FormulaNode& category) { return category.children.empty(); });
+    if (! root.children.empty())
+        root.children.front().open = true;
     return root;
 }
 
@@ -85,7 +95,6 @@ bool isEditableGroup (const CFormulaMgr& store, const juce::String& group, int c
     return formulas.empty() || std::any_of (formulas.begin(), formulas.end(), [] (const auto& formula) { return ! formula->isSystem; });
 }
 
-//======================================================================================================================
 CTreeViewItemMain::CTreeViewItemMain (const FormulaNode& node, CListener& newListener)
     : text (node.text), level (node.level), category (node.category), isOwn (node.isOwn), isCommon (node.isCommon), listener (newListener)
 {
@@ -95,43 +104,44 @@ CTreeViewItemMain::CTreeViewItemMain (const FormulaNode& node, CListener& newLis
     setOpen (node.open);
 }
 
-CTreeViewItemMain* CTreeViewItemMain::find (const juce::String& name, int wantedLevel)
+// This item, and all items below it in the order of the tree.
+std::vector<CTreeViewItemMain*> CTreeViewItemMain::getBranch()
 {
-    if (level == wantedLevel)
-        return text == name ? this : nullptr;
+    std::vector<CTreeViewItemMain*> branch { this };
     for (int i = 0; i < getNumSubItems(); ++i)
-        if (auto* found = static_cast<CTreeViewItemMain*> (getSubItem (i))->find (name, wantedLevel))
-            return found;
-    return nullptr;
+    {
+        const auto below = static_cast<CTreeViewItemMain*> (getSubItem (i))->getBranch();
+        branch.insert (branch.end(), below.begin(), below.end());
+    }
+    return branch;
 }
 
-void CTreeViewItemMain::collectFormulas (std::set<juce::String>& names) const
+CTreeViewItemMain* CTreeViewItemMain::find (const juce::String& name, int wantedLevel)
 {
-    if (level == formulaLevel)
-        names.insert (text);
-    for (int i = 0; i < getNumSubItems(); ++i)
-        static_cast<const CTreeViewItemMain*> (getSubItem (i))->collectFormulas (names);
+    const auto branch = getBranch();
+    const auto found = std::ranges::find_if (branch, [&] (const auto* item) { return item->level == wantedLevel && item->text == name; });
+    return found != branch.end() ? *found : nullptr;
 }
 
 // Opens this item and all items in it.
 void CTreeViewItemMain::openAll()
 {
-    setOpen (true);
-    for (int i = 0; i < getNumSubItems(); ++i)
-        static_cast<CTreeViewItemMain*> (getSubItem (i))->openAll();
+    for (auto* item : getBranch())
+        item->setOpen (true);
 }
 
-// The user's own formulas have a pen in front of them, empty branches a picture of an empty folder.
 void CTreeViewItemMain::paintItem (juce::Graphics& g, int width, int height)
 {
-    const char* icon = level == formulaLevel && isOwn ? "pen" : getNumSubItems() == 0 ? "tree_empty" : nullptr;
-    const uint32_t colour = isOwn ? formulaColours::own : isCommon ? commonColour : formulaColours::text;
-    if (icon != nullptr)
-        if (const auto picture = loadImageFile (icon); picture.isValid())
-            g.drawImageAt (picture, -picture.getWidth() - 5, (height - picture.getHeight()) / 2);
-    g.setColour (juce::Colour (colour));
+    // Items that can be opened have a picture for that. The others get a pen if they are the user's own formulas, or a sheet of paper.
+    if (getNumSubItems() == 0)
+    {
+        const auto picture = loadImageFile (level == formulaLevel && isOwn ? "pen" : "tree_empty");
+        g.drawImageAt (picture, -picture.getWidth() - 5, (height - picture.getHeight()) / 2);
+    }
+    const uint32_t plainColour = isCommon ? commonColour : formulaColours::text;
+    g.setColour (juce::Colour (isOwn ? formulaColours::own : plainColour));
     g.setFont (makeYaHeiFont (16.0f));
-    drawText (g, text, 0, 0, width, height, juce::Justification::centredLeft, true);
+    drawText (g, text, 0, 0, width, height, juce::Justification::centredLeft);
 }
 
 void CTreeViewItemMain::paintOpenCloseButton (juce::Graphics& g, const juce::Rectangle<float>& area, juce::Colour, bool)
@@ -161,35 +171,25 @@ void CTreeViewItemMain::itemSelectionChanged (bool isNowSelected)
         listener.itemSelected();
 }
 
-// Returns whether any item in this branch was selected.
-bool CTreeViewItemMain::deselectItemsBelow()
-{
-    bool wasAnySelected = false;
-    for (int i = 0; i < getNumSubItems(); ++i)
-    {
-        auto* item = static_cast<CTreeViewItemMain*> (getSubItem (i));
-        if (item->isSelected())
-            wasAnySelected = true;
-        if (item->deselectItemsBelow())
-            wasAnySelected = true;
-        item->setSelected (false, false);
-    }
-    return wasAnySelected;
-}
-
 // Closing an item also closes all items in it, and deselects them. Otherwise the buttons would act on a formula that is out of sight.
 void CTreeViewItemMain::itemOpennessChanged (bool isNowOpen)
 {
     platform::DesktopWindows::ignoreRestOfDoubleClick(); // the second click on a folder's picture would undo the first
     if (isNowOpen || level == rootLevel)                 // the view closes its root for a moment when the root is set
         return;
-    for (int i = 0; i < getNumSubItems(); ++i)
-        getSubItem (i)->setOpen (false);
-    if (deselectItemsBelow())
+    bool wasAnySelected = false;
+    for (auto* item : getBranch())
+    {
+        if (item == this)
+            continue;
+        wasAnySelected |= item->isSelected();
+        item->setOpen (false);
+        item->setSelected (false, false);
+    }
+    if (wasAnySelected)
         listener.itemSelected();
 }
 
-//======================================================================================================================
 FormulaTreeView::FormulaTreeView (CTreeViewItemMain::CListener& newListener) : listener (newListener)
 {
     setRootItemVisible (false);
@@ -210,33 +210,24 @@ void FormulaTreeView::focusGained (FocusChangeType cause)
 void FormulaTreeView::show (const FormulaNode& node)
 {
     std::map<juce::String, bool> openByPath;             // an item's path in the tree, and whether the item is open
-    std::optional<juce::String> selectedPath;
-    const auto remember = [&] (const juce::TreeViewItem& item, const auto& self) -> void
-    {
-        openByPath[item.getItemIdentifierString()] = item.isOpen();
-        if (item.isSelected())
-            selectedPath = item.getItemIdentifierString();
-        for (int i = 0; i < item.getNumSubItems(); ++i)
-            self (*item.getSubItem (i), self);
-    };
-    const auto restore = [&] (juce::TreeViewItem& item, const auto& self) -> void
-    {
-        const auto path = item.getItemIdentifierString();
-        if (const auto former = openByPath.find (path); former != openByPath.end())
-            item.setOpen (former->second);
-        if (selectedPath == path)
-            item.setSelected (true, true, juce::dontSendNotification);
-        for (int i = 0; i < item.getNumSubItems(); ++i)
-            self (*item.getSubItem (i), self);
-    };
-
+    const auto selectedPath = getSelected() != nullptr ? getSelected()->getItemIdentifierString() : juce::String();
     if (root != nullptr)
-        remember (*root, remember);
+        for (const auto* item : root->getBranch())
+            openByPath[item->getItemIdentifierString()] = item->isOpen();
+
+    auto newRoot = std::make_unique<CTreeViewItemMain> (node, listener);
+    for (auto* item : newRoot->getBranch())
+    {
+        const auto path = item->getItemIdentifierString();
+        if (const auto former = openByPath.find (path); former != openByPath.end())
+            item->setOpen (former->second);
+        if (path == selectedPath)
+            item->setSelected (true, true, juce::dontSendNotification);
+    }
+
     const auto place = getViewport()->getViewPosition();
-    auto next = std::make_unique<CTreeViewItemMain> (node, listener);
-    restore (*next, restore);                            // before the view measures its height
-    setRootItem (next.get());
-    root = std::move (next);
+    setRootItem (newRoot.get());
+    root = std::move (newRoot);
     getViewport()->setViewPosition (place);
 }
 
@@ -247,13 +238,10 @@ bool FormulaTreeView::select (const juce::String& name, int level)
     if (item == nullptr)
         return false;
     item->setSelected (true, true);
-    juce::TreeViewItem* way = item;
-    for (auto* parent = way->getParentItem(); parent != nullptr; way = parent, parent = parent->getParentItem())
+    for (juce::TreeViewItem* branch = item; branch->getParentItem() != nullptr; branch = branch->getParentItem())
     {
-        parent->setOpen (true);
-        for (int i = 0; i < parent->getNumSubItems(); ++i)
-            if (parent->getSubItem (i) != way)
-                parent->getSubItem (i)->setOpen (false);
+        branch->getParentItem()->setOpen (true);
+        closeNeighbours (*branch);
     }
     callLater (*this, [this] { scrollToKeepItemVisible (getSelected()); });      // what has just been opened has no place yet
     return true;

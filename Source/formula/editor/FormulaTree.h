@@ -42,8 +42,8 @@ public:
     int getLevel() const { return level; }
     int getCategory() const { return category; }
 
-    CTreeViewItemMain* find (const juce::String& name, int wantedLevel);         // this item or one below it
-    void collectFormulas (std::set<juce::String>& names) const;
+    std::vector<CTreeViewItemMain*> getBranch();         // this item and all below it
+    CTreeViewItemMain* find (const juce::String& name, int wantedLevel);         // in this branch
     void openAll();                                      // with all items below it, as closing it closes them, too
 
     bool mightContainSubItems() override { return getNumSubItems() > 0; }
@@ -57,8 +57,6 @@ public:
     void itemOpennessChanged (bool isNowOpen) override;
 
 private:
-    bool deselectItemsBelow();                                  // true: something was marked there
-
     const juce::String text;
     const int level, category;
     const bool isOwn, isCommon;

@@ -1,7 +1,5 @@
 #include "formula/editor/FormulaWidgets.h"
 
-#include <numeric>
-
 #include "constants/Formulas.h"
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
@@ -9,7 +7,7 @@
 
 namespace
 {
-constexpr int tipHeight = 7;
+constexpr int pointerHeight = 7;
 constexpr uint32_t scrollThumb = 0xffcacaca, scrollThumbOver = 0xff9c9fa9, menuGround = 0xfffafafa, menuMarked = 0xffc2c2c2;
 }
 
@@ -48,33 +46,31 @@ void FormulaLook::drawScrollbar (juce::Graphics& g, juce::ScrollBar&, int x, int
     g.fillRoundedRectangle (thumb.toFloat().reduced (thickness / 4), thickness / 4);
 }
 
-void drawFrame (juce::Graphics& g, juce::Rectangle<int> area, uint32_t colour)
+void drawFrame (juce::Graphics& g, juce::Rectangle<int> area, bool hasKeyboard)
 {
-    g.setColour (juce::Colour (colour));
+    g.setColour (juce::Colour (hasKeyboard ? formulaColours::focusedFrame : formulaColours::frame));
     g.drawRect (area);
 }
 
-int drawPieces (juce::Graphics& g, std::initializer_list<TextPiece> pieces, juce::Rectangle<int> area)
+void drawPieces (juce::Graphics& g, std::initializer_list<TextPiece> pieces, juce::Rectangle<int> area)
 {
     for (const auto& [text, colour] : pieces)
     {
         const int width = getTextWidth (g.getCurrentFont(), text);
         g.setColour (juce::Colour (colour));
-        drawText (g, text, area.withWidth (std::min (width, area.getWidth())), juce::Justification::centredLeft, true);
+        drawText (g, text, area.withWidth (std::min (width, area.getWidth())), juce::Justification::centredLeft);
         area.removeFromLeft (width);
     }
-    return area.getX();
 }
 
 int getPiecesWidth (const juce::Font& font, std::initializer_list<TextPiece> pieces)
 {
-    return std::accumulate (pieces.begin(), pieces.end(), 0, [&font] (int width, const auto& piece)
-    {
-        return width + getTextWidth (font, piece.text);
-    });
+    int width = 0;
+    for (const auto& piece : pieces)
+        width += getTextWidth (font, piece.text);
+    return width;
 }
 
-//======================================================================================================================
 CFormulaDrawButton::CFormulaDrawButton (const juce::String& caption, Kind newKind, int width) : juce::TextButton (caption), kind (newKind)
 {
     setSize (width, 30);
@@ -82,36 +78,42 @@ CFormulaDrawButton::CFormulaDrawButton (const juce::String& caption, Kind newKin
 
 void CFormulaDrawButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
-    auto fill = findColour (! isEnabled()     ? skin::formula::buttonDisabled
-                            : kind == dismiss ? skin::formula::cancelButton
-                                              : skin::formula::button);
-    if (isEnabled() && over)
+    auto fill = findColour (kind == dismiss ? skin::formula::cancelButton : skin::formula::button);
+    auto textColour = findColour (kind == dismiss ? skin::formula::cancelText : skin::formula::buttonText);
+    if (! isEnabled())
+    {
+        fill = findColour (skin::formula::buttonDisabled);
+        textColour = findColour (skin::formula::disabledText);
+    }
+    else if (over)
         fill = fill.interpolatedWith (juce::Colours::black, down ? 0.36f : 0.2f);
     g.fillAll (fill);
-    const auto ink = findColour (! isEnabled()     ? skin::formula::disabledText
-                                 : kind == dismiss ? skin::formula::cancelText
-                                                   : skin::formula::buttonText);
-    g.setColour (ink);
+    g.setColour (textColour);
     g.setFont (makeYaHeiFont (16.0f));
-    drawText (g, getButtonText(), getLocalBounds(), juce::Justification::centred, true);
+    drawText (g, getButtonText(), getLocalBounds(), juce::Justification::centred);
 }
 
 CCheckBox::CCheckBox() : juce::Button ({}) { setClickingTogglesState (true); }
 
 void CCheckBox::paintButton (juce::Graphics& g, bool over, bool)
 {
-    const auto* picture = getToggleState() ? "formula_edit_checked" : over || hasKeyboardFocus (false) ? "formula_edit_hang" : "formula_edit_uncheck";
+    const char* picture = "formula_edit_uncheck";
+    if (getToggleState())
+        picture = "formula_edit_checked";
+    else if (over || hasKeyboardFocus (false))
+        picture = "formula_edit_hang";
     g.drawImage (loadImageFile (picture), getLocalBounds().toFloat());
 }
 
-//======================================================================================================================
 // A compiler's message with the number of its line, where the fault is a known one. `line` counts from 0, users count from 1.
 juce::String formatCompileMessage (int line, int code)
 {
     constexpr int noError = 0, unknownError = -1;
     const auto text = juce::String (getFormulaMessage (code));
     const bool isKnown = getFormulaMessage (code) != getFormulaMessage (unknownError);
-    return code == noError || ! isKnown ? text : "行"_s + juce::String (line + 1) + ", " + text;
+    if (code == noError || ! isKnown)
+        return text;
+    return "行"_s + juce::String (line + 1) + ", " + text;
 }
 
 void CTestFormulaLabel::setResult (const juce::String& error)
@@ -137,7 +139,7 @@ void CTestFormulaLabel::paint (juce::Graphics& g)
     drawPieces (g, { { "提示"_s, formulaColours::text }, { "(测试后方知结果)"_s, formulaColours::faintText } }, area.removeFromTop (getHeight() / 2));
     g.setFont (makeYaHeiFont (16.0f));
     g.setColour (juce::Colour (colour));
-    drawText (g, result, area, juce::Justification::centredLeft, true);
+    drawText (g, result, area, juce::Justification::centredLeft);
 }
 
 void CInputTipLabel::setRemaining (int characters)
@@ -155,7 +157,6 @@ void CInputTipLabel::paint (juce::Graphics& g)
     drawPieces (g, pieces, getLocalBounds().withTrimmedLeft (getWidth() - getPiecesWidth (g.getCurrentFont(), pieces) - 14));
 }
 
-//======================================================================================================================
 // Shows what is wrong with the text in a field, and colours the field red. An empty complaint means that the text is in order: the tip disappears.
 void CInputTipBox::showUnder (juce::TextEditor& field, const juce::String& complaint)
 {
@@ -165,9 +166,11 @@ void CInputTipBox::showUnder (juce::TextEditor& field, const juce::String& compl
     field.setColour (juce::TextEditor::outlineColourId, juce::Colour (isWrong ? errorFrame : frame));
     field.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (isWrong ? errorFrame : focusedFrame));
     field.setColour (juce::TextEditor::backgroundColourId, juce::Colour (isWrong ? errorGround : 0xffffffff));
-    setBounds (field.getX(), field.getBottom() - tipHeight, field.getWidth(), field.getHeight() + tipHeight);
-    setVisible (isWrong);
     field.repaint();                                     // by itself, the field repaints only what is inside its outline
+    // The tip is as large as the field and stands under it. Its pointer reaches up into the field.
+    const auto areaUnderField = field.getBounds().translated (0, field.getHeight());
+    setBounds (areaUnderField.withTop (areaUnderField.getY() - pointerHeight));
+    setVisible (isWrong);
     toFront (false);
     repaint();
 }
@@ -176,13 +179,13 @@ void CInputTipBox::paint (juce::Graphics& g)
 {
     g.setColour (juce::Colour (formulaColours::errorFrame));
     juce::Path pointer;
-    pointer.addTriangle (10, tipHeight, 19, tipHeight, 14, 0);
+    pointer.addTriangle (10, pointerHeight, 19, pointerHeight, 14, 0);
     g.fillPath (pointer);
-    const auto body = getLocalBounds().withTrimmedTop (tipHeight);
+    const auto body = getLocalBounds().withTrimmedTop (pointerHeight);
     g.fillRect (body);
     g.setColour (juce::Colours::white);
     g.setFont (makeYaHeiFont (16.0f));
-    drawText (g, text, body.withTrimmedLeft (5), juce::Justification::centredLeft, true);
+    drawText (g, text, body.withTrimmedLeft (5), juce::Justification::centredLeft);
 }
 
 // How long the text would be without its marked part, which the next typed character replaces.
@@ -206,17 +209,15 @@ void setUpNameField (CCustomTextEditor& field)
 {
     field.setFont (makeYaHeiFont (16.0f));
     field.setInputFilter (new CGroupInputFilter, true);
+    field.setEscapeAndReturnKeysConsumed (false);
 }
 
 // The names of the categories, and that of a group of our own indicators, can't be given to the user's groups.
 bool isReservedGroupName (const juce::String& name)
 {
-    return name == "指标"_s
-        || std::any_of (std::begin (FormulaTypeNames), std::end (FormulaTypeNames),
-                        [&] (const auto& type) { return type.name == name; });
+    return name == "指标"_s || std::ranges::any_of (FormulaTypeNames, [&] (const auto& type) { return type.name == name; });
 }
 
-//======================================================================================================================
 CModifiableTipDlg::CModifiableTipDlg (const juce::String& newQuestionTitle, const juce::String& title,
                                       juce::Component& newContent, CListener& newListener, int buttons)
     : CQZCommonDialog (title, &newContent, { .buttons = buttons }), questionTitle (newQuestionTitle), listener (newListener)
@@ -250,65 +251,68 @@ void CModifiableTipDlg::mouseDoubleClick (const juce::MouseEvent& event)
         CQZCommonDialog::mouseDoubleClick (event);
 }
 
-//======================================================================================================================
 namespace
 {
 class CTipDialog final : public FormulaPanel
 {
 public:
-    CTipDialog (TipKind newKind, const TipText& newText)
-        : kind (newKind), text (newText), confirm (getConfirmText (newKind)),
-          dismiss (newKind == TipKind::question ? "否"_s : "取 消"_s, CFormulaDrawButton::dismiss)
+    CTipDialog (TipKind kind, const TipText& textToShow)
+        : text (textToShow), style (styles[(size_t) kind]), confirm (juce::String::fromUTF8 (style.confirm)),
+          dismiss (juce::String::fromUTF8 (style.dismiss), CFormulaDrawButton::dismiss)
     {
-        if (kind == TipKind::created)
-            text = { .heading = "新建成功"_s, .message = "现在去添加指标？"_s };
         confirm.onClick = [this] { endDialog (*this, dialogOk); };
         dismiss.onClick = [this] { endDialog (*this, dialogCancel); };
         addAndMakeVisible (confirm);
-        if (kind == TipKind::question || kind == TipKind::created)
+        if (dismiss.getButtonText().isNotEmpty())
             addAndMakeVisible (dismiss);
         confirm.setExplicitFocusOrder (1);
         setTitle (text.heading + text.message + text.highlight + text.tail);     // for screen readers
     }
 
+    // An icon and the heading stand in the middle, and the message below them.
     void paint (juce::Graphics& g) override
     {
         FormulaPanel::paint (g);
-        const bool asks = kind == TipKind::question;
-        const auto icon = loadImageFile (asks ? "warn" : kind == TipKind::failure ? "fail" : "success");
-        const auto font = makeYaHeiFont (16.0f), headingFont = asks ? font : makeYaHeiFont ((float) icon.getHeight() + 4.0f);
-        const std::initializer_list<TextPiece> pieces { { text.message, 0xff000000 },
-                                                        { text.highlight, formulaColours::own },
-                                                        { text.tail, 0xff000000 } };
-        const int messageWidth = std::min (getPiecesWidth (font, pieces), getWidth() - 20), headingWidth = getTextWidth (headingFont, text.heading);
-
-        auto top = juce::Rectangle<int> (icon.getWidth() + 10 + headingWidth, icon.getHeight())
-                       .withCentre ({ getWidth() / 2,
-                                      getHeight() / 2 - icon.getHeight() / 2 - (messageWidth > 0 ? 20 : 0) });
-        g.drawImageAt (icon, top.getX(), top.getY());
+        const auto icon = loadImageFile (style.icon);
+        const auto font = makeYaHeiFont (16.0f);
+        const auto headingFont = style.hasLargeHeading ? makeYaHeiFont ((float) icon.getHeight() + 4.0f) : font;
+        const std::initializer_list<TextPiece> message { { text.message, black }, { text.highlight, formulaColours::own }, { text.tail, black } };
+        const int messageWidth = std::min (getPiecesWidth (font, message), getWidth() - 20);
+        const int headingWidth = icon.getWidth() + 10 + getTextWidth (headingFont, text.heading);
+        const int roomForMessage = messageWidth > 0 ? 20 : 0;
+        const int headingCentre = getHeight() / 2 - icon.getHeight() / 2 - roomForMessage;
+        const auto heading = juce::Rectangle<int> (headingWidth, icon.getHeight()).withCentre ({ getWidth() / 2, headingCentre });
+        g.drawImageAt (icon, heading.getX(), heading.getY());
         g.setFont (headingFont);
-        g.setColour (juce::Colour (asks ? 0xff000000 : kind == TipKind::failure ? formulaColours::bad : formulaColours::good));
-        drawText (g, text.heading, top.withTrimmedLeft (icon.getWidth() + 10), juce::Justification::centredLeft, true);
+        g.setColour (juce::Colour (style.headingColour));
+        drawText (g, text.heading, heading.withTrimmedLeft (icon.getWidth() + 10), juce::Justification::centredLeft);
         g.setFont (font);
-        drawPieces (g, pieces, { (getWidth() - messageWidth) / 2, top.getBottom() + 10, messageWidth, 20 });
+        drawPieces (g, message, { (getWidth() - messageWidth) / 2, heading.getBottom() + 10, messageWidth, 20 });
     }
 
     void resized() override
     {
-        auto corner = getLocalBounds().getBottomRight().translated (-10, -10);
-        for (auto* button : { &dismiss, &confirm })
-            if (button->isVisible())
-            {
-                button->setTopLeftPosition (corner.x - button->getWidth(), corner.y - button->getHeight());
-                corner.x = button->getX() - 10;
-            }
+        auto buttonRow = getLocalBounds().reduced (10).removeFromBottom (confirm.getHeight());
+        if (dismiss.isVisible())
+        {
+            dismiss.setBounds (buttonRow.removeFromRight (dismiss.getWidth()));
+            buttonRow.removeFromRight (10);
+        }
+        confirm.setBounds (buttonRow.removeFromRight (confirm.getWidth()));
     }
 
 private:
-    static juce::String getConfirmText (TipKind kind) { return kind == TipKind::question ? "是"_s : kind == TipKind::created ? "添 加"_s : "确 定"_s; }
+    static constexpr uint32_t black = 0xff000000;
+    struct Style { const char* icon; uint32_t headingColour; bool hasLargeHeading; const char *confirm, *dismiss; };
+    static constexpr Style styles[] {                    // in the order of TipKind. Without a text, there is no button
+        { "success", formulaColours::good, true, "确 定", "" },
+        { "fail", formulaColours::bad, true, "确 定", "" },
+        { "warn", black, false, "是", "否" },
+        { "success", formulaColours::good, true, "添 加", "取 消" },
+    };
 
-    const TipKind kind;
-    TipText text;
+    const TipText& text;
+    const Style& style;
     CFormulaDrawButton confirm, dismiss;
 };
 }

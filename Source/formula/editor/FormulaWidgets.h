@@ -34,11 +34,11 @@ private:
     FormulaLook look;
 };
 
-void drawFrame (juce::Graphics& g, juce::Rectangle<int> area, uint32_t colour = formulaColours::frame);
+void drawFrame (juce::Graphics& g, juce::Rectangle<int> area, bool hasKeyboard = false);
 
-// Draws pieces of text one behind the other; gives where the last one ends.
+// Draws pieces of text one behind the other.
 struct TextPiece { juce::String text; uint32_t colour; };
-int drawPieces (juce::Graphics& g, std::initializer_list<TextPiece> pieces, juce::Rectangle<int> area);
+void drawPieces (juce::Graphics& g, std::initializer_list<TextPiece> pieces, juce::Rectangle<int> area);
 int getPiecesWidth (const juce::Font& font, std::initializer_list<TextPiece> pieces);
 
 class CFormulaDrawButton final : public juce::TextButton

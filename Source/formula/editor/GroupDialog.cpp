@@ -10,7 +10,6 @@ CNewFormulaGroupComponent::CNewFormulaGroupComponent (GroupNameRequest newReques
     setUpNameField (editor);
     editor.setTextToShowWhenEmpty ("请输入新组名称"_s, juce::Colour (formulaColours::faintText));
     editor.showsHintWhileFocused = true;
-    editor.setEscapeAndReturnKeysConsumed (false);
     editor.onTextChange = [this] { tip.showUnder (editor, getName().length() > maxNameCharacters ? "已超出字数限制，请调整！"_s : juce::String()); };
     editor.onReturnKey = [this] { saveChanges(); };
     ok.onClick = [this] { saveChanges(); };
@@ -25,12 +24,11 @@ void CNewFormulaGroupComponent::saveChanges()
         return tip.showUnder (editor, "请输入新组名称"_s);
     if (name.length() > maxNameCharacters)
         return;
-    const bool keepsFormerName = request.renames && name == request.context;
-    if (keepsFormerName)
+    if (name == request.formerName)
         return endDialog (*this, dialogCancel);
     if (isReservedGroupName (name) || request.isTaken (name))
     {
-        showTipDialog (TipKind::failure, { .heading = request.renames ? "重命名失败"_s : "新建失败"_s, .message = "存在同名指标！"_s });
+        showTipDialog (TipKind::failure, { .heading = request.isForNewGroup() ? "新建失败"_s : "重命名失败"_s, .message = "存在同名指标！"_s });
         return;
     }
     const SafePointer<juce::Component> alive (this);
@@ -51,17 +49,19 @@ void CNewFormulaGroupComponent::paint (juce::Graphics& g)
     FormulaPanel::paint (g);
     constexpr uint32_t black = 0xff000000;
     g.setFont (makeYaHeiFont (16.0f));
-    drawPieces (g, { { request.renames ? "将["_s : "在["_s, black }, { request.context, formulaColours::own },
-                     { request.renames ? "]重命名为"_s : "]下新建公式组"_s, black } },
-                { 20, 20, getWidth() - 20, 20 });
+    const juce::Rectangle<int> titleArea (20, 20, getWidth() - 20, 20);
+    if (request.isForNewGroup())
+        drawPieces (g, { { "在["_s, black }, { request.category, formulaColours::own }, { "]下新建公式组"_s, black } }, titleArea);
+    else
+        drawPieces (g, { { "将["_s, black }, { request.formerName, formulaColours::own }, { "]重命名为"_s, black } }, titleArea);
     g.setColour (juce::Colour (formulaColours::faintText));
-    drawText (g, "注：只允许输入汉字、字母且最多16个字符"_s, editor.getX(), editor.getBottom() + 10, 320, 20, juce::Justification::centredLeft, true);
+    drawText (g, "注：只允许输入汉字、字母且最多16个字符"_s, editor.getX(), editor.getBottom() + 10, 320, 20, juce::Justification::centredLeft);
 }
 
 juce::String askGroupName (const GroupNameRequest& request)
 {
     CNewFormulaGroupComponent content (request);
-    const auto title = request.renames ? "修改公式组"_s : "新建公式组"_s;
+    const auto title = request.isForNewGroup() ? "新建公式组"_s : "修改公式组"_s;
     const auto& questionTitle = title;                   // of the question whether to save, when the user closes the dialog
     CModifiableTipDlg::CListener& askedBeforeClosing = content;
     CModifiableTipDlg dialog (questionTitle, title, content, askedBeforeClosing, juce::DocumentWindow::closeButton);

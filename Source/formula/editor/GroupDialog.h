@@ -5,10 +5,12 @@
 
 struct GroupNameRequest
 {
-    juce::String context;                                // the category of a new group, or the group that gets another name
-    bool renames = false;
+    juce::String category {};                            // of a new group
+    juce::String formerName {};                          // of a group that gets another name
     std::function<bool (const juce::String& name)> isTaken;
     std::function<bool (const juce::String& name)> apply;                        // false: the user was told why, and the dialog stays
+
+    bool isForNewGroup() const { return formerName.isEmpty(); }
 };
 
 class CNewFormulaGroupComponent final : public FormulaPanel, public CModifiableTipDlg::CListener

@@ -10,7 +10,7 @@ namespace
 {
 constexpr int rowHeight = 22, headerHeight = 28;
 
-std::string getSortKey (const FormulaFunction& function) { return toPinyinInitials (function.chineseName, std::string::npos); }
+std::string getPinyinInitials (const FormulaFunction& function) { return toPinyinInitials (function.chineseName, std::string::npos); }
 
 void paintRow (juce::Graphics& g, bool selected, int width, int height)
 {
@@ -40,9 +40,10 @@ public:
         paintRow (g, selected, width, height);
         if (row >= getNumRows())
             return;
-        drawText (g, toText (shown[(size_t) row]->name), 10, 0, owner.nameWidth - 10, height, juce::Justification::centredLeft, true);
-        drawText (g, toText (shown[(size_t) row]->chineseName), owner.nameWidth + 10, 0, width - owner.nameWidth - 10, height,
-                  juce::Justification::centredLeft, true);
+        const auto& function = *shown[(size_t) row];
+        juce::Rectangle<int> area (width, height);
+        drawText (g, toText (function.name), area.removeFromLeft (owner.nameWidth).withTrimmedLeft (10), juce::Justification::centredLeft);
+        drawText (g, toText (function.chineseName), area.withTrimmedLeft (10), juce::Justification::centredLeft);
     }
 
 private:
@@ -74,60 +75,49 @@ public:
     void paint (juce::Graphics& g) override
     {
         g.fillAll (findColour (skin::formula::tableHeader));
-        g.setFont (makeYaHeiFont (16.0f));
-        constexpr int noColumn = 0;
-        const int columnUnderMouse = isMouseOver() ? getColumn (getMouseXYRelative().x) : noColumn;
-        for (const int column : { nameColumn, aliasColumn })
-        {
-            const auto area = column == nameColumn ? getLocalBounds().withWidth (owner.nameWidth)
-                                                   : getLocalBounds().withTrimmedLeft (owner.nameWidth);
-            const bool sorts = column == owner.sortColumn;
-            if (sorts)
-            {
-                g.setColour (juce::Colour (formulaColours::accent));
-                g.fillRect (area.withTrimmedBottom (1));
-            }
-            const uint32_t plainTitle = columnUnderMouse == column ? formulaColours::accent : 0xff3a486d;
-            g.setColour (juce::Colour (sorts ? 0xffffffff : plainTitle));
-            drawText (g, column == nameColumn ? "名称"_s : "中文别名"_s, area.withTrimmedLeft (10), juce::Justification::centredLeft, true);
-            if (sorts)
-            {
-                const float x = (float) area.getRight() - 15.0f, top = 6.0f, bottom = (float) getHeight() - 7.0f;
-                g.drawArrow (owner.isAscending() ? juce::Line<float> (x, bottom, x, top) : juce::Line<float> (x, top, x, bottom), 2.0f, 8.0f, 8.0f);
-            }
-        }
+        auto area = getLocalBounds();
+        paintTitle (g, nameColumn, "名称"_s, area.removeFromLeft (owner.nameWidth));
+        paintTitle (g, aliasColumn, "中文别名"_s, area);
         g.setColour (juce::Colour (formulaColours::frame));
         g.fillRect (getLocalBounds().removeFromBottom (1));
     }
 
 private:
     int getColumn (int x) const { return x < owner.nameWidth ? nameColumn : aliasColumn; }
+
+    // The column by which the functions are sorted has a coloured title. Its arrow points up for an ascending order.
+    void paintTitle (juce::Graphics& g, int column, const juce::String& title, juce::Rectangle<int> area) const
+    {
+        const bool isUnderMouse = isMouseOver() && getColumn (getMouseXYRelative().x) == column;
+        g.setColour (juce::Colour (isUnderMouse ? formulaColours::accent : 0xff3a486d));
+        if (column == owner.sortColumn)
+        {
+            g.setColour (juce::Colour (formulaColours::accent));
+            g.fillRect (area.withTrimmedBottom (1));
+            g.setColour (juce::Colours::white);
+            const float x = (float) area.getRight() - 15.0f;
+            const juce::Line<float> downwards (x, 6.0f, x, (float) getHeight() - 7.0f);
+            g.drawArrow (owner.isAscending() ? downwards.reversed() : downwards, 2.0f, 8.0f, 8.0f);
+        }
+        g.setFont (makeYaHeiFont (16.0f));
+        drawText (g, title, area.withTrimmedLeft (10), juce::Justification::centredLeft);
+    }
     bool isOnBorder (const juce::MouseEvent& event) const { return std::abs (event.x - owner.nameWidth) <= 3; }
 
     CInsertFunctionComponent& owner;
     bool isResizing = false;
 };
 
-//======================================================================================================================
 CInsertFunctionComponent::CInsertFunctionComponent() : functions (std::make_unique<Functions> (*this)), header (std::make_unique<Header> (*this))
 {
-    for (const auto& function : getFormulaFunctions())
-    {
-        if (function.category == FormulaFunction::hiddenCategory || function.name.empty())
-            continue;
-        const auto name = toText (getFunctionCategoryName (function.category));
-        auto category = std::find_if (categories.begin(), categories.end(), [&name] (const auto& known) { return known.name == name; });
-        if (category == categories.end())
-            category = categories.insert (category, { name, {} });
-        category->functions.push_back (&function);
-    }
-
     for (auto* child : std::initializer_list<juce::Component*> { &categoryList, header.get(), &functionList, &helpField, &ok, &cancel })
         addAndMakeVisible (child);
     helpField.showSeveralLines();
     helpField.setReadOnly (true);
     helpField.setFont (makeYaHeiFont (16.0f));
     helpField.setEscapeAndReturnKeysConsumed (false);
+
+    fillCategories();
     functionList.setModel (functions.get());
     functionList.setRowHeight (rowHeight);
     categoryList.setModel (this);
@@ -142,6 +132,21 @@ CInsertFunctionComponent::CInsertFunctionComponent() : functions (std::make_uniq
     setSize (800, 650);
 }
 
+// Sorts the functions of the formula language into their categories. A few are kept from the user.
+void CInsertFunctionComponent::fillCategories()
+{
+    for (const auto& function : getFormulaFunctions())
+    {
+        if (function.category == FormulaFunction::hiddenCategory || function.name.empty())
+            continue;
+        const auto name = toText (getFunctionCategoryName (function.category));
+        auto category = std::ranges::find (categories, name, &Category::name);
+        if (category == categories.end())
+            category = categories.insert (category, { name, {} });
+        category->functions.push_back (&function);
+    }
+}
+
 CInsertFunctionComponent::~CInsertFunctionComponent()
 {
     categoryList.setModel (nullptr);
@@ -152,7 +157,7 @@ void CInsertFunctionComponent::paintListBoxItem (int row, juce::Graphics& g, int
 {
     paintRow (g, selected, width, height);
     if (row < getNumRows())
-        drawText (g, categories[(size_t) row].name, 23, 0, width - 23, height, juce::Justification::centredLeft, true);
+        drawText (g, categories[(size_t) row].name, 23, 0, width - 23, height, juce::Justification::centredLeft);
 }
 
 // Lists the functions of the selected category, sorted by name or by the Pinyin initials of their Chinese name.
@@ -161,15 +166,18 @@ void CInsertFunctionComponent::showCategory()
     const int row = categoryList.getSelectedRow();
     if (row < 0)
         return;
-    auto& shown = functions->shown = categories[(size_t) row].functions;
-    std::vector<std::pair<std::string, const FormulaFunction*>> sorted;
-    for (const auto* function : shown)
-        sorted.emplace_back (sortColumn == nameColumn ? std::string (function->name) : getSortKey (*function), function);
-    std::stable_sort (sorted.begin(), sorted.end(), [this] (const auto& a, const auto& b)
-    {
-        return isAscending() ? a.first < b.first : b.first < a.first;
-    });
-    std::transform (sorted.begin(), sorted.end(), shown.begin(), [] (const auto& entry) { return entry.second; });
+    struct Entry { std::string sortKey; const FormulaFunction* function; };
+    std::vector<Entry> entries;
+    for (const auto* function : categories[(size_t) row].functions)
+        entries.push_back ({ sortColumn == nameColumn ? std::string (function->name) : getPinyinInitials (*function), function });
+    if (isAscending())
+        std::ranges::stable_sort (entries, std::less(), &Entry::sortKey);
+    else
+        std::ranges::stable_sort (entries, std::greater(), &Entry::sortKey);
+
+    functions->shown.clear();
+    for (const auto& entry : entries)
+        functions->shown.push_back (entry.function);
     functionList.updateContent();
     functionList.deselectAllRows();
     functionList.selectRow (0);
@@ -224,33 +232,33 @@ juce::StringArray CInsertFunctionComponent::getShownFunctions() const
 // The functions whose name contains the keyword. Names that begin with the keyword come first, and short names before long ones.
 juce::StringArray CInsertFunctionComponent::findMatches (const juce::String& keyword) const
 {
-    std::vector<std::tuple<int, int, juce::String>> found;                       // place of the keyword, length, name
+    struct Match { juce::String name; int keywordPlace; };
+    std::vector<Match> matches;
     for (const auto& category : categories)
         for (const auto* function : category.functions)
-            if (const auto name = toText (function->name); name.containsIgnoreCase (keyword))
-                found.emplace_back (name.indexOfIgnoreCase (keyword), name.length(), name);
-    std::stable_sort (found.begin(), found.end(), [] (const auto& a, const auto& b)
-    {
-        return std::tie (std::get<0> (a), std::get<1> (a)) < std::tie (std::get<0> (b), std::get<1> (b));
-    });
+        {
+            const auto name = toText (function->name);
+            if (name.containsIgnoreCase (keyword))
+                matches.push_back ({ name, name.indexOfIgnoreCase (keyword) });
+        }
+    std::ranges::stable_sort (matches, {}, [] (const Match& match) { return std::pair (match.keywordPlace, match.name.length()); });
     juce::StringArray names;
-    for (const auto& match : found)
-        names.addIfNotAlreadyThere (std::get<2> (match));
+    for (const auto& match : matches)
+        names.addIfNotAlreadyThere (match.name);         // two functions are called IF
     return names;
 }
 
 void CInsertFunctionComponent::selectFunction (const juce::String& name)
 {
-    for (int i = 0; i < getNumRows(); ++i)
-    {
-        const auto& all = categories[(size_t) i].functions;
-        if (std::none_of (all.begin(), all.end(), [&name] (const auto* function) { return toText (function->name) == name; }))
-            continue;
-        categoryList.selectRow (i);
-        functionList.selectRow (getShownFunctions().indexOf (name));
-        functionList.grabKeyboardFocus();
-        return;
-    }
+    const auto hasName = [&name] (const FormulaFunction* function) { return toText (function->name) == name; };
+    for (int row = 0; row < getNumRows(); ++row)
+        if (std::ranges::any_of (categories[(size_t) row].functions, hasName))
+        {
+            categoryList.selectRow (row);
+            functionList.selectRow (getShownFunctions().indexOf (name));
+            functionList.grabKeyboardFocus();
+            return;
+        }
 }
 
 void CInsertFunctionComponent::chooseFunction()

@@ -37,6 +37,7 @@ private:
     void selectedRowsChanged (int) override { showCategory(); }
     void setNameWidth (int width);
     bool isAscending() const { return ascending[(size_t) (sortColumn - nameColumn)]; }
+    void fillCategories();
     void showCategory();
     void showHelp();
     void chooseFunction();

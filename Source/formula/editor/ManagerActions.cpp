@@ -33,7 +33,6 @@ void CFormulaMainComponent::tellOwnerOfChange()
         listener->formulasChanged();
 }
 
-//======================================================================================================================
 bool CFormulaMainComponent::createGroup (const juce::String& name, int category)
 {
     FormulaChange change (store());
@@ -79,50 +78,61 @@ bool CFormulaMainComponent::removeFormula (const juce::String& name)
     return save (change, "删除失败"_s);
 }
 
-//======================================================================================================================
-// Asks for the name of a new group in the selected category, or for a new name of the selected group.
-void CFormulaMainComponent::askForGroup (GroupTask task)
+// Asks for the name of a new group in the selected category. Then the user may add a formula to the group.
+void CFormulaMainComponent::askForNewGroup()
 {
-    const bool renames = task == GroupTask::rename;
-    const auto* item = getTree().getSelected();
-    const auto name = item->getText();
-    const int category = item->getCategory();
-    const bool wasOpen = item->isOpen();
+    const auto categoryName = getTree().getSelected()->getText();
+    const int category = getTree().getSelected()->getCategory();
     const SafePointer<juce::Component> alive (this);
-    const auto chosen = askGroupName ({ name, renames, [this] (const juce::String& text) { return isInTree (text); },
-                                        [&] (const juce::String& text)
-                                        {
-                                            return renames ? renameGroup (name, text, category) : createGroup (text, category);
-                                        } });
-    if (alive == nullptr || chosen.isEmpty())
+    const auto group = askGroupName ({ .category = categoryName,
+                                       .isTaken = [this] (const juce::String& name) { return isInTree (name); },
+                                       .apply = [&] (const juce::String& name) { return createGroup (name, category); } });
+    if (alive == nullptr || group.isEmpty())
         return;
-    if (selectFormula (chosen, groupLevel) && renames)
+    selectItem (group, groupLevel);
+    if (showTipDialog (TipKind::created, { .heading = "新建成功"_s, .message = "现在去添加指标？"_s }) == dialogOk && alive != nullptr)
+        showFormulaEditorDialog ({ .formulaType = category, .group = group }, *this);
+}
+
+void CFormulaMainComponent::askForNewGroupName()
+{
+    const auto formerName = getTree().getSelected()->getText();
+    const int category = getTree().getSelected()->getCategory();
+    const bool wasOpen = getTree().getSelected()->isOpen();
+    const SafePointer<juce::Component> alive (this);
+    const auto newName = askGroupName ({ .formerName = formerName,
+                                         .isTaken = [this] (const juce::String& name) { return isInTree (name); },
+                                         .apply = [&] (const juce::String& name) { return renameGroup (formerName, name, category); } });
+    if (alive != nullptr && newName.isNotEmpty() && selectItem (newName, groupLevel))
         getTree().getSelected()->setOpen (wasOpen);
-    if (! renames && showTipDialog (TipKind::created, {}) == dialogOk && alive != nullptr)
-        showFormulaEditorDialog ({ .formulaType = category, .group = chosen }, *this);
 }
 
 // Creates a group in the selected category, or a formula in the selected group.
 void CFormulaMainComponent::createNew()
 {
     const auto* item = getTree().getSelected();
-    if (item != nullptr && item->getLevel() == categoryLevel)
-        askForGroup (GroupTask::create);
-    else if (item != nullptr && item->getLevel() == groupLevel)
+    if (item == nullptr)
+        return;
+    if (item->getLevel() == categoryLevel)
+        askForNewGroup();
+    else if (item->getLevel() == groupLevel)
         showFormulaEditorDialog ({ .formulaType = item->getCategory(), .group = item->getText() }, *this);
 }
 
+// Renames the selected group, or opens the selected formula in the editor.
 void CFormulaMainComponent::modify()
 {
-    if (const auto* item = getTree().getSelected(); item != nullptr && item->getLevel() == groupLevel)
-        return askForGroup (GroupTask::rename);
+    const auto* item = getTree().getSelected();
+    if (item != nullptr && item->getLevel() == groupLevel)
+        return askForNewGroupName();
     const auto formula = getSelectedFormula();
     if (formula == nullptr)
         return;
     const SafePointer<juce::Component> alive (this);
-    if (formula->isSystem && showTipDialog (TipKind::question, { "修改指标"_s, "建议不要修改系统公式算法！"_s, "如已修改，可在编辑时"_s, "恢复默认"_s, "。是否继续？"_s }) != dialogOk)
-        return;
-    if (alive != nullptr)
+    const bool goesOn = ! formula->isSystem
+                     || showTipDialog (TipKind::question, { .title = "修改指标"_s, .heading = "建议不要修改系统公式算法！"_s, .message = "如已修改，可在编辑时"_s,
+                                                            .highlight = "恢复默认"_s, .tail = "。是否继续？"_s }) == dialogOk;
+    if (goesOn && alive != nullptr)
         showFormulaEditorDialog ({ .formula = formula }, *this);
 }
 
@@ -134,8 +144,9 @@ void CFormulaMainComponent::remove()
     const auto name = item->getText();
     const int category = item->getCategory();
     const bool isGroup = item->getLevel() == groupLevel;
+    const TipText question { .title = isGroup ? "删除分组"_s : "删除指标"_s, .message = "是否删除["_s, .highlight = name, .tail = "]？"_s };
     const SafePointer<juce::Component> alive (this);
-    if (showTipDialog (TipKind::question, { isGroup ? "删除分组"_s : "删除指标"_s, {}, "是否删除["_s, name, "]？"_s }) != dialogOk || alive == nullptr)
+    if (showTipDialog (TipKind::question, question) != dialogOk || alive == nullptr)
         return;
     const bool isRemoved = isGroup ? removeGroup (name, category) : removeFormula (name);
     if (! isRemoved || alive == nullptr)
@@ -182,28 +193,30 @@ void CFormulaMainComponent::confirm()
         endDialog (*this, dialogOk);
 }
 
-//======================================================================================================================
 // The context menu offers what the buttons do. Where the user only chooses a formula, it stays empty and doesn't open.
 void CFormulaMainComponent::fillMenu (CBuryPopupMenu& menu)
 {
     const auto* item = getTree().getSelected();
     if (isChoosing() || item == nullptr)
         return;
-    const auto add = [&] (Button button) { menu.addItem (firstButton + button, buttons[button]->getButtonText(), buttons[button]->isEnabled()); };
-    if (head.getTab() == allFormulas)
+    const bool isFormula = item->getLevel() == formulaLevel;
+    const auto addButtonsToMenu = [&] (std::initializer_list<Button> offered)
     {
-        const bool isBranch = item->getLevel() < formulaLevel;
-        menu.addItem (openAll, "全部展开"_s, isBranch);
-        menu.addItem (closeAll, "全部缩进"_s, isBranch);
+        for (const auto button : offered)
+            menu.addItem (firstButton + button, buttons[button]->getButtonText(), buttons[button]->isEnabled());
+    };
+
+    const bool showsAllFormulas = head.getTab() == allFormulas;
+    if (showsAllFormulas)
+    {
+        menu.addItem (openAll, "全部展开"_s, ! isFormula);
+        menu.addItem (closeAll, "全部缩进"_s, ! isFormula);
         menu.addSeparator();
-        for (const auto button : { newButton, modifyButton, deleteButton })
-            add (button);
+        addButtonsToMenu ({ newButton, modifyButton, deleteButton });
         menu.addSeparator();
     }
-    else if (item->getLevel() != formulaLevel)
-        return;
-    add (commonButton);
-    add (previewButton);
+    if (showsAllFormulas || isFormula)
+        addButtonsToMenu ({ commonButton, previewButton });
 }
 
 void CFormulaMainComponent::contextMenuRequested()
@@ -230,9 +243,6 @@ void CFormulaMainComponent::menuItemChosen (int id)
         item->setOpen (false);
 }
 
-//======================================================================================================================
-// The editor
-
 void CFormulaMainComponent::formulaAdded (const std::shared_ptr<CFormula>& formula)
 {
     refresh();
@@ -252,7 +262,7 @@ void CFormulaMainComponent::showSavedInsteadOfDraft (const std::shared_ptr<CForm
 void CFormulaMainComponent::formulaRenamed (const juce::String& name)
 {
     refresh();
-    selectFormula (name, formulaLevel);
+    selectItem (name, formulaLevel);
     tellOwnerOfChange();
     showSavedInsteadOfDraft (store().getFormula (name.toStdString()));
 }

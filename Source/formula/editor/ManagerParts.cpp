@@ -19,23 +19,28 @@ void CHeadLabel::paint (juce::Graphics& g)
     g.setColour (juce::Colour (formulaColours::frame));
     g.fillRect (0, getHeight() - 1, getWidth(), 1);
     g.drawRect (0, 0, 2 * tabWidth, getHeight());
+
     g.setFont (makeYaHeiFont (16.0f));
     const int tabUnderMouse = isMouseOver() ? findTab (getMouseXYRelative().x) : noTab;
     for (int i = 0; i < 2; ++i)
     {
         const juce::Rectangle<int> area (i * tabWidth, 0, tabWidth, getHeight());
-        g.setColour (juce::Colour (formulaColours::accent));
+        g.setColour (juce::Colour (i == tabUnderMouse ? hoverText : quietText));
         if (i == tab)
+        {
+            g.setColour (juce::Colour (formulaColours::accent));
             g.fillRect (area);
-        g.setColour (juce::Colour (i == tab ? 0xffffffff : i == tabUnderMouse ? hoverText : quietText));
-        drawText (g, juce::String::fromUTF8 (tabNames[i]), area, juce::Justification::centred, true);
+            g.setColour (juce::Colours::white);
+        }
+        drawText (g, juce::String::fromUTF8 (tabNames[i]), area, juce::Justification::centred);
     }
 }
 
 void CHeadLabel::mouseUp (const juce::MouseEvent& event)
 {
-    if (const int chosen = findTab (event.x); chosen != noTab && getLocalBounds().contains (event.getPosition()))
-        setTab (chosen);
+    const int tabUnderMouse = findTab (event.x);
+    if (tabUnderMouse != noTab && getLocalBounds().contains (event.getPosition()))
+        setTab (tabUnderMouse);
 }
 
 void CHeadLabel::setTab (int newTab)
@@ -47,7 +52,6 @@ void CHeadLabel::setTab (int newTab)
     onTabChanged();
 }
 
-//======================================================================================================================
 NoteComponent::NoteComponent()
 {
     addAndMakeVisible (note);
@@ -64,17 +68,17 @@ NoteComponent::NoteComponent()
 int NoteComponent::getNoteWidth() const { return getParentWidth() * 3 / 5 - 11; }
 
 // The note on the selected formula slides in from the right edge, or out again.
-void NoteComponent::slide (bool shouldBeIn)
+void NoteComponent::slide (bool intoView)
 {
-    if (in == shouldBeIn)
+    if (isOpen == intoView)
         return;
-    in = shouldBeIn;
-    note.setWantsKeyboardFocus (in);                     // Tab skips the note while it is out of sight
-    const int width = getNoteWidth();
-    if (in)
-        setBounds (getParentWidth(), 0, width, getParentHeight());
-    juce::Desktop::getInstance().getAnimator().animateComponent (
-        this, { getParentWidth() - (in ? width : 0), 0, width, getParentHeight() }, 1.0f, slideMilliseconds, false, 1.0, 0.0);
+    isOpen = intoView;
+    note.setWantsKeyboardFocus (isOpen);                 // Tab skips the note while it is out of sight
+    const juce::Rectangle<int> outside (getParentWidth(), 0, getNoteWidth(), getParentHeight());
+    const auto inside = outside.translated (-getNoteWidth(), 0);
+    if (isOpen)
+        setBounds (outside);
+    juce::Desktop::getInstance().getAnimator().animateComponent (this, isOpen ? inside : outside, 1.0f, slideMilliseconds, false, 1.0, 0.0);
 }
 
 void NoteComponent::resized() { note.setBounds (getLocalBounds().withTrimmedLeft (7).withTrimmedTop (38)); }
@@ -86,7 +90,7 @@ void NoteComponent::paint (juce::Graphics& g)
     g.fillRect (14, 12, 5, 14);
     g.setColour (juce::Colour (formulaColours::text));
     g.setFont (makeYaHeiFont (17.0f, juce::Font::bold));
-    drawText (g, "用法注释"_s, 24, 10, getWidth() - 24, 18, juce::Justification::centredLeft, true);
+    drawText (g, "用法注释"_s, 24, 10, getWidth() - 24, 18, juce::Justification::centredLeft);
     g.setColour (juce::Colour (formulaColours::frame));
     g.fillRect (0, 0, 1, getHeight());
 }

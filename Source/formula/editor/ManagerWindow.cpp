@@ -15,16 +15,20 @@ CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
 CFormulaMainComponent::CFormulaMainComponent (Use newUse, FormulaMainComponentListener* owner) : use (newUse), listener (owner)
 {
     addAndMakeVisible (head);
-    addAndMakeVisible (content);
-    for (auto& tree : trees)
-        content.addChildComponent (*(tree = std::make_unique<FormulaTreeView> (static_cast<CTreeViewItemMain::CListener&> (*this))));
-    content.addAndMakeVisible (note);
-    note.setBounds (0, 0, 0, 0);
     head.onTabChanged = [this] { viewChanged(); };
+    addAndMakeVisible (content);
+    CTreeViewItemMain::CListener& treeListener = *this;
+    for (auto& tree : trees)
+    {
+        tree = std::make_unique<FormulaTreeView> (treeListener);
+        content.addChildComponent (*tree);
+    }
+    content.addAndMakeVisible (note);
+
     searchBox.findMatches = [this] (const juce::String& keyword) { return findMatches (keyword); };
     searchBox.onChosen = [this] (const juce::String& name)
     {
-        if (selectFormula (name, formulaLevel))
+        if (selectItem (name, formulaLevel))
             getTree().grabKeyboardFocus();
     };
     searchBox.addToParent (*this);
@@ -44,6 +48,7 @@ CFormulaMainComponent::CFormulaMainComponent (Use newUse, FormulaMainComponentLi
         addButton (okButton, "确 定"_s, [this] { confirm(); });
         addButton (cancelButton, "取 消"_s, [this] { endDialog (*this, dialogCancel); });
     }
+
     refresh();
     trees[allFormulas]->setVisible (true);
     setSize (800, 650);
@@ -58,7 +63,8 @@ CFormulaMainComponent::~CFormulaMainComponent()
 void CFormulaMainComponent::addButton (Button button, const juce::String& text, std::function<void()> action)
 {
     const auto kind = button == cancelButton ? CFormulaDrawButton::dismiss : CFormulaDrawButton::confirm;
-    auto& added = *(buttons[button] = std::make_unique<CFormulaDrawButton> (text, kind, 100));
+    buttons[button] = std::make_unique<CFormulaDrawButton> (text, kind, 100);
+    auto& added = *buttons[button];
     added.onClick = [this, act = std::move (action), alive = SafePointer<juce::Component> (&added)]
     {
         act();
@@ -73,13 +79,13 @@ void CFormulaMainComponent::addButton (Button button, const juce::String& text, 
 
 juce::Button* CFormulaMainComponent::findButton (const juce::String& text) const
 {
-    const auto found = std::find_if (buttons.begin(), buttons.end(), [&text] (const auto& button)
-    {
-        return button != nullptr && button->getButtonText() == text;
-    });
-    return found != buttons.end() ? found->get() : nullptr;
+    for (const auto& button : buttons)
+        if (button != nullptr && button->getButtonText() == text)
+            return button.get();
+    return nullptr;
 }
 
+// Shows the formulas as they are stored now.
 void CFormulaMainComponent::refresh()
 {
     const bool withHouse = use != Use::chooseTemplate;   // the text of house indicators belongs to paid account levels
@@ -108,27 +114,30 @@ std::shared_ptr<CFormula> CFormulaMainComponent::getSelectedFormula() const
     return item != nullptr && item->getLevel() == formulaLevel ? store().getFormula (item->getText().toStdString()) : nullptr;
 }
 
-bool CFormulaMainComponent::selectFormula (const juce::String& name, int level) { return getTree().select (name, level); }
+bool CFormulaMainComponent::selectItem (const juce::String& name, int level) { return getTree().select (name, level); }
 
 // Whether a category, group or formula has this name.
 bool CFormulaMainComponent::isInTree (const juce::String& text) const
 {
-    const auto levels = { rootLevel, categoryLevel, groupLevel, formulaLevel };
-    return std::any_of (levels.begin(), levels.end(), [&] (int level) { return trees[allFormulas]->getRoot()->find (text, level) != nullptr; });
+    return std::ranges::any_of (trees[allFormulas]->getRoot()->getBranch(), [&text] (const auto* item) { return item->getText() == text; });
 }
 
 juce::StringArray CFormulaMainComponent::findMatches (const juce::String& keyword)
 {
-    std::set<juce::String> shown;                        // the store also finds formulas that this tree doesn't show
-    getTree().getRoot()->collectFormulas (shown);
-    juce::StringArray names;
+    std::set<juce::String> shownFormulas;
+    for (const auto* item : getTree().getRoot()->getBranch())
+        if (item->getLevel() == formulaLevel)
+            shownFormulas.insert (item->getText());
+    juce::StringArray matches;
     for (const auto& formula : store().searchFormulas (keyword.toStdString(), head.getTab() == allFormulas))
-        if (const auto name = juce::String (formula->getName()); shown.contains (name))
-            names.add (name);
-    return names;
+    {
+        const juce::String name (formula->getName());
+        if (shownFormulas.contains (name))
+            matches.add (name);
+    }
+    return matches;
 }
 
-//======================================================================================================================
 void CFormulaMainComponent::enable (Button button, bool enabled)
 {
     if (buttons[button] != nullptr)
@@ -140,27 +149,35 @@ void CFormulaMainComponent::updateButtons()
 {
     const auto* item = getTree().getSelected();
     const auto formula = getSelectedFormula();
-    const int level = item != nullptr ? item->getLevel() : rootLevel, category = item != nullptr ? item->getCategory() : 0;
-    const bool isEditable = level == groupLevel && isEditableGroup (store(), item->getText(), category);
+    const int level = item != nullptr ? item->getLevel() : rootLevel;
+    const int category = item != nullptr ? item->getCategory() : 0;
     const bool canHaveGroups = category != formula_types::house && category != formula_types::combination;
+    const bool isChangeableGroup = level == groupLevel && isEditableGroup (store(), item->getText(), category);
     enable (newButton, (level == categoryLevel && canHaveGroups) || level == groupLevel);
-    enable (modifyButton, isEditable || (formula != nullptr && category != formula_types::house));
-    enable (deleteButton, isEditable || (formula != nullptr && ! formula->isSystem));
+    enable (modifyButton, isChangeableGroup || (formula != nullptr && category != formula_types::house));
+    enable (deleteButton, isChangeableGroup || (formula != nullptr && ! formula->isSystem));
     for (const auto button : { commonButton, previewButton, okButton })
         enable (button, formula != nullptr);
     if (buttons[commonButton] != nullptr)
         buttons[commonButton]->setButtonText (formula != nullptr && formula->isCommon ? "取消常用"_s : "设为常用"_s);
 }
 
-// Beside the tree stands the note on the selected formula. Without a selected formula, the tree has the whole width.
+// Shows the note on the selected formula beside the tree. Without a selected formula, the note slides out.
 void CFormulaMainComponent::showNote()
 {
     const auto formula = getSelectedFormula();
     if (formula != nullptr)
         note.setNote (juce::String (formula->getDescription()));
     note.slide (formula != nullptr);
+    placeTrees();
+}
+
+// The trees have the whole width, or what the note on a formula leaves them.
+void CFormulaMainComponent::placeTrees()
+{
+    const int noteWidth = note.isInView() ? note.getNoteWidth() : 0;
     for (auto& tree : trees)
-        tree->setBounds (content.getLocalBounds().withTrimmedRight (formula != nullptr ? note.getNoteWidth() : 0));
+        tree->setBounds (content.getLocalBounds().withTrimmedRight (noteWidth));
 }
 
 void CFormulaMainComponent::itemSelected()
@@ -184,57 +201,48 @@ void CFormulaMainComponent::itemActivated()
         later (&CFormulaMainComponent::modify);
 }
 
-//======================================================================================================================
 void CFormulaMainComponent::resized()
 {
     auto area = getLocalBounds().reduced (20, 0).withTrimmedTop (20);
     head.setBounds (area.removeFromTop (30));
     searchBox.setBounds (head.getRight() - 199, head.getY() + 3, 195, 24);
-    auto row = area.removeFromBottom (buttonHeight + 20).withTrimmedTop (10).withHeight (buttonHeight);
+    auto buttonRow = area.removeFromBottom (buttonHeight + 20).withTrimmedTop (10).withHeight (buttonHeight);
     content.setBounds (area.reduced (1));
-    if (note.isIn())
-        note.setBounds (content.getWidth() - note.getNoteWidth(), 0, note.getNoteWidth(), content.getHeight());
-    showNote();
+    if (note.isInView())
+        note.setBounds (content.getLocalBounds().removeFromRight (note.getNoteWidth()));
+    placeTrees();
 
-    const auto placeAtRight = [this, &row] (Button button)
+    using Buttons = std::vector<Button>;
+    const auto atLeft = isChoosing() ? Buttons { commonButton } : Buttons { newButton, modifyButton, deleteButton };
+    const auto atRight = isChoosing() ? Buttons { cancelButton, okButton } : Buttons { previewButton, commonButton };
+    for (const auto button : atLeft)
     {
-        if (buttons[button] == nullptr)                  // each use of this window has only some of the buttons
-            return;
-        buttons[button]->setBounds (row.removeFromRight (100));
-        row.removeFromRight (10);
-    };
-    const auto placeAtLeft = [this, &row] (Button button)
+        if (buttons[button] != nullptr)                  // a window that only offers templates marks nothing as common
+            buttons[button]->setBounds (buttonRow.removeFromLeft (100));
+        buttonRow.removeFromLeft (10);
+    }
+    for (const auto button : atRight)
     {
-        if (buttons[button] == nullptr)
-            return;
-        buttons[button]->setBounds (row.removeFromLeft (100));
-        row.removeFromLeft (10);
-    };
-    for (const auto button : { cancelButton, okButton, previewButton })
-        placeAtRight (button);
-    if (use == Use::manage)
-        placeAtRight (commonButton);
-    else
-        placeAtLeft (commonButton);
-    for (const auto button : { newButton, modifyButton, deleteButton })
-        placeAtLeft (button);
+        buttons[button]->setBounds (buttonRow.removeFromRight (100));
+        buttonRow.removeFromRight (10);
+    }
 }
 
 void CFormulaMainComponent::paint (juce::Graphics& g)
 {
     FormulaPanel::paint (g);
     drawFrame (g, content.getBounds().expanded (1));
-    if (head.getTab() == allFormulas || trees[commonFormulas]->isVisible())
+    const bool lacksCommonFormulas = head.getTab() == commonFormulas && ! trees[commonFormulas]->isVisible();
+    if (! lacksCommonFormulas)
         return;
     const auto picture = loadImageFile ("no_common");
     const auto area = picture.getBounds().withCentre (content.getBounds().getCentre());
     g.drawImageAt (picture, area.getX(), area.getY());
     g.setColour (juce::Colours::black);
     g.setFont (makeYaHeiFont (16.0f));
-    drawText (g, "无常用公式，请添加！"_s, area.withY (area.getBottom() + 5).withHeight (20).expanded (50, 0), juce::Justification::centred, true);
+    drawText (g, "无常用公式，请添加！"_s, area.withY (area.getBottom() + 5).withHeight (20).expanded (50, 0), juce::Justification::centred);
 }
 
-//======================================================================================================================
 // Opens the formula manager, unless it is open already.
 int showFormulaManager (FormulaMainComponentListener& listener, ManagerMode mode)
 {
@@ -242,17 +250,13 @@ int showFormulaManager (FormulaMainComponentListener& listener, ManagerMode mode
     if (isOpen)
         return managerIsOpen;
     const juce::ScopedValueSetter<bool> open (isOpen, true);
-    using Use = CFormulaMainComponent::Use;
-    CFormulaMainComponent window (mode == ManagerMode::manage   ? Use::manage
-                                  : mode == ManagerMode::choose ? Use::choose
-                                                                : Use::chooseAndMarkCommon,
-                                  &listener);
+    CFormulaMainComponent window (mode, &listener);
     return runComponentInDialog (window, "公式管理"_s, { 800, 680 });
 }
 
 // Lets the user choose a formula whose text a new one begins with. Null: he has chosen none.
 std::shared_ptr<CFormula> askTemplateFormula()
 {
-    CFormulaMainComponent window (CFormulaMainComponent::Use::chooseTemplate, nullptr);
+    CFormulaMainComponent window (ManagerMode::chooseTemplate, nullptr);
     return runComponentInDialog (window, "选择公式"_s, { 800, 680 }) == dialogOk ? window.getSelectedFormula() : nullptr;
 }

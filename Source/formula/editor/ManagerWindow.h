@@ -13,8 +13,7 @@ class FormulaChange;
 class CFormulaMainComponent final : public FormulaPanel, private CTreeViewItemMain::CListener, private CFormulaEditorComponent::Listener
 {
 public:
-    // chooseTemplate offers only formulas whose text the user may see. The caller asks for the selected one.
-    enum class Use { manage, choose, chooseAndMarkCommon, chooseTemplate };
+    using Use = ManagerMode;
     CFormulaMainComponent (Use use, FormulaMainComponentListener* listener);
     ~CFormulaMainComponent() override;
 
@@ -22,7 +21,7 @@ public:
     FormulaTreeView& getTree() { return *trees[(size_t) head.getTab()]; }
     juce::Button* findButton (const juce::String& text) const;
     void showView (ManagerTab view) { head.setTab (view); }
-    bool selectFormula (const juce::String& name, int level);
+    bool selectItem (const juce::String& name, int level);       // in the tree. False: there is none of this name
     juce::StringArray findMatches (const juce::String& keyword);
 
     // What the buttons do.
@@ -44,7 +43,6 @@ public:
 
 private:
     enum Button { newButton, modifyButton, deleteButton, commonButton, previewButton, okButton, cancelButton, numButtons };
-    enum class GroupTask { create, rename };
 
     bool isChoosing() const { return use != Use::manage; }
     void addButton (Button button, const juce::String& text, std::function<void()> action);
@@ -53,11 +51,13 @@ private:
     void updateButtons();
     void enable (Button button, bool enabled);
     void showNote();
+    void placeTrees();
     bool isInTree (const juce::String& text) const;
     bool endChange (bool saved, const juce::String& failure, const juce::String& reason);      // tells a failure; returns saved
     bool save (FormulaChange& change, const juce::String& failure);
     void showSavedInsteadOfDraft (const std::shared_ptr<CFormula>& saved);
-    void askForGroup (GroupTask task);
+    void askForNewGroup();
+    void askForNewGroupName();
     void tellOwnerOfChange();
     void fillMenu (CBuryPopupMenu& menu);
     void menuItemChosen (int id);
@@ -71,7 +71,7 @@ private:
     void formulaAdded (const std::shared_ptr<CFormula>& formula) override;
     void formulaRenamed (const juce::String& name) override;
     void previewFormula (const std::shared_ptr<CFormula>& formula) override;
-    void selectFormula (const juce::String& name) override { selectFormula (name, formulaLevel); }
+    void selectFormula (const juce::String& name) override { selectItem (name, formulaLevel); }
     void editCancelled() override;
 
     const UserChangeHold userChangeHold;
@@ -83,5 +83,5 @@ private:
     NoteComponent note;
     CLookComponent searchBox;
     std::array<std::unique_ptr<CFormulaDrawButton>, numButtons> buttons;
-    bool isDraftOnChart = false;                           // on the chart
+    bool isDraftOnChart = false;
 };

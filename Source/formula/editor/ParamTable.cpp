@@ -8,9 +8,8 @@
 namespace
 {
 constexpr int headerHeight = 26, rowHeight = 24, nameLength = 21, valueLength = 15, decimals = 6;
-constexpr int headerRow = -1;
+constexpr int nameColumn = 1;                            // the first column numbers the rows
 
-// Titles in the order of the columns; each column is as wide as its title needs.
 struct Column { const char* title; int characters; double ParamRow::*value; };
 constexpr Column columns[] { { "序号", 2, nullptr }, { "参数名", 3, nullptr }, { "缺省", 2, &ParamRow::defaultValue }, { "最大", 2, &ParamRow::maxValue },
                              { "最小", 2, &ParamRow::minValue }, { "测试步长", 4, &ParamRow::step } };
@@ -36,8 +35,8 @@ public:
         const auto marked = editor.getHighlightedRegion();
         const int place = marked.isEmpty() ? editor.getCaretPosition() : marked.getStart();
         const auto text = editor.getText().replaceSection (place, marked.getLength(), typed);
-        const int point = text.indexOfChar ('.');
-        const bool tooLong = text.length() > valueLength || (point >= 0 && text.length() - point - 1 > decimals);
+        const auto typedDecimals = text.fromFirstOccurrenceOf (".", false, false);
+        const bool tooLong = text.length() > valueLength || typedDecimals.length() > decimals;
         return tooLong || typed.isEmpty() ? refuseInput (editor) : typed;
     }
 };
@@ -99,29 +98,31 @@ private:
 
 CParamComponent::CParamComponent (int formulaType) : numColumns (formulaType == formula_types::trading ? 6 : 5)
 {
-    for (int i = 0; i < numRows * (numColumns - 1); ++i)
-    {
-        auto& cell = *cells.emplace_back (std::make_unique<CParamTextEditor> (*this));
-        addAndMakeVisible (cell);
-        cell.setFont (makeYaHeiFont (16.0f));
-        cell.setColour (juce::TextEditor::outlineColourId, juce::Colours::transparentWhite);
-        cell.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colours::transparentWhite);
-        cell.setIndents (3, 0);
-        cell.setSelectAllWhenFocused (true);
-        cell.setEscapeAndReturnKeysConsumed (false);
-        if (i % (numColumns - 1) == 0)                   // a row begins with the name
-            cell.setInputFilter (new CParamNameInputFilter, true);
-        else
-            cell.setInputFilter (new CParamValueInputFilter, true);
-        cell.onTextChange = [this]
+    for (auto& row : rows)
+        for (int column = nameColumn; column < numColumns; ++column)
         {
-            if (onEdited)
-                onEdited();
-        };
-    }
+            auto& cell = *row.emplace_back (std::make_unique<CParamTextEditor> (*this));
+            addAndMakeVisible (cell);
+            cell.setFont (makeYaHeiFont (16.0f));
+            cell.setColour (juce::TextEditor::outlineColourId, juce::Colours::transparentWhite);
+            cell.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colours::transparentWhite);
+            cell.setIndents (3, 0);
+            cell.setSelectAllWhenFocused (true);
+            cell.setEscapeAndReturnKeysConsumed (false);
+            if (column == nameColumn)
+                cell.setInputFilter (new CParamNameInputFilter, true);
+            else
+                cell.setInputFilter (new CParamValueInputFilter, true);
+            cell.onTextChange = [this] { onEdited(); };
+        }
 }
 
 CParamComponent::~CParamComponent() = default;
+
+bool CParamComponent::isEmpty (const Row& row)
+{
+    return std::ranges::all_of (row, [] (const auto& cell) { return cell->isEmpty(); });
+}
 
 CParamComponent::Texts CParamComponent::toTexts (const ParamRow& row) const
 {
@@ -131,44 +132,45 @@ CParamComponent::Texts CParamComponent::toTexts (const ParamRow& row) const
     return texts;
 }
 
-void CParamComponent::setTexts (const std::vector<Texts>& rows)
+// Fills the table from the top, and empties all rows below.
+void CParamComponent::setTexts (const std::vector<Texts>& texts)
 {
-    for (int row = 0; row < numRows; ++row)
-        for (int column = 1; column < numColumns; ++column)
+    for (size_t row = 0; row < numRows; ++row)
+        for (size_t i = 0; i < rows[row].size(); ++i)
         {
-            const auto text = row < (int) rows.size() ? rows[(size_t) row][column - 1] : juce::String();
-            if (auto& cell = getEditor (row, column); cell.getText() != text)
-            {
-                cell.setText (text, false);
-                cell.moveCaretToTop (false);
-            }
+            const auto text = row < texts.size() ? texts[row][(int) i] : juce::String();
+            auto& cell = *rows[row][i];
+            if (cell.getText() == text)
+                continue;                                // the user may be typing there: his cursor stays
+            cell.setText (text, false);
+            cell.moveCaretToTop (false);
         }
 }
 
-void CParamComponent::setRows (const std::vector<ParamRow>& rows)
+void CParamComponent::setRows (const std::vector<ParamRow>& params)
 {
     std::vector<Texts> texts;
-    for (const auto& row : rows)
-        texts.push_back (toTexts (row));
+    for (const auto& param : params)
+        texts.push_back (toTexts (param));
     setTexts (texts);
 }
 
 std::vector<CParamComponent::Texts> CParamComponent::getTypedRows() const
 {
     std::vector<Texts> typedRows;
-    for (int row = 0; row < numRows; ++row)
+    for (const auto& row : rows)
     {
         Texts texts;
-        for (int column = 1; column < numColumns; ++column)
-            texts.add (getEditor (row, column).getText());
-        if (texts.joinIntoString ({}).isNotEmpty())
+        for (const auto& cell : row)
+            texts.add (cell->getText());
+        if (! isEmpty (row))
             typedRows.push_back (texts);
     }
     return typedRows;
 }
 
-// The formula's source declares the same parameters as this table, and the user has edited both. This is a three-way merge: a parameter that
-// he has changed, added or deleted in the source since `formerSource` is taken from there. All others stay as he typed them here.
+// The formula's text declares the same parameters as this table, and the user may have edited both. What he has changed, added or deleted in the text
+// since it was `formerSource` is taken from there. All other parameters stay as he typed them here.
 void CParamComponent::mergeWithSource (const std::vector<ParamRow>& formerSource, const std::vector<ParamRow>& source)
 {
     auto typedRows = getTypedRows();
@@ -192,25 +194,34 @@ void CParamComponent::mergeWithSource (const std::vector<ParamRow>& formerSource
     setTexts (merged);
 }
 
-// Reads the rows from the top, as far as they are complete. Returns false if anything is typed in the cells below them.
-bool CParamComponent::readRows (std::vector<ParamRow>& rows) const
+// The parameter in this row of the table, if the row is complete.
+std::optional<ParamRow> CParamComponent::readRow (const Row& row) const
 {
-    int row = 0;
-    for (; row < numRows; ++row)
+    ParamRow param { .name = row.front()->getText().trim() };
+    if (param.name.isEmpty())
+        return {};
+    for (int column = nameColumn + 1; column < numColumns; ++column)
     {
-        ParamRow found { .name = getEditor (row, 1).getText().trim() };
-        bool isComplete = found.name.isNotEmpty();
-        for (int column = 2; column < numColumns && isComplete; ++column)
-        {
-            const auto value = readNumber (getEditor (row, column).getText());
-            isComplete = value.has_value();
-            found.*columns[column].value = value.value_or (0);
-        }
-        if (! isComplete)
-            break;
-        rows.push_back (found);
+        const auto number = readNumber (row[(size_t) (column - nameColumn)]->getText());
+        if (! number)
+            return {};
+        param.*columns[column].value = *number;
     }
-    return std::all_of (cells.begin() + row * (numColumns - 1), cells.end(), [] (const auto& cell) { return cell->isEmpty(); });
+    return param;
+}
+
+// Reads the complete rows at the top of the table. Returns false if anything is typed below them.
+bool CParamComponent::readRows (std::vector<ParamRow>& params) const
+{
+    auto row = rows.begin();
+    for (; row != rows.end(); ++row)
+    {
+        const auto param = readRow (*row);
+        if (! param)
+            break;
+        params.push_back (*param);
+    }
+    return std::all_of (row, rows.end(), isEmpty);
 }
 
 bool CParamComponent::isEditing() const { return hasKeyboardFocus (true); }
@@ -218,36 +229,38 @@ bool CParamComponent::isEditing() const { return hasKeyboardFocus (true); }
 // Colours the row in which the user types.
 void CParamComponent::markRow()
 {
-    for (int row = 0; row < numRows; ++row)
+    for (const auto& row : rows)
     {
-        bool isEdited = false;
-        for (int column = 1; column < numColumns; ++column)
-            isEdited |= getEditor (row, column).hasKeyboardFocus (true);
-        for (int column = 1; column < numColumns; ++column)
-            getEditor (row, column).setColour (juce::TextEditor::backgroundColourId, juce::Colour (isEdited ? formulaColours::marked : 0xffffffff));
+        const bool isEdited = std::ranges::any_of (row, [] (const auto& cell) { return cell->hasKeyboardFocus (true); });
+        for (const auto& cell : row)
+            cell->setColour (juce::TextEditor::backgroundColourId, juce::Colour (isEdited ? formulaColours::marked : 0xffffffff));
     }
 }
 
-// The area of a cell. Each column is as wide as its title needs: they share the width of the table by the number of characters.
-juce::Rectangle<int> CParamComponent::getCell (int row, int column) const
+// Each column is as wide as its title needs: the columns share the width of the table by the number of characters.
+int CParamComponent::getColumnLeft (int column) const
 {
     int charactersBefore = 0, allCharacters = 0;
     for (int i = 0; i < numColumns; ++i)
     {
-        charactersBefore += i < column ? columns[i].characters : 0;
+        if (i < column)
+            charactersBefore += columns[i].characters;
         allCharacters += columns[i].characters;
     }
-    const int left = charactersBefore * getWidth() / allCharacters;
-    const int right = (charactersBefore + columns[column].characters) * getWidth() / allCharacters;
-    const int top = row == headerRow ? 0 : headerHeight + rowHeight * row;
-    return { left, top, right - left, row == headerRow ? headerHeight : rowHeight };
+    return charactersBefore * getWidth() / allCharacters;
+}
+
+juce::Rectangle<int> CParamComponent::getCell (int row, int column) const
+{
+    const int left = getColumnLeft (column);
+    return { left, headerHeight + rowHeight * row, getColumnLeft (column + 1) - left, rowHeight };
 }
 
 void CParamComponent::resized()
 {
     for (int row = 0; row < numRows; ++row)
-        for (int column = 1; column < numColumns; ++column)
-            getEditor (row, column).setBounds (getCell (row, column).withTrimmedTop (1).withTrimmedRight (1));
+        for (int column = nameColumn; column < numColumns; ++column)
+            rows[(size_t) row][(size_t) (column - nameColumn)]->setBounds (getCell (row, column).withTrimmedTop (1).withTrimmedRight (1));
 }
 
 void CParamComponent::paint (juce::Graphics& g)
@@ -255,28 +268,31 @@ void CParamComponent::paint (juce::Graphics& g)
     g.fillAll (juce::Colours::white);
     g.setColour (findColour (skin::formula::paramHeader));
     g.fillRect (0, 0, getWidth(), headerHeight);
+
+    // The titles, with lines between the columns.
     g.setFont (makeYaHeiFont (16.0f));
     for (int column = 0; column < numColumns; ++column)
     {
-        const auto header = getCell (headerRow, column);
-        g.setColour (findColour (skin::formula::paramTitle));
-        drawText (g, juce::String::fromUTF8 (columns[column].title), header, juce::Justification::centred, true);
-        if (column + 1 == numColumns)
-            break;
+        const int left = getColumnLeft (column);
         g.setColour (findColour (skin::formula::paramSeparator));
-        g.fillRect (header.getRight() - 1, 0, 1, headerHeight);
+        g.fillRect (left - 1, 0, 1, headerHeight);
         g.setColour (juce::Colour (formulaColours::gridLine));
-        g.fillRect (header.getRight() - 1, headerHeight, 1, getHeight() - headerHeight);
+        g.fillRect (left - 1, headerHeight, 1, getHeight() - headerHeight);
+        g.setColour (findColour (skin::formula::paramTitle));
+        const int width = getColumnLeft (column + 1) - left;
+        drawText (g, juce::String::fromUTF8 (columns[column].title), left, 0, width, headerHeight, juce::Justification::centred);
     }
     g.setColour (findColour (skin::formula::paramHeaderLine));
     g.fillRect (0, headerHeight, getWidth(), 1);
+
+    // The numbers of the rows, with lines between the rows.
     for (int row = 0; row < numRows; ++row)
     {
-        const auto cell = getCell (row, 0);
+        const auto numberCell = getCell (row, 0);
         g.setColour (juce::Colour (formulaColours::faintText));
-        drawText (g, juce::String (row + 1), cell, juce::Justification::centred, true);
+        drawText (g, juce::String (row + 1), numberCell, juce::Justification::centred);
         g.setColour (juce::Colour (formulaColours::gridLine));
         if (row > 0)
-            g.fillRect (0, cell.getY(), getWidth(), 1);
+            g.fillRect (0, numberCell.getY(), getWidth(), 1);
     }
 }

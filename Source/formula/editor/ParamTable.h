@@ -20,27 +20,30 @@ public:
     explicit CParamComponent (int formulaType);
     ~CParamComponent() override;
 
-    void setRows (const std::vector<ParamRow>& rows);    // without telling anybody
+    void setRows (const std::vector<ParamRow>& params);  // without telling anybody
     void mergeWithSource (const std::vector<ParamRow>& formerSource, const std::vector<ParamRow>& source);
-    bool readRows (std::vector<ParamRow>& rows) const;   // the complete ones; false: something stands below them
+    bool readRows (std::vector<ParamRow>& params) const; // the complete ones; false: something stands below them
     bool isEditing() const;
 
-    std::function<void()> onEdited;                      // by the user
+    std::function<void()> onEdited = [] {};              // by the user
 
     void paint (juce::Graphics&) override;
     void resized() override;
 
 private:
     class CParamTextEditor;
-    using Texts = juce::StringArray;                     // of a row's cells, the name first
+    using Row = std::vector<std::unique_ptr<CParamTextEditor>>;                  // its cells, the name first
+    using Texts = juce::StringArray;                     // of a row's cells
 
-    juce::Rectangle<int> getCell (int row, int column) const;                    // row -1: the header
-    CParamTextEditor& getEditor (int row, int column) const { return *cells[(size_t) (row * (numColumns - 1) + column - 1)]; }
+    int getColumnLeft (int column) const;
+    juce::Rectangle<int> getCell (int row, int column) const;
     Texts toTexts (const ParamRow& row) const;
+    std::optional<ParamRow> readRow (const Row& row) const;
+    static bool isEmpty (const Row& row);
     std::vector<Texts> getTypedRows() const;
-    void setTexts (const std::vector<Texts>& rows);
+    void setTexts (const std::vector<Texts>& texts);
     void markRow();
 
     const int numColumns;
-    std::vector<std::unique_ptr<CParamTextEditor>> cells;
+    std::array<Row, numRows> rows;
 };

@@ -18,18 +18,20 @@ public:
     int getNumRows() override { return owner.matches.size(); }
     void listBoxItemDoubleClicked (int row, const juce::MouseEvent&) override { choose (row); }
 
+    // Shows a match, with the keyword in blue.
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override
     {
         if (selected)
             g.fillAll (juce::Colour (formulaColours::marked));
         if (row >= getNumRows())
             return;
-        const auto text = owner.matches[row];
-        const int start = std::max (0, text.indexOfIgnoreCase (owner.lastText)), end = start + owner.lastText.length();
+        const auto match = owner.matches[row];
+        const int keywordStart = std::max (0, match.indexOfIgnoreCase (owner.lastText));
+        const int keywordEnd = keywordStart + owner.lastText.length();
         g.setFont (makeYaHeiFont (15.0f));
-        drawPieces (g, { { text.substring (0, start), formulaColours::text },
-                         { text.substring (start, end), formulaColours::focusedFrame },
-                         { text.substring (end), formulaColours::text } },
+        drawPieces (g, { { match.substring (0, keywordStart), formulaColours::text },
+                         { match.substring (keywordStart, keywordEnd), formulaColours::focusedFrame },
+                         { match.substring (keywordEnd), formulaColours::text } },
                     { 3, 0, width - 3, height });
     }
 
@@ -37,7 +39,7 @@ private:
     void choose (int row)
     {
         if (row >= 0 && row < getNumRows())
-            owner.choose (juce::String (owner.matches[row]));
+            owner.choose (owner.matches[row]);
     }
 
     CLookComponent& owner;
@@ -93,18 +95,18 @@ void CLookComponent::closeLists()
 // Lists what matches the keyword, at each change of it.
 void CLookComponent::search()
 {
-    const auto text = toSearchText (editor.getText());
-    if (text == lastText)
+    const auto keyword = toSearchText (editor.getText());
+    if (keyword == lastText)
         return;
-    lastText = text;
-    matches = findMatches != nullptr && text.isNotEmpty() ? findMatches (text) : juce::StringArray();
+    lastText = keyword;
+    matches.clear();
     closeLists();
-    if (matches.isEmpty())
-    {
-        if (text.isNotEmpty())
-            tellNothingFound();
+    if (keyword.isEmpty())
         return;
-    }
+    matches = findMatches (keyword);
+    if (matches.isEmpty())
+        return tellNothingFound();
+
     list.updateContent();
     list.setBounds (getX(), getBottom(), editorWidth, rowHeight * std::min (matches.size(), mostRows) + 2);
     list.selectRow (0);
@@ -116,10 +118,10 @@ void CLookComponent::search()
 
 void CLookComponent::tellNothingFound()
 {
-    const auto text = editor.getText();
-    const bool isLong = text.length() > longKeyword;
-    notFound.setText ("\"" + text + "\"" + (isLong ? "\n" : "") + " 未找到匹配项"_s, juce::dontSendNotification);
-    notFound.setBounds (getX(), getBottom(), isLong ? getWidth() : editorWidth, isLong ? 2 * rowHeight : rowHeight);
+    const auto keyword = "\"" + editor.getText() + "\"";
+    const bool needsTwoLines = editor.getText().length() > longKeyword;
+    notFound.setText (keyword + (needsTwoLines ? "\n" : "") + " 未找到匹配项"_s, juce::dontSendNotification);
+    notFound.setBounds (getX(), getBottom(), needsTwoLines ? getWidth() : editorWidth, needsTwoLines ? 2 * rowHeight : rowHeight);
     notFound.setVisible (true);
     notFound.toFront (false);
 }
@@ -127,22 +129,22 @@ void CLookComponent::tellNothingFound()
 // The button, or Return without a list: goes to the formula or function that has exactly the typed name.
 void CLookComponent::findExact()
 {
-    const auto text = toSearchText (editor.getText());
-    if (text.isEmpty())
+    const auto name = toSearchText (editor.getText());
+    if (name.isEmpty())
         return;
-    const auto found = findMatches != nullptr ? findMatches (text) : juce::StringArray();
-    if (const int match = found.indexOf (text, true); match >= 0)
-        choose (found[match]);
+    const auto found = findMatches (name);
+    const int index = found.indexOf (name, true);
+    if (index >= 0)
+        choose (found[index]);
     else if (! list.isVisible())
         tellNothingFound();
 }
 
-void CLookComponent::choose (const juce::String& match)
+void CLookComponent::choose (juce::String match)         // a copy: the list of matches is cleared here
 {
     closeLists();
     clearKeyword();
-    if (onChosen)
-        onChosen (match);
+    onChosen (match);
 }
 
 void CLookComponent::editorKeyPressed (const juce::KeyPress& key)
@@ -151,19 +153,18 @@ void CLookComponent::editorKeyPressed (const juce::KeyPress& key)
     editor.setEscapeAndReturnKeysConsumed (list.isVisible() || notFound.isVisible());
     if (key == juce::KeyPress::escapeKey)
         return closeLists();
-    const bool up = key == juce::KeyPress::upKey, down = key == juce::KeyPress::downKey;
+    if (key == juce::KeyPress::returnKey && ! list.isVisible())
+        return findExact();
     if (! list.isVisible())
-    {
-        if (key == juce::KeyPress::returnKey)
-            findExact();
-    }
-    else if (up || down)
-    {
-        const int count = matches.size(), row = list.getSelectedRow();
-        list.selectRow (down ? (row + 1) % count : (std::max (row, 0) + count - 1) % count);
-    }
-    else if (key == juce::KeyPress::returnKey && list.getSelectedRow() >= 0)
-        choose (juce::String (matches[list.getSelectedRow()]));
+        return;
+    const int numMatches = matches.size();
+    const int row = list.getSelectedRow();
+    if (key == juce::KeyPress::downKey)
+        list.selectRow ((row + 1) % numMatches);
+    else if (key == juce::KeyPress::upKey)
+        list.selectRow ((std::max (row, 0) + numMatches - 1) % numMatches);
+    else if (key == juce::KeyPress::returnKey && row >= 0)
+        choose (matches[row]);
 }
 
 // The note that nothing was found stays until the user goes on elsewhere.

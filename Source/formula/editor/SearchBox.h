@@ -13,8 +13,8 @@ public:
     void clearKeyword();
     juce::TextEditor& getEditor() { return editor; }
 
-    std::function<juce::StringArray (const juce::String& keyword)> findMatches;  // in the order of the list
-    std::function<void (const juce::String& match)> onChosen;
+    std::function<juce::StringArray (const juce::String& keyword)> findMatches = [] (auto&) { return juce::StringArray(); };
+    std::function<void (const juce::String& match)> onChosen = [] (auto&) {};
 
     void resized() override;
     void focusOfChildComponentChanged (FocusChangeType) override;
@@ -26,7 +26,7 @@ private:
     void editorKeyPressed (const juce::KeyPress& key) override;
     void search();
     void findExact();
-    void choose (const juce::String& match);
+    void choose (juce::String match);
     void tellNothingFound();
     void closeLists();
 

@@ -47,16 +47,16 @@ TEST_F (FormulaManager, OffersWhatCanBeDone)
         { "MACD", formulaLevel, "修改 设为常用 预览图效" }, { "均线", formulaLevel, "修改 删除 设为常用 预览图效" }, { "主力资金", formulaLevel, "设为常用 预览图效" } };
     for (const auto& [name, level, buttons] : cases)
     {
-        EXPECT_TRUE (window.selectFormula (juce::String::fromUTF8 (name), level));
+        EXPECT_TRUE (window.selectItem (juce::String::fromUTF8 (name), level));
         EXPECT_EQ (enabledButtons (window), juce::String::fromUTF8 (buttons)) << name;
     }
 
-    window.selectFormula ("我的"_s, groupLevel);
+    window.selectItem ("我的"_s, groupLevel);
     const Answers answers (dialogCancel);
     window.createNew();
     EXPECT_EQ (answers.said.size(), 1) << "the editor of a new one";
 
-    window.selectFormula ("均线"_s, formulaLevel);
+    window.selectItem ("均线"_s, formulaLevel);
     auto& category = *window.getTree().getRoot()->getSubItem (0);
     const auto isGroupOpen = [&category]
     {
@@ -72,7 +72,7 @@ TEST_F (FormulaManager, OffersWhatCanBeDone)
     EXPECT_FALSE (isGroupOpen());
 
     CFormulaMainComponent chooser (Use::chooseTemplate, nullptr);
-    EXPECT_FALSE (chooser.selectFormula ("主力资金"_s, formulaLevel));           // its text belongs to paid levels
+    EXPECT_FALSE (chooser.selectItem ("主力资金"_s, formulaLevel));              // its text belongs to paid levels
     EXPECT_TRUE (chooser.findMatches ("主力"_s).isEmpty());
     EXPECT_EQ (window.findMatches ("主力"_s).size(), 1);
 }
@@ -82,7 +82,7 @@ TEST_F (FormulaManager, KeepsGroups)
     CFormulaMainComponent window (Use::manage, &owner);
     ASSERT_TRUE (window.createGroup ("我的"_s, 1));
     ASSERT_TRUE (window.renameGroup ("趋势指标"_s, "均线"_s, 0));
-    EXPECT_TRUE (window.selectFormula ("我的"_s, groupLevel));
+    EXPECT_TRUE (window.selectItem ("我的"_s, groupLevel));
     EXPECT_FALSE (store().getFormula ("MACD")->isSystem);                        // the user's now
     EXPECT_TRUE (store().hasShippedText (*store().getFormula ("MACD")));
     {
@@ -96,7 +96,7 @@ TEST_F (FormulaManager, KeepsGroups)
         Answers answers (dialogOk);
         EXPECT_FALSE (i == 0 ? window.createGroup ("x", 0) : i == 1 ? window.renameGroup ("我的"_s, "x", 1) : window.removeGroup ("我的"_s, 1));
         EXPECT_TRUE (answers.said[0].endsWith ("公式未能保存：文件无法写入"_s));
-        EXPECT_FALSE (window.selectFormula ("x", groupLevel));
+        EXPECT_FALSE (window.selectItem ("x", groupLevel));
     }
     ASSERT_TRUE (window.removeGroup ("我的"_s, 1));
 
@@ -112,7 +112,7 @@ TEST_F (FormulaManager, LeavesARenamedGroupOpen)
     CFormulaMainComponent window (Use::manage, &owner);
     for (const bool isOpen : { true, false })
     {
-        ASSERT_TRUE (window.selectFormula (isOpen ? "我的"_s : "别的"_s, groupLevel));
+        ASSERT_TRUE (window.selectItem (isOpen ? "我的"_s : "别的"_s, groupLevel));
         window.getTree().getSelected()->setOpen (isOpen);
         Answers answers ({ [isOpen] (CQZCommonDialog& dialog)
         {
@@ -136,7 +136,7 @@ TEST_F (FormulaManager, HasStopsForTabOnlyWhereOneSeesThem)
     for (const auto* stop : stops)
         EXPECT_TRUE (window.getLocalBounds().intersects (window.getLocalArea (stop, stop->getLocalBounds()))) << typeid (*stop).name();
 
-    window.selectFormula ("MACD", formulaLevel);         // its note comes in, and can be read with the keys
+    window.selectItem ("MACD", formulaLevel);            // its note comes in, and can be read with the keys
     const auto isNote = [] (const juce::Component* stop)
     {
         const auto* text = dynamic_cast<const juce::TextEditor*> (stop);
@@ -153,7 +153,7 @@ TEST_F (FormulaManager, DeletesAndMarks)
     add (store(), "均线", "我的", "A:C;");
     CFormulaMainComponent window (Use::manage, &owner);
 
-    window.selectFormula ("均线"_s, formulaLevel);
+    window.selectItem ("均线"_s, formulaLevel);
     {
         Answers answers ({ [] (auto& question) { question.exitModalState (dialogOk); }, [] (auto& told) { told.exitModalState (dialogOk); } });
         window.remove();
@@ -163,7 +163,7 @@ TEST_F (FormulaManager, DeletesAndMarks)
     EXPECT_TRUE (window.removeFormula ("MACD"));
     EXPECT_EQ (store().getFormula ("MACD")->getSource(), "DIF:EMA(C,12)-EMA(C,26);");        // as it was shipped
 
-    window.selectFormula ("MACD", formulaLevel);
+    window.selectItem ("MACD", formulaLevel);
     {
         const FullDisk full;
         Answers answers (dialogOk);
@@ -189,7 +189,7 @@ TEST_F (FormulaManager, ShowsTheChosenFormulaOfMany)
         add (store(), ("M" + juce::String (i + 10)).toRawUTF8(), "我的", "A:C;");
     CFormulaMainComponent window (Use::manage, &owner);
     const auto getPlace = [&window] { return window.getTree().getViewport()->getViewPositionY(); };
-    window.selectFormula ("M50", formulaLevel);          // in a group that was closed
+    window.selectItem ("M50", formulaLevel);             // in a group that was closed
     EXPECT_TRUE (waitUntil ([&] { return getPlace() > 0; }));
     const int place = getPlace();
     Answers answers (dialogOk);
@@ -205,7 +205,7 @@ TEST_F (FormulaManager, IsOnlyOneAndTellsTheChoice)
         EXPECT_EQ (showFormulaManager (owner, ManagerMode::manage), managerIsOpen);
         auto& window = dynamic_cast<CFormulaMainComponent&> (*dialog.getContentComponent());
         EXPECT_EQ (window.findButton ("新建"_s), nullptr);
-        window.selectFormula ("BOLL", formulaLevel);
+        window.selectItem ("BOLL", formulaLevel);
         window.confirm();
     } });
     EXPECT_EQ (showFormulaManager (owner, ManagerMode::chooseAndMarkCommon), dialogOk);
@@ -218,6 +218,6 @@ TEST_F (FormulaManager, OutlivesItsOwner)
     auto gone = std::make_unique<Owner>();
     CFormulaMainComponent window (Use::choose, gone.get());
     gone = nullptr;
-    window.selectFormula ("BOLL", formulaLevel);
+    window.selectItem ("BOLL", formulaLevel);
     window.confirm();
 }
