@@ -154,7 +154,7 @@ void BlockDays::beginDay (State& state, int block, int day) const
 
     // The points follow what the members are worth. A price falls by each dividend that is paid: a factor makes up for that.
     const double pointsPerYuan = startingPoints (block) / usualValue;
-    const auto closeOf = [&] (const DayFacts::Past& then) { return hundredths (then.value * (pointsPerYuan * dividendFactor (then.dividends))); };
+    const auto closeOf = [&] (const DayFacts::Past& then) { return inHundredths (then.value * (pointsPerYuan * dividendFactor (then.dividends))); };
     state.previousClose = std::max (1, closeOf (past[0]));
     state.close3Days = closeOf (past[1]);
     state.close5Days = closeOf (past[2]);
@@ -474,7 +474,7 @@ static void findRange (BlockMoment& moment, const std::vector<BlockMinute>& minu
     moment.average = volume > 0 ? std::clamp<double> (pointsByVolume / volume, moment.low, moment.high) : moment.last;
 }
 
-static int pointsOf (const DayBar& bar, int priceInSteps) { return hundredths (bar.scale.price (priceInSteps)); }
+static int pointsOf (const DayBar& bar, int priceInSteps) { return inHundredths (bar.scale.price (priceInSteps)); }
 
 // Takes the points of an index from its bar of a whole day, which is over: the points of some minutes ago are those of the close.
 static void setPrices (BlockMoment& moment, const DayBar& day)

@@ -110,8 +110,8 @@ std::vector<DayBar> BlockDays::memberDays (const Share& share, int first, int la
 static void guessRange (DayBar& bar, Random random, bool hasManyMembers)
 {
     const double reach = (hasManyMembers ? 0.006 : 0.010) * (0.3 + random.fraction());
-    bar.high = hundredths (std::max (bar.open, bar.close) * (1 + reach * random.fraction()) / 100);      // open and close count hundredths of a point
-    bar.low = hundredths (std::min (bar.open, bar.close) * (1 - reach * random.fraction()) / 100);
+    bar.high = inHundredths (std::max (bar.open, bar.close) * (1 + reach * random.fraction()) / 100);    // open and close count hundredths of a point
+    bar.low = inHundredths (std::min (bar.open, bar.close) * (1 - reach * random.fraction()) / 100);
 }
 
 // Adds the days of one member to the sums of its block. `part` is the member's weight in the block.
@@ -181,8 +181,8 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last, int pr
         auto& bar = day.bar;
         bar.day = first + static_cast<int> (i);
         bar.traded = sums.volume[i] > 0;
-        bar.close = hundredths (sums.value[i] * factor);
-        bar.open = hundredths (sums.open[i] * factor);
+        bar.close = inHundredths (sums.value[i] * factor);
+        bar.open = inHundredths (sums.open[i] * factor);
         const int closeBefore = i > 0 ? days[i - 1].bar.close : 0;
         bar.previousClose = closeBefore != 0 ? closeBefore : bar.open;
         guessRange (bar, Random (mix (key, 0x41, static_cast<uint64_t> (bar.day))), hasManyMembers);

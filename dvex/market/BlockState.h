@@ -12,7 +12,7 @@ namespace market
 // Circulating value is counted in this part of a yuan.
 constexpr int weightSteps = 10000;
 inline int64_t weightOf (double circulating, const Scale& scale) { return static_cast<int64_t> (circulating) * (weightSteps / scale.stepsPerYuan); }
-inline int hundredths (double points) { return static_cast<int> (std::floor (points * 100 + 0.5)); }
+inline int inHundredths (double points) { return static_cast<int> (std::floor (points * 100 + 0.5)); }
 
 struct BlockMember
 {

@@ -46,8 +46,8 @@ double driftOf (const Share& share, Trait figure, const Report& report, double r
 }
 
 double rounded (double value) { return std::floor (value + 0.5); }
-double hundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
-double tenThousandths (double value) { return std::floor (value * 10000 + 0.5) / 10000; }
+double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
+double roundToTenThousandths (double value) { return std::floor (value * 10000 + 0.5) / 10000; }
 } // namespace
 
 // What an ordinary company like this one earns in a year, as part of the price that its share keeps coming back to.
@@ -177,7 +177,7 @@ static void fillBalance (v1::Financial& f, const Share& share, const Report& rep
     const double owed = partOwed (share, report);
     f.totalLiabilities = rounded (f.equity * owed / (1 - owed));
     f.totalAssets = f.equity + f.totalLiabilities;
-    f.debtRatio = hundredths (100 * f.totalLiabilities / f.totalAssets);
+    f.debtRatio = roundToHundredths (100 * f.totalLiabilities / f.totalAssets);
     f.currentLiabilities = rounded (f.totalLiabilities * (0.6 + 0.35 * traitOf (share, currentLiabilities)));
     f.longTermLiabilities = f.totalLiabilities - f.currentLiabilities;
     f.currentAssets = rounded (f.totalAssets * (0.35 + 0.35 * traitOf (share, currentAssets)));
@@ -185,16 +185,16 @@ static void fillBalance (v1::Financial& f, const Share& share, const Report& rep
     f.inventories = rounded (f.currentAssets * (0.1 + 0.25 * traitOf (share, inventories)) * driftOf (share, inventories, report, 0.3));
     f.receivables = rounded (f.currentAssets * (0.1 + 0.3 * traitOf (share, receivables)) * driftOf (share, receivables, report, 0.3));
     f.capitalReserve = rounded (f.equity * (0.2 + 0.3 * traitOf (share, capitalReserve)) * driftOf (share, capitalReserve, report, 0.05));
-    f.reservePerShare = tenThousandths (f.capitalReserve / f.totalShares);
-    f.undistributedPerShare = tenThousandths (f.equity * (0.15 + 0.3 * traitOf (share, undistributedProfit)) / f.totalShares);
-    f.cashPerShare = tenThousandths (f.equity * (0.03 + 0.15 * traitOf (share, cash)) * driftOf (share, cash, report, 0.8) / f.totalShares);
+    f.reservePerShare = roundToTenThousandths (f.capitalReserve / f.totalShares);
+    f.undistributedPerShare = roundToTenThousandths (f.equity * (0.15 + 0.3 * traitOf (share, undistributedProfit)) / f.totalShares);
+    f.cashPerShare = roundToTenThousandths (f.equity * (0.03 + 0.15 * traitOf (share, cash)) * driftOf (share, cash, report, 0.8) / f.totalShares);
 }
 
 // Fills in how much of its income a company keeps, and how profit and income have grown since the year before: all in percent.
 static void fillMarginsAndGrowth (v1::Financial& f, const Share& share, const Report& report)
 {
-    f.netMargin = hundredths (100 * report.profitYearToDate / report.incomeYearToDate);
-    f.operatingMargin = hundredths (100 * report.operatingProfitYearToDate / report.incomeYearToDate);
+    f.netMargin = roundToHundredths (100 * report.profitYearToDate / report.incomeYearToDate);
+    f.operatingMargin = roundToHundredths (100 * report.operatingProfitYearToDate / report.incomeYearToDate);
     const auto& industry = industryOf (share);
     const bool sellsGoods = industry.grossMargin > 0;    // unlike banks
     if (sellsGoods)
@@ -202,12 +202,13 @@ static void fillMarginsAndGrowth (v1::Financial& f, const Share& share, const Re
         const double margin = industry.grossMargin * (0.8 + 0.4 * traitOf (share, grossMargin)) * qualityOf (share)
                             * driftOf (share, grossMargin, report, 0.1);
         const double leastMargin = std::max (2.0, f.operatingMargin + 2);
-        f.grossMargin = hundredths (std::clamp (margin, leastMargin, 93.0));
+        f.grossMargin = roundToHundredths (std::clamp (margin, leastMargin, 93.0));
     }
     const bool isComparable = (report.profitYearToDate > 0) == (report.profitYearToDateBefore > 0); // between profit and loss, percent say nothing
     if (isComparable)
-        f.profitGrowth = hundredths (100 * (report.profitYearToDate - report.profitYearToDateBefore) / std::abs (report.profitYearToDateBefore));
-    f.incomeGrowth = hundredths (100 * (report.incomeYearToDate / report.incomeYearToDateBefore - 1));
+        f.profitGrowth = roundToHundredths (100 * (report.profitYearToDate - report.profitYearToDateBefore)
+                                            / std::abs (report.profitYearToDateBefore));
+    f.incomeGrowth = roundToHundredths (100 * (report.incomeYearToDate / report.incomeYearToDateBefore - 1));
 }
 
 // The company's figures as its latest report gives them at a time; null if it has published none.
@@ -226,9 +227,9 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     f.CirculateEquityA = share.isBShare() ? 0 : model.circulatingShares (share, dayOfQuotes);
     f.CirculateEquityB = share.isBShare() ? model.circulatingShares (share, dayOfQuotes) : 0;
     f.equity = report.equity;
-    f.basicEps = tenThousandths (report.profitYearToDate / f.totalShares);       // earnings per share
-    f.netAssetsPerShare = tenThousandths (f.equity / f.totalShares);
-    f.roe = hundredths (100 * report.profitYearToDate / f.equity);       // return on equity
+    f.basicEps = roundToTenThousandths (report.profitYearToDate / f.totalShares);        // earnings per share
+    f.netAssetsPerShare = roundToTenThousandths (f.equity / f.totalShares);
+    f.roe = roundToHundredths (100 * report.profitYearToDate / f.equity);        // return on equity
     fillBalance (f, share, report);
     fillMarginsAndGrowth (f, share, report);
 

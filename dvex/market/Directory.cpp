@@ -651,7 +651,7 @@ std::string_view Directory::initialsOf (std::string_view code) const
 int Directory::findBlock (std::string_view idOrCode) const { return place (idOrCode).block; }
 
 // The codes of all securities of the same kind: shares, indices, industries, regions or themes.
-const std::vector<std::string>& Directory::listOf (std::string_view code) const
+const std::vector<std::string>& Directory::codesOfSameKind (std::string_view code) const
 {
     static const std::vector<std::string> none;
     const auto* info = find (code);

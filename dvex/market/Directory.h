@@ -68,7 +68,7 @@ public:
     const std::vector<v1::ObjInfo>& securities() const { return all; }
     const v1::ObjInfo* find (std::string_view code) const;
     std::string_view   initialsOf (std::string_view code) const;
-    const std::vector<std::string>& listOf (std::string_view code) const;
+    const std::vector<std::string>& codesOfSameKind (std::string_view code) const;
 
     const std::vector<Share>& shares() const { return shareList; }
     const Share* findShare (std::string_view code) const;

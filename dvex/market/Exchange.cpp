@@ -181,7 +181,7 @@ bool Exchange::hasResearch (const std::string& code) const { return inside->isTr
 bool Exchange::isReal (const std::string& code) const { return inside->isTrueOf (code, &Share::isReal); }
 std::string_view   Exchange::initialsOf (const std::string& code) const { return inside->directory.initialsOf (code); }
 const v1::stBlock* Exchange::findBlock (std::string_view idOrCode) const { return inside->block (inside->directory.findBlock (idOrCode)); }
-const std::vector<std::string>& Exchange::listOf (const std::string& code) const { return inside->directory.listOf (code); }
+const std::vector<std::string>& Exchange::codesOfSameKind (const std::string& code) const { return inside->directory.codesOfSameKind (code); }
 
 std::vector<const v1::stBlock*> Exchange::blocksOfType (v1::eBlockType type) const
 {

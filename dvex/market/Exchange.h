@@ -96,7 +96,7 @@ public:
     std::vector<const v1::stBlock*> blocksOf (const std::string& code) const;      // industry, region, concepts
     const v1::stBlock* blockOf (const std::string& code, int kind) const;          // the first of a kind; null: none
     const v1::stBlock* industryOf (const std::string& code) const { return blockOf (code, blockKinds::industry); }
-    const std::vector<std::string>& listOf (const std::string& code) const;        // the list that neighbours come from
+    const std::vector<std::string>& codesOfSameKind (const std::string& code) const;     // neighbours come from there
 
     // --- today
     Moment moment (const std::string& code) const;

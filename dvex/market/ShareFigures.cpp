@@ -18,7 +18,7 @@ enum Subject : uint64_t { marginPart = 0xd2, forecastError = 0xd4, publishedKind
 enum BuyerFlag { funds = 1, privateFunds = 2, foreigners = 4, socialSecurity = 8, insurers = 16, marginBuyers = 512 };
 constexpr std::array buyersThatPublishByQuarter { funds, privateFunds, foreigners, socialSecurity, insurers };
 
-double hundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
+double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 
 // When analysts write what they expect of a year.
 enum Occasion : uint64_t { annualReport, summer, autumn, weeksLater };
@@ -251,7 +251,7 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
 DayHolding ShareFigures::holdingOn (const Share& share, int day, double circulating) const
 {
     const double part = buyers.northboundPart (share, day);
-    return { midnightOf (day), std::floor (part * circulating), hundredths (part * 100) };
+    return { midnightOf (day), std::floor (part * circulating), roundToHundredths (part * 100) };
 }
 
 // What foreign investors held of a share through Stock Connect on the latest day that is published, and how this has changed.
@@ -266,11 +266,11 @@ std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& co
     const auto newest = holdingOn (*share, lastPublished, circulating);
     const auto dayBefore = lastPublished > listed ? holdingOn (*share, lastPublished - 1, circulating) : DayHolding();
     HoldingFigures figures { newest.shares, newest.shares - dayBefore.shares, newest.percent,
-                             hundredths (100 * newest.shares / model.totalShares (*share, lastPublished)) };
+                             roundToHundredths (100 * newest.shares / model.totalShares (*share, lastPublished)) };
     for (size_t i = 0; i < holdingPeriods.size(); ++i)
     {
         const int then = lastPublished - holdingPeriods[i];
-        figures.changes[i] = then >= listed ? hundredths (newest.percent - holdingOn (*share, then, circulating).percent) : dvex::unknown;
+        figures.changes[i] = then >= listed ? roundToHundredths (newest.percent - holdingOn (*share, then, circulating).percent) : dvex::unknown;
     }
     return figures;
 }

@@ -307,7 +307,7 @@ std::vector<std::string> Signals::choose (std::span<const std::string> codes, Si
 static bool hasSignal (SignalSet set) { return set != 0; }
 
 // The shares that gave a signal on one of the last `days` trading days. An empty text restricts nothing.
-std::vector<std::string> Signals::within (std::span<const std::string> codes, std::string_view text, int64_t time, int days) const
+std::vector<std::string> Signals::codesWithSignal (std::span<const std::string> codes, std::string_view text, int64_t time, int days) const
 {
     if (text.empty())
         return { codes.begin(), codes.end() };
@@ -315,7 +315,7 @@ std::vector<std::string> Signals::within (std::span<const std::string> codes, st
 }
 
 // The shares that give a signal now, and didn't on the `quiet` days before.
-std::vector<std::string> Signals::fresh (std::span<const std::string> codes, std::string_view text, int64_t time, int quiet) const
+std::vector<std::string> Signals::codesWithNewSignal (std::span<const std::string> codes, std::string_view text, int64_t time, int quiet) const
 {
     return choose (codes, named (text), time, quiet + 1, [] (const auto& given)
                    { return hasSignal (given.back()) && std::none_of (given.begin(), given.end() - 1, hasSignal); });
@@ -421,7 +421,7 @@ std::vector<Signals::Outcome> Signals::outcomes (const std::vector<Pick>& picks,
     return outcomes;
 }
 
-std::vector<SignalSet> Signals::of (const std::string& code, int64_t time, int days) const
+std::vector<SignalSet> Signals::signalsByDay (const std::string& code, int64_t time, int days) const
 {
     constexpr SignalSet all = ~0u;
     const auto* share = directory.findShare (code);

@@ -23,8 +23,8 @@ public:
 
     // In all that follows, `text` names a signal; an unknown one picks nothing. The order of `codes` stays, and codes of no share are left out.
 
-    std::vector<std::string> within (std::span<const std::string> codes, std::string_view text, int64_t time, int days = 5) const;
-    std::vector<std::string> fresh (std::span<const std::string> codes, std::string_view text, int64_t time, int quiet = 10) const;
+    std::vector<std::string> codesWithSignal (std::span<const std::string> codes, std::string_view text, int64_t time, int days = 5) const;
+    std::vector<std::string> codesWithNewSignal (std::span<const std::string> codes, std::string_view text, int64_t time, int quiet = 10) const;
 
     // Days on which shares gave all these signals, each within the last `within` days, for the first time after `quiet` other days. By code and day.
     struct Pick { std::string code; int64_t day = 0; };
@@ -36,7 +36,7 @@ public:
     struct Outcome { double gain[3] {}, amplitude[3] {}, change[3] {}; };
     std::vector<Outcome> outcomes (const std::vector<Pick>& picks, int64_t newest) const;
 
-    std::vector<SignalSet> of (const std::string& code, int64_t time, int days) const;           // one for each day up to `time`, the newest last
+    std::vector<SignalSet> signalsByDay (const std::string& code, int64_t time, int days) const;     // one for each day up to `time`, the newest last
 
 private:
     std::vector<SignalSet> findSignals (const Share& share, int64_t time, int days, SignalSet wanted) const;

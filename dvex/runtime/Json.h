@@ -31,6 +31,7 @@ struct Value
 };
 
 Value raw (std::string jsonText);                        // is JSON already
+inline Value null() { return raw ("null"); }             // a figure that nobody knows: pages show that there is none
 
 class Object
 {
@@ -66,7 +67,7 @@ private:
     std::string values;
 };
 
-inline Value embedded (const Value& value) { return Value (value.text); }  // a string that itself holds JSON text
+inline Value serialized (const Value& value) { return Value (value.text); }      // a string that itself holds JSON text
 
 // Reading: null when the text is no JSON. Members that are missing or of another type give the default.
 rapidjson::Document parse (std::string_view text);

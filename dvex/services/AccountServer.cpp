@@ -104,7 +104,7 @@ json::Value login (Library& library, const Fields& fields)
 {
     const auto account = library.accounts.byName (need (fields, "username"));
     const auto& password = need (fields, "password");
-    if (! account || ! AccountStore::isPassword (*account, password))
+    if (! account || ! AccountStore::isRightPassword (*account, password))
         throw Refusal { 401, "用户名或密码错误" };
     return signIn (library, *account, fields);
 }
@@ -236,7 +236,7 @@ json::Value changePassword (Library& library, const Fields& fields)
 {
     const auto account = accountOfToken (library, fields);
     const auto& password = needNewPassword (fields);
-    if (! AccountStore::isPassword (account, need (fields, "old_password")))
+    if (! AccountStore::isRightPassword (account, need (fields, "old_password")))
         throw Refusal { 401, "原密码错误" };
     library.accounts.setPassword (account.userid, password);
     library.accounts.changeSessions (account.userid, [hash = hashOf (fields.at ("token"))] (auto& sessions)

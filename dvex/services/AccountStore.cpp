@@ -73,7 +73,7 @@ static bool sameText (const std::string& a, const std::string& b)
     return a.size() == b.size() && CRYPTO_memcmp (a.data(), b.data(), a.size()) == 0;
 }
 
-bool AccountStore::isPassword (const Account& account, const std::string& password)
+bool AccountStore::isRightPassword (const Account& account, const std::string& password)
 {
     return ! account.passwordHash.empty() && sameText (passwordHash (password, account.salt), account.passwordHash);
 }
@@ -382,7 +382,7 @@ void AccountStore::setPresentUser (const std::string& useridOrToken, int call)
     present = account ? account->userid : "";
 }
 
-std::string AccountStore::presentUser()
+std::string AccountStore::presentUserId()
 {
     std::lock_guard lock (mutex);
     return present;

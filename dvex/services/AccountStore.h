@@ -51,14 +51,14 @@ public:
     Account create (Account account);                    // gives user id and, if empty, name
     void remove (const std::string& userid);
 
-    static bool isPassword (const Account& account, const std::string& password);
+    static bool isRightPassword (const Account& account, const std::string& password);
     void setPassword (const std::string& userid, const std::string& password);
 
     std::string signIn (const std::string& userid, const std::string& device);   // a new token; all others are void
     std::string renewToken (const std::string& token);   // the old one stays good for a few minutes
 
     void setPresentUser (const std::string& useridOrToken, int call);            // of two calls the later one counts, whichever gets through first
-    std::string presentUser();                           // user id, or ""
+    std::string presentUserId();                         // user id, or ""
 
     std::vector<std::pair<Account, std::string>> samples();   // with their passwords; empty when the user changed it
 

@@ -59,14 +59,14 @@ public:
     }
 
 private:
-    void snapshot (bool) override
+    void sendSnapshot (bool) override
     {
         constexpr size_t snapshotBars = 500;
         deliverBars (readBars (exchange, asked, snapshotBars, endOfTime));
     }
 
     // Sends all bars since the last one that the program has. That one is sent again if it has changed.
-    void changes() override
+    void sendChanges() override
     {
         const auto message = readBackToLastSent();
         const auto& bars = message->unadjusted;
@@ -94,7 +94,7 @@ private:
 
     // A new day can make the bars wrong that the program has. Then the subscription ends, so that it is made anew with all bars.
     // Returns whether the subscription goes on.
-    bool dayChanged() override
+    bool beginNewDay() override
     {
         const bool newestBarGetsNewTime = asked.period >= week && asked.period <= quarter;
         const bool needsAllBars = newestBarGetsNewTime || haveAdjustedPricesMoved();

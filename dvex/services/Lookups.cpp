@@ -18,7 +18,7 @@ bool v1::QZdata_GetGoodsinfo (ObjInfo& out, const std::string& code, int step)
     const auto* found = library ? library->exchange.find (code) : nullptr;
     if (found != nullptr && step != 0)
     {
-        const auto& list = library->exchange.listOf (found->code);
+        const auto& list = library->exchange.codesOfSameKind (found->code);
         const auto place = std::find (list.begin(), list.end(), found->code);
         if (place == list.end())
             return false;
@@ -108,7 +108,7 @@ int v1::QZdata_GetObjList (const std::string& code, std::vector<std::string>& ou
     out.clear();
     const auto library = Library::running();
     if (const auto* security = library ? library->exchange.find (code) : nullptr)
-        out = library->exchange.listOf (security->code);
+        out = library->exchange.codesOfSameKind (security->code);
     return static_cast<int> (out.size());
 }
 

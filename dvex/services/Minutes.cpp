@@ -29,10 +29,10 @@ public:
 private:
     static constexpr int64_t today = 0;
 
-    void snapshot (bool) override { deliverMinutes (exchange.minutes (code, today)); }
+    void sendSnapshot (bool) override { deliverMinutes (exchange.minutes (code, today)); }
 
     // Sends all minutes since the last one that the program has. That one is sent again if it has changed.
-    void changes() override
+    void sendChanges() override
     {
         auto day = exchange.minutes (code, today);
         auto& minutes = day.minutes;
@@ -47,10 +47,10 @@ private:
     }
 
     // Sends the new day, which has no minutes yet. Returns false, as there are no changes to send besides.
-    bool dayChanged() override
+    bool beginNewDay() override
     {
         constexpr bool hasOlderState = true;
-        snapshot (hasOlderState);
+        sendSnapshot (hasOlderState);
         return false;
     }
 

@@ -93,7 +93,7 @@ json::Value keepUnread (Library& library, const std::string& token, std::optiona
 json::Value keepFeedback (const Library& library, const std::string& text, const std::string& contact);
 
 // What lessons and introductions show of the market: days that are over.
-json::Value makeRecord (Library& library, const std::string& source);            // how a month's picks of signals or a strategy did in 20 days
+json::Value makeTrackRecord (Library& library, const std::string& source);       // how a month's picks of signals or a strategy did in 20 days
 json::Value makeHistory (Library& library);                                      // of the busiest share that all kinds of investors may buy
 json::Value makeAdvice (Library& library);                                       // the part of one's capital to hold; today's northbound money
 json::Value makeHoldings (Library& library);                                     // of which shares funds hold most
@@ -104,9 +104,6 @@ json::Value makeIndustryDays (Library& library);
 
 //======================================================================================================================
 // What several of them are made with.
-// For a figure that nobody knows: pages show that there is none.
-inline json::Value noValue() { return json::raw ("null"); }
-
 json::Object articleCard (const market::Article& article);
 std::string  titleWithoutName (const market::Article& article);                  // where the name stands beside it
 json::Object stockCard (const v1::Dyna& quote);
@@ -116,9 +113,9 @@ std::string  periodText (const v1::Financial& figures);                         
 
 // How much the price changed on the day of this bar, in percent of the close before.
 inline double changeOf (const v1::HisQuote& bar) { return 100 * (bar.close / bar.previousClose - 1); }
-json::Array   movesOf (const std::vector<double>& changes);                      // how many lie up to -9, -7, ... 7, 9 percent, and above
+json::Array   histogramOf (const std::vector<double>& changes);                  // how many lie up to -9, -7, ... 7, 9 percent, and above
 
-bool    hasBegun (const market::Exchange& exchange);                             // the day: shares have a price
+bool    hasTradeBegun (const market::Exchange& exchange);                        // the day: shares have a price
 int64_t lastClosedDay (const market::Exchange& exchange);                        // Beijing midnight of the last day that is over
 
 // Days up to `day` and those after it, with all that charts show below them.

@@ -19,9 +19,9 @@ std::vector<Pool*>& pools()
     return list;
 }
 
-std::vector<StampFeed*>& feeds()
+std::vector<PoolUpdates*>& feeds()
 {
-    static std::vector<StampFeed*> list;
+    static std::vector<PoolUpdates*> list;
     return list;
 }
 
@@ -81,7 +81,7 @@ void Pool::renewFor (Library& library)
 }
 
 // When the pool was computed last, in milliseconds: by its timetable, or later on demand.
-int64_t Pool::stamp (Library& library)
+int64_t Pool::computedAt (Library& library)
 {
     std::lock_guard lock (mutex);
     renewFor (library);
@@ -91,19 +91,19 @@ int64_t Pool::stamp (Library& library)
 // Computes the pool now, outside its timetable. Its stamp must grow even if it was computed in this very second: subscribers look for a newer one.
 void Pool::recompute (Library& library)
 {
-    const auto former = stamp (library);
+    const auto former = computedAt (library);
     {
         std::lock_guard lock (mutex);
         outOfTurn = std::max (former + 1, 1000 * library.exchange.now());
     }
-    StampFeed::announceAll (library);
+    PoolUpdates::announceAll (library);
 }
 
 // The shares in the pool. They are computed when somebody asks for the first time after the pool got a new stamp.
 std::shared_ptr<const std::vector<PoolItem>> Pool::items (Library& library)
 {
     std::lock_guard lock (contentMutex);                 // whoever asks at the same time waits for the same answer
-    const auto wanted = stamp (library);
+    const auto wanted = computedAt (library);
     if (content == nullptr || contentStamp != wanted)
     {
         content = std::make_shared<const std::vector<PoolItem>> (compute ? compute (library, wanted / 1000) : std::vector<PoolItem>());
@@ -124,10 +124,10 @@ json::Array Pool::choose (Library& library, const std::string& text)
 {
     const auto list = items (library);
     const auto signals = readSignals (text);
-    const auto picks = signals.empty() ? nullptr : PickTable::at (library, stamp (library) / 1000);
+    const auto picks = signals.empty() ? nullptr : PickTable::at (library, computedAt (library) / 1000);
     json::Array chosen;
     for (const auto& item : *list)
-        if (std::all_of (signals.begin(), signals.end(), [&] (auto signal) { return picks->gave (item.code, signal); }))
+        if (std::all_of (signals.begin(), signals.end(), [&] (auto signal) { return picks->gaveSignal (item.code, signal); }))
             chosen.add (item.record);
     return chosen;
 }
@@ -136,7 +136,7 @@ json::Array Pool::choose (Library& library, const std::string& text)
 std::string Pool::answer (Library& library, const std::string& signals) { return listAnswer (choose (library, signals)); }
 
 //======================================================================================================================
-StampFeed::StampFeed (std::string familyName, std::vector<std::string> nodeNames, Content contentOfStamp)
+PoolUpdates::PoolUpdates (std::string familyName, std::vector<std::string> nodeNames, Content contentOfStamp)
     : nodes (std::move (nodeNames)), contentOf (std::move (contentOfStamp)),
       family (std::move (familyName), [this] (Library& library, const Arguments&, Look) { announce (library); })
 {
@@ -144,28 +144,28 @@ StampFeed::StampFeed (std::string familyName, std::vector<std::string> nodeNames
 }
 
 // Tells `callback` of each pool that is computed anew from now on. The present stamps are noted first, as they are no news.
-void StampFeed::subscribe (JsonCallback callback)
+void PoolUpdates::subscribe (JsonCallback callback)
 {
     if (const auto library = Library::running())
         announce (*library, true);                       // notes the stamps, and sends nothing
-    family.subscribe ({}, plain (std::move (callback)));
+    family.subscribe ({}, std::move (callback));
 }
 
 // Notes the present stamps of the pools, and sends those that are new to the subscribers. With `toNobody`, they are only noted.
-void StampFeed::announce (Library& library, bool toNobody)
+void PoolUpdates::announce (Library& library, bool toNobody)
 {
     std::lock_guard lock (mutex);
     for (auto* pool : Pool::all())
         if (nodes.empty() || std::find (nodes.begin(), nodes.end(), pool->node) != nodes.end())
         {
-            const auto stamp = pool->stamp (library);
+            const auto stamp = pool->computedAt (library);
             if (std::exchange (announced[pool->node], stamp) != stamp && ! toNobody)
                 family.push ({}, service::node ("/celue/" + pool->node, contentOf (stamp)));
         }
 }
 
 // Tells all subscribers at once which pools are newer, without waiting for the next regular look.
-void StampFeed::announceAll (Library& library)
+void PoolUpdates::announceAll (Library& library)
 {
     for (auto* feed : feeds())
         feed->announce (library);
@@ -201,12 +201,12 @@ std::shared_ptr<const PickTable> PickTable::at (Library& library, int64_t time)
 // Looks up which signals each share gave on the last five days. The days come in order, so the last one remains in `lastDay`.
 PickTable::PickTable (Library& library, int64_t time)
 {
-    const auto& codes = allShares (library.exchange);
+    const auto& codes = allShareCodes (library.exchange);
     std::vector<Picks> found (codes.size());
     market::parallelForParts (codes.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
-            for (const auto signals : library.exchange.signals().of (codes[i], time, daysLookedAt))
+            for (const auto signals : library.exchange.signals().signalsByDay (codes[i], time, daysLookedAt))
             {
                 found[i].anyDay |= signals;
                 found[i].lastDay = signals;
@@ -225,8 +225,8 @@ PickTable::Picks PickTable::find (const std::string& code) const
 }
 
 // Whether a share gave one of these signals on the last five days; then the same for the last day alone.
-bool PickTable::gave (const std::string& code, market::SignalSet signal) const { return (find (code).anyDay & signal) != 0; }
-bool PickTable::gaveLast (const std::string& code, market::SignalSet signal) const { return (find (code).lastDay & signal) != 0; }
+bool PickTable::gaveSignal (const std::string& code, market::SignalSet signal) const { return (find (code).anyDay & signal) != 0; }
+bool PickTable::gaveSignalOnLastDay (const std::string& code, market::SignalSet signal) const { return (find (code).lastDay & signal) != 0; }
 std::vector<std::string> PickTable::signalsOf (const std::string& code) const { return market::Signals::namesOf (find (code).anyDay); }
 
 //======================================================================================================================
@@ -240,7 +240,7 @@ std::vector<market::SignalSet> readSignals (const std::string& text)
 }
 
 // The codes of all A shares: the members of the block "沪深A股", which the program knows by this code.
-const std::vector<std::string>& allShares (const market::Exchange& exchange) { return exchange.findBlock ("qz_1_sec_8")->members; }
+const std::vector<std::string>& allShareCodes (const market::Exchange& exchange) { return exchange.findBlock ("qz_1_sec_8")->members; }
 
 // Makes pool entries that tell nothing of their shares but the code.
 std::vector<PoolItem> itemsOf (const std::vector<std::string>& codes)
@@ -281,6 +281,6 @@ static const Command stampCommand { "stamp", "<node>", "recomputes a pool and an
     if (pool == nullptr)
         throw CommandError ("There is no pool " + words[0]);
     pool->recompute (library);
-    return json::Object { { "node", pool->node }, { "stamp", pool->stamp (library) } };
+    return json::Object { { "node", pool->node }, { "stamp", pool->computedAt (library) } };
 } };
 }

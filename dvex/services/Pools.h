@@ -25,7 +25,7 @@ public:
     // Without `compute` only its stamps are known: other requests tell what is in it.
     explicit Pool (std::string nodeName, Compute computeFunction = {}, Schedule whenComputed = Schedule::daily);
 
-    int64_t stamp (Library& library);                    // ms
+    int64_t computedAt (Library& library);               // ms
     std::shared_ptr<const std::vector<PoolItem>> items (Library& library);
     bool    holds (Library& library, const std::string& code);
 
@@ -52,12 +52,12 @@ private:
 };
 
 // Tells the subscribers of a family when one of its pools has become newer.
-class StampFeed
+class PoolUpdates
 {
 public:
     using Content = std::function<std::string (int64_t stamp)>;
-    StampFeed (std::string familyName, std::vector<std::string> nodeNames,
-               Content contentOfStamp = [] (int64_t stamp) { return std::to_string (stamp); });
+    PoolUpdates (std::string familyName, std::vector<std::string> nodeNames,
+                 Content contentOfStamp = [] (int64_t stamp) { return std::to_string (stamp); });
 
     void subscribe (JsonCallback callback);
     void unsubscribe() { family.unsubscribe ({}); }
@@ -80,8 +80,8 @@ public:
     static std::shared_ptr<const PickTable> at (Library& library, int64_t time);
     PickTable (Library& library, int64_t time);
 
-    bool gave (const std::string& code, market::SignalSet signal) const;         // on any of the days
-    bool gaveLast (const std::string& code, market::SignalSet signal) const;     // on the last day
+    bool gaveSignal (const std::string& code, market::SignalSet signal) const;   // on any of the days
+    bool gaveSignalOnLastDay (const std::string& code, market::SignalSet signal) const;
     std::vector<std::string> signalsOf (const std::string& code) const;
 
 private:
@@ -107,7 +107,7 @@ struct Holders
 };
 Holders holdersOf (Library& library, const std::string& code);
 
-const std::vector<std::string>& allShares (const market::Exchange& exchange);
+const std::vector<std::string>& allShareCodes (const market::Exchange& exchange);
 std::vector<PoolItem> itemsOf (const std::vector<std::string>& codes);           // {"marketCode":...}
 std::string listAnswer (const json::Array& list);                                // {"code":200,"data":{"list":[...]}}
 }

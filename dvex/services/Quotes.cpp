@@ -16,8 +16,8 @@ public:
 
 private:
     // A quote is always sent as a whole. So the first message is the same as each change.
-    void snapshot (bool) override { changes(); }
-    void changes() override
+    void sendSnapshot (bool) override { sendChanges(); }
+    void sendChanges() override
     {
         send ({ std::make_shared<norvek::QuoteMessage> (norvek::QuoteMessage { exchange.moment (label) }) }, Status::data);
     }

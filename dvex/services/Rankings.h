@@ -17,16 +17,16 @@ using market::dayText, market::moneyText, market::percentText;
 using Kind = FigureTable::Kind;
 using Background = std::vector<FigureTable>;             // of one share, beside the table
 
-constexpr size_t longestTable = 100;
+constexpr size_t maxTableRows = 100;
 constexpr int daysOfBackground = 250;
 
 //----------------------------------------------------------------------------------------------------------------------
 FigureTable::Row rowOf (const market::Exchange& exchange, const std::string& code, std::vector<json::Value> cells, std::string reason = {});
 inline FigureTable::Row plainRow (std::vector<json::Value> cells) { return { {}, {}, {}, std::move (cells) }; }         // belongs to no security
 // The cell for a figure. It is null if the figure isn't finite, which stands for an unknown one.
-inline json::Value orNull (double value) { return std::isfinite (value) ? json::Value (value) : noValue(); }
+inline json::Value orNull (double value) { return std::isfinite (value) ? json::Value (value) : json::null(); }
 // The cell for a figure, or null if the figure isn't known.
-inline json::Value valueIf (bool isKnown, double value) { return isKnown ? orNull (value) : noValue(); }
+inline json::Value valueIf (bool isKnown, double value) { return isKnown ? orNull (value) : json::null(); }
 
 template <typename Each> std::vector<std::string> codesOf (const std::vector<Each>& list)            // of shares, or what belongs to one
 {
@@ -47,7 +47,7 @@ template <typename Each, typename NameOf> std::vector<std::pair<std::string, int
     return order;
 }
 
-std::string limited (size_t count, const std::string& order);            // "，列出成交额最大的100只" where there are more rows than a table has
+std::string noteIfShortened (size_t count, const std::string& order);    // "，列出成交额最大的100只" where there are more rows than a table has
 
 // "宁通汽配" with what makes it stand out. No code: nobody does.
 FigureTable::Fact shareFact (const market::Exchange& exchange, const char* title, const std::string& code, const std::string& note);

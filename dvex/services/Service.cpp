@@ -18,9 +18,9 @@ template <typename Callback, typename Subject> static TextCallback withSubject (
     };
 }
 
-TextCallback plain (JsonCallback callback) { return withSubject (std::move (callback), std::string()); }
-TextCallback forMarket (MarketCallback callback, bool shanghai) { return withSubject (std::move (callback), shanghai); }
-TextCallback forCodes (CodesCallback callback, std::vector<std::string> codes) { return withSubject (std::move (callback), std::move (codes)); }
+TextCallback toTextCallback (JsonCallback callback) { return withSubject (std::move (callback), std::string()); }
+TextCallback toTextCallback (MarketCallback callback, bool shanghai) { return withSubject (std::move (callback), shanghai); }
+TextCallback toTextCallback (CodesCallback callback, std::vector<std::string> codes) { return withSubject (std::move (callback), std::move (codes)); }
 
 // The same answer without its content: lists and tables are empty, single values stay.
 static json::Value emptied (const rapidjson::Value& value)
@@ -127,7 +127,7 @@ void answer (const std::string& call, const Arguments& arguments, TextCallback c
 
 void answer (const std::string& call, const Arguments& arguments, JsonCallback callback, Compute compute, Library::Server server)
 {
-    answer (call, arguments, plain (std::move (callback)), std::move (compute), server);
+    answer (call, arguments, toTextCallback (std::move (callback)), std::move (compute), server);
 }
 
 namespace

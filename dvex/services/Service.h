@@ -1,13 +1,13 @@
 // What a request family is made of. A family is one header in include/dvex/ and one file here:
 //
-//     static service::Family stamps { "qzxg" };                       // known to dvexctl by this name
+//     static service::Family updates { "qzxg" };                      // known to dvexctl by this name
 //
 //     void qzxg::get (JsonCallback callback)
 //     {
 //         service::answer ("qzxg::get", {}, callback, [] (service::Library& library) { return json::Object { ... }.text(); });
 //     }
-//     void qzxg::subscribe (JsonCallback callback) { stamps.subscribe ({}, service::plain (callback)); }
-//     void qzxg::unsubscribe() { stamps.unsubscribe ({}); }
+//     void qzxg::subscribe (JsonCallback callback) { updates.subscribe ({}, std::move (callback)); }
+//     void qzxg::unsubscribe() { updates.unsubscribe ({}); }
 #pragma once
 
 #include <dvex/status.h>
@@ -20,9 +20,9 @@ namespace service
 using TextCallback = std::function<void (const std::string& text, dvex::getter_indicator)>;
 
 // The callbacks of the interfaces as one type.
-TextCallback plain (JsonCallback callback);
-TextCallback forMarket (MarketCallback callback, bool shanghai);
-TextCallback forCodes (CodesCallback callback, std::vector<std::string> codes);
+TextCallback toTextCallback (JsonCallback callback);
+TextCallback toTextCallback (MarketCallback callback, bool shanghai);
+TextCallback toTextCallback (CodesCallback callback, std::vector<std::string> codes);
 
 // One request: noted for `status`, then answered once by what `compute` returns on a library thread. A thrown exception
 // is a failed request. Secrets among the arguments go through runtime::masked.
@@ -38,7 +38,7 @@ Compute once (Compute change);
 // The exchange's time when a subscription was looked at before (at first: when it began), and now.
 struct Look
 {
-    bool hasNew (int64_t period) const { return before / period != now / period; }   // 60: another minute has begun, 3600: another hour
+    bool hasNewPeriodBegun (int64_t period) const { return before / period != now / period; }    // 60: another minute has begun, 3600: another hour
 
     int64_t before = 0, now = 0;
 };
@@ -52,6 +52,7 @@ public:
     explicit Family (std::string familyName, Watch watchFunction = {});
 
     void subscribe (const Arguments& arguments, TextCallback callback);
+    void subscribe (const Arguments& arguments, JsonCallback callback) { subscribe (arguments, toTextCallback (std::move (callback))); }
     void unsubscribe (const Arguments& arguments);
     void push (const Arguments& arguments, const std::string& text);
     void pushToAll (const std::string& text, const std::function<bool (const Arguments&)>& wanted = {});

@@ -82,9 +82,9 @@ public:
     }
 
 private:
-    void snapshot (bool) override { deliverRows (sortedMembers (exchange, members, wantedOrder)); }
+    void sendSnapshot (bool) override { deliverRows (sortedMembers (exchange, members, wantedOrder)); }
 
-    void changes() override
+    void sendChanges() override
     {
         const auto rows = sortedMembers (exchange, members, wantedOrder);
         const auto isSameMember = [] (const auto& row, size_t member) { return row.first == member; };

@@ -19,7 +19,7 @@ public:
 
 private:
     // Sends all trades of the day. The newest are on screen first, so they are sent first. The earlier ones follow in batches.
-    void snapshot (bool receiverHasOldState) override
+    void sendSnapshot (bool receiverHasOldState) override
     {
         constexpr ptrdiff_t firstBatch = 200, laterBatches = 1000;
         if (receiverHasOldState)
@@ -40,7 +40,7 @@ private:
         while (end != ticks.begin());
     }
 
-    void changes() override
+    void sendChanges() override
     {
         auto ticks = exchange.ticks (code, lastSentTime);
         if (ticks.empty())
@@ -49,7 +49,7 @@ private:
         deliverTicks (std::move (ticks));
     }
 
-    bool dayChanged() override
+    bool beginNewDay() override
     {
         previousClose = exchange.moment (code).quote.previousClose;
         lastSentTime = 0;
@@ -80,7 +80,7 @@ public:
     using Watch::Watch;
 
 private:
-    void snapshot (bool receiverHasOldState) override
+    void sendSnapshot (bool receiverHasOldState) override
     {
         if (receiverHasOldState)
             clearReceiver();
@@ -89,13 +89,13 @@ private:
         deliverPrices (takeChanged());
     }
 
-    void changes() override
+    void sendChanges() override
     {
         if (auto changed = takeChanged(); ! changed.empty())
             deliverPrices (std::move (changed));
     }
 
-    bool dayChanged() override
+    bool beginNewDay() override
     {
         previousClose = exchange.moment (code).quote.previousClose;
         sharesSentAtPrice.clear();

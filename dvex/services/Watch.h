@@ -57,8 +57,8 @@ public:
         nextTurn = now + leastPause;
         this->runInTurn ([this, isNewDay]
         {
-            if (isLive() && (! isNewDay || dayChanged()))
-                changes();
+            if (isLive() && (! isNewDay || beginNewDay()))
+                sendChanges();
         });
     }
 
@@ -74,9 +74,9 @@ public:
     }
 
 protected:
-    virtual void snapshot (bool receiverHasOldState) = 0;
-    virtual void changes() = 0;
-    virtual bool dayChanged() { return true; }           // false: nothing more to send now
+    virtual void sendSnapshot (bool receiverHasOldState) = 0;
+    virtual void sendChanges() = 0;
+    virtual bool beginNewDay() { return true; }          // false: nothing more to send now
     virtual uint64_t changeCount() const = 0;
 
     Library& library;
@@ -96,7 +96,7 @@ private:
             seenCount = changeCount();
             const bool receiverHasOldState = sentBefore;
             sentBefore = true;
-            snapshot (receiverHasOldState);
+            sendSnapshot (receiverHasOldState);
             nextTurn = Clock::now() + leastPause;
             liveConnection = connection;
         });

@@ -40,7 +40,7 @@ static void post (const std::string& call, const std::string& base, unsigned por
     else
         forwardToHost (call, { base, shownPath },
                        { runtime::httpAddress (base, port, path), body, body.starts_with ('{'), limit },
-                       plain (std::move (callback)));
+                       toTextCallback (std::move (callback)));
 }
 
 // What an account may do with a function. A right that was changed for this user counts before what his level allows.
@@ -71,7 +71,7 @@ static std::string permissions (const Account& account)
 //==============================================================================
 static Account presentAccount (Library& library)
 {
-    if (const auto account = library.accounts.byUserId (library.accounts.presentUser()))
+    if (const auto account = library.accounts.byUserId (library.accounts.presentUserId()))
         return *account;
     throw CommandError ("Nobody is signed in");
 }
@@ -194,13 +194,13 @@ void dvex::QZdata_hasAgreement (const std::string& token, const std::string& use
 // Tells the program when the rights of a user change.
 void yhqx::subscribe (const std::string& userid, JsonCallback callback)
 {
-    service::rightsChanged.subscribe ({ userid }, service::plain (std::move (callback)));
+    service::rightsChanged.subscribe ({ userid }, std::move (callback));
 }
 void yhqx::unsubscribe (const std::string& userid) { service::rightsChanged.unsubscribe ({ userid }); }
 
 // Tells the program when the user signs in on another device.
 void sso::subscribe (const std::string& userid, const std::string& deviceId, JsonCallback callback)
 {
-    service::otherDevice.subscribe ({ userid, deviceId }, service::plain (std::move (callback)));
+    service::otherDevice.subscribe ({ userid, deviceId }, std::move (callback));
 }
 void sso::unsubscribe (const std::string& userid, const std::string& deviceId) { service::otherDevice.unsubscribe ({ userid, deviceId }); }

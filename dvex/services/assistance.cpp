@@ -18,7 +18,7 @@ std::string keyOfPhone (const std::string& phone) { return md5Of (phone); }
 // Customer service asks the user for remote control, or invites him to a demonstration. An empty phone: the present user.
 json::Value askUser (Library& library, Request request, const std::string& phone, const std::string& display)
 {
-    const auto account = phone.empty() ? library.accounts.byUserId (library.accounts.presentUser()) : library.accounts.byPhone (phone);
+    const auto account = phone.empty() ? library.accounts.byUserId (library.accounts.presentUserId()) : library.accounts.byPhone (phone);
     if (! account || account->phone.empty())
         throw CommandError (phone.empty() ? "Nobody with a phone number is signed in" : "Nobody has the number " + phone);
 
@@ -108,7 +108,7 @@ void yckz::get (const std::string& key, JsonCallback callback)
 // Tells the program when customer service asks for remote control. `key`: the hash of the user's phone number.
 void yckz::subscribe (const std::string& key, JsonCallback callback)
 {
-    service::controls.subscribe ({ key }, service::plain (std::move (callback)));
+    service::controls.subscribe ({ key }, std::move (callback));
 }
 void yckz::unsubscribe (const std::string& key) { service::controls.unsubscribe ({ key }); }
 
@@ -119,7 +119,7 @@ void ycys::get (const std::string& key, JsonCallback callback)
 // Tells the program when customer service invites to a demonstration. `key`: the hash of the user's phone number.
 void ycys::subscribe (const std::string& key, JsonCallback callback)
 {
-    service::demonstrations.subscribe ({ key }, service::plain (std::move (callback)));
+    service::demonstrations.subscribe ({ key }, std::move (callback));
 }
 void ycys::unsubscribe (const std::string& key) { service::demonstrations.unsubscribe ({ key }); }
 

@@ -15,7 +15,7 @@ json::Object timeOf (int64_t stamp)
     return { { "date", text.substr (0, 10) }, { "time", text.substr (11, 5) } };
 }
 
-StampFeed stamps { "bxzj::update", { "beixiang" }, [] (int64_t stamp) { return timeOf (stamp).text(); } };
+PoolUpdates updates { "bxzj::update", { "beixiang" }, [] (int64_t stamp) { return timeOf (stamp).text(); } };
 Pool northbound { "beixiang", [] (Library& library, int64_t time) { return itemsOf (library.exchange.buyers().northboundChoice (time)); } };
 }
 }
@@ -31,8 +31,8 @@ void bxzj::getYouXuan (const std::string& signal, JsonCallback callback)
 
 void bxzj::getUpdate (JsonCallback callback)
 {
-    answer ("bxzj::getUpdate", {}, std::move (callback), [] (Library& library) { return timeOf (northbound.stamp (library)).text(); });
+    answer ("bxzj::getUpdate", {}, std::move (callback), [] (Library& library) { return timeOf (northbound.computedAt (library)).text(); });
 }
 
-void bxzj::subscribeUpdate (JsonCallback callback) { stamps.subscribe (std::move (callback)); }
-void bxzj::unsubscribeUpdate() { stamps.unsubscribe(); }
+void bxzj::subscribeUpdate (JsonCallback callback) { updates.subscribe (std::move (callback)); }
+void bxzj::unsubscribeUpdate() { updates.unsubscribe(); }

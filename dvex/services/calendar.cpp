@@ -29,7 +29,7 @@ void watch (service::Library& library, const service::Arguments&, service::Look 
 // Sends the list of trading days soon, and again in each new year.
 void calendar::subscribe (JsonCallback callback)
 {
-    tradingDays.subscribe ({}, service::plain (std::move (callback)));
+    tradingDays.subscribe ({}, std::move (callback));
 
     if (const auto library = service::Library::running())
         library->executor.postAfter (library->delay(), [&exchange = library->exchange] { pushTradingDays (exchange); });

@@ -40,7 +40,7 @@ service::Family advice { "cwkz", watch };
 void watch (Library& library, const service::Arguments& arguments, service::Look look)
 {
     constexpr int64_t fiveMinutes = 5 * 60;
-    if (look.hasNew (fiveMinutes))
+    if (look.hasNewPeriodBegun (fiveMinutes))
         for (const auto& [name, content] : categoriesOf (library))
             advice.push (arguments, service::node ("/cwkz/" + name, content.text));
 }
@@ -65,9 +65,9 @@ void cwkz::getHistory (JsonCallback callback)
         json::Array list;
         for (const auto& weight : library.positionAdvice.weights (historyDays))
             list.add (writeWeight (weight));
-        return json::Object { { "object", json::embedded (list) } }.text();
+        return json::Object { { "object", json::serialized (list) } }.text();
     });
 }
 
-void cwkz::subscribe (JsonCallback callback) { advice.subscribe ({}, service::plain (std::move (callback))); }
+void cwkz::subscribe (JsonCallback callback) { advice.subscribe ({}, std::move (callback)); }
 void cwkz::unsubscribe() { advice.unsubscribe ({}); }

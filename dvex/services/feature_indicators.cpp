@@ -28,7 +28,7 @@ template <typename Find> std::string pick (Library& library, const std::vector<s
             return info != nullptr && info->name.find ("ST") != std::string::npos;
         });
 
-    const auto time = Pool::find ("TeSeZhiBiao")->stamp (library) / 1000, day = market::beijingMidnight (time);
+    const auto time = Pool::find ("TeSeZhiBiao")->computedAt (library) / 1000, day = market::beijingMidnight (time);
     auto picked = find (codes, time);
     std::unordered_map<std::string, int64_t> boughtByLargeInvestors;
     for (const auto& flow : library.exchange.periodFlows().ofShares (day, day))
@@ -54,7 +54,7 @@ void qzxg::QZdata_getszbXg (const std::string& name, const std::vector<std::stri
         return pick (library, blockIds, excludeST, [&] (const auto& codes, int64_t time)
         {
             constexpr int onlyThatDay = 1;
-            return library.exchange.signals().within (codes, signal, time, onlyThatDay);
+            return library.exchange.signals().codesWithSignal (codes, signal, time, onlyThatDay);
         });
     });
 }
@@ -70,7 +70,7 @@ void qzxg::QZdata_getszbXg10 (const std::string& name, const std::vector<std::st
         return pick (library, blockIds, excludeST, [&] (const auto& codes, int64_t time)
         {
             const int daysWithoutSignal = std::clamp (days, 0, 60);      // before the day of the signal
-            return library.exchange.signals().fresh (codes, signal, time, daysWithoutSignal);
+            return library.exchange.signals().codesWithNewSignal (codes, signal, time, daysWithoutSignal);
         });
     });
 }

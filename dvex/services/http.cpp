@@ -145,7 +145,7 @@ void dvex::QZdata_get (const std::string& base, unsigned port, const std::string
     constexpr const char* call = "dvex::QZdata_get";
     const service::Arguments noted { base, path.substr (0, path.find ('?')) };               // what follows may be secret
     if (! service::isOwnHost (base) || ! path.starts_with ('/'))
-        return service::forwardToHost (call, noted, { runtime::httpAddress (base, port, path) }, service::plain (std::move (callback)));
+        return service::forwardToHost (call, noted, { runtime::httpAddress (base, port, path) }, service::toTextCallback (std::move (callback)));
     const auto compute = [host = runtime::hostOf (base), path] (service::Library& library) { return service::answerGet (library, host, path); };
     service::answer (call, noted, std::move (callback), compute, service::Library::Server::account);
 }

@@ -49,7 +49,7 @@ std::vector<PoolItem> holdings (Library& library, int64_t time, size_t kind)
 {
     const int quarter = publishedQuarter (time);
     std::vector<PoolItem> items;
-    for (const auto& code : allShares (library.exchange))
+    for (const auto& code : allShareCodes (library.exchange))
     {
         const double part = heldPart (library, code, kind, quarter);
         if (part <= 0)
@@ -65,7 +65,7 @@ std::vector<PoolItem> holdings (Library& library, int64_t time, size_t kind)
     return items;
 }
 
-StampFeed stamps { "jgcc", { kinds[0].node, kinds[1].node, kinds[2].node, kinds[3].node, kinds[4].node } };
+PoolUpdates updates { "jgcc", { kinds[0].node, kinds[1].node, kinds[2].node, kinds[3].node, kinds[4].node } };
 
 std::array<Pool, 5> pools { {
     Pool { kinds[0].node, [] (Library& library, int64_t time) { return holdings (library, time, 0); } },
@@ -79,7 +79,7 @@ std::array<Pool, 5> pools { {
 // Who holds a share at the end of the latest published quarter, and how that has changed since the quarter before.
 Holders holdersOf (Library& library, const std::string& code)
 {
-    const auto lastComputed = pools[0].stamp (library) / 1000;           // all kinds are computed at the same time
+    const auto lastComputed = pools[0].computedAt (library) / 1000;      // all kinds are computed at the same time
     const int quarter = publishedQuarter (lastComputed);
     Holders holders { .year = (quarter - 1) / 4, .quarter = (quarter - 1) % 4 + 1, .list = {} };
     for (size_t kind = 0; kind < std::size (kinds); ++kind)
@@ -111,5 +111,5 @@ void jgcc::getResult (PositionType type, const std::string& signal, JsonCallback
     });
 }
 
-void jgcc::subscribeUpdate (JsonCallback callback) { stamps.subscribe (std::move (callback)); }
-void jgcc::unsubscribeUpdate() { stamps.unsubscribe(); }
+void jgcc::subscribeUpdate (JsonCallback callback) { updates.subscribe (std::move (callback)); }
+void jgcc::unsubscribeUpdate() { updates.unsubscribe(); }

@@ -14,7 +14,7 @@ void watch (service::Library& library, const service::Arguments& arguments, serv
 {
     const auto& exchange = library.exchange;
     constexpr int64_t fiveMinutes = 5 * 60;
-    if (look.hasNew (fiveMinutes) && (exchange.isTrading (look.before) || exchange.isTrading (look.now)))
+    if (look.hasNewPeriodBegun (fiveMinutes) && (exchange.isTrading (look.before) || exchange.isTrading (look.now)))
         updates.push (arguments, service::node ("/ldqk/zijin_bs", std::to_string (look.now * 1000)));
 }
 
@@ -44,5 +44,5 @@ void ldqk::getNewestResult (const std::string& code, JsonCallback callback)
     });
 }
 
-void ldqk::subscribeUpdate (JsonCallback callback) { updates.subscribe ({}, service::plain (std::move (callback))); }
+void ldqk::subscribeUpdate (JsonCallback callback) { updates.subscribe ({}, std::move (callback)); }
 void ldqk::unsubscribeUpdate() { updates.unsubscribe ({}); }

@@ -11,13 +11,13 @@ namespace service
 {
 namespace
 {
-StampFeed stamps { "lrcl", { "LrclStockPool" } };
+PoolUpdates updates { "lrcl", { "LrclStockPool" } };
 
 Pool margin { "LrclStockPool", [] (Library& library, int64_t time)
 {
     const auto& exchange = library.exchange;
     std::vector<PoolItem> items;
-    for (const auto& code : allShares (library.exchange))
+    for (const auto& code : allShareCodes (library.exchange))
     {
         auto days = exchange.figures().marginTrading (code, 45);             // enough for 30 up to that time
         std::erase_if (days, [=] (const auto& day) { return day.day + market::secondsPerDay > time; });          // figures appear the next morning
@@ -65,8 +65,8 @@ void lrcl::getResult (const std::string& signal, JsonCallback callback)
 void lrcl::getUpdateTime (JsonCallback callback)
 {
     answer ("lrcl::getUpdateTime", {}, std::move (callback),
-            [] (Library& library) { return json::Object { { margin.node, margin.stamp (library) } }.text(); });
+            [] (Library& library) { return json::Object { { margin.node, margin.computedAt (library) } }.text(); });
 }
 
-void lrcl::subscribeUpdate (JsonCallback callback) { stamps.subscribe (std::move (callback)); }
-void lrcl::unsubscribeUpdate() { stamps.unsubscribe(); }
+void lrcl::subscribeUpdate (JsonCallback callback) { updates.subscribe (std::move (callback)); }
+void lrcl::unsubscribeUpdate() { updates.unsubscribe(); }

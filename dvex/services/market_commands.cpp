@@ -31,7 +31,7 @@ static json::Value status (Library& library, const Arguments&)
 
     return json::Object { { "clock", market::timeText (library.exchange.now()) },
                           { "connected", library.connection.isConnected() },
-                          { "user", library.accounts.presentUser() },
+                          { "user", library.accounts.presentUserId() },
                           { "registrations", registrations },
                           { "calls", calls } };
 }
@@ -88,7 +88,7 @@ static json::Value show (Library& library, const Arguments& words)
         result.add ("members", json::Array (block->members));
     else if (! security->isIndex())
     {
-        const auto signals = PickTable::at (library, Pool::find ("yijiansandiao")->stamp (library) / 1000)->signalsOf (security->code);
+        const auto signals = PickTable::at (library, Pool::find ("yijiansandiao")->computedAt (library) / 1000)->signalsOf (security->code);
         std::vector<std::string> holders;
         for (auto* pool : Pool::all())
             if (pool->holds (library, security->code))

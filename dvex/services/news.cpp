@@ -59,7 +59,7 @@ static void answerList (const std::string& call, market::Subject subject, const 
                         CodesCallback callback, int pageSize)
 {
     answer (call, { runtime::joined (codes, ","), std::to_string (page), std::to_string (pageSize) },
-            forCodes (std::move (callback), codes), [=] (Library& library)
+            toTextCallback (std::move (callback), codes), [=] (Library& library)
     {
         if (page < 1 || pageSize < 1)
             throw std::invalid_argument ("there is no such page");

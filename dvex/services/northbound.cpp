@@ -47,7 +47,7 @@ struct MinuteFeed
     void pushNewMinute (Library& library, const service::Arguments& channel, service::Look look)
     {
         constexpr int64_t secondsOfMinute = 60;
-        if (! look.hasNew (secondsOfMinute))
+        if (! look.hasNewPeriodBegun (secondsOfMinute))
             return;
         const bool isShanghai = channel == channelName (true);
         const auto minutes = minutesOf (library, isShanghai);
@@ -66,21 +66,21 @@ MinuteFeed pointFeed { "bxzj::line", [] (const auto& minutes) { return service::
 // Today's northbound amounts in the channel through Shanghai or Shenzhen.
 void bxzj::getText (bool shanghai, MarketCallback callback)
 {
-    service::answer ("bxzj::getText", channelName (shanghai), service::forMarket (std::move (callback), shanghai),
+    service::answer ("bxzj::getText", channelName (shanghai), service::toTextCallback (std::move (callback), shanghai),
                      [=] (Library& library) { return amountsOf (minutesOf (library, shanghai)).text; });
 }
 
 // Sends these amounts again after each minute of trade.
 void bxzj::subscribeText (bool shanghai, MarketCallback callback)
 {
-    amountFeed.subscriptions.subscribe (channelName (shanghai), service::forMarket (std::move (callback), shanghai));
+    amountFeed.subscriptions.subscribe (channelName (shanghai), service::toTextCallback (std::move (callback), shanghai));
 }
 void bxzj::unsubscribeText (bool shanghai) { amountFeed.subscriptions.unsubscribe (channelName (shanghai)); }
 
 // Today's northbound money as a line: a point for each minute that is over, the newest first.
 void bxzj::getLine (bool shanghai, MarketCallback callback)
 {
-    service::answer ("bxzj::getLine", channelName (shanghai), service::forMarket (std::move (callback), shanghai), [=] (Library& library)
+    service::answer ("bxzj::getLine", channelName (shanghai), service::toTextCallback (std::move (callback), shanghai), [=] (Library& library)
     {
         const auto writePoint = [] (const market::NorthboundMinute& minute) { return json::Object { { "p", pointOf (minute) } }; };
         return json::Object { { "data", service::newestFirst (minutesOf (library, shanghai), writePoint) } }.text();
@@ -90,6 +90,6 @@ void bxzj::getLine (bool shanghai, MarketCallback callback)
 // Sends the next point of the line after each minute of trade.
 void bxzj::subscribeLine (bool shanghai, MarketCallback callback)
 {
-    pointFeed.subscriptions.subscribe (channelName (shanghai), service::forMarket (std::move (callback), shanghai));
+    pointFeed.subscriptions.subscribe (channelName (shanghai), service::toTextCallback (std::move (callback), shanghai));
 }
 void bxzj::unsubscribeLine (bool shanghai) { pointFeed.subscriptions.unsubscribe (channelName (shanghai)); }

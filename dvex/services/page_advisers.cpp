@@ -18,7 +18,7 @@ struct Paper
 {
     bool   hasResult() const { return firstDay != 0; }                   // there was trade after that close
     double leadOverIndex() const { return change - indexChange; }
-    json::Value resultOrNone (double value) const { return hasResult() ? json::Value (value) : noValue(); }
+    json::Value resultOrNone (double value) const { return hasResult() ? json::Value (value) : json::null(); }
     std::string industryName() const { return industry != nullptr ? industry->name : ""; }
 
     Article article;

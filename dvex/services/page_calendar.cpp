@@ -172,7 +172,7 @@ static void addChanges (FigureTable& table, const Exchange& exchange, int64_t da
         codes.push_back (row.code);
     const auto quotes = exchange.quotesOn (codes, day);
     for (size_t i = 0; i < codes.size(); ++i)
-        table.rows[i].cells.push_back (quotes[i].last > 0 ? json::Value (quotes[i].changePercent) : noValue());
+        table.rows[i].cells.push_back (quotes[i].last > 0 ? json::Value (quotes[i].changePercent) : json::null());
 }
 
 // The events of companies on one day, then their announcements, each with the share's change. `asked` is the midnight of the day, or 0 for today.

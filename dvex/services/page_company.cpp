@@ -27,7 +27,7 @@ std::string periodText (const v1::Financial& figures)
 namespace
 {
 // Numbers that nobody knows have no text in JSON. Pages want `null` there.
-json::Value orNull (const json::Value& value) { return value.text.empty() ? noValue() : value; }
+json::Value orNull (const json::Value& value) { return value.text.empty() ? json::null() : value; }
 
 // The members of an index or sector that a table can hold: the 250 with the largest market value.
 std::vector<std::string> largest (const Exchange& exchange, const std::vector<std::string>& codes)
@@ -149,7 +149,7 @@ FigureTable makePeers (const Exchange& exchange, const std::string& code)
         const auto published = exchange.financial (member);
         const auto& report = published != nullptr ? *published : unpublished;
         const bool isSuspended = ! (quote.last > 0);
-        std::vector<json::Value> cells { isSuspended ? noValue() : quote.last, isSuspended ? noValue() : quote.changePercent,
+        std::vector<json::Value> cells { isSuspended ? json::null() : quote.last, isSuspended ? json::null() : quote.changePercent,
                                          quote.totalValue, quote.pe, quote.pb,
                                          report.roe, report.grossMargin, report.incomeGrowth, report.profitGrowth, report.debtRatio };
         std::ranges::transform (cells, cells.begin(), orNull);

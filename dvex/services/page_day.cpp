@@ -39,7 +39,7 @@ int64_t dayBefore (const Exchange& exchange, int64_t day)
 // All shares except the examples. What an example does depends on the day on which the program was started; figures of the whole market mustn't.
 std::vector<std::string> countedShares (const Exchange& exchange)
 {
-    auto codes = allShares (exchange);
+    auto codes = allShareCodes (exchange);
     std::erase_if (codes, [&] (const std::string& code) { return exchange.hasStagedDays (code); });
     return codes;
 }
@@ -101,7 +101,7 @@ json::Value breadthOf (const SharesOfDay& shares)
         limitUp += quote.limitUp > 0 && quote.last >= quote.limitUp;
         limitDown += quote.limitDown > 0 && quote.last <= quote.limitDown;
     }
-    return json::Object { { "steps", movesOf (changes) }, { "rising", rising }, { "falling", falling }, { "level", level },
+    return json::Object { { "steps", histogramOf (changes) }, { "rising", rising }, { "falling", falling }, { "level", level },
                           { "limitUp", limitUp }, { "limitDown", limitDown } };
 }
 

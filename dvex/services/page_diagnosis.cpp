@@ -78,7 +78,7 @@ json::Value ratioRecord (const Exchange& exchange, const std::string& code, cons
         if (median == medians.end())
             continue;
         dates.add (market::dateText (day));
-        own.add (ratio > 0 ? json::Value (rounded (ratio)) : noValue());                 // a loss has no ratio
+        own.add (ratio > 0 ? json::Value (rounded (ratio)) : json::null());              // a loss has no ratio
         usual.add (rounded (median->second));
     }
     return json::Object { { "dates", dates }, { "own", own }, { "usual", usual }, { "higher", percentOfLowerDays (ratios) } };

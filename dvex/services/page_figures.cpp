@@ -42,7 +42,7 @@ static int64_t readMonth (const std::string& text) { return text.empty() ? 0 : r
 // The exchange's time. `traded` tells whether today's trade has begun: from then on, a share without a price is suspended.
 static json::Value makeClock (const market::Exchange& exchange)
 {
-    return json::Object { { "now", market::timeText (exchange.now()) }, { "traded", hasBegun (exchange) } };
+    return json::Object { { "now", market::timeText (exchange.now()) }, { "traded", hasTradeBegun (exchange) } };
 }
 
 // Makes the figures that a web page asks for by their name. `fields` are the page's further wishes, such as a code or a day.
@@ -86,7 +86,7 @@ static json::Value makeFigures (Library& library, const std::string& name, const
     if (name == "unread")     return keepUnread (library, field ("token"), count ("count"));
     if (name == "feedback")   return keepFeedback (library, field ("text"), field ("contact"));
 
-    if (name == "record")     return makeRecord (library, field ("signals"));
+    if (name == "record")     return makeTrackRecord (library, field ("signals"));
     if (name == "history")    return makeHistory (library);
     if (name == "advice")     return makeAdvice (library);
     if (name == "holdings")   return makeHoldings (library);
@@ -117,7 +117,7 @@ json::Value toJson (const std::vector<FigureTable::Fact>& facts)
     json::Array list;
     for (const auto& fact : facts)
     {
-        const auto tone = fact.tone ? json::Value (*fact.tone) : noValue();
+        const auto tone = fact.tone ? json::Value (*fact.tone) : json::null();
         list.add (json::Object { { "title", fact.title }, { "text", fact.text }, { "note", fact.note }, { "tone", tone }, { "code", fact.code } });
     }
     return list;
@@ -160,7 +160,7 @@ json::Object dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info)
 }
 
 // How many shares fell by more than 9 percent, by 7 to 9, and so on up to those that rose by more than 9.
-json::Array movesOf (const std::vector<double>& changes)
+json::Array histogramOf (const std::vector<double>& changes)
 {
     constexpr std::array limits { -9.0, -7.0, -5.0, -3.0, -1.0, 1.0, 3.0, 5.0, 7.0, 9.0 };
     std::array<int, limits.size() + 1> steps {};
@@ -170,7 +170,7 @@ json::Array movesOf (const std::vector<double>& changes)
 }
 
 // Whether shares have a price today: the first auction is over.
-bool hasBegun (const market::Exchange& exchange) { return exchange.now() - exchange.currentDay() >= market::clock_times::auctionEnd; }
+bool hasTradeBegun (const market::Exchange& exchange) { return exchange.now() - exchange.currentDay() >= market::clock_times::auctionEnd; }
 
 // The latest trading day that is over: today from the close on, before that the trading day before.
 int64_t lastClosedDay (const market::Exchange& exchange)

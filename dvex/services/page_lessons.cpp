@@ -107,7 +107,7 @@ json::Value makeHistory (Library& library)
     const auto& exchange = library.exchange;
     const auto& figures = exchange.figures();
     const auto day = lastClosedDay (exchange);
-    auto quotes = exchange.quotesOn (allShares (exchange), day);
+    auto quotes = exchange.quotesOn (allShareCodes (exchange), day);
     std::ranges::sort (quotes, std::greater(), &v1::Dyna::amount);
     const auto busiest = std::ranges::find_if (quotes, [&] (const v1::Dyna& quote) { return hasAllFigures (figures, quote); });
     if (busiest == quotes.end())
@@ -253,7 +253,7 @@ std::vector<ScreeningStep> screened (const Exchange& exchange, int64_t day)
         { "市值高于百亿", [] (const auto& q) { return q.totalValue > 1e10; } },
         { "五日涨超5%",  [] (const auto& q) { return q.change5Days > 0.05; } },
     };
-    auto quotes = exchange.quotesOn (allShares (exchange), day);
+    auto quotes = exchange.quotesOn (allShareCodes (exchange), day);
     std::vector<ScreeningStep> steps;
     for (const auto& [text, holds] : conditions)
     {
@@ -300,7 +300,7 @@ static json::Object quoteRecord (const v1::Dyna& quote, const v1::ObjInfo& info)
 // The share that was traded for the most money on a day.
 static std::string mostTraded (const Exchange& exchange, int64_t day)
 {
-    const auto quotes = exchange.quotesOn (allShares (exchange), day);
+    const auto quotes = exchange.quotesOn (allShareCodes (exchange), day);
     return std::ranges::max_element (quotes, {}, &v1::Dyna::amount)->code;
 }
 

@@ -82,9 +82,9 @@ FigureTable::Row rowOf (const Exchange& exchange, const std::string& code, std::
 }
 
 // Tells readers that a table is shortened: "，列出成交额最大的100只". A table that shows all of its `count` shares needs no such words.
-std::string limited (size_t count, const std::string& order)
+std::string noteIfShortened (size_t count, const std::string& order)
 {
-    return count > longestTable ? "，列出" + order + "的" + std::to_string (longestTable) + "只" : "";
+    return count > maxTableRows ? "，列出" + order + "的" + std::to_string (maxTableRows) + "只" : "";
 }
 
 // A share that stands out, above a table. An unknown code says that there is none.
@@ -100,7 +100,7 @@ FigureTable::Fact shareFact (const Exchange& exchange, const char* title, const 
 int newestTradedDay (const Exchange& exchange)
 {
     const int today = market::tradingDayNumber (exchange.currentDay());
-    return hasBegun (exchange) ? today : today - 1;
+    return hasTradeBegun (exchange) ? today : today - 1;
 }
 
 // What texts call the day of the latest prices: "今日", or at a weekend the date of Friday.
@@ -156,7 +156,7 @@ json::Value pictureOfMoves (const std::string& title, const std::vector<double>&
     std::ranges::copy_if (changes, std::back_inserter (traded), [] (double change) { return ! std::isnan (change); });
     if (traded.empty())
         return {};
-    return json::Object { { "title", title }, { "steps", movesOf (traded) } };
+    return json::Object { { "title", title }, { "steps", histogramOf (traded) } };
 }
 
 // A picture of the money that was bought and sold for on each day. Sales point downwards, so they are negative.

@@ -24,7 +24,7 @@ v1::eBlockType typeOf (const std::string& kind) { return kind == "hot" ? v1::eBl
 struct LatestShares : SharesOfDay
 {
     explicit LatestShares (const Exchange& itsExchange)
-        : SharesOfDay (itsExchange, allShares (itsExchange), market::midnightOf (newestTradedDay (itsExchange))) {}
+        : SharesOfDay (itsExchange, allShareCodes (itsExchange), market::midnightOf (newestTradedDay (itsExchange))) {}
 };
 
 // Tells readers which day a table shows, if there are no figures of today yet.
@@ -67,7 +67,7 @@ json::Array leaderCards (const Sector& sector)
 // that pages and lists agree to the last digit. The lists have the change of five days as a fraction.
 std::pair<double, double> changesOf (const Exchange& exchange, const Sector& sector)
 {
-    if (! hasBegun (exchange))
+    if (! hasTradeBegun (exchange))
         return { sector.change(), sector.change5Days() };
     const auto inLists = [&] (int field) { return exchange.fieldValues (std::array { sector.block->code }, field)[0]; };
     return { inLists (market::fieldIds::change), 100 * inLists (market::fieldIds::change5Days) };
@@ -85,7 +85,7 @@ FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
     FigureTable::Row row { sector.block->code, sector.block->name, {}, {} };
     if (! sector.isTraded())
     {
-        const auto none = noValue();
+        const auto none = json::null();
         row.cells = { none, none, json::Array (closes), none, "", breadthOf (sector), json::Array (money), none, none, none, leaderCards (sector) };
         return row;
     }
@@ -219,8 +219,8 @@ void rankHotspots (Library& library, const std::string&, FigureTable& table)
         for (const auto& sector : sectors | std::views::take (count))
         {
             const Heat heat (sector, days);
-            const auto gain = heat.daysRising > 0 ? json::Value (heat.gain) : noValue();
-            const auto mainForceNet = sector.isTraded() ? json::Value (sector.mainForceNet()) : noValue();
+            const auto gain = heat.daysRising > 0 ? json::Value (heat.gain) : json::null();
+            const auto mainForceNet = sector.isTraded() ? json::Value (sector.mainForceNet()) : json::null();
             table.rows.push_back ({ sector.block->code, sector.block->name, {},
                                     { kindName, sector.change(), heat.daysRising, gain, heat.daysInFront, breadthOf (sector), mainForceNet,
                                       leaderCards (sector) },

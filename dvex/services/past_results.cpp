@@ -148,7 +148,7 @@ Picks companyPicks (Library& library, qzxg::ZiJinType type, std::vector<std::str
         { ZiJinType::choice, { "MuBiao_YB", "MuBiao_BM", "MuBiao_YQ", "MuBiao_JC" } } };
     if (signals.empty())
         signals = { "放量上攻", "趋势共振" };             // those by which the pool "JingXuan" chooses
-    auto codes = allShares (library.exchange);
+    auto codes = allShareCodes (library.exchange);
     if (const auto poolNames = pools.find (type); poolNames != pools.end())
     {
         std::set<std::string> members;
@@ -171,7 +171,7 @@ Picks marginPicks (Library& library, const Days& days)
     const auto placeOf = [&] (int64_t day) { return static_cast<int> (std::lower_bound (calendar.begin(), calendar.end(), day) - calendar.begin()); };
     const int length = placeOf (library.exchange.currentDay()) - placeOf (start) + daysToSpare;
     Picks all;
-    for (const auto& code : allShares (library.exchange))
+    for (const auto& code : allShareCodes (library.exchange))
     {
         const auto margin = library.exchange.figures().marginTrading (code, length);
         std::vector<v1::HisQuote> bars;                  // read only for shares that were bought on three days
@@ -297,7 +297,7 @@ namespace service
 // The days on which any share gave a signal, after some days without it.
 static Picks signalPicks (Library& library, const Days& days, const std::string& signal)
 {
-    return library.exchange.signals().firstDays (allShares (library.exchange), { signal }, days.first, days.last, quietDaysBeforePick);
+    return library.exchange.signals().firstDays (allShareCodes (library.exchange), { signal }, days.first, days.last, quietDaysBeforePick);
 }
 
 // How to find the past picks that a page asks for. `text` is the name of a strategy, or lists signals: "放量上攻,蓝变粉".
@@ -327,7 +327,7 @@ static FindPicks finderOf (const std::string& text)
     const int within = signals.size() > 1 ? daysForAllSignals : 1;
     return [=] (Library& library, const Days& days)
     {
-        return library.exchange.signals().firstDays (allShares (library.exchange), signals, days.first, days.last, quietDaysBeforePick, within);
+        return library.exchange.signals().firstDays (allShareCodes (library.exchange), signals, days.first, days.last, quietDaysBeforePick, within);
     };
 }
 
@@ -366,7 +366,7 @@ json::Array exampleRecords (Library& library, const Results& results, const std:
 
 // How a month's picks of a strategy or of signals did in the 20 trading days after them, beside the index. The month ends 20 days ago, so that
 // these days are over for each pick.
-json::Value makeRecord (Library& library, const std::string& text)
+json::Value makeTrackRecord (Library& library, const std::string& text)
 {
     const auto newest = lastClosedDay (library.exchange), last = tradingDayBefore (library, newest, followedDays);
     const auto days = daysAskedFor (library, { .start = market::dateText (market::monthsBefore (last, 1)), .end = market::dateText (last) });
@@ -444,7 +444,7 @@ void yjsd::getHistoryResult (TypeGroup group, const std::string& start, const st
                 std::move (callback), [=] (Library& library, const Days& days)
     {
         return number < std::size (groups)
-             ? library.exchange.signals().firstDays (allShares (library.exchange), groups[number],
+             ? library.exchange.signals().firstDays (allShareCodes (library.exchange), groups[number],
                                                      days.first, days.last, quietDaysBeforePick, daysForAllSignals)
              : Picks();
     });

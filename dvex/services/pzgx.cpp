@@ -15,5 +15,5 @@ void pzgx::get (const std::string& version, JsonCallback callback)
 }
 
 // Tells the program when newer data files are announced for its version.
-void pzgx::subscribe (const std::string& version, JsonCallback callback) { newFiles.subscribe ({ version }, service::plain (std::move (callback))); }
+void pzgx::subscribe (const std::string& version, JsonCallback callback) { newFiles.subscribe ({ version }, std::move (callback)); }
 void pzgx::unsubscribe (const std::string& version) { newFiles.unsubscribe ({ version }); }

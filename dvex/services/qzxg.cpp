@@ -19,7 +19,7 @@ using market::fixedText, market::SignalSet;
 enum PoolFlag { researchFlag = 1, basicFlag = 2, whiteHorseFlag = 4, forecastFlag = 8 };
 constexpr int researchDays = 30;
 
-StampFeed stamps { "qzxg", {} };
+PoolUpdates updates { "qzxg", {} };
 
 // Pools that other requests tell of.
 Pool oneKey { "yijiansandiao" }, indicators { "TeSeZhiBiao" }, researchTables { "YanBaoCeLue" };
@@ -51,7 +51,7 @@ Pool research { "MuBiao_YB", [] (Library& library, int64_t time)
 Pool whiteHorse { "MuBiao_BM", [] (Library& library, int64_t)
 {
     std::vector<std::string> codes;
-    for (const auto& code : allShares (library.exchange))
+    for (const auto& code : allShareCodes (library.exchange))
         if (const auto years = library.exchange.annualReports (code, 3);
             years.size() == 3 && std::all_of (years.begin(), years.end(), [] (const auto& year)
                                               { return year.equity > 0 && year.profit > 0.15 * year.equity; }))
@@ -69,7 +69,7 @@ std::string ratingOf (const Library& library, const std::string& code, int64_t t
 Pool forecast { "MuBiao_YQ", [] (Library& library, int64_t time)
 {
     std::vector<PoolItem> items;
-    for (const auto& code : allShares (library.exchange))
+    for (const auto& code : allShareCodes (library.exchange))
     {
         const auto expected = newestForecastOf (library.exchange, code);
         if (! (expected.growth > 0.2))
@@ -87,7 +87,7 @@ Pool forecast { "MuBiao_YQ", [] (Library& library, int64_t time)
 Pool basic { "MuBiao_JC", [] (Library& library, int64_t)
 {
     std::vector<std::string> codes;
-    for (const auto& code : allShares (library.exchange))
+    for (const auto& code : allShareCodes (library.exchange))
         if (const auto pe = library.exchange.figures().priceEarnings (code, 1); ! pe.empty() && pe.back().value > 0 && pe.back().value < 60)
             codes.push_back (code);
     return itemsOf (codes);
@@ -134,8 +134,8 @@ std::vector<PoolItem> sharesWithAny (Library& library, int64_t time, std::initia
         wanted |= market::Signals::named (name);
     const auto picks = PickTable::at (library, time);
     std::vector<std::string> codes;
-    for (const auto& code : allShares (library.exchange))
-        if (picks->gave (code, wanted))
+    for (const auto& code : allShareCodes (library.exchange))
+        if (picks->gaveSignal (code, wanted))
             codes.push_back (code);
     return itemsOf (codes);
 }
@@ -153,7 +153,7 @@ Pool choice { "JingXuan", [] (Library& library, int64_t time)
 
     std::vector<PoolItem> items;
     for (const auto& [code, flags] : flagsOfAll (library))
-        if (picks->gave (code, market::Signals::named ("放量上攻")) && picks->gaveLast (code, market::Signals::named ("趋势共振")))
+        if (picks->gaveSignal (code, market::Signals::named ("放量上攻")) && picks->gaveSignalOnLastDay (code, market::Signals::named ("趋势共振")))
             items.push_back ({ code, json::Object { { "marketCode", code }, { "flag", flags }, { "zjjmQc", bought.contains (code) ? 1 : 0 } } });
     return items;
 } };
@@ -185,7 +185,7 @@ std::vector<market::Purchase> purchasesAt (Library& library, market::Buyer buyer
 // day count, and only their money.
 std::vector<market::Purchase> purchasesOf (Library& library, const FundsKind& kind, const qzxg::ZiJinRequest& request)
 {
-    const auto time = contested.stamp (library) / 1000;
+    const auto time = contested.computedAt (library) / 1000;
     const auto wanted = readSignals (request.signal);
     const auto picks = wanted.empty() ? nullptr : PickTable::at (library, time);
     const auto found = request.conditions.find (static_cast<int> (kind.type));
@@ -204,7 +204,7 @@ std::vector<market::Purchase> purchasesOf (Library& library, const FundsKind& ki
     {
         const bool fits = isOn (chosen) ? purchase.isBestChoice
                                        : conditions.empty() || (isOn (first) && purchase.meetsFirst) || (isOn (second) && purchase.meetsSecond);
-        return ! fits || ! std::all_of (wanted.begin(), wanted.end(), [&] (auto signal) { return picks->gave (purchase.code, signal); });
+        return ! fits || ! std::all_of (wanted.begin(), wanted.end(), [&] (auto signal) { return picks->gaveSignal (purchase.code, signal); });
     });
     return purchases;
 }
@@ -262,14 +262,14 @@ void qzxg::get (JsonCallback callback)
     {
         json::Object all;
         for (auto* pool : Pool::all())
-            all.add (pool->node, pool->stamp (library));
+            all.add (pool->node, pool->computedAt (library));
         return all.text();
     });
 }
 
 // Tells the program of each pool that is computed anew.
-void qzxg::subscribe (JsonCallback callback) { stamps.subscribe (std::move (callback)); }
-void qzxg::unsubscribe() { stamps.unsubscribe(); }
+void qzxg::subscribe (JsonCallback callback) { updates.subscribe (std::move (callback)); }
+void qzxg::unsubscribe() { updates.unsubscribe(); }
 
 // The shares of one strategy pool, or what one kind of buyer bought. The request may restrict them by signals.
 void qzxg::QZdata_getCeLueXuanGu (ZiJinType type, const ZiJinRequest& request, JsonCallback callback)

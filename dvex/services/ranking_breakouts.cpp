@@ -30,7 +30,7 @@ void rankBreakouts (Library& library, const std::string&, FigureTable& table)
     constexpr double leastRise = 3;                      // percent
     size_t rising = 0;
     std::vector<v1::Dyna> chosen;
-    for (const auto& quote : exchange.quotesOn (allShares (exchange), day))
+    for (const auto& quote : exchange.quotesOn (allShareCodes (exchange), day))
     {
         const bool wasTraded = quote.last > 0;
         if (! wasTraded || ! (quote.changePercent >= leastRise))
@@ -51,11 +51,11 @@ void rankBreakouts (Library& library, const std::string&, FigureTable& table)
     const auto mostBought = codes.empty() ? "" : *std::ranges::max_element (codes, {}, [&] (const auto& code) { return netsOfDay[code]; });
     table.facts.push_back (shareFact (exchange, "主力买入最多", mostBought, moneyText (netsOfDay[mostBought])));
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codes);
-    table.note = nameOfDay + "行情" + limited (chosen.size(), "涨幅最大");
+    table.note = nameOfDay + "行情" + noteIfShortened (chosen.size(), "涨幅最大");
 
     table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "5日涨幅", Kind::percent }, { "主力净额", Kind::money }, { "占成交", Kind::part },
                       { "3日主力净额", Kind::money } };
-    for (const auto& quote : chosen | std::views::take (longestTable))
+    for (const auto& quote : chosen | std::views::take (maxTableRows))
     {
         const double net = netsOfDay[quote.code];
         table.rows.push_back (rowOf (exchange, quote.code, { quote.last, quote.changePercent, 100 * quote.change5Days, net,

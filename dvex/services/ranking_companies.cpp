@@ -34,7 +34,7 @@ std::vector<Forecast> readForecasts (const Library& library)
     constexpr double growthLimit = 2;                    // 200%
     constexpr uint64_t saltOfHouses = 0xf0;              // so that other random figures of a share differ from this one
     const auto& exchange = library.exchange;
-    const auto& all = allShares (exchange);
+    const auto& all = allShareCodes (exchange);
     std::vector<Forecast> forecasts (all.size());
     market::parallelForParts (all.size(), [&] (size_t, size_t first, size_t end)
     {
@@ -91,8 +91,8 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
         table.facts.push_back (percentFact ("预期增速中位数", medianOf (growths)));
         table.facts.push_back (shareFact (exchange, orderName.c_str(), leader.code, note));
     }
-    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + limited (forecasts.size(), orderName);
-    forecasts.resize (std::min (forecasts.size(), longestTable));
+    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfShortened (forecasts.size(), orderName);
+    forecasts.resize (std::min (forecasts.size(), maxTableRows));
     const auto codes = codesOf (forecasts);
     table.picture = pictureOfIndustries (exchange, "表中各股来自的行业", codes);
 
@@ -122,7 +122,7 @@ struct SoundShare
 // last four quarters. A report's own figure covers only the quarters since January.
 std::vector<SoundShare> findSoundShares (const Exchange& exchange)
 {
-    const auto& all = allShares (exchange);
+    const auto& all = allShareCodes (exchange);
     const auto ratios = exchange.fieldValues (all, fieldIds::pe), bookRatios = exchange.fieldValues (all, fieldIds::pb);
     constexpr double ratioLimit = 25, leastProfitability = 10;
     std::vector<std::string> cheap;
@@ -182,12 +182,12 @@ void rankValues (Library& library, const std::string&, FigureTable& table)
         table.facts.push_back ({ "净资产收益率中位数", fixedText (medianFigure (shares, &SoundShare::profitability), 2) + "%", "近四季" });
         table.facts.push_back ({ nameOfDay + "上涨", std::to_string (rising) + "只", "下跌" + std::to_string (falling) + "只" });
     }
-    table.note = (nameOfDay == "今日" ? "" : nameOfDay + "收盘时，") + "共" + count + limited (shares.size(), "成交额最大");
+    table.note = (nameOfDay == "今日" ? "" : nameOfDay + "收盘时，") + "共" + count + noteIfShortened (shares.size(), "成交额最大");
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codesOf (shares));
 
     table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", Kind::price }, { "近四季净资产收益率", Kind::part },
                       { "资产负债率", Kind::part }, { "成交额", Kind::number } };
-    for (const auto& share : shares | std::views::take (longestTable))
+    for (const auto& share : shares | std::views::take (maxTableRows))
     {
         const bool isTraded = share.price > 0;
         table.rows.push_back (rowOf (exchange, share.code, { valueIf (isTraded, share.price), valueIf (isTraded, share.change), share.ratio,

@@ -72,7 +72,7 @@ void addRows (const Exchange& exchange, const std::vector<ExecutiveTrade>& trade
 {
     table.columns = { { "日期" }, { "姓名" }, { "职务" }, { "增减股数", Kind::money }, { "均价", Kind::price }, { "金额", Kind::money },
                       { "至今涨跌", Kind::percent } };
-    for (const auto& trade : trades | std::views::take (longestTable))
+    for (const auto& trade : trades | std::views::take (maxTableRows))
     {
         const double part = 100 * std::abs (trade.shares) / exchange.moment (trade.code).quote.totalShares;
         const double changeSince = Afterwards (exchange, trade.code, daysCounted).changeUntilNow (trade.day);
@@ -87,14 +87,14 @@ void listNewest (const Exchange& exchange, const std::vector<ExecutiveTrade>& tr
 {
     const auto firstDay = tradingDaysAgo (exchange, newestDays - 1);
     const auto newest = tradesWhere (trades, [firstDay] (const auto& trade) { return trade.day >= firstDay; });
-    table.note = "近5个交易日，共" + std::to_string (newest.size()) + "笔" + (newest.size() > longestTable ? "，列出最新的100笔" : "");
+    table.note = "近5个交易日，共" + std::to_string (newest.size()) + "笔" + (newest.size() > maxTableRows ? "，列出最新的100笔" : "");
     addRows (exchange, newest, table);
 }
 
 void listLargest (const Exchange& exchange, std::vector<ExecutiveTrade> trades, FigureTable& table)
 {
     std::ranges::stable_sort (trades, std::greater(), [] (const auto& trade) { return std::abs (moneyOf (trade)); });
-    table.note = "近30个交易日，共" + std::to_string (trades.size()) + "笔" + (trades.size() > longestTable ? "，列出金额最大的100笔" : "");
+    table.note = "近30个交易日，共" + std::to_string (trades.size()) + "笔" + (trades.size() > maxTableRows ? "，列出金额最大的100笔" : "");
     addRows (exchange, trades, table);
 }
 }

@@ -30,7 +30,7 @@ struct LimitUp { std::string code; int days; };          // days: how many in a 
 std::vector<LimitUp> limitUpsOf (const Exchange& exchange, int day)
 {
     std::vector<LimitUp> shares;
-    for (const auto& code : allShares (exchange))
+    for (const auto& code : allShareCodes (exchange))
         shares.push_back ({ code, 0 });
     market::parallelForParts (shares.size(), [&] (size_t, size_t first, size_t last)
     {
@@ -91,13 +91,13 @@ void rankLimitUps (Library& library, const std::string&, FigureTable& table)
         if (daysInRow > longestRow.days)
             longestRow = { code, daysInRow };
         const auto moveTo = [&] (double price) { return valueIf (wasTraded, 100 * (price / quote.previousClose - 1)); };
-        if (table.rows.size() < longestTable)
+        if (table.rows.size() < maxTableRows)
             table.rows.push_back (rowOf (exchange, code, { days, moveTo (quote.open), moveTo (quote.high), valueIf (wasTraded, quote.last),
                                                            moveTo (quote.last), valueIf (wasTraded, quote.amount), fate }));
     }
 
     const auto date = dayText (market::midnightOf (limitUpDay));
-    table.note = date + "收盘涨停的股票，上市初期不设涨跌幅的除外" + limited (shares.size(), "连续涨停最久");
+    table.note = date + "收盘涨停的股票，上市初期不设涨跌幅的除外" + noteIfShortened (shares.size(), "连续涨停最久");
     table.facts.push_back ({ date + "涨停", std::to_string (shares.size()) + "只" });
     if (! changes.empty())
     {

@@ -21,7 +21,7 @@ std::vector<Article> newestPapers (const market::Articles& articles, int64_t unt
     std::vector<Article> papers;
     const int64_t earliest = until - daysLookedBack * market::secondsPerDay;
     int64_t end = until + 1;
-    while (papers.size() < longestTable && end > earliest)
+    while (papers.size() < maxTableRows && end > earliest)
     {
         const int64_t begin = end - market::secondsPerDay;
         std::ranges::move (articles.between (market::Subject::research, begin, end), std::back_inserter (papers));
@@ -97,14 +97,14 @@ void rankReports (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     // 研报策略 is computed from time to time and shows the papers until then. The page sd_reports shows those until now.
-    const auto time = kind == "sd_reports" ? exchange.now() : Pool::find ("YanBaoCeLue")->stamp (library) / 1000;
+    const auto time = kind == "sd_reports" ? exchange.now() : Pool::find ("YanBaoCeLue")->computedAt (library) / 1000;
     const char* title = "研报";
     std::vector<Article> papers;
     std::vector<std::string> ratings;                    // "增持→买入", where the table is of those that were raised
     if (kind == "yb_first")
     {
         title = "首次覆盖";
-        papers = library.articles.firstPapers (time, longestTable);
+        papers = library.articles.firstPapers (time, maxTableRows);
     }
     else if (kind == "yb_up")
     {
@@ -117,7 +117,7 @@ void rankReports (Library& library, const std::string& kind, FigureTable& table)
     }
     else
         papers = newestPapers (library.articles, time);
-    papers.resize (std::min (papers.size(), longestTable));
+    papers.resize (std::min (papers.size(), maxTableRows));
 
     auto changes = changesSince (exchange, papers);
     table.columns = { { "标题" }, { "机构" }, { "研究员" }, { "日期" }, { "至今涨跌", Kind::percent } };

@@ -51,7 +51,7 @@ void rankVisits (Library& library, const std::string& kind, FigureTable& table)
     const auto& exchange = library.exchange;
     const bool isNewest = kind == "dy_new";
     const int days = isNewest ? 5 : 60;
-    const auto visits = latestVisits (library, allShares (exchange), days);
+    const auto visits = latestVisits (library, allShareCodes (exchange), days);
     struct Sum { std::string code; int visits = 0, institutions = 0; int64_t latest = 0; };
     std::map<std::string, Sum> sums;
     int institutions = 0;
@@ -81,16 +81,16 @@ void rankVisits (Library& library, const std::string& kind, FigureTable& table)
     if (isNewest)
     {
         table.columns = { { "日期" }, { "机构数", Kind::number }, { "方式" }, { "至今涨跌", Kind::percent } };
-        for (const auto& [code, day, count, way] : visits | std::views::take (longestTable))
+        for (const auto& [code, day, count, way] : visits | std::views::take (maxTableRows))
             table.rows.push_back (rowOf (exchange, code, { market::dateText (day), count, way, changeSince (code, day) }));
-        table.note += visits.size() > longestTable ? "，列出最新的100次" : "";
+        table.note += visits.size() > maxTableRows ? "，列出最新的100次" : "";
         return;
     }
     table.columns = { { "机构数", Kind::number }, { "调研次数", Kind::number }, { "最近调研" }, { "此后涨跌", Kind::percent } };
-    for (const auto& company : companies | std::views::take (longestTable))
+    for (const auto& company : companies | std::views::take (maxTableRows))
         table.rows.push_back (rowOf (exchange, company.code, { company.institutions, company.visits, market::dateText (company.latest),
                                                                changeSince (company.code, company.latest) }));
-    table.note += limited (companies.size(), "机构数最多");
+    table.note += noteIfShortened (companies.size(), "机构数最多");
 }
 
 // A table for a share's page: the visits of institutions within a year, and how the price moved after each.

@@ -37,5 +37,5 @@ void ssxw::get (JsonCallback callback)
     service::answer ("ssxw::get", {}, std::move (callback),
                      [] (service::Library& library) { return service::node ("/news", service::headlines (library).text); });
 }
-void ssxw::subscribe (JsonCallback callback) { service::news.subscribe ({}, service::plain (std::move (callback))); }
+void ssxw::subscribe (JsonCallback callback) { service::news.subscribe ({}, std::move (callback)); }
 void ssxw::unsubscribe() { service::news.unsubscribe ({}); }

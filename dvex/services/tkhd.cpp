@@ -22,5 +22,5 @@ void tkhd::get (const std::string& userid, JsonCallback callback)
     });
 }
 
-void tkhd::subscribe (JsonCallback callback) { activities.subscribe ({}, service::plain (std::move (callback))); }
+void tkhd::subscribe (JsonCallback callback) { activities.subscribe ({}, std::move (callback)); }
 void tkhd::unsubscribe() { activities.unsubscribe ({}); }

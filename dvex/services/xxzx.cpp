@@ -28,5 +28,5 @@ const service::Command notice { "notice", "<type> <title> <content> [<id>]", "a 
 } };
 }
 
-void xxzx::subscribe (int type, JsonCallback callback) { messages.subscribe ({ std::to_string (type) }, service::plain (std::move (callback))); }
+void xxzx::subscribe (int type, JsonCallback callback) { messages.subscribe ({ std::to_string (type) }, std::move (callback)); }
 void xxzx::unsubscribe (int type) { messages.unsubscribe ({ std::to_string (type) }); }

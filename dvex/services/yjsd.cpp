@@ -126,7 +126,7 @@ const Command elsewhere { "elsewhere combination", "<name> [<signals> [<ranges>]
                           "another device adds or changes a combination (signals joined by \",\"), or deletes it", 1,
                           [] (Library& library, const Arguments& words) -> json::Value
 {
-    const auto userId = library.accounts.presentUser();
+    const auto userId = library.accounts.presentUserId();
     if (userId.empty())
         throw CommandError ("Nobody is signed in");
     auto list = store().read (library, userId);
@@ -161,7 +161,7 @@ void yjsd::get (const std::string& userId, JsonCallback callback)
     });
 }
 
-void yjsd::subscribe (const std::string& userId, JsonCallback callback) { changes.subscribe ({ userId }, plain (std::move (callback))); }
+void yjsd::subscribe (const std::string& userId, JsonCallback callback) { changes.subscribe ({ userId }, std::move (callback)); }
 void yjsd::unsubscribe (const std::string& userId) { changes.unsubscribe ({ userId }); }
 
 void yjsd::add (const std::string& userId, const std::string& name, const std::string& ranges, const std::string& signals,
@@ -204,12 +204,12 @@ void yjsd::getResult (const std::string& blockIds, const std::string& conditions
     answer ("yjsd::getResult", { blockIds, runtime::decoded (conditions), excludeST ? "excludeST" : "" }, std::move (callback), [=] (Library& library)
     {
         const auto signals = readSignals (conditions);
-        const auto picks = PickTable::at (library, Pool::find ("yijiansandiao")->stamp (library) / 1000);
+        const auto picks = PickTable::at (library, Pool::find ("yijiansandiao")->computedAt (library) / 1000);
         const auto isWanted = [&] (const std::string& code)
         {
             const auto* info = library.exchange.find (code);
             return info != nullptr && ! (excludeST && info->name.find ("ST") != std::string::npos)
-                && std::ranges::all_of (signals, [&] (auto signal) { return picks->gave (code, signal); });
+                && std::ranges::all_of (signals, [&] (auto signal) { return picks->gaveSignal (code, signal); });
         };
         std::unordered_set<std::string> seen;
         std::vector<std::string> codes;

@@ -44,7 +44,7 @@ service::Family lessons { "zbjkc", watch };
 void watch (service::Library& library, const service::Arguments& arguments, service::Look look)
 {
     constexpr int64_t hour = 3600;
-    if (look.hasNew (hour))
+    if (look.hasNewPeriodBegun (hour))
         lessons.push (arguments, service::node ("/zbj/" + arguments.front(), "[" + lessonOf (library, arguments.front()).text() + "]"));
 }
 }
@@ -68,7 +68,7 @@ void zbjkc::get (JsonCallback callback, const std::string& channel)
     });
 }
 
-void zbjkc::subscribe (JsonCallback callback, const std::string& channel) { lessons.subscribe ({ channel }, service::plain (std::move (callback))); }
+void zbjkc::subscribe (JsonCallback callback, const std::string& channel) { lessons.subscribe ({ channel }, std::move (callback)); }
 void zbjkc::unsubscribe (const std::string& channel) { lessons.unsubscribe ({ channel }); }
 
 void zbjkc::getCover (JsonCallback callback)

@@ -114,13 +114,13 @@ void ztzb::getList (JsonCallback callback)
 void ztzb::subscribe (JsonCallback callback)
 {
     replaceTold (toldShares, nullptr);
-    shares.subscribe ({}, service::plain (std::move (callback)));
+    shares.subscribe ({}, std::move (callback));
 }
 void ztzb::unsubscribe() { shares.unsubscribe ({}); }
 
 void ztzb::subscribeUpdate (JsonCallback callback)
 {
     replaceTold (toldSectors, nullptr);
-    sectors.subscribe ({}, service::plain (std::move (callback)));
+    sectors.subscribe ({}, std::move (callback));
 }
 void ztzb::unsubscribeUpdate() { sectors.unsubscribe ({}); }

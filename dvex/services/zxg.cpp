@@ -23,7 +23,7 @@ Groups::iterator find (Groups& groups, const std::string& name)
 Groups makeSamples (Library& library)
 {
     Group longList { "观察", {} };
-    for (const auto& code : library.exchange.listOf ("SH600000"))
+    for (const auto& code : library.exchange.codesOfSameKind ("SH600000"))
         if (longList.codes.size() < 200)
             longList.codes.push_back (code);
     return { { "自选股", { "SH600000", "SZ000001", "SH600519" } }, { "长线", { "SZ000002" } }, std::move (longList) };
@@ -66,7 +66,7 @@ void request (const std::string& call, const runtime::Arguments& arguments, Json
 const Command elsewhere { "elsewhere group", "<name> [codes]", "another device sets a watch list (codes joined by \",\") or deletes it", 1,
                           [] (Library& library, const Arguments& words) -> json::Value
 {
-    const auto userId = library.accounts.presentUser();
+    const auto userId = library.accounts.presentUserId();
     if (userId.empty())
         throw CommandError ("Nobody is signed in");
     const auto codes = words.size() > 1 ? runtime::split (words[1], ",") : Arguments();
@@ -111,11 +111,11 @@ void zxg::get (const std::string& userId, JsonCallback callback)
         if (! userId.empty())
             for (const auto& group : store().read (library, userId))
                 groups.add (group.name, runtime::joined (group.codes, ","));
-        return dataAnswer (json::embedded (groups));
+        return dataAnswer (json::serialized (groups));
     });
 }
 
-void zxg::subscribe (const std::string& userId, JsonCallback callback) { changes.subscribe ({ userId }, plain (std::move (callback))); }
+void zxg::subscribe (const std::string& userId, JsonCallback callback) { changes.subscribe ({ userId }, std::move (callback)); }
 void zxg::unsubscribe (const std::string& userId) { changes.unsubscribe ({ userId }); }
 
 void zxg::add (const std::string& userId, const std::string& group, JsonCallback callback)

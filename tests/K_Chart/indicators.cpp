@@ -509,7 +509,7 @@ TEST (IndicatorSignals, listsPickWhatTheChartMarks)
     CFormulaRunner runner;
     for (size_t share = 0; share < shares.size(); share += 20)
     {
-        const auto given = exchange.signals().of (shares[share], exchange.now(), numDays);
+        const auto given = exchange.signals().signalsByDay (shares[share], exchange.now(), numDays);
         const auto bars = exchange.bars (shares[share], 5, 200, exchange.now(), market::Adjustment::forward);
         runner.setBars (bars);
         for (auto& [signal, indicator, output, formula, marked] : cases)

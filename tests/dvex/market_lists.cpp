@@ -133,7 +133,7 @@ TEST_F (MarketLists, NamesAndKinds)
     // Neighbours come from lists that are sorted by code.
     for (const auto* code : { "SH000001", "QZ881101", "QZ882001", "QZ885301", "SH600000", "SZ000001" })
     {
-        const auto& list = exchange.listOf (code);
+        const auto& list = exchange.codesOfSameKind (code);
         EXPECT_TRUE (std::is_sorted (list.begin(), list.end()));
         EXPECT_TRUE (std::binary_search (list.begin(), list.end(), code)) << code;
     }

@@ -16,7 +16,7 @@ namespace
 using namespace market;
 using namespace market_test;
 
-const std::vector<std::string>& allShares (const Exchange& exchange) { return exchange.findBlock ("qz_1_sec_8")->members; }
+const std::vector<std::string>& allShareCodes (const Exchange& exchange) { return exchange.findBlock ("qz_1_sec_8")->members; }
 
 // How many shares closed at their upper limit on each of the days before, and how many only touched it.
 TEST (MarketPicks, AnOrdinaryDayHasLimitUps)
@@ -26,7 +26,7 @@ TEST (MarketPicks, AnOrdinaryDayHasLimitUps)
         const Exchange exchange (settingsAt ("2024-05-10 10:30:00", seed));
         std::vector<int> reached (30), closed (30);
         int longest = 0;
-        for (const auto& code : allShares (exchange))
+        for (const auto& code : allShareCodes (exchange))
         {
             const auto bars = exchange.bars (code, 5, 30, parseTime ("2024-05-10"), Adjustment::none);
             int run = 0;
@@ -75,7 +75,7 @@ public:
         auto settings = settingsAt ("2024-05-10 16:00:00");
         settings.folder = folder;
         const Exchange exchange (settings);
-        const auto given = exchange.signals().of ("SH600100", exchange.now(), daysAgo + 1);
+        const auto given = exchange.signals().signalsByDay ("SH600100", exchange.now(), daysAgo + 1);
         return Signals::namesOf (given.front());
     }
 
@@ -117,16 +117,16 @@ TEST (MarketPicks, TextsNameSignalsByTheirEnd)
     EXPECT_EQ (Signals::named ("没有这个"), 0u);
 
     const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
-    const auto& all = allShares (exchange);
-    EXPECT_TRUE (exchange.signals().within (all, "没有这个", exchange.now()).empty());
-    EXPECT_EQ (exchange.signals().within (all, "", exchange.now()), all);
+    const auto& all = allShareCodes (exchange);
+    EXPECT_TRUE (exchange.signals().codesWithSignal (all, "没有这个", exchange.now()).empty());
+    EXPECT_EQ (exchange.signals().codesWithSignal (all, "", exchange.now()), all);
 }
 
 // The picks of a past day are those that were found on the day itself, and no share is named twice within ten days.
 TEST (MarketPicks, PastPicksAreThoseOfTheirDays)
 {
     const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
-    const auto& all = allShares (exchange);
+    const auto& all = allShareCodes (exchange);
     const auto picks = exchange.signals().firstDays (all, { "趋势共振" }, parseTime ("2024-04-08"), parseTime ("2024-05-09"));
     EXPECT_GT (picks.size(), 195u);
     for (const char* date : { "2024-04-08", "2024-05-09" })
@@ -135,7 +135,7 @@ TEST (MarketPicks, PastPicksAreThoseOfTheirDays)
         for (const auto& pick : picks)
             if (pick.day == parseTime (date))
                 thatDay.push_back (pick.code);
-        EXPECT_EQ (thatDay, exchange.signals().fresh (all, "趋势共振", parseTime (date) + 16 * 3600)) << date;
+        EXPECT_EQ (thatDay, exchange.signals().codesWithNewSignal (all, "趋势共振", parseTime (date) + 16 * 3600)) << date;
     }
     for (size_t i = 1; i < picks.size(); ++i)
         EXPECT_TRUE (picks[i].code != picks[i - 1].code || picks[i].day > picks[i - 1].day + 10 * secondsPerDay);
@@ -226,7 +226,7 @@ TEST (MarketPicks, BuyersTakePartInTheTrade)
     for (const auto* now : { "2024-05-10 09:20:00", "2024-06-28 09:20:00" })     // in June, many get bonus shares; nobody buys those
     {
         exchange.moveClock (parseTime (now));
-        for (const auto& code : allShares (exchange))
+        for (const auto& code : allShareCodes (exchange))
         {
             const auto bar = exchange.bars (code, 5, 1, exchange.currentDay(), Adjustment::none);
             if (bar.empty())
