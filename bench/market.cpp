@@ -185,11 +185,11 @@ BENCHMARK (exchangeLimitUps)->Unit (benchmark::kMillisecond)->Iterations (500);
 void exchangeQuote (benchmark::State& state, const char* code)
 {
     market::Exchange exchange (standing());
-    exchange.moment (code);
+    exchange.snapshot (code);
     for (auto _ : state)
     {
         exchange.moveClock (exchange.now() + 3);
-        benchmark::DoNotOptimize (exchange.moment (code));
+        benchmark::DoNotOptimize (exchange.snapshot (code));
     }
 }
 BENCHMARK_CAPTURE (exchangeQuote, share, "SH600000")->Unit (benchmark::kMicrosecond)->Iterations (1000);

@@ -39,21 +39,21 @@ double BlockDays::pointsPerValue (int block, double paid) const
 }
 
 // The day of an index or a sector as a bar, from what was known of it at one moment of that day.
-BlockDay dayOf (const BlockMoment& moment, int day)
+BlockDay dayOf (const BlockSnapshot& snapshot, int day)
 {
     BlockDay result;
-    result.flows = moment.flows;
+    result.flows = snapshot.flows;
     result.hasFlows = true;
     auto& bar = result.bar;
     bar.day = day;
-    bar.traded = moment.opened;
-    bar.previousClose = moment.previousClose;
-    bar.open = moment.open;
-    bar.high = moment.high;
-    bar.low = moment.low;
-    bar.close = moment.last;
-    bar.lots = moment.volume / 100;                      // a lot has 100 shares
-    bar.amount = moment.amount;
+    bar.traded = snapshot.opened;
+    bar.previousClose = snapshot.previousClose;
+    bar.open = snapshot.open;
+    bar.high = snapshot.high;
+    bar.low = snapshot.low;
+    bar.close = snapshot.last;
+    bar.lots = snapshot.volume / 100;                    // a lot has 100 shares
+    bar.amount = snapshot.amount;
     return result;
 }
 
@@ -83,7 +83,7 @@ std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int prese
     const auto past = pastOf (day);                      // kept alive here, as another thread may ask for another day
     const auto& blocks = past->blocks;
     constexpr bool withRange = true;
-    return std::make_shared<const FullDay> (FullDay { blocks.moment (block, day, wholeDay, ShareDays::flows, withRange),
+    return std::make_shared<const FullDay> (FullDay { blocks.snapshot (block, day, wholeDay, ShareDays::flows, withRange),
                                                       blocks.minutes (block, day, wholeDay),
                                                       blocks.flowsByMinute (block, day, tradingMinutesPerDay) });
 }
@@ -342,7 +342,7 @@ void BlockDays::addFlowsOf (const BlockMember& member, int day, int first, std::
     {
         DayFacts facts;
         const Progress endOfLastMinute { count, 0 };
-        const auto flows = shares.moment (share, day, endOfLastMinute, ShareDays::flows, &facts).flows;
+        const auto flows = shares.snapshot (share, day, endOfLastMinute, ShareDays::flows, &facts).flows;
         for (int m = first; m < count; ++m)
             sums[static_cast<size_t> (m)] += flowsInYuan (flows, facts.bar.scale);
         return;
@@ -420,7 +420,7 @@ std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progre
 struct BlockValues { int64_t now = 0, open = 0, minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0; };
 
 // Adds what a member is worth now and was worth earlier today. Before its first trade, and on a day from a file, it has one price throughout.
-static void addValues (BlockValues& sum, const DayFacts& facts, const ShareMoment& member)
+static void addValues (BlockValues& sum, const DayFacts& facts, const ShareSnapshot& member)
 {
     const auto weight = weightOf (facts);
     const int price = member.opened ? member.last : facts.bar.previousClose;
@@ -433,7 +433,7 @@ static void addValues (BlockValues& sum, const DayFacts& facts, const ShareMomen
 }
 
 // Adds the shares, profit and equity of a member's company, and its usual trade. They count whether it is traded on this day or not.
-static void addCompany (BlockMoment& sum, const DayFacts& facts, int price)
+static void addCompany (BlockSnapshot& sum, const DayFacts& facts, int price)
 {
     sum.circulating += facts.circulatingShares;
     sum.total += facts.totalShares;
@@ -447,7 +447,7 @@ static void addCompany (BlockMoment& sum, const DayFacts& facts, int price)
 }
 
 // Adds what has been traded of a member on this day.
-static void addTrades (BlockMoment& sum, const DayFacts& facts, const ShareMoment& member)
+static void addTrades (BlockSnapshot& sum, const DayFacts& facts, const ShareSnapshot& member)
 {
     const auto& scale = facts.bar.scale;
     sum.opened = true;
@@ -460,41 +460,41 @@ static void addTrades (BlockMoment& sum, const DayFacts& facts, const ShareMomen
 }
 
 // Finds the highest, lowest and average points of the day so far.
-static void findRange (BlockMoment& moment, const std::vector<BlockMinute>& minutes)
+static void findRange (BlockSnapshot& snapshot, const std::vector<BlockMinute>& minutes)
 {
-    moment.high = moment.low = moment.last;
+    snapshot.high = snapshot.low = snapshot.last;
     double pointsByVolume = 0, volume = 0;
     for (const auto& minute : minutes)
     {
-        moment.high = std::max (moment.high, minute.high);
-        moment.low = std::min (moment.low, minute.low);
+        snapshot.high = std::max (snapshot.high, minute.high);
+        snapshot.low = std::min (snapshot.low, minute.low);
         pointsByVolume += static_cast<double> (minute.last) * static_cast<double> (minute.volume);
         volume += static_cast<double> (minute.volume);
     }
-    moment.average = volume > 0 ? std::clamp<double> (pointsByVolume / volume, moment.low, moment.high) : moment.last;
+    snapshot.average = volume > 0 ? std::clamp<double> (pointsByVolume / volume, snapshot.low, snapshot.high) : snapshot.last;
 }
 
 static int pointsOf (const DayBar& bar, int priceInSteps) { return inHundredths (bar.scale.price (priceInSteps)); }
 
 // Takes the points of an index from its bar of a whole day, which is over: the points of some minutes ago are those of the close.
-static void setPrices (BlockMoment& moment, const DayBar& day)
+static void setPrices (BlockSnapshot& snapshot, const DayBar& day)
 {
-    moment.previousClose = pointsOf (day, day.previousClose);
-    moment.open = pointsOf (day, day.open);
-    moment.high = pointsOf (day, day.high);
-    moment.low = pointsOf (day, day.low);
-    moment.last = pointsOf (day, day.close);
-    moment.minuteAgo = moment.threeMinutesAgo = moment.fiveMinutesAgo = moment.last;
-    moment.average = (moment.open + moment.high + moment.low + moment.last) / 4.0;
+    snapshot.previousClose = pointsOf (day, day.previousClose);
+    snapshot.open = pointsOf (day, day.open);
+    snapshot.high = pointsOf (day, day.high);
+    snapshot.low = pointsOf (day, day.low);
+    snapshot.last = pointsOf (day, day.close);
+    snapshot.minuteAgo = snapshot.threeMinutesAgo = snapshot.fiveMinutesAgo = snapshot.last;
+    snapshot.average = (snapshot.open + snapshot.high + snapshot.low + snapshot.last) / 4.0;
 }
 
 // A file gives volume and amount. What was bought, and what was traded last, stays as the members add up to, but can't be more than all.
-static void setVolumes (BlockMoment& moment, const DayBar& day)
+static void setVolumes (BlockSnapshot& snapshot, const DayBar& day)
 {
-    moment.volume = day.lots;
-    moment.amount = day.scale.wholeYuan (day.amount);
-    moment.bought = std::min (moment.bought, moment.volume);
-    moment.lastVolume = std::min (moment.lastVolume, moment.volume);
+    snapshot.volume = day.lots;
+    snapshot.amount = day.scale.wholeYuan (day.amount);
+    snapshot.bought = std::min (snapshot.bought, snapshot.volume);
+    snapshot.lastVolume = std::min (snapshot.lastVolume, snapshot.volume);
 }
 
 // The close so many days before the latest bar; 0: unknown.
@@ -517,22 +517,22 @@ static double usualVolumePerMinute (const std::vector<DayBar>& bars)
 }
 
 // The past of some indices is given by a file, as `bars`. The latest one takes the place of what the members of the index add up to.
-static void takeDayFromFile (BlockMoment& moment, const std::vector<DayBar>& bars)
+static void takeDayFromFile (BlockSnapshot& snapshot, const std::vector<DayBar>& bars)
 {
     if (bars.empty())
         return;
     const auto& latestDay = bars.back();
-    moment.opened = moment.isFromFile = true;
-    moment.lastTime = midnightOf (latestDay.day) + clock_times::close;
-    setPrices (moment, latestDay);
-    setVolumes (moment, latestDay);
-    moment.close3Days = closeBefore (bars, 3);
-    moment.close5Days = closeBefore (bars, 5);
-    moment.usualVolumePerMinute = usualVolumePerMinute (bars);
+    snapshot.opened = snapshot.isFromFile = true;
+    snapshot.lastTime = midnightOf (latestDay.day) + clock_times::close;
+    setPrices (snapshot, latestDay);
+    setVolumes (snapshot, latestDay);
+    snapshot.close3Days = closeBefore (bars, 3);
+    snapshot.close5Days = closeBefore (bars, 5);
+    snapshot.usualVolumePerMinute = usualVolumePerMinute (bars);
 }
 
 // Adds up what all members of an index or a sector do at one moment in `sum`, and returns what they are worth together.
-BlockValues BlockDays::addMembers (BlockMoment& sum, int block, int day, Progress progress, unsigned parts) const
+BlockValues BlockDays::addMembers (BlockSnapshot& sum, int block, int day, Progress progress, unsigned parts) const
 {
     const bool withFlows = (parts & ShareDays::flows) != 0;
     BlockValues values;
@@ -541,7 +541,7 @@ BlockValues BlockDays::addMembers (BlockMoment& sum, int block, int day, Progres
     for (const int number : directory.memberShares (block))
     {
         const auto& share = shareOf (number);
-        const auto member = shares.moment (share, day, progress, parts, &facts);
+        const auto member = shares.snapshot (share, day, progress, parts, &facts);
         if (facts.bar.previousClose == 0)                // the share isn't listed yet
             continue;
         addValues (values, facts, member);
@@ -574,7 +574,7 @@ void BlockDays::prepareDay (State& state, int block, int day, Progress progress,
         parallelForParts (members.size(), [&] (size_t, size_t first, size_t end)
         {
             for (size_t i = first; i < end; ++i)
-                shares.moment (shareOf (members[i]), day, progress, parts);
+                shares.snapshot (shareOf (members[i]), day, progress, parts);
         });
     }
     std::lock_guard lock (state.mutex);
@@ -582,7 +582,7 @@ void BlockDays::prepareDay (State& state, int block, int day, Progress progress,
 }
 
 // The latest answer about an index or a sector, if it was for the same moment and has all that is asked for now; otherwise null.
-std::shared_ptr<const BlockMoment> BlockDays::keptMoment (State& state, int day, Progress progress, unsigned parts, bool withRange) const
+std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (State& state, int day, Progress progress, unsigned parts, bool withRange) const
 {
     std::lock_guard lock (state.mutex);
     const bool isOfSameMoment = isUpToDate (state, day) && state.latestAt == progress;
@@ -591,49 +591,49 @@ std::shared_ptr<const BlockMoment> BlockDays::keptMoment (State& state, int day,
 }
 
 // Sets the points of an index or a sector, which follow from what its members are worth together.
-void BlockDays::setPoints (BlockMoment& moment, const State& state, const BlockValues& values)
+void BlockDays::setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values)
 {
-    moment.previousClose = state.previousClose;
-    moment.close3Days = state.close3Days;
-    moment.close5Days = state.close5Days;
-    if (! moment.opened)
+    snapshot.previousClose = state.previousClose;
+    snapshot.close3Days = state.close3Days;
+    snapshot.close5Days = state.close5Days;
+    if (! snapshot.opened)
         return;
-    moment.last = state.pointsOf (values.now);
-    moment.open = state.pointsOf (values.open);
-    moment.minuteAgo = state.pointsOf (values.minuteAgo);
-    moment.threeMinutesAgo = state.pointsOf (values.threeMinutesAgo);
-    moment.fiveMinutesAgo = state.pointsOf (values.fiveMinutesAgo);
+    snapshot.last = state.pointsOf (values.now);
+    snapshot.open = state.pointsOf (values.open);
+    snapshot.minuteAgo = state.pointsOf (values.minuteAgo);
+    snapshot.threeMinutesAgo = state.pointsOf (values.threeMinutesAgo);
+    snapshot.fiveMinutesAgo = state.pointsOf (values.fiveMinutesAgo);
 }
 
 // What an index or a sector does at one moment of a day: its points, its trade and its money flows, as its members add up to them.
-std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progress progress, unsigned parts, bool withRange) const
+std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int block, int day, Progress progress, unsigned parts, bool withRange) const
 {
     auto& state = states[block];
-    if (auto kept = keptMoment (state, day, progress, parts, withRange))
+    if (auto kept = keptSnapshot (state, day, progress, parts, withRange))
         return kept;
 
     prepareDay (state, block, day, progress, parts);
-    auto moment = std::make_shared<BlockMoment>();
-    const auto values = addMembers (*moment, block, day, progress, parts);
+    auto snapshot = std::make_shared<BlockSnapshot>();
+    const auto values = addMembers (*snapshot, block, day, progress, parts);
     std::vector<BlockMinute> minutesSoFar;
-    if (withRange && moment->opened)
+    if (withRange && snapshot->opened)
         minutesSoFar = minutes (block, day, progress);
 
     std::lock_guard lock (state.mutex);
-    setPoints (*moment, state, values);
+    setPoints (*snapshot, state, values);
     const auto latestSlot = progress.slots > 0 ? progress : Progress { progress.minute - 1, slotsPerMinute };
-    if (moment->opened)
-        moment->lastTime = slotTime (midnightOf (day), latestSlot.minute, latestSlot.slots);
+    if (snapshot->opened)
+        snapshot->lastTime = slotTime (midnightOf (day), latestSlot.minute, latestSlot.slots);
     if (! minutesSoFar.empty())
-        findRange (*moment, minutesSoFar);
+        findRange (*snapshot, minutesSoFar);
     constexpr int limitPercentOfIndices = 10;
     if (const auto* file = fileOf (block))
-        takeDayFromFile (*moment, barsOfFile (*file, limitPercentOfIndices, 0, day));
+        takeDayFromFile (*snapshot, barsOfFile (*file, limitPercentOfIndices, 0, day));
 
-    state.latest = moment;
+    state.latest = snapshot;
     state.latestAt = progress;
     state.latestParts = parts;
     state.latestHasRange = withRange;
-    return moment;
+    return snapshot;
 }
 } // namespace market

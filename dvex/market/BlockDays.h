@@ -12,7 +12,7 @@
 namespace market
 {
 // A block at one moment. Points count hundredths, amounts yuan, volumes shares.
-struct BlockMoment
+struct BlockSnapshot
 {
     bool     opened = false;
     bool     isFromFile = false;          // a day that is over
@@ -38,7 +38,7 @@ struct BlockMinute
 // A day minute by minute, as it is shown while it happens.
 struct FullDay
 {
-    std::shared_ptr<const BlockMoment> end;
+    std::shared_ptr<const BlockSnapshot> end;
     std::vector<BlockMinute> minutes;
     std::vector<Flows> flows;             // up to the end of each minute
 };
@@ -55,7 +55,7 @@ struct BlockDay
     bool hasTrueRange = false;            // highest and lowest points come from its minutes
 };
 struct DaySpan { int first = 0, last = -1; };
-BlockDay dayOf (const BlockMoment& moment, int day);
+BlockDay dayOf (const BlockSnapshot& snapshot, int day);
 
 struct MemberDay;
 
@@ -66,7 +66,7 @@ public:
     ~BlockDays();
 
     // `withRange` also fills what needs a look at every minute: the highest, lowest and average value.
-    std::shared_ptr<const BlockMoment> moment (int block, int day, Progress progress, unsigned parts, bool withRange) const;
+    std::shared_ptr<const BlockSnapshot> snapshot (int block, int day, Progress progress, unsigned parts, bool withRange) const;
 
     std::vector<BlockMinute> minutes (int block, int day, Progress progress) const;              // of the present day; the last one may still run
     std::vector<int64_t> amounts (int block, int day, Progress progress) const;                  // traded in each minute of any day
@@ -94,9 +94,9 @@ private:
     void   addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress progress) const;
     void   addFlowsOf (const BlockMember& member, int day, int first, std::vector<Flows>& sums, ShareDays::Part& buffer) const;
     void   prepareDay (State& state, int block, int day, Progress progress, unsigned parts) const;
-    std::shared_ptr<const BlockMoment> keptMoment (State& state, int day, Progress progress, unsigned parts, bool withRange) const;
-    static void setPoints (BlockMoment& moment, const State& state, const BlockValues& values);
-    BlockValues addMembers (BlockMoment& sum, int block, int day, Progress progress, unsigned parts) const;
+    std::shared_ptr<const BlockSnapshot> keptSnapshot (State& state, int day, Progress progress, unsigned parts, bool withRange) const;
+    static void setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values);
+    BlockValues addMembers (BlockSnapshot& sum, int block, int day, Progress progress, unsigned parts) const;
     enum class Content { everything, levels };                                  // levels: closes and opens are enough
     std::vector<BlockDay> compute (int block, int first, int last, int present, Content content = Content::everything) const;
     Sums   sumUpDays (int block, int first, int last, int present, Content content) const;

@@ -85,7 +85,7 @@ struct BlockDays::State
     Progress latestAt { -1, 0 };
     unsigned latestParts = 0;
     bool     latestHasRange = false;
-    std::shared_ptr<const BlockMoment> latest;
+    std::shared_ptr<const BlockSnapshot> latest;
 
     int historyPresent = -1;              // days before it are in `history`
     unsigned historyTrades = 0;

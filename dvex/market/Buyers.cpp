@@ -126,9 +126,9 @@ Buyers::Money Buyers::mainForceOf (const Share& share, const DayBar& bar, int64_
     double amount = static_cast<double> (bar.amount);
     if (const auto progress = progressAt (midnightOf (bar.day), time); progress < wholeDay)
     {
-        const auto moment = shares.moment (share, bar.day, progress, ShareDays::flows);
-        flows = moment.flows;
-        amount = static_cast<double> (moment.amount);
+        const auto snapshot = shares.snapshot (share, bar.day, progress, ShareDays::flows);
+        flows = snapshot.flows;
+        amount = static_cast<double> (snapshot.amount);
     }
     return { bar.scale.yuan (1) * static_cast<double> (mainForceNetOf (flows)),
              bar.scale.yuan (1) * static_cast<double> (flows[superLargeIn] + flows[largeIn]),

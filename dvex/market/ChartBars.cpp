@@ -104,16 +104,16 @@ std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present&
 bool Charts::takePresentDay (Day& day, const Share& share, const Present& present) const
 {
     DayFacts facts;
-    const auto moment = shares.moment (share, present.day, present.progress, ShareDays::flows, &facts);
-    if (! moment.opened)
+    const auto snapshot = shares.snapshot (share, present.day, present.progress, ShareDays::flows, &facts);
+    if (! snapshot.opened)
         return false;
-    day.bar.open = moment.open;
-    day.bar.high = moment.high;
-    day.bar.low = moment.low;
-    day.bar.close = moment.last;
-    day.bar.lots = moment.lots;
-    day.bar.amount = moment.amount;
-    day.flows = moment.flows;
+    day.bar.open = snapshot.open;
+    day.bar.high = snapshot.high;
+    day.bar.low = snapshot.low;
+    day.bar.close = snapshot.last;
+    day.bar.lots = snapshot.lots;
+    day.bar.amount = snapshot.amount;
+    day.flows = snapshot.flows;
     day.after = quotes.afterHours (share, facts.bar, present.afterHoursMinutes);
     return true;
 }
@@ -128,11 +128,11 @@ std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present,
     if (! isPresentDayMissing)
         return list;
     const bool withRange = shown.first < present.day;
-    const auto moment = blocks.moment (block, present.day, present.progress, ShareDays::flows, withRange);
-    auto day = dayOf (*moment, present.day);
+    const auto snapshot = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withRange);
+    auto day = dayOf (*snapshot, present.day);
     if (! withRange)
         std::tie (day.bar.low, day.bar.high) = std::minmax (day.bar.open, day.bar.close);
-    if (moment->opened)
+    if (snapshot->opened)
         list.push_back ({ day.bar, day.flows, day.flows != Flows(), {} });       // nothing is known of the flows of an index of B shares
     return list;
 }

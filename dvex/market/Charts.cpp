@@ -112,7 +112,7 @@ FullDay Charts::presentMinutes (int block, const Present& present) const
 {
     constexpr bool withRange = true;
     FullDay day;
-    day.end = blocks.moment (block, present.day, present.progress, ShareDays::flows, withRange);
+    day.end = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withRange);
     day.minutes = blocks.minutes (block, present.day, present.progress);
     day.flows = blocks.flowsByMinute (block, present.day, present.progress.minute);              // of minutes that are over
     const bool isMinuteRunning = day.minutes.size() > day.flows.size();

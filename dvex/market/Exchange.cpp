@@ -57,7 +57,7 @@ struct Exchange::Inside
         parallelFor (codes.size(), [&] (size_t i)
         {
             if (const auto* info = directory.find (codes[i]))
-                if (auto quote = source.moment (*info, then, withRanges).quote; quote.time >= then.midnight)
+                if (auto quote = source.snapshot (*info, then, withRanges).quote; quote.time >= then.midnight)
                     list[i] = std::move (quote);
         });
         return list;
@@ -209,10 +209,10 @@ const v1::stBlock* Exchange::blockOf (const std::string& code, int kind) const
 
 // --- today
 
-Moment Exchange::moment (const std::string& code) const
+Snapshot Exchange::snapshot (const std::string& code) const
 {
     const auto* info = find (code);
-    return info == nullptr ? Moment() : inside->quotes.moment (*info, inside->clock.present());
+    return info == nullptr ? Snapshot() : inside->quotes.snapshot (*info, inside->clock.present());
 }
 
 std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, int fieldId) const

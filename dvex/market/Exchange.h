@@ -27,7 +27,7 @@ struct Settings
 };
 
 // What quotes, flows and order book say about one moment of one security, index or sector block.
-struct Moment
+struct Snapshot
 {
     v1::Dyna      quote;
     v1::FundFlow  flows;
@@ -99,9 +99,9 @@ public:
     const std::vector<std::string>& codesOfSameKind (const std::string& code) const;     // neighbours come from there
 
     // --- today
-    Moment moment (const std::string& code) const;
+    Snapshot snapshot (const std::string& code) const;
     std::vector<double> fieldValues (std::span<const std::string> codes, int fieldId) const; // NaN: none. 5,000 of them every 3 seconds are fine
-    uint64_t changeCount (const std::string& code) const;                 // equal numbers mean an equal moment
+    uint64_t changeCount (const std::string& code) const;                 // equal numbers mean an equal snapshot
     std::vector<v1::Tick>     ticks (const std::string& code, int64_t after = 0) const;     // today's, later than `after`, up to now
     std::vector<v1::stPriVol> priceVolumes (const std::string& code) const;
 

@@ -91,7 +91,7 @@ void LimitUps::findNew (const std::vector<double>& highs)
         const auto& code = codes[i];
         const bool hasReachedLimit = limits[i] > 0 && highs[i] >= limits[i] - halfStep;
         if (hasReachedLimit && ! shares.contains (code))
-            shares[code] = { .code = code, .limit = limits[i], .previousClose = exchange.moment (code).quote.previousClose,
+            shares[code] = { .code = code, .limit = limits[i], .previousClose = exchange.snapshot (code).quote.previousClose,
                              .daysInRow = limitUpsBefore (exchange, code, exchange.currentDay (code)) + 1 };
     }
 }

@@ -112,7 +112,7 @@ PositionScores PositionAdvice::scores() const
     if (latestFiveMinutes == fiveMinutes)
         return latest;
 
-    const auto shanghai = exchange.moment (index), shenzhen = exchange.moment (otherIndex);
+    const auto shanghai = exchange.snapshot (index), shenzhen = exchange.snapshot (otherIndex);
     const auto bars = exchange.dayBars (index, trendDays, exchange.now() + secondsPerDay);
     const auto closes = closesOf (bars);
     const double rising = shanghai.quote.rising + shenzhen.quote.rising, falling = shanghai.quote.falling + shenzhen.quote.falling;
@@ -140,7 +140,7 @@ std::vector<PositionWeight> PositionAdvice::weights (size_t days) const
     const auto today = exchange.currentDay();
     const auto bars = exchange.dayBars (index, days + trendDays, today);
     const auto closes = closesOf (bars);
-    const auto quote = exchange.moment (index).quote;
+    const auto quote = exchange.snapshot (index).quote;
     const double latestPrice = quote.last > 0 ? quote.last : quote.previousClose;
     std::vector<PositionWeight> list;
     for (size_t i = trendDays; i < bars.size(); ++i)

@@ -54,8 +54,8 @@ std::vector<PeriodFlows::Sum> PeriodFlows::sums (int64_t firstDay, int64_t lastD
                 if (bar.traded && (bar.day < present.day || isFromFile))
                     add (model.flowsOf (share, bar), bar.scale, bar.amount);
                 else if (bar.traded)
-                    if (const auto moment = shares.moment (share, present.day, present.progress, ShareDays::flows); moment.opened)
-                        add (moment.flows, bar.scale, moment.amount);
+                    if (const auto snapshot = shares.snapshot (share, present.day, present.progress, ShareDays::flows); snapshot.opened)
+                        add (snapshot.flows, bar.scale, snapshot.amount);
         }
     });
     return result;

@@ -30,14 +30,14 @@ void derive (v1::Dyna& q)
 double ratio (double value, double figure) { return figure != 0 ? value / figure : dvex::unknown; }      // figure 0: nothing published
 double growth (double now, double before) { return before > 0 && now > 0 ? now / before - 1 : 0; }
 
-// How far the price has moved within some minutes and days. A moment of a share and one of an index name its prices alike.
-template <typename Moment> void fillMoves (const Moment& moment, double close3Days, double close5Days, v1::Dyna& q)
+// How far the price has moved within some minutes and days. Snapshots of a share and of an index name their prices alike.
+template <typename Snapshot> void fillMoves (const Snapshot& snapshot, double close3Days, double close5Days, v1::Dyna& q)
 {
-    q.speed = growth (moment.last, moment.threeMinutesAgo);
-    q.change1Minute = growth (moment.last, moment.minuteAgo);
-    q.change5Minutes = growth (moment.last, moment.fiveMinutesAgo);
-    q.change3Days = growth (moment.last, close3Days);
-    q.change5Days = growth (moment.last, close5Days);
+    q.speed = growth (snapshot.last, snapshot.threeMinutesAgo);
+    q.change1Minute = growth (snapshot.last, snapshot.minuteAgo);
+    q.change5Minutes = growth (snapshot.last, snapshot.fiveMinutesAgo);
+    q.change3Days = growth (snapshot.last, close3Days);
+    q.change5Days = growth (snapshot.last, close5Days);
 }
 
 // How many minutes of trade there have been today, the opening auction left out. A day from a file is over, whatever the time.
@@ -197,15 +197,16 @@ double Quotes::ordersAt (const Share& share, const Present& present, int price) 
 }
 
 // Fills in the five best prices at which somebody wants to buy, and the five best at which somebody wants to sell, with the shares ordered there.
-void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present, v1::FiveOrder& orders) const
+void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& snapshot, const Present& present,
+                         v1::FiveOrder& orders) const
 {
     const auto& bar = facts.bar;
-    const bool isAtUpperLimit = moment.last >= bar.upperLimit, isAtLowerLimit = moment.last <= bar.lowerLimit;
+    const bool isAtUpperLimit = snapshot.last >= bar.upperLimit, isAtLowerLimit = snapshot.last <= bar.lowerLimit;
     // The next price that can be ordered, up or down. Dear shares skip some prices, but never a limit or the price of the next trade.
     const auto nextLevel = [&] (int from, int direction)
     {
         int next = levelBeside (from, direction);
-        for (const int neverSkipped : { direction > 0 ? bar.upperLimit : bar.lowerLimit, moment.nextPrice })
+        for (const int neverSkipped : { direction > 0 ? bar.upperLimit : bar.lowerLimit, snapshot.nextPrice })
             if ((neverSkipped - from) * direction > 0 && (next - neverSkipped) * direction > 0)
                 next = neverSkipped;
         return next;
@@ -229,16 +230,16 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareM
 
     // If a buyer came last, he took the best offer to sell, and the latest price is still the one that sellers want. Otherwise buyers still offer it.
     const bool tossedCoin = (mix (model.seedOf (share), latestBuyers, static_cast<uint64_t> (present.progress.minute)) & 1) != 0;
-    const bool didBuyerComeLast = moment.last > moment.minuteAgo || (moment.last == moment.minuteAgo && tossedCoin);
+    const bool didBuyerComeLast = snapshot.last > snapshot.minuteAgo || (snapshot.last == snapshot.minuteAgo && tossedCoin);
     double bids = 0, asks = 0;
     if (! isAtLowerLimit)                                // there, nobody wants to buy
     {
-        const int best = didBuyerComeLast && ! isAtUpperLimit ? nextLevel (moment.last, -1) : moment.last;
+        const int best = didBuyerComeLast && ! isAtUpperLimit ? nextLevel (snapshot.last, -1) : snapshot.last;
         bids = fillSide (best, -1, isAtUpperLimit, orders.bid, orders.bidVolume);
     }
     if (! isAtUpperLimit)                                // there, nobody wants to sell
     {
-        const int best = didBuyerComeLast || isAtLowerLimit ? moment.last : nextLevel (moment.last, 1);
+        const int best = didBuyerComeLast || isAtLowerLimit ? snapshot.last : nextLevel (snapshot.last, 1);
         asks = fillSide (best, 1, isAtLowerLimit, orders.ask, orders.askVolume);
     }
     orders.orderDifference = bids - asks;
@@ -246,22 +247,22 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareM
 }
 
 // Fills in what has been traded of a share today, and how its price has moved.
-void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present, v1::Dyna& q) const
+void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& snapshot, const Present& present, v1::Dyna& q) const
 {
     const auto& scale = facts.bar.scale;
-    q.last = scale.price (moment.last);
-    q.open = scale.price (moment.open);
-    q.high = scale.price (moment.high);
-    q.low = scale.price (moment.low);
-    q.volume = scale.shares (moment.lots);
-    q.amount = scale.yuan (moment.amount);
-    q.averagePrice = static_cast<double> (moment.amount) / static_cast<double> (moment.lots) / scale.stepsPerYuan;
-    q.tradeCount = tradeCountOf (facts.bar, moment.lots, moment.slotsWithTrade);
-    q.lastVolume = scale.shares (moment.lastLots);
-    q.time = moment.lastTime;
+    q.last = scale.price (snapshot.last);
+    q.open = scale.price (snapshot.open);
+    q.high = scale.price (snapshot.high);
+    q.low = scale.price (snapshot.low);
+    q.volume = scale.shares (snapshot.lots);
+    q.amount = scale.yuan (snapshot.amount);
+    q.averagePrice = static_cast<double> (snapshot.amount) / static_cast<double> (snapshot.lots) / scale.stepsPerYuan;
+    q.tradeCount = tradeCountOf (facts.bar, snapshot.lots, snapshot.slotsWithTrade);
+    q.lastVolume = scale.shares (snapshot.lastLots);
+    q.time = snapshot.lastTime;
     derive (q);
-    fillMoves (moment, facts.close3Days, facts.close5Days, q);
-    const double lotsPerMinute = static_cast<double> (moment.lots) / minutesOfTrade (facts.isFromFile, present.progress);
+    fillMoves (snapshot, facts.close3Days, facts.close5Days, q);
+    const double lotsPerMinute = static_cast<double> (snapshot.lots) / minutesOfTrade (facts.isFromFile, present.progress);
     q.volumeRatio = facts.lotsPerMinute > 0 ? lotsPerMinute / facts.lotsPerMinute : 0;
     const auto after = afterHours (share, facts.bar, present.afterHoursMinutes);
     q.afterHoursVolume = after.volume;
@@ -272,14 +273,14 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareM
 void Quotes::fillShare (const Share& share, const Present& present, unsigned parts, v1::Dyna& q, v1::FundFlow& flows, v1::FiveOrder* orders) const
 {
     DayFacts facts;
-    const auto moment = shares.moment (share, present.day, present.progress, parts, &facts);
+    const auto snapshot = shares.snapshot (share, present.day, present.progress, parts, &facts);
     const auto& bar = facts.bar;
     q.previousClose = bar.scale.price (bar.previousClose);
     q.circulatingShares = facts.circulatingShares;
     q.totalShares = facts.totalShares;
     q.limitUp = bar.upperLimit == DayBar::noLimit ? 0 : bar.scale.price (bar.upperLimit);
     q.limitDown = bar.scale.price (bar.lowerLimit);
-    const double latestPrice = moment.opened ? bar.scale.price (moment.last) : q.previousClose;
+    const double latestPrice = snapshot.opened ? bar.scale.price (snapshot.last) : q.previousClose;
     q.circulatingValue = latestPrice * q.circulatingShares;
     q.totalValue = latestPrice * q.totalShares;
     q.pe = ratio (q.totalValue, facts.profit);
@@ -287,23 +288,23 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     if (orders != nullptr)
         orders->previousClose = q.previousClose;
     fillLongerFlows (facts, flows);
-    if (! moment.opened)
+    if (! snapshot.opened)
         return;
 
-    fillTrades (share, facts, moment, present, q);
+    fillTrades (share, facts, snapshot, present, q);
     if ((parts & ShareDays::flows) != 0)
     {
-        q.outer = static_cast<double> (bar.scale.shares (moment.bought));
+        q.outer = static_cast<double> (bar.scale.shares (snapshot.bought));
         q.inner = static_cast<double> (q.volume) - q.outer;
         if (! share.isBShare())
         {
-            fillFlows (inWholeYuan (moment.flows, bar.scale, moment.amount), facts, flows);
+            fillFlows (inWholeYuan (snapshot.flows, bar.scale, snapshot.amount), facts, flows);
             q.mainForceNet = static_cast<double> (flows.mainForceNet);
         }
     }
     if (orders != nullptr)
     {
-        fillOrders (share, facts, moment, present, *orders);
+        fillOrders (share, facts, snapshot, present, *orders);
         q.orderRatio = orders->orderRatio;
     }
 }
@@ -311,62 +312,62 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
 // Fills in the quote of an index or a sector, whose points are counted in hundredths.
 void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool withRange, v1::Dyna& q, v1::FundFlow& flows) const
 {
-    const auto moment = blocks.moment (block, present.day, present.progress, parts, withRange);
+    const auto snapshot = blocks.snapshot (block, present.day, present.progress, parts, withRange);
     const auto points = [] (double value) { return value / 100.0; };
-    q.previousClose = points (moment->previousClose);
-    q.circulatingShares = moment->circulating;
-    q.totalShares = moment->total;
-    q.rising = moment->rising;
-    q.falling = moment->falling;
-    q.circulatingValue = moment->circulatingValue;
-    q.totalValue = moment->totalValue;
-    q.pe = ratio (q.totalValue, moment->profit);
-    q.pb = ratio (q.totalValue, moment->equity);
-    fillLongerFlows (*moment, flows);
-    if (! moment->opened)
+    q.previousClose = points (snapshot->previousClose);
+    q.circulatingShares = snapshot->circulating;
+    q.totalShares = snapshot->total;
+    q.rising = snapshot->rising;
+    q.falling = snapshot->falling;
+    q.circulatingValue = snapshot->circulatingValue;
+    q.totalValue = snapshot->totalValue;
+    q.pe = ratio (q.totalValue, snapshot->profit);
+    q.pb = ratio (q.totalValue, snapshot->equity);
+    fillLongerFlows (*snapshot, flows);
+    if (! snapshot->opened)
         return;
 
-    q.last = points (moment->last);
-    q.open = points (moment->open);
-    q.high = points (moment->high);
-    q.low = points (moment->low);
-    q.averagePrice = moment->average > 0 ? points (moment->average) : q.last;
-    q.volume = moment->volume;
-    q.amount = static_cast<double> (moment->amount);
-    q.time = moment->lastTime;
-    q.lastVolume = moment->lastVolume;
-    if (moment->leader >= 0)
-        q.leadingStock = directory.shares()[static_cast<size_t> (moment->leader)].info->code;
+    q.last = points (snapshot->last);
+    q.open = points (snapshot->open);
+    q.high = points (snapshot->high);
+    q.low = points (snapshot->low);
+    q.averagePrice = snapshot->average > 0 ? points (snapshot->average) : q.last;
+    q.volume = snapshot->volume;
+    q.amount = static_cast<double> (snapshot->amount);
+    q.time = snapshot->lastTime;
+    q.lastVolume = snapshot->lastVolume;
+    if (snapshot->leader >= 0)
+        q.leadingStock = directory.shares()[static_cast<size_t> (snapshot->leader)].info->code;
     derive (q);
-    fillMoves (*moment, moment->close3Days, moment->close5Days, q);
-    const double volumePerMinute = static_cast<double> (moment->volume) / minutesOfTrade (moment->isFromFile, present.progress);
-    q.volumeRatio = moment->usualVolumePerMinute > 0 ? volumePerMinute / moment->usualVolumePerMinute : 0;
+    fillMoves (*snapshot, snapshot->close3Days, snapshot->close5Days, q);
+    const double volumePerMinute = static_cast<double> (snapshot->volume) / minutesOfTrade (snapshot->isFromFile, present.progress);
+    q.volumeRatio = snapshot->usualVolumePerMinute > 0 ? volumePerMinute / snapshot->usualVolumePerMinute : 0;
     if ((parts & ShareDays::flows) == 0)
         return;
-    q.outer = static_cast<double> (moment->bought);
-    q.inner = static_cast<double> (moment->volume - moment->bought);
-    fillFlows (moment->flows, *moment, flows);
+    q.outer = static_cast<double> (snapshot->bought);
+    q.inner = static_cast<double> (snapshot->volume - snapshot->bought);
+    fillFlows (snapshot->flows, *snapshot, flows);
     q.mainForceNet = static_cast<double> (flows.mainForceNet);
 }
 
 // Everything that is known of a security, an index or a sector at one moment: quote, money flows and orders.
-Moment Quotes::moment (const v1::ObjInfo& info, const Present& present, bool withRange) const
+Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool withRange) const
 {
-    Moment moment;
-    auto& q = moment.quote;
-    q.code = moment.flows.code = moment.orders.code = info.code;
-    q.name = moment.flows.name = moment.orders.name = info.name;
-    moment.timeToClear = present.isTimeToClear();
+    Snapshot snapshot;
+    auto& q = snapshot.quote;
+    q.code = snapshot.flows.code = snapshot.orders.code = info.code;
+    q.name = snapshot.flows.name = snapshot.orders.name = info.name;
+    snapshot.timeToClear = present.isTimeToClear();
     if (const auto* share = directory.findShare (info.code))
-        fillShare (*share, present, ShareDays::everything, q, moment.flows, &moment.orders);
+        fillShare (*share, present, ShareDays::everything, q, snapshot.flows, &snapshot.orders);
     else
     {
-        fillBlock (directory.findBlock (info.code), present, ShareDays::flows | ShareDays::latestTrade, withRange, q, moment.flows);
-        moment.orders.previousClose = q.previousClose;
+        fillBlock (directory.findBlock (info.code), present, ShareDays::flows | ShareDays::latestTrade, withRange, q, snapshot.flows);
+        snapshot.orders.previousClose = q.previousClose;
     }
     if (q.time == 0)
         q.time = present.midnight + clock_times::dayChange;
-    return moment;
+    return snapshot;
 }
 
 // One value of a quote, for lists that are sorted by it. Only what this value needs is computed.

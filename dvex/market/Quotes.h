@@ -1,4 +1,4 @@
-// Turns the whole numbers of a moment into the records that the library hands out.
+// Turns the whole numbers of a snapshot into the records that the library hands out.
 #pragma once
 
 #include "BlockDays.h"
@@ -27,7 +27,7 @@ public:
     Quotes (const Directory& directory, const DailyModel& model, const ShareDays& shares, const BlockDays& blocks);
 
     // Highest, lowest and average points of an index or sector need a look at all its members' minutes.
-    Moment moment (const v1::ObjInfo& info, const Present& present, bool withRange = true) const;
+    Snapshot snapshot (const v1::ObjInfo& info, const Present& present, bool withRange = true) const;
     double value (const v1::ObjInfo& info, const Present& present, int fieldId) const;      // NaN: none
     std::vector<v1::Tick> ticks (const v1::ObjInfo& info, const Present& present, int64_t after) const;
     std::vector<v1::stPriVol> priceVolumes (const v1::ObjInfo& info, const Present& present) const;
@@ -37,10 +37,10 @@ public:
 
 private:
     void fillShare (const Share& share, const Present& present, unsigned parts, v1::Dyna& quote, v1::FundFlow& flows, v1::FiveOrder* orders) const;
-    void fillTrades (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present, v1::Dyna& quote) const;
+    void fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& snapshot, const Present& present, v1::Dyna& quote) const;
     void fillBlock (int block, const Present& present, unsigned parts, bool withRange, v1::Dyna& quote, v1::FundFlow& flows) const;
     double ordersAt (const Share& share, const Present& present, int price) const;
-    void fillOrders (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present, v1::FiveOrder& orders) const;
+    void fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& snapshot, const Present& present, v1::FiveOrder& orders) const;
     std::vector<v1::Tick> ticksOfBlock (const v1::ObjInfo& info, const Present& present, int64_t after) const;
 
     const Directory& directory;

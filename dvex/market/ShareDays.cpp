@@ -67,8 +67,8 @@ struct ShareDays::State
             slotsWithTrade += path.countSlotsWithTrade (minutesCounted);
     }
 
-    // Adds to the moment what the minute that still runs has brought so far.
-    void addSlots (const PathView& path, Progress progress, ShareMoment& moment)
+    // Adds to the snapshot what the minute that still runs has brought so far.
+    void addSlots (const PathView& path, Progress progress, ShareSnapshot& snapshot)
     {
         if (minuteOfSlots != progress.minute)
             path.trades (progress.minute, slots);
@@ -80,22 +80,22 @@ struct ShareDays::State
             if (! hasTrade (trade))
                 continue;
             latestSlot = slot;
-            moment.last = trade.price;
-            moment.lastLots = trade.lots;
-            moment.high = std::max (moment.high, trade.highest());
-            moment.low = moment.low == 0 ? trade.lowest() : std::min (moment.low, trade.lowest());
-            moment.lots += trade.lots;
-            moment.amount += trade.amount();
-            ++moment.slotsWithTrade;
+            snapshot.last = trade.price;
+            snapshot.lastLots = trade.lots;
+            snapshot.high = std::max (snapshot.high, trade.highest());
+            snapshot.low = snapshot.low == 0 ? trade.lowest() : std::min (snapshot.low, trade.lowest());
+            snapshot.lots += trade.lots;
+            snapshot.amount += trade.amount();
+            ++snapshot.slotsWithTrade;
         }
         if (latestSlot > 0)
-            moment.lastTime = slotTime (midnightOf (facts.bar.day), progress.minute, latestSlot);
+            snapshot.lastTime = slotTime (midnightOf (facts.bar.day), progress.minute, latestSlot);
         const auto next = std::find_if (slots.begin() + progress.slots, slots.end(), hasTrade);
-        moment.nextPrice = next != slots.end() ? next->price : moment.last;
+        snapshot.nextPrice = next != slots.end() ? next->price : snapshot.last;
     }
 
-    // Adds to the moment who has bought and sold: in the minutes that are over, and, in proportion, in the running one so far.
-    void addFlows (const PathView& path, int runningMinute, ShareMoment& moment)
+    // Adds to the snapshot who has bought and sold: in the minutes that are over, and, in proportion, in the running one so far.
+    void addFlows (const PathView& path, int runningMinute, ShareSnapshot& snapshot)
     {
         const auto addNextMinute = [&] (FlowCursor& cursor)
         {
@@ -104,9 +104,9 @@ struct ShareDays::State
         };
         while (flows.minutesAdded() < runningMinute)
             addNextMinute (flows);
-        moment.flows = flows.soFar();
-        moment.bought = flows.boughtLots();
-        const auto lotsInMinute = moment.lots - finished.lots;
+        snapshot.flows = flows.soFar();
+        snapshot.bought = flows.boughtLots();
+        const auto lotsInMinute = snapshot.lots - finished.lots;
         if (lotsInMinute == 0)
             return;
         if (splitMinute != runningMinute)
@@ -116,8 +116,8 @@ struct ShareDays::State
             splitMinute = runningMinute;
         }
         const auto& wholeMinute = path[runningMinute];
-        moment.flows += partOf (flowsAfterSplit.latest(), moment.amount - finished.amount, wholeMinute.amount);
-        moment.bought += flowsAfterSplit.latestBought() * lotsInMinute / wholeMinute.lots;
+        snapshot.flows += partOf (flowsAfterSplit.latest(), snapshot.amount - finished.amount, wholeMinute.amount);
+        snapshot.bought += flowsAfterSplit.latestBought() * lotsInMinute / wholeMinute.lots;
     }
 };
 
@@ -360,7 +360,7 @@ bool ShareDays::isAtRest (const Share& share, int day) const
 }
 
 // A share at one moment of the present day: its prices, and those of `parts` that are asked for. A day from a file is over, whatever the time.
-ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, unsigned parts, DayFacts* factsOut) const
+ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progress, unsigned parts, DayFacts* factsOut) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
@@ -370,9 +370,9 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
         *factsOut = state.facts;
     if (state.facts.isFromFile)
         progress = wholeDay;
-    ShareMoment moment;
+    ShareSnapshot snapshot;
     if (! state.facts.bar.traded || progress.minute == 0)
-        return moment;
+        return snapshot;
 
     const bool withFlows = (parts & flows) != 0, withSlots = (parts & tradeCount) != 0, withLatestTrade = (parts & latestTrade) != 0;
     if (state.finished.minutes > progress.minute)        // somebody has asked for a later moment before
@@ -388,37 +388,37 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
     const auto path = viewOf (state, share, firstNeeded, std::min (progress.minute, tradingMinutesPerDay - 1), scratch);
 
     state.addMinutes (path, progress.minute, withSlots);
-    moment.open = state.settledPath != nullptr ? path.firstPriceOf (0) : state.firstPriceOfDay;
-    moment.high = state.finished.high;
-    moment.low = state.finished.low;
-    moment.last = moment.nextPrice = path[progress.minute - 1].last;
-    moment.lots = state.finished.lots;
-    moment.amount = state.finished.amount;
-    moment.slotsWithTrade = state.slotsWithTrade;
+    snapshot.open = state.settledPath != nullptr ? path.firstPriceOf (0) : state.firstPriceOfDay;
+    snapshot.high = state.finished.high;
+    snapshot.low = state.finished.low;
+    snapshot.last = snapshot.nextPrice = path[progress.minute - 1].last;
+    snapshot.lots = state.finished.lots;
+    snapshot.amount = state.finished.amount;
+    snapshot.slotsWithTrade = state.slotsWithTrade;
     if (progress.minute < tradingMinutesPerDay && progress.slots > 0)
-        state.addSlots (path, progress, moment);
-    moment.opened = moment.lots > 0;
+        state.addSlots (path, progress, snapshot);
+    snapshot.opened = snapshot.lots > 0;
 
     const auto priceBefore = [&] (int minutes)           // between the prices at which two minutes ended
     {
         const int earlier = path[std::max (0, progress.minute - 1 - minutes)].last, later = path[std::max (0, progress.minute - minutes)].last;
         return earlier + (later - earlier) * progress.slots / slotsPerMinute;
     };
-    moment.minuteAgo = priceBefore (1);
-    moment.threeMinutesAgo = priceBefore (3);
-    moment.fiveMinutesAgo = priceBefore (5);
+    snapshot.minuteAgo = priceBefore (1);
+    snapshot.threeMinutesAgo = priceBefore (3);
+    snapshot.fiveMinutesAgo = priceBefore (5);
     if (withFlows)
-        state.addFlows (path, progress.minute, moment);
+        state.addFlows (path, progress.minute, snapshot);
 
-    const bool hasTradeInMinute = moment.lots > state.finished.lots;
+    const bool hasTradeInMinute = snapshot.lots > state.finished.lots;
     if (withLatestTrade && ! hasTradeInMinute)
     {
         if (state.minuteAfterLatestTrade != progress.minute)
             findLatestTradeBefore (progress.minute, state, share);       // called last, since `path` may change
-        moment.lastLots = state.latestLots;
-        moment.lastTime = state.latestTime;
+        snapshot.lastLots = state.latestLots;
+        snapshot.lastTime = state.latestTime;
     }
-    return moment;
+    return snapshot;
 }
 
 // Finds the latest trade of the minutes before this one. There may be none.

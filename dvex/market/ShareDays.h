@@ -31,7 +31,7 @@ struct DayFacts
 };
 
 // A share at one moment, in the whole numbers of its scale.
-struct ShareMoment
+struct ShareSnapshot
 {
     bool    opened = false;               // something was traded today
     int     open = 0, high = 0, low = 0, last = 0;
@@ -54,7 +54,7 @@ public:
     ~ShareDays();
 
     DayFacts    facts (const Share& share, int day) const;
-    ShareMoment moment (const Share& share, int day, Progress progress, unsigned parts, DayFacts* facts = nullptr) const;
+    ShareSnapshot snapshot (const Share& share, int day, Progress progress, unsigned parts, DayFacts* facts = nullptr) const;
     // Some minutes of the present day. `buffer` holds them.
     struct Part { PathView view; std::vector<Minute> buffer; std::shared_ptr<const DayPath> whole; };
     void        minutes (const Share& share, int day, int first, int last, Part& out) const;

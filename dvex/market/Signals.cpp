@@ -226,11 +226,11 @@ static Series::Day finishedDay (const DailyModel& model, const Share& share, con
 }
 
 // A day that still runs, as far as it has come. Its volume is projected to the full day.
-static Series::Day runningDay (int number, const ShareMoment& moment, Progress progress)
+static Series::Day runningDay (int number, const ShareSnapshot& snapshot, Progress progress)
 {
-    return { number, 1.0 * moment.open, 1.0 * moment.high, 1.0 * moment.low, 1.0 * moment.last,
-             static_cast<double> (moment.lots) / usualPartOfVolume (progress),
-             static_cast<double> (mainForceNetOf (moment.flows)), static_cast<double> (moment.amount) };
+    return { number, 1.0 * snapshot.open, 1.0 * snapshot.high, 1.0 * snapshot.low, 1.0 * snapshot.last,
+             static_cast<double> (snapshot.lots) / usualPartOfVolume (progress),
+             static_cast<double> (mainForceNetOf (snapshot.flows)), static_cast<double> (snapshot.amount) };
 }
 
 // Turns prices from steps into yuan, and makes earlier ones comparable with the newest: the price falls on ex-rights days.
@@ -266,8 +266,8 @@ std::vector<SignalSet> Signals::findSignals (const Share& share, int64_t time, i
             continue;
         if (bar.day < last || ! isLastRunning)
             series.days.push_back (finishedDay (model, share, bar, withFlows));
-        else if (const auto moment = shares.moment (share, last, progress, withFlows ? ShareDays::flows : ShareDays::prices); moment.opened)
-            series.days.push_back (runningDay (last, moment, progress));
+        else if (const auto snapshot = shares.snapshot (share, last, progress, withFlows ? ShareDays::flows : ShareDays::prices); snapshot.opened)
+            series.days.push_back (runningDay (last, snapshot, progress));
     }
     makeComparable (series.days, bars);
     series.sumUp();

@@ -58,7 +58,7 @@ private:
     {
         lastSent = day.minutes.empty() ? v1::HisQuote() : day.minutes.back();
         if (day.minutes.empty())                         // before the first trade, the program gets the date and the previous close
-            day.head = { code, exchange.currentDay(), exchange.moment (code).quote.previousClose };
+            day.head = { code, exchange.currentDay(), exchange.snapshot (code).quote.previousClose };
         send (minuteMessage (std::move (day), label), Status::data);
     }
 

@@ -3,7 +3,7 @@
 
 #include "services/Watch.h"
 
-struct norvek::QuoteMessage { market::Moment moment; };
+struct norvek::QuoteMessage { market::Snapshot snapshot; };
 
 namespace service
 {
@@ -19,7 +19,7 @@ private:
     void sendSnapshot (bool) override { sendChanges(); }
     void sendChanges() override
     {
-        send ({ std::make_shared<norvek::QuoteMessage> (norvek::QuoteMessage { exchange.moment (label) }) }, Status::data);
+        send ({ std::make_shared<norvek::QuoteMessage> (norvek::QuoteMessage { exchange.snapshot (label) }) }, Status::data);
     }
     uint64_t changeCount() const override { return exchange.changeCount (label); }
 };
@@ -49,23 +49,23 @@ unsigned IFullQuoteStock::removeCallback (const std::string& key)
 // The quote in a message. A message without content came from a failed subscription: then the quote is empty.
 v1::Dyna IFullQuoteStock::to_dyna (const norvek::GluedQuote& quote)
 {
-    return quote.message ? quote.message->moment.quote : v1::Dyna();
+    return quote.message ? quote.message->snapshot.quote : v1::Dyna();
 }
 
 // The money flows in a message; empty if the subscription failed.
 v1::FundFlow IFullQuoteStock::to_fundflow (const norvek::GluedQuote& quote)
 {
-    return quote.message ? quote.message->moment.flows : v1::FundFlow();
+    return quote.message ? quote.message->snapshot.flows : v1::FundFlow();
 }
 
 // The five best orders on each side in a message; empty if the subscription failed.
 v1::FiveOrder IFullQuoteStock::to_fiveorder (const norvek::GluedQuote& quote)
 {
-    return quote.message ? quote.message->moment.orders : v1::FiveOrder();
+    return quote.message ? quote.message->snapshot.orders : v1::FiveOrder();
 }
 
 // Whether lists should empty their figures of the day before, because a new day has begun and nothing was traded yet.
 bool IFullQuoteStock::is_time2clear (const norvek::GluedQuote& quote)
 {
-    return quote.message && quote.message->moment.timeToClear;
+    return quote.message && quote.message->snapshot.timeToClear;
 }

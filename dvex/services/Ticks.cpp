@@ -24,7 +24,7 @@ private:
         constexpr ptrdiff_t firstBatch = 200, laterBatches = 1000;
         if (receiverHasOldState)
             clearReceiver();
-        previousClose = exchange.moment (code).quote.previousClose;
+        previousClose = exchange.snapshot (code).quote.previousClose;
         const auto ticks = exchange.ticks (code);
         lastSentTime = ticks.empty() ? 0 : ticks.back().time;
         auto end = ticks.end();
@@ -51,7 +51,7 @@ private:
 
     bool beginNewDay() override
     {
-        previousClose = exchange.moment (code).quote.previousClose;
+        previousClose = exchange.snapshot (code).quote.previousClose;
         lastSentTime = 0;
         clearReceiver();
         return true;
@@ -84,7 +84,7 @@ private:
     {
         if (receiverHasOldState)
             clearReceiver();
-        previousClose = exchange.moment (code).quote.previousClose;
+        previousClose = exchange.snapshot (code).quote.previousClose;
         sharesSentAtPrice.clear();                       // so all prices count as changed
         deliverPrices (takeChanged());
     }
@@ -97,7 +97,7 @@ private:
 
     bool beginNewDay() override
     {
-        previousClose = exchange.moment (code).quote.previousClose;
+        previousClose = exchange.snapshot (code).quote.previousClose;
         sharesSentAtPrice.clear();
         clearReceiver();
         return true;

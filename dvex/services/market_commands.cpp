@@ -53,15 +53,15 @@ static json::Value show (Library& library, const Arguments& words)
     if (security == nullptr)                             // many blocks have no quote, and so aren't securities
         return showBlock (*block);
 
-    const auto moment = exchange.moment (security->code);
-    const auto& quote = moment.quote;
-    const auto& flows = moment.flows;
+    const auto snapshot = exchange.snapshot (security->code);
+    const auto& quote = snapshot.quote;
+    const auto& flows = snapshot.flows;
     json::Array bids, asks, blocks;
     constexpr int pricesOnEachSide = 5;
     for (int i = 0; i < pricesOnEachSide; ++i)
     {
-        bids.add (json::Array (std::vector<double> { moment.orders.bid[i], static_cast<double> (moment.orders.bidVolume[i]) }));
-        asks.add (json::Array (std::vector<double> { moment.orders.ask[i], static_cast<double> (moment.orders.askVolume[i]) }));
+        bids.add (json::Array (std::vector<double> { snapshot.orders.bid[i], static_cast<double> (snapshot.orders.bidVolume[i]) }));
+        asks.add (json::Array (std::vector<double> { snapshot.orders.ask[i], static_cast<double> (snapshot.orders.askVolume[i]) }));
     }
     for (const auto* owner : exchange.blocksOf (security->code))
         blocks.add (json::Object { { "code", owner->code }, { "name", owner->name } });

@@ -145,7 +145,7 @@ FigureTable makePeers (const Exchange& exchange, const std::string& code)
     const v1::Financial unpublished;                     // all its figures are unknown
     for (const auto& member : largest (exchange, block->members))
     {
-        const auto quote = exchange.moment (member).quote;
+        const auto quote = exchange.snapshot (member).quote;
         const auto published = exchange.financial (member);
         const auto& report = published != nullptr ? *published : unpublished;
         const bool isSuspended = ! (quote.last > 0);
@@ -166,7 +166,7 @@ json::Value makeCompany (Library& library, const std::string& wanted)
     if (info == nullptr)
         return json::Object();
     const auto& code = info->code;
-    const auto quote = exchange.moment (code).quote;
+    const auto quote = exchange.snapshot (code).quote;
     json::Object company {
         { "name", info->name },
         { "index", info->isIndex() },

@@ -69,7 +69,7 @@ json::Value indexRecord (const SharesOfDay& shares, const std::string& code)
         { "previousClose", bar.previousClose },
         { "amount", bar.amount },
         { "amountBefore", bars.size() > 1 ? bars[0].amount : 0 },
-        { "volumeRatio", exchange.moment (code).quote.volumeRatio },
+        { "volumeRatio", exchange.snapshot (code).quote.volumeRatio },
         { "points", points } };
 }
 

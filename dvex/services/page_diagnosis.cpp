@@ -90,7 +90,7 @@ json::Array warningsOf (const Exchange& exchange, const v1::ObjInfo& info, const
     constexpr size_t days = 20;
     const bool isNew = bars.size() <= days;
     const double change = isNew ? 0 : 100 * (bars.back().close / bars[bars.size() - 1 - days].close - 1);
-    const auto quote = exchange.moment (info.code).quote;
+    const auto quote = exchange.snapshot (info.code).quote;
     json::Array warnings;
     if (info.name.find ("ST") != std::string::npos)
         warnings.add ("已被实施风险警示，综合评分不超过" + std::to_string (mostOfWarned) + "分。");

@@ -150,7 +150,7 @@ json::Object stockCard (const v1::Dyna& quote)
     return { { "code", quote.code }, { "name", quote.name }, { "last", quote.last }, { "change", quote.changePercent } };
 }
 
-json::Object stockCard (const market::Exchange& exchange, const std::string& code) { return stockCard (exchange.moment (code).quote); }
+json::Object stockCard (const market::Exchange& exchange, const std::string& code) { return stockCard (exchange.snapshot (code).quote); }
 
 // A day bar as the charts of web pages take it. Companies' trade is counted in lots; `net` is the money of large orders.
 json::Object dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info)

@@ -15,8 +15,8 @@ using market::fixedText, market::moneyText, market::Subject;
 // The figures beside a list, on the security that is chosen there. A sector has rising and falling members in the place of turnover and value.
 std::vector<FigureTable::Fact> factsOf (const market::Exchange& exchange, const v1::ObjInfo& info)
 {
-    const auto moment = exchange.moment (info.code);
-    const auto& quote = moment.quote;
+    const auto snapshot = exchange.snapshot (info.code);
+    const auto& quote = snapshot.quote;
     const bool isShare = exchange.findBlock (info.code) == nullptr;
     std::vector<FigureTable::Fact> facts;
     const bool isTradedToday = quote.last > 0;
@@ -27,10 +27,10 @@ std::vector<FigureTable::Fact> factsOf (const market::Exchange& exchange, const 
             facts.push_back ({ "换手率", fixedText (quote.turnover, 2) + "%" });
         else
             facts.push_back ({ "上涨 / 下跌", std::to_string (quote.rising) + " / " + std::to_string (quote.falling) });
-        if (moment.flows.mainForceNet5Days != 0)         // nothing is known of the money in B shares
+        if (snapshot.flows.mainForceNet5Days != 0)       // nothing is known of the money in B shares
         {
-            facts.push_back (moneyFact ("主力净额", static_cast<double> (moment.flows.mainForceNet)));
-            facts.push_back (moneyFact ("5日主力净额", static_cast<double> (moment.flows.mainForceNet5Days)));
+            facts.push_back (moneyFact ("主力净额", static_cast<double> (snapshot.flows.mainForceNet)));
+            facts.push_back (moneyFact ("5日主力净额", static_cast<double> (snapshot.flows.mainForceNet5Days)));
         }
     }
     if (isShare)

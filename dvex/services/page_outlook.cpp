@@ -144,7 +144,7 @@ json::Array strongest (const Exchange& exchange, const std::vector<std::string>&
 // How a share's industry does today, and the share's place among its members by the change of the day. A suspended share has no place.
 json::Value industryToday (const Exchange& exchange, const v1::stBlock& industry, const std::string& code)
 {
-    const auto quote = exchange.moment (industry.code).quote;
+    const auto quote = exchange.snapshot (industry.code).quote;
     const double own = exchange.fieldValues (std::array { code }, fieldIds::change)[0];
     json::Object record { { "code", industry.code }, { "name", industry.name }, { "change", quote.changePercent },
                           { "rising", quote.rising }, { "falling", quote.falling }, { "count", industry.members.size() },
@@ -163,7 +163,7 @@ json::Array conceptsToday (const Exchange& exchange, const std::string& code)
     std::vector<v1::Dyna> quotes;
     for (const auto* block : exchange.blocksOf (code))
         if (block->kind == market::blockKinds::theme)
-            quotes.push_back (exchange.moment (block->code).quote);
+            quotes.push_back (exchange.snapshot (block->code).quote);
     std::ranges::stable_sort (quotes, std::greater(), &v1::Dyna::changePercent);
     json::Array list;
     for (const auto& quote : quotes)
@@ -206,7 +206,7 @@ json::Value makeOutlook (Library& library, const std::string& code)
     const auto* info = exchange.find (code);
     if (info == nullptr)
         return json::Object();
-    const auto quote = exchange.moment (info->code).quote;
+    const auto quote = exchange.snapshot (info->code).quote;
     const auto end = exchange.now() + market::secondsPerDay;
     const auto bars = exchange.bars (info->code, market::dayPeriod, quarter + month, end, market::Adjustment::forward);
     const auto today = nameOfToday (exchange);

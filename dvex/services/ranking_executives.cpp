@@ -74,7 +74,7 @@ void addRows (const Exchange& exchange, const std::vector<ExecutiveTrade>& trade
                       { "至今涨跌", Kind::percent } };
     for (const auto& trade : trades | std::views::take (maxTableRows))
     {
-        const double part = 100 * std::abs (trade.shares) / exchange.moment (trade.code).quote.totalShares;
+        const double part = 100 * std::abs (trade.shares) / exchange.snapshot (trade.code).quote.totalShares;
         const double changeSince = Afterwards (exchange, trade.code, daysCounted).changeUntilNow (trade.day);
         const auto reason = dayText (trade.day) + "，" + trade.post + trade.name + (isPurchase (trade) ? "增持" : "减持") + "的股份占总股本"
                           + market::smallPartText (part) + "。";

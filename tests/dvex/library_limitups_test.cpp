@@ -61,7 +61,7 @@ TEST (LimitUps, endTheDayWithThoseThatCloseThere)
     EXPECT_GT (latest.size(), 20u);
     for (const auto& [code, atLimit] : latest)
     {
-        const auto quote = exchange.moment (code).quote;
+        const auto quote = exchange.snapshot (code).quote;
         EXPECT_EQ (atLimit, quote.last > quote.limitUp - 0.001) << code;
     }
 }

@@ -96,7 +96,7 @@ TEST_F (LibrarySeries, APastDayIsAsItWasShown)
     {
         for (const auto& row : rows)
         {
-            const auto shown = thatDay.moment (row["stockCode"].toString().toStdString()).quote;
+            const auto shown = thatDay.snapshot (row["stockCode"].toString().toStdString()).quote;
             const auto past = parsed (row["object"].toString().toStdString());
             for (const auto& [key, value] : figures)
                 EXPECT_NEAR ((double) past[key], shown.*value, 0.0001) << shown.code << ' ' << key;

@@ -276,7 +276,7 @@ TEST_F (MarketArticles, APaperKnowsWhatWasKnown)
         {
             const AnalystView view (exchange, paper.code, paper.time);
             const auto report = then.financial (paper.code);
-            const auto quote = then.moment (paper.code).quote;
+            const auto quote = then.snapshot (paper.code).quote;
             EXPECT_EQ (view.yearToDate.profit, report->supplement()->netProfit) << paper.title;
             EXPECT_EQ (view.yearToDate.income, report->supplement()->primeOperationIncome) << paper.title;
             EXPECT_EQ (view.yearToDate.changedSign(), std::isnan (report->profitGrowth)) << paper.title;
@@ -790,7 +790,7 @@ TEST_F (MarketArticles, TellHowTheMorningGoes)
     for (const auto& info : then.securities())
         if (info.type == 9 && ! then.hasStagedDays (info.code))
         {
-            const auto quote = then.moment (info.code).quote;
+            const auto quote = then.snapshot (info.code).quote;
             rising += quote.last > quote.previousClose;
         }
     const auto newest = articles.latest (Subject::markets, 0, 1).articles[0];

@@ -18,8 +18,8 @@ TEST_P (MarketBlocks, AreTheSumOfTheirMembers)
         "QZ885401" })
     {
         SCOPED_TRACE (code);
-        const auto moment = exchange.moment (code);
-        const auto& q = moment.quote;
+        const auto snapshot = exchange.snapshot (code);
+        const auto& q = snapshot.quote;
         double before = 0, now = 0, amount = 0, best = -100;
         int64_t volume = 0, mainForceNet = 0, mainForceNet5 = 0;
         uint32_t rising = 0, falling = 0;
@@ -27,7 +27,7 @@ TEST_P (MarketBlocks, AreTheSumOfTheirMembers)
         const auto& members = exchange.findBlock (code)->members;
         for (const auto& member : members)
         {
-            const auto m = exchange.moment (member);
+            const auto m = exchange.snapshot (member);
             const double last = m.quote.last > 0 ? m.quote.last : m.quote.previousClose;
             before += m.quote.previousClose * m.quote.circulatingShares;
             now += last * m.quote.circulatingShares;
@@ -46,8 +46,8 @@ TEST_P (MarketBlocks, AreTheSumOfTheirMembers)
         EXPECT_NEAR (q.changePercent, 100 * (now / before - 1), 0.002);
         EXPECT_EQ (q.volume, volume);
         EXPECT_EQ (q.amount, amount);
-        EXPECT_EQ (moment.flows.mainForceNet, mainForceNet);
-        EXPECT_EQ (moment.flows.mainForceNet5Days, mainForceNet5);
+        EXPECT_EQ (snapshot.flows.mainForceNet, mainForceNet);
+        EXPECT_EQ (snapshot.flows.mainForceNet5Days, mainForceNet5);
         EXPECT_EQ (q.rising, rising);
         EXPECT_EQ (q.falling, falling);
         EXPECT_EQ (q.leadingStock, leader);
@@ -93,11 +93,11 @@ TEST (MarketBlocksLatestTrade, IsKnownAtAnyMoment)
     {
         exchange.moveClock (parseTime (std::string ("2024-05-10 ") + time));
         for (const auto& block : exchange.findBlock ("qz_1_sec_1")->members)
-            EXPECT_GT (exchange.moment (block).quote.lastVolume, 0) << block << ' ' << time;
+            EXPECT_GT (exchange.snapshot (block).quote.lastVolume, 0) << block << ' ' << time;
         double sum = 0;
         for (const auto& member : exchange.findBlock ("QZ885301")->members)
-            sum += static_cast<double> (exchange.moment (member).quote.lastVolume);
-        EXPECT_EQ (static_cast<double> (exchange.moment ("QZ885301").quote.lastVolume), sum) << time;
+            sum += static_cast<double> (exchange.snapshot (member).quote.lastVolume);
+        EXPECT_EQ (static_cast<double> (exchange.snapshot ("QZ885301").quote.lastVolume), sum) << time;
     }
 }
 
@@ -105,30 +105,30 @@ TEST_P (MarketBlocks, RankingsAgreeWithQuotes)
 {
     std::vector<std::string> codes = sampleOfShares (exchange, 151);
     codes.insert (codes.end(), { "SH600951", "SH000001", "SH000016", "QZ885301", "QZ881103", "QZ882003" });
-    std::vector<Moment> moments;
+    std::vector<Snapshot> snapshots;
     for (const auto& code : codes)
-        moments.push_back (exchange.moment (code));
+        snapshots.push_back (exchange.snapshot (code));
 
-    const std::pair<int, std::function<double (const Moment&)>> fields[] = {
-        { 33, [] (const Moment& m) { return m.quote.last; } },
-        { 36, [] (const Moment& m) { return m.quote.open; } },
-        { 37, [] (const Moment& m) { return m.quote.high; } },
-        { 42, [] (const Moment& m) { return static_cast<double> (m.quote.volume); } },
-        { 43, [] (const Moment& m) { return m.quote.amount; } },
-        { 195, [] (const Moment& m) { return static_cast<double> (m.quote.lastVolume); } },
-        { 196, [] (const Moment& m) { return m.quote.inner; } },
-        { 199, [] (const Moment& m) { return m.quote.changePercent; } },
-        { 200, [] (const Moment& m) { return m.quote.speed; } },
-        { 201, [] (const Moment& m) { return m.quote.amplitude; } },
-        { 203, [] (const Moment& m) { return m.quote.orderRatio; } },
-        { 205, [] (const Moment& m) { return m.quote.volumeRatio; } },
-        { 220, [] (const Moment& m) { return m.quote.change3Days; } },
-        { 256, [] (const Moment& m) { return m.quote.turnover; } },
-        { 258, [] (const Moment& m) { return m.quote.pe; } },
-        { 261, [] (const Moment& m) { return m.quote.totalValue; } },
-        { 289, [] (const Moment& m) { return static_cast<double> (m.flows.mainForceNet); } },
-        { 1003, [] (const Moment& m) { return static_cast<double> (m.flows.mainForceNet10Days); } },
-        { 4711, [] (const Moment&) { return 0.0; } },
+    const std::pair<int, std::function<double (const Snapshot&)>> fields[] = {
+        { 33, [] (const Snapshot& m) { return m.quote.last; } },
+        { 36, [] (const Snapshot& m) { return m.quote.open; } },
+        { 37, [] (const Snapshot& m) { return m.quote.high; } },
+        { 42, [] (const Snapshot& m) { return static_cast<double> (m.quote.volume); } },
+        { 43, [] (const Snapshot& m) { return m.quote.amount; } },
+        { 195, [] (const Snapshot& m) { return static_cast<double> (m.quote.lastVolume); } },
+        { 196, [] (const Snapshot& m) { return m.quote.inner; } },
+        { 199, [] (const Snapshot& m) { return m.quote.changePercent; } },
+        { 200, [] (const Snapshot& m) { return m.quote.speed; } },
+        { 201, [] (const Snapshot& m) { return m.quote.amplitude; } },
+        { 203, [] (const Snapshot& m) { return m.quote.orderRatio; } },
+        { 205, [] (const Snapshot& m) { return m.quote.volumeRatio; } },
+        { 220, [] (const Snapshot& m) { return m.quote.change3Days; } },
+        { 256, [] (const Snapshot& m) { return m.quote.turnover; } },
+        { 258, [] (const Snapshot& m) { return m.quote.pe; } },
+        { 261, [] (const Snapshot& m) { return m.quote.totalValue; } },
+        { 289, [] (const Snapshot& m) { return static_cast<double> (m.flows.mainForceNet); } },
+        { 1003, [] (const Snapshot& m) { return static_cast<double> (m.flows.mainForceNet10Days); } },
+        { 4711, [] (const Snapshot&) { return 0.0; } },
     };
     for (const auto& [field, expected] : fields)
     {
@@ -136,13 +136,13 @@ TEST_P (MarketBlocks, RankingsAgreeWithQuotes)
         ASSERT_EQ (values.size(), codes.size());
         const bool needsNoTrade = field == 258 || field == 261 || field == 1003;         // computed from the last close, or over several days
         for (size_t i = 0; i < codes.size(); ++i)
-            if ((moments[i].quote.last == 0 && ! needsNoTrade) || std::isnan (expected (moments[i])))
+            if ((snapshots[i].quote.last == 0 && ! needsNoTrade) || std::isnan (expected (snapshots[i])))
             {
                 EXPECT_TRUE (std::isnan (values[i])) << codes[i];
             }
             else
             {
-                EXPECT_EQ (values[i], expected (moments[i])) << codes[i] << " field " << field;
+                EXPECT_EQ (values[i], expected (snapshots[i])) << codes[i] << " field " << field;
             }
     }
 }
@@ -150,7 +150,7 @@ TEST_P (MarketBlocks, RankingsAgreeWithQuotes)
 TEST_P (MarketBlocks, TheMarketLooksLikeOne)
 {
     const auto& codes = exchange.findBlock ("qz_1_sec_8")->members;
-    const double index = exchange.moment ("SZ399106").quote.changePercent;
+    const double index = exchange.snapshot ("SZ399106").quote.changePercent;
     auto changes = exchange.fieldValues (codes, 199);
     const auto suspended = std::erase_if (changes, [] (double v) { return std::isnan (v); });
     EXPECT_GT (suspended, 0u);

@@ -18,7 +18,7 @@ TEST (MarketDay, TradesMakeMinutesAndMinutesTheBar)
     {
         SCOPED_TRACE (code);
         const auto day = exchange.minutes (code, 0).minutes;
-        const auto quote = exchange.moment (code).quote;
+        const auto quote = exchange.snapshot (code).quote;
         if (day.empty())
             continue;
         struct Minute { int64_t volume = 0; double last = 0, high = 0, low = 1e9; };
@@ -72,7 +72,7 @@ TEST (MarketDay, TradesTakeOrders)
         int trades = 0, inBook = 0, near = 0;
         for (int i = 0; i < 600; ++i)
         {
-            const auto before = exchange.moment (code);
+            const auto before = exchange.snapshot (code);
             exchange.moveClock (exchange.now() + 3);
             const auto ticks = exchange.ticks (code, exchange.now() - 3);
             if (ticks.empty())
@@ -111,7 +111,7 @@ TEST (MarketDay, LimitsHold)
                     continue;
                 ++held;
                 ++(exchange.now() % 86400 < 4 * 3600 ? early : late);   // noon in Beijing
-                const auto [quote, flows, orders, clears] = exchange.moment (codes[i]);
+                const auto [quote, flows, orders, clears] = exchange.snapshot (codes[i]);
                 EXPECT_EQ (orders.ask[0], 0) << codes[i];
                 if (quote.low == quote.high)
                 {
@@ -167,7 +167,7 @@ TEST (MarketDay, FlowsOfSeveralDaysAreThoseOfThePeriod)
             const auto period = sectors ? exchange.periodFlows().ofSectors (first, *today) : exchange.periodFlows().ofShares (first, *today);
             ASSERT_GT (period.size(), sectors ? 300u : 4500u);
             for (const auto& [code, net] : period)
-                EXPECT_EQ (exchange.moment (code).flows.*figure, net) << code << ' ' << count;
+                EXPECT_EQ (exchange.snapshot (code).flows.*figure, net) << code << ' ' << count;
         }
 }
 
@@ -221,7 +221,7 @@ TEST (MarketDay, TheNewestRatioLeadsToThatOfTheQuote)
         for (const auto& code : sampleOfShares (exchange, 11))
             if (const auto ratios = exchange.figures().priceEarnings (code, 1); ! ratios.empty())
             {
-                const auto quote = exchange.moment (code).quote;
+                const auto quote = exchange.snapshot (code).quote;
                 EXPECT_NEAR (ratios[0].value * (1 + quote.changePercent / 100), quote.pe, 0.007) << code;
             }
 
@@ -264,7 +264,7 @@ TEST (MarketDay, SuspensionsKeepWhatWasBefore)
 {
     const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
     const std::string code = "SH600951";
-    EXPECT_GT (exchange.moment (code).quote.previousClose, 0);
+    EXPECT_GT (exchange.snapshot (code).quote.previousClose, 0);
 
     // Investors from abroad hold as much on each day without trade as on the one before it.
     const auto held = exchange.figures().northbound (code);

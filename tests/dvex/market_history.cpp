@@ -207,9 +207,9 @@ TEST_P (MarketStories, HoldForEverySeed)
         }
         EXPECT_EQ (exchange.financial (code) == nullptr, code == "SZ002950");
     }
-    EXPECT_GT (exchange.moment ("SH600519").quote.last, 1000);
+    EXPECT_GT (exchange.snapshot ("SH600519").quote.last, 1000);
 
-    const auto suspended = exchange.moment ("SH600951");
+    const auto suspended = exchange.snapshot ("SH600951");
     EXPECT_EQ (suspended.quote.last, 0);
     EXPECT_GT (suspended.quote.previousClose, 0);
     EXPECT_EQ (suspended.quote.volume, 0);
@@ -224,16 +224,16 @@ TEST_P (MarketStories, HoldForEverySeed)
         + 1e-6) / 100) < 1e-6; };
     EXPECT_TRUE (! atLimit (locked[0]) && atLimit (locked[1]) && atLimit (locked[2]) && atLimit (locked[3]));
     EXPECT_EQ (locked[3].low, locked[3].high);
-    EXPECT_EQ (exchange.moment ("SH600952").orders.ask[0], 0);
+    EXPECT_EQ (exchange.snapshot ("SH600952").orders.ask[0], 0);
 
-    const auto broken = exchange.moment ("SH600953").quote;
+    const auto broken = exchange.snapshot ("SH600953").quote;
     EXPECT_DOUBLE_EQ (broken.high, broken.limitUp);
     EXPECT_LT (broken.last, broken.limitUp);
     EXPECT_EQ (barsOf (exchange, "SZ002950", 5, 1000).size(), 16u);
-    EXPECT_LT (exchange.moment ("SZ000950").quote.pe, 0);
+    EXPECT_LT (exchange.snapshot ("SZ000950").quote.pe, 0);
     EXPECT_LT (exchange.financial ("SZ000950")->profitGrowth, 0);
-    EXPECT_GT (exchange.moment ("SH600000").quote.pe, 0);
-    EXPECT_TRUE (std::isnan (exchange.moment ("SH900950").quote.pe));
+    EXPECT_GT (exchange.snapshot ("SH600000").quote.pe, 0);
+    EXPECT_TRUE (std::isnan (exchange.snapshot ("SH900950").quote.pe));
 
     int afterHours = 0;
     for (const auto& bar : barsOf (exchange, "SH688100", 5, 60))
@@ -269,7 +269,7 @@ TEST (MarketCompany, FiguresFitTogether)
             EXPECT_NEAR (f->debtRatio, 100 * f->totalLiabilities / f->totalAssets, 0.01);
             EXPECT_NEAR (f->netMargin, 100 * f->supplement()->netProfit / f->MainIncome(), 0.01);
             EXPECT_LT (f->inventories + f->receivables, f->currentAssets);
-            const auto q = exchange.moment (code).quote;
+            const auto q = exchange.snapshot (code).quote;
             if (! std::isnan (q.pb))
             {
                 EXPECT_NEAR (q.pb, (q.last > 0 ? q.last : q.previousClose) / f->netAssetsPerShare, 0.01 * q.pb);
@@ -280,7 +280,7 @@ TEST (MarketCompany, FiguresFitTogether)
     for (const auto* time : { "2024-06-13 08:50:00", "2024-06-13 09:00:00" })
     {
         const Exchange morning (settingsAt (time));
-        EXPECT_EQ (morning.financial ("SH601075")->totalShares, morning.moment ("SH601075").quote.totalShares) << time;
+        EXPECT_EQ (morning.financial ("SH601075")->totalShares, morning.snapshot ("SH601075").quote.totalShares) << time;
     }
 }
 
@@ -322,12 +322,12 @@ TEST_F (MarketFiles, ReplaceAllDays)
     EXPECT_EQ (bars[0].volume, 1234567);
     EXPECT_EQ (bars[1].amount, 10250000.5);
     EXPECT_EQ (bars[2].high, 11.00);
-    const auto q = exchange.moment ("SH600000").quote;
+    const auto q = exchange.snapshot ("SH600000").quote;
     EXPECT_EQ (q.previousClose, 10.30);
     EXPECT_EQ (q.last, 10.90);
     EXPECT_EQ (q.volume, 2000000);
     EXPECT_GT (q.sharesPerTrade, 200);
-    EXPECT_EQ (Exchange (settings ("2024-05-13 10:30:00")).moment ("SH600000").quote.outer, q.outer);
+    EXPECT_EQ (Exchange (settings ("2024-05-13 10:30:00")).snapshot ("SH600000").quote.outer, q.outer);
     const auto week = barsOf (exchange, "SH600000", 6, 500);
     ASSERT_EQ (week.size(), 1u);
     EXPECT_EQ (week[0].volume, 4234567);
@@ -345,15 +345,15 @@ TEST_F (MarketFiles, ReplaceAllDays)
     EXPECT_EQ (high, 10.40);
     EXPECT_EQ (low, 10.10);
 
-    EXPECT_NEAR (exchange.moment ("SH600519").quote.limitUp, 2586.0864, 1e-4);
-    EXPECT_NEAR (exchange.moment ("SZ000002").quote.volumeRatio, 1.5, 1e-9) << "compared with five days";
+    EXPECT_NEAR (exchange.snapshot ("SH600519").quote.limitUp, 2586.0864, 1e-4);
+    EXPECT_NEAR (exchange.snapshot ("SZ000002").quote.volumeRatio, 1.5, 1e-9) << "compared with five days";
 
     const auto ofIndex = barsOf (exchange, "SH000300", 5, 500);
     ASSERT_EQ (ofIndex.size(), 2u);
     EXPECT_EQ (ofIndex[1].close, 3640.123);
-    EXPECT_NEAR (exchange.moment ("SH000300").quote.last, 3640.12, 1e-9);
-    EXPECT_NEAR (exchange.moment ("SH000300").quote.volumeRatio, 1.2, 1e-9);
-    EXPECT_EQ (exchange.moment ("SZ399005").quote.lastVolume, 0);
+    EXPECT_NEAR (exchange.snapshot ("SH000300").quote.last, 3640.12, 1e-9);
+    EXPECT_NEAR (exchange.snapshot ("SH000300").quote.volumeRatio, 1.2, 1e-9);
+    EXPECT_EQ (exchange.snapshot ("SZ399005").quote.lastVolume, 0);
     const auto withoutVolume = exchange.minutes ("SZ399005", 0).minutes;
     EXPECT_LT (std::ranges::count (withoutVolume, 6005, &v1::HisQuote::price), 100) << "its points move all day";
     EXPECT_EQ (withoutVolume[100].volume, 0);
@@ -388,7 +388,7 @@ TEST_F (MarketFiles, KnowLimitUpsByAdjustedPrices)
     const auto& events = day->events;
     for (const auto& [code, limit, days] : { std::tuple ("SH600000", 13.37, 3), std::tuple ("SZ000001", 81.2, 2) })
     {
-        EXPECT_NEAR (exchange.moment (code).quote.limitUp, limit, 1e-6);
+        EXPECT_NEAR (exchange.snapshot (code).quote.limitUp, limit, 1e-6);
         const auto event = std::ranges::find (events, code, &LimitEvent::code);
         ASSERT_NE (event, events.end()) << code;
         EXPECT_EQ (event->daysInRow, days) << code;
@@ -404,11 +404,11 @@ TEST_F (MarketFiles, HaveNoLimitsInTheFirstDaysOfAShare)
                            "2024-05-09,15.84,20.5,15,19.9,30000000,540000000\n"
                            "2024-05-10,19.9,27,19.1,26.4,20000000,480000000\n");
     const Exchange exchange (settings ("2024-05-10 10:30:00"));
-    const auto moment = exchange.moment ("SH600065");
-    EXPECT_EQ (moment.quote.limitUp, 0);
-    EXPECT_EQ (moment.quote.limitDown, 0);
-    EXPECT_GE (moment.orders.ask[0], 26.4);
-    EXPECT_NEAR (moment.orders.bid[0], 26.4, 0.02);
+    const auto snapshot = exchange.snapshot ("SH600065");
+    EXPECT_EQ (snapshot.quote.limitUp, 0);
+    EXPECT_EQ (snapshot.quote.limitDown, 0);
+    EXPECT_GE (snapshot.orders.ask[0], 26.4);
+    EXPECT_NEAR (snapshot.orders.bid[0], 26.4, 0.02);
     EXPECT_EQ (std::ranges::count (LimitUps (exchange).today()->events, "SH600065", &LimitEvent::code), 0);
 }
 
@@ -426,10 +426,10 @@ TEST_F (MarketFiles, MayNameTheDaysOfASuspension)
                            "2023-05-15,9.5,9.8,9.4,9.7,1000000,9600000\n");
     const Exchange exchange (settings ("2024-05-10 10:30:00"));
     EXPECT_EQ (barsOf (exchange, "SH600000", 5, 500).size(), 2u);
-    const auto quote = exchange.moment ("SH600000").quote;
+    const auto quote = exchange.snapshot ("SH600000").quote;
     EXPECT_EQ (quote.last, 0);
     EXPECT_EQ (quote.previousClose, 10.8);
-    EXPECT_EQ (exchange.moment ("SZ000001").quote.last, 9.7) << "in a file that ended long ago";
+    EXPECT_EQ (exchange.snapshot ("SZ000001").quote.last, 9.7) << "in a file that ended long ago";
 }
 
 TEST_F (MarketFiles, AreNoNewsOfLaterDays)
@@ -470,9 +470,9 @@ TEST_F (MarketFiles, HaveNoExRightsDays)
 {
     write ("SZ000114.csv", "2024-05-10,10,10,10,10,1000,10000\n");              // the simulated share gets 2 new shares for 10 in June
     Exchange exchange (settings ("2024-05-10 10:30:00"));
-    const auto shares = exchange.moment ("SZ000114").quote.totalShares;
+    const auto shares = exchange.snapshot ("SZ000114").quote.totalShares;
     exchange.moveClock (parseTime ("2024-07-31 10:30:00"));
-    EXPECT_EQ (exchange.moment ("SZ000114").quote.totalShares, shares);
+    EXPECT_EQ (exchange.snapshot ("SZ000114").quote.totalShares, shares);
     EXPECT_TRUE (exchange.dividends ("SZ000114", 1).empty());
 }
 
@@ -510,7 +510,7 @@ TEST_F (MarketFiles, LeaveWholeLotsInTheOrderBook)
 {
     write ("SZ000114.csv", "2024-05-10,10,10,10,10,1000,10000\n");              // quiet, and nothing is known of days before
     const Exchange exchange (settings ("2024-05-10 10:30:00"));
-    const auto orders = exchange.moment ("SZ000114").orders;
+    const auto orders = exchange.snapshot ("SZ000114").orders;
     EXPECT_GE (*std::ranges::min_element (orders.bidVolume), 100);
     EXPECT_GE (*std::ranges::min_element (orders.askVolume), 100);
 }
@@ -539,8 +539,8 @@ TEST (MarketTrade, MovesEverythingThatFollows)
 {
     Exchange exchange (settingsAt ("2024-05-10 10:30:20"));
     const std::string code = "SZ000002";
-    const auto before = exchange.moment (code).quote;
-    const auto blockBefore = exchange.moment ("QZ881178").quote;
+    const auto before = exchange.snapshot (code).quote;
+    const auto blockBefore = exchange.snapshot ("QZ881178").quote;
     const auto count = exchange.changeCount (code);
     const double price = std::round (before.previousClose * 108) / 100;
     EXPECT_FALSE (exchange.trade (code, before.limitUp + 0.01, 1000));
@@ -548,7 +548,7 @@ TEST (MarketTrade, MovesEverythingThatFollows)
     EXPECT_FALSE (exchange.trade ("nobody", 15, 1000));
     ASSERT_TRUE (exchange.trade (code, price, 1000000));
 
-    const auto after = exchange.moment (code).quote;
+    const auto after = exchange.snapshot (code).quote;
     EXPECT_GT (exchange.changeCount (code), count);
     EXPECT_DOUBLE_EQ (after.last, price);
     EXPECT_DOUBLE_EQ (after.high, std::max (before.high, price));
@@ -557,14 +557,14 @@ TEST (MarketTrade, MovesEverythingThatFollows)
     EXPECT_DOUBLE_EQ (barsOf (exchange, code, 5, 1).back().close, price);
     EXPECT_DOUBLE_EQ (barsOf (exchange, code, 0, 1).back().close, price);
     EXPECT_DOUBLE_EQ (exchange.fieldValues (std::vector<std::string> { code }, 33)[0], price);
-    EXPECT_EQ (exchange.moment ("QZ881178").quote.volume, blockBefore.volume + 1000000);
+    EXPECT_EQ (exchange.snapshot ("QZ881178").quote.volume, blockBefore.volume + 1000000);
 
     exchange.moveClock (exchange.now() + 900);   // later prices go on from there
-    EXPECT_NEAR (exchange.moment (code).quote.last / price, 1, 0.03);
+    EXPECT_NEAR (exchange.snapshot (code).quote.last / price, 1, 0.03);
     exchange.nextDay();
-    EXPECT_TRUE (exchange.moment (code).timeToClear);
+    EXPECT_TRUE (exchange.snapshot (code).timeToClear);
     const auto bars = barsOf (exchange, code, 5, 1);
-    EXPECT_DOUBLE_EQ (exchange.moment (code).quote.previousClose, bars.back().close);
+    EXPECT_DOUBLE_EQ (exchange.snapshot (code).quote.previousClose, bars.back().close);
     int64_t volume = 0;
     for (const auto& m : exchange.minutes (code, bars.back().time).minutes)
         volume += m.volume;
@@ -577,7 +577,7 @@ TEST (MarketClock, ShowsTheDayChange)
     exchange.moveClock (parseTime ("2024-05-10 10:00:00"));   // only forward
     EXPECT_EQ (exchange.now(), parseTime ("2024-05-10 14:59:00"));
     exchange.moveClock (parseTime ("2024-05-10 15:31:00"));
-    const auto friday = exchange.moment ("SH000001").quote, share = exchange.moment ("SH600519").quote;
+    const auto friday = exchange.snapshot ("SH000001").quote, share = exchange.snapshot ("SH600519").quote;
     const auto count = exchange.changeCount ("SH600519");
 
     // What was shown of a day stays, also in an exchange that is started later.
@@ -589,13 +589,13 @@ TEST (MarketClock, ShowsTheDayChange)
     EXPECT_EQ (exchange.changeCount ("SH600519"), count);
     exchange.nextDay();
     EXPECT_EQ (dateText (exchange.currentDay()), "2024-05-13");
-    const auto cleared = exchange.moment ("SH600519");
+    const auto cleared = exchange.snapshot ("SH600519");
     EXPECT_TRUE (cleared.timeToClear);
     EXPECT_EQ (cleared.quote.last, 0);
     EXPECT_EQ (cleared.quote.previousClose, share.last);
     EXPECT_EQ (dateText (cleared.quote.time), "2024-05-13");
     EXPECT_TRUE (exchange.minutes ("SH600519", 0).minutes.empty());
-    EXPECT_NEAR (exchange.moment ("SH000001").quote.previousClose, friday.last, 0.001 * friday.last);
+    EXPECT_NEAR (exchange.snapshot ("SH000001").quote.previousClose, friday.last, 0.001 * friday.last);
     const auto areSame = [] (const std::vector<v1::HisQuote>& before, const std::vector<v1::HisQuote>& after)
     {
         return ! before.empty() && before.size() == after.size()
@@ -682,7 +682,7 @@ TEST (MarketClock, TheSameSeedAndTimeGiveTheSameMarket)
         other (settingsAt ("2024-05-10 10:30:00", 10));
     const auto& codes = early.findBlock ("qz_1_sec_8")->members;
     late.fieldValues (codes, 1003);
-    late.moment ("SH000001");
+    late.snapshot ("SH000001");
     for (const auto* code : { "SH600000", "SZ300800", "SH000001", "QZ885301" })
     {
         const auto a = barsOf (early, code, 5, 500), b = barsOf (late, code, 5, 500);
@@ -728,13 +728,13 @@ TEST (MarketThreads, AskAtOnce)
                                   for (size_t i = 0; i < 400; ++i)
                                   {
                                       const auto& code = members[(i * 7 + t * 31) % 60];
-                                      const auto q = exchange.moment (code).quote;
+                                      const auto q = exchange.snapshot (code).quote;
                                       if (q.last > 0 && (q.low > q.last || q.high < q.last))
                                           ++wrong;
                                       if (i % 10 == 0)
                                           exchange.minutes (code, 0);
                                       if (i % 40 == t)
-                                          exchange.moment ("SH000016");
+                                          exchange.snapshot ("SH000016");
                                       if (i % 50 == t)
                                           exchange.trade (code, q.last, 100);
                                       if (i % 100 == 0)

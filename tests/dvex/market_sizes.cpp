@@ -21,7 +21,7 @@ protected:
     {
         for (const auto& code : exchange.findBlock ("qz_1_sec_8")->members)
         {
-            Company_ company { exchange.find (code), {}, exchange.moment (code).quote, exchange.financial (code) };
+            Company_ company { exchange.find (code), {}, exchange.snapshot (code).quote, exchange.financial (code) };
             for (const auto* block : exchange.blocksOf (code))
                 if (block->kind == 4)
                     company.industry = block->name;
@@ -123,15 +123,15 @@ TEST (MarketOpening, WhatIsKnownBeforeTheFirstTrade)
 {
     Exchange exchange (settingsAt ("2024-05-10 09:05:00"));
     const std::vector<std::string> codes { "SH600519", "SH600951" };         // one of them doesn't trade today
-    EXPECT_TRUE (exchange.moment (codes[0]).timeToClear);
+    EXPECT_TRUE (exchange.snapshot (codes[0]).timeToClear);
     const auto before = exchange.changeCount (codes[0]);
     exchange.moveClock (parseTime ("2024-05-10 09:16:00"));
     EXPECT_NE (exchange.changeCount (codes[0]), before);
     for (const auto& code : codes)
     {
-        const auto moment = exchange.moment (code);
-        const auto& q = moment.quote;
-        EXPECT_FALSE (moment.timeToClear);
+        const auto snapshot = exchange.snapshot (code);
+        const auto& q = snapshot.quote;
+        EXPECT_FALSE (snapshot.timeToClear);
         EXPECT_EQ (q.last, 0);
         EXPECT_NEAR (q.limitUp, 1.1 * q.previousClose, 0.006);
         EXPECT_DOUBLE_EQ (q.totalValue, q.previousClose * q.totalShares);
@@ -141,5 +141,5 @@ TEST (MarketOpening, WhatIsKnownBeforeTheFirstTrade)
         EXPECT_GT (exchange.fieldValues (codes, field)[0], 0) << field;
     for (const int field : { 33, 43, 199 })
         EXPECT_TRUE (std::isnan (exchange.fieldValues (codes, field)[0])) << field;
-    EXPECT_GT (exchange.moment ("SH000001").quote.totalValue, 1e13);
+    EXPECT_GT (exchange.snapshot ("SH000001").quote.totalValue, 1e13);
 }

@@ -29,8 +29,8 @@ TEST_P (OneTruth, MinutesMakeTheQuote)
     for (const auto& code : sampleOfShares (exchange, 61))
     {
         SCOPED_TRACE (code);
-        const auto moment = exchange.moment (code);
-        const auto& q = moment.quote;
+        const auto snapshot = exchange.snapshot (code);
+        const auto& q = snapshot.quote;
         const auto day = exchange.minutes (code, 0);
         if (q.last == 0)
         {
@@ -65,7 +65,7 @@ TEST_P (OneTruth, MinutesMakeTheQuote)
         EXPECT_DOUBLE_EQ (day.head.previousClose, q.previousClose);
         if (hasFlows (last))
         {
-            EXPECT_EQ (mainForceNet (last), static_cast<double> (moment.flows.mainForceNet));
+            EXPECT_EQ (mainForceNet (last), static_cast<double> (snapshot.flows.mainForceNet));
         }
     }
 }
@@ -75,7 +75,7 @@ TEST_P (OneTruth, TicksAndPricesMakeTheQuote)
     for (const auto& code : sampleOfShares (exchange, 61))
     {
         SCOPED_TRACE (code);
-        const auto q = exchange.moment (code).quote;
+        const auto q = exchange.snapshot (code).quote;
         int64_t volume = 0, count = 0, time = 0;
         double high = 0, low = 1e9, last = 0;
         for (const auto& tick : exchange.ticks (code))
@@ -132,8 +132,8 @@ TEST_P (OneTruth, QuotesFollowFromTheirFigures)
     {
         SCOPED_TRACE (code);
         const auto* info = exchange.find (code);
-        const auto moment = exchange.moment (code);
-        const auto& q = moment.quote;
+        const auto snapshot = exchange.snapshot (code);
+        const auto& q = snapshot.quote;
         const double step = info->decimals == 3 ? 0.001 : 0.01;
         EXPECT_GT (q.previousClose, 0);
         EXPECT_NEAR (q.limitUp, std::floor (q.previousClose / step * (1 + info->limit) + 0.5 + 1e-6) * step, 1e-6);
@@ -168,7 +168,7 @@ TEST_P (OneTruth, QuotesFollowFromTheirFigures)
         EXPECT_EQ (q.circulatingShares, exchange.circulatingSharesOn (code, exchange.now()));
 
         // The order book stands around the last price; at a limit one side is empty.
-        const auto& o = moment.orders;
+        const auto& o = snapshot.orders;
         const bool top = q.last >= q.limitUp - 1e-9, bottom = q.last <= q.limitDown + 1e-9;
         EXPECT_EQ (o.ask[0] == 0, top);
         EXPECT_EQ (o.bid[0] == 0, bottom);
@@ -196,7 +196,7 @@ TEST_P (OneTruth, QuotesFollowFromTheirFigures)
         EXPECT_NEAR (o.orderRatio, 100 * (bids - asks) / (bids + asks), 1e-9);
         EXPECT_EQ (o.orderDifference, bids - asks);
 
-        const auto& f = moment.flows;
+        const auto& f = snapshot.flows;
         EXPECT_EQ (f.mainForceIn, f.superLarge.in + f.large.in);
         EXPECT_EQ (f.mainForceNet, f.mainForceIn - f.mainForceOut);
         if (info->type == 9)
@@ -272,12 +272,12 @@ TEST (MarketOrders, CarryOver)
     Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
     for (const auto* code : { "SH600000", "SH600519", "SZ300800" })
     {
-        auto before = exchange.moment (code).orders;
+        auto before = exchange.snapshot (code).orders;
         int kept = 0, levels = 0;
         for (int i = 1; i <= 20; ++i)
         {
             exchange.moveClock (exchange.now() + 3);
-            const auto orders = exchange.moment (code).orders;
+            const auto orders = exchange.snapshot (code).orders;
             for (size_t level = 0; level < 5; ++level)
                 for (size_t old = 0; old < 5; ++old)
                     if (orders.bid[level] == before.bid[old])
