@@ -105,7 +105,7 @@ void startUsageRecords()
     start.set ("$title", "");
     analytics.track ("$AppStart", start);
 
-    QZBuriedMgr::getInstance()->start();                 // sends how long each page was used
+    UsageRecords::getInstance()->start();                // sends how long each page was used
 }
 
 // Reads all formulas from their files. The store needs the lists of the program's own indicators, and of the groups of these, before that.
@@ -280,11 +280,11 @@ void TarnwickApplication::shutdown()
     hideBubble();
     if (haveServicesStarted)
         CUserMgr::getInstance()->saveLastExitTime();
-    QZBuriedMgr::deleteInstance();
+    UsageRecords::deleteInstance();
     CustomMgr::deleteInstance();
     CUpgrade::deleteInstance();
     CUserMgr::deleteInstance();
-    QZEvent_Mgr::deleteInstance();
+    Activities::deleteInstance();
     Function_Mgr::deleteInstance();
     TradeCalendar_Mgr::deleteInstance();
     AppConfig::deleteInstance();                         // saves itself

@@ -159,7 +159,7 @@ void MainContentComponent::followUser()
     {
         whenNoDialogIsOpen (*this, [this] { onLevelChanged(); });
     });
-    activityCallback = QZEvent_Mgr::getInstance()->subscribeToActivityChanges ([this] (const juce::String&, int) { mainMenu.updateUserState(); });
+    activityCallback = Activities::getInstance()->subscribeToChanges ([this] (const juce::String&, int) { mainMenu.updateUserState(); });
 }
 
 // Another user is about to take the place of the current one.

@@ -125,7 +125,7 @@ private:
     // Only to somebody who can't sign in: whoever has signed in since the program began doesn't need it here.
     static bool offersHelp()
     {
-        return CUserMgr::getInstance()->getLoginState() == LoginState::nobody && getRemoteSessions().applyForAssistance != nullptr;
+        return CUserMgr::getInstance()->getLoginState() == LoginState::nobody && isOffered (getRemoteSessions().applyForAssistance);
     }
 
     void timerCallback() override { openWithoutKeptLogin(); }

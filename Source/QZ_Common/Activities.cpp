@@ -92,7 +92,7 @@ int QZEvent_Mgr::addCallback (std::function<void (const juce::String&, int)> onS
 
 void QZEvent_Mgr::removeCallback (int id) { callbacks.remove (id); }
 
-CallbackHandle QZEvent_Mgr::subscribeToActivityChanges (std::function<void (const juce::String&, int)> onStateChanged)
+CallbackHandle QZEvent_Mgr::subscribeToChanges (std::function<void (const juce::String&, int)> onStateChanged)
 {
     return callbacks.subscribe (std::move (onStateChanged));
 }

@@ -24,7 +24,7 @@ public:
 
     int addCallback (std::function<void (const juce::String& id, int state)> onStateChanged);
     void removeCallback (int id);
-    [[nodiscard]] CallbackHandle subscribeToActivityChanges (std::function<void (const juce::String& id, int state)> onStateChanged);
+    [[nodiscard]] CallbackHandle subscribeToChanges (std::function<void (const juce::String& id, int state)> onStateChanged);
 
     JUCE_DECLARE_SINGLETON (QZEvent_Mgr, true)
 
@@ -42,3 +42,5 @@ private:
 
     JUCE_DECLARE_NON_COPYABLE (QZEvent_Mgr)
 };
+
+using Activities = QZEvent_Mgr;

@@ -33,7 +33,7 @@ FunctionRecord readFunction (const juce::var& entry)
     function.usable = ! readBool (entry, "disabled");
     const bool leadsToPhone = readInt (entry, "clickType") == static_cast<int> (ClickAction::phone);
     function.clickAction = leadsToPhone ? ClickAction::phone : ClickAction::address;
-    function.clickText = readText (entry, leadsToPhone ? "phone" : "link");
+    function.addressOrPhone = readText (entry, leadsToPhone ? "phone" : "link");
     return function;
 }
 }

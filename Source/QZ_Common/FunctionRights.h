@@ -18,7 +18,7 @@ enum FunctionSource      { accountSource = 1, otherSource = 2, giftSource = 4 };
 
 struct FunctionRecord
 {
-    juce::String code {}, name {}, clickText {};         // clickText: address or telephone number
+    juce::String code {}, name {}, addressOrPhone {};
     int  type = 0, sources = 0;                          // sources: how the user got it, bits of FunctionSource
     bool usable = false;
     ClickAction clickAction = ClickAction::none;

@@ -22,7 +22,7 @@ void CMarketingDataBase::arrived (const juce::var& answer)
 }
 
 // The answer has a part for each edition of the paid levels, one for registered users, and one for everybody else.
-juce::var CMarketingDataBase::getUserPart() const
+juce::var CMarketingDataBase::getPartForUserLevel() const
 {
     constexpr int registeredPart = 2, generalPart = 1;
     const int level = CUserMgr::getInstance()->getUserLevel();

@@ -60,6 +60,7 @@ public:
     void updatePage (const juce::String& page, const juce::String& json);        // fields of its record
     void endPage (const juce::String& page, const juce::String& json);           // the same, then closes it
     void setStockInfo (const StockText& stock);          // in all open records
+    void recordStockOnShow (const StockText& stock) { setStockInfo (stock); }    // counts as what the user looks at on the open pages
     void setPageStockInfo (const juce::String& page, const StockText& stock);    // in the record of this page
     void recordStockOpened (const juce::String& group, const StockText& stock);  // nothing without a group
     void recordPageView (const juce::String& page, int64_t startTime);           // ends now
@@ -80,6 +81,8 @@ private:
     JUCE_DECLARE_WEAK_REFERENCEABLE (QZBuriedMgr)
     JUCE_DECLARE_NON_COPYABLE (QZBuriedMgr)
 };
+
+using UsageRecords = QZBuriedMgr;
 
 bool isUsageCollected();                                 // a collection host is configured
 

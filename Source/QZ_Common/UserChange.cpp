@@ -78,7 +78,7 @@ void carryOut (const Change& change)
         CustomMgr::getInstance()->load();                // his settings; those of the former user are saved by now
     Function_Mgr::getInstance()->reloadRights();
     TradeCalendar_Mgr::getInstance()->subscribe();
-    QZEvent_Mgr::getInstance()->reload();
+    Activities::getInstance()->reload();
     getCallbacks (UserChangeStep::loadNewUser).call();
 
     if (! change.newUser)

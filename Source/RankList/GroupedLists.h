@@ -6,7 +6,7 @@
 
 // Whatever the user selects in the list is shown by the panels that are linked to the panel around it. Before they are told, onSelected
 // can mark the list as the one in use.
-inline void sendSelectionInNameOf (const BaseComponent& panel, CQuotationViewBase& list, std::function<void()> onSelected = {})
+inline void showSelectionInPanelsLinkedTo (const BaseComponent& panel, CQuotationViewBase& list, std::function<void()> onSelected = {})
 {
     list.rowSelectedHook = [&panel, onSelected = std::move (onSelected)] (const juce::String& code, const juce::String& blockId)
     {

@@ -34,11 +34,7 @@ CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
     list.getViewport()->setScrollBarThickness (13);
     addAndMakeVisible (list);
     addChildComponent (placeholder);
-    placeholder.onAdd = [this]
-    {
-        if (getWatchLists().showAddStockDialog)
-            getWatchLists().showAddStockDialog (group);
-    };
+    placeholder.onAdd = [this] { runCallback (getWatchLists().showAddStockDialog, group); };
 
     groupsCallback = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& name, const GroupName& former)
     {
@@ -76,8 +72,10 @@ void CLiteQuotationComponent::load()
             if (const bool isKnownToLibrary = ! model->getSecurity (security.code).shortCode.empty(); isKnownToLibrary)
                 codes.push_back (security.code);
     }
-    else if (getWatchLists().getGroupStocks)
-        codes = toStdStrings (getWatchLists().getGroupStocks (group));
+    else
+    {
+        codes = toStdStrings (getStocksOfGroup (group));
+    }
 
     model->prepareRequest ({ .sortField = givenOrder });
     model->setStockList (codes);
@@ -187,10 +185,10 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
     {
         menu.addItem (removeStock, "删除自选股"_s);
         menu.addItem (companyData, "个股资料"_s);
-        if (lists.openBatchOperation)
+        if (isOffered (lists.openBatchOperation))
             menu.addItem (batchOperation, "代码批量操作"_s);
         groups.addTo (menu, "加入自选板块"_s, firstAdd, { code }, GroupChange::add);
-        if (lists.manageGroups)
+        if (isOffered (lists.manageGroups))
             menu.addItem (manageGroups, "管理自选组合"_s);
     }
 
@@ -223,9 +221,9 @@ void CLiteQuotationComponent::changeGroup (const juce::String& code, const Group
 void CLiteQuotationComponent::showBackgroundMenu()
 {
     CBuryPopupMenu menu (this);
-    if (getWatchLists().manageGroups)
+    if (isOffered (getWatchLists().manageGroups))
         menu.addItem (manageGroups, "管理自选组合"_s);
-    if (getNumRows() > 0 && getWatchLists().openBatchOperation)
+    if (getNumRows() > 0 && isOffered (getWatchLists().openBatchOperation))
         menu.addItem (batchOperation, "代码批量操作"_s);
 
     const SafePointer thisList (this);
@@ -313,7 +311,7 @@ void CLiteQuotationComponent::paintListBoxItem (int row, juce::Graphics& g, int 
 
     auto area = juce::Rectangle (0, 0, width, height).withTrimmedLeft (16);
     auto column = area.removeFromLeft (juce::jmax (widthOf (nameFont, name), widthOf (codeFont, codeWithoutMarket)));
-    const bool isMember = listsRecentStocks && getWatchLists().isMyStock && getWatchLists().isMyStock (code);
+    const bool isMember = listsRecentStocks && isInAnyWatchList (code);
     g.setColour (findColour (isMember ? skin::narrowList::myStock : skin::narrowList::text));
     g.setFont (nameFont);
     drawText (g, name, column.removeFromTop (height / 2), juce::Justification::centredLeft);

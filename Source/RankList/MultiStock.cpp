@@ -206,9 +206,8 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
 // The list came from a watch-list group, in which shares may have been added or deleted since. New ones are put at the top.
 void MultiStockComponent::updateListFromGroup()
 {
-    const auto& getGroupStocks = getWatchLists().getGroupStocks;
     const auto nameOfGroup = getPresentGroupName (params.sourceLinkage);         // it may have been renamed, too
-    const auto codesOfGroup = getGroupStocks ? getGroupStocks (GroupName (nameOfGroup)) : juce::StringArray();
+    const auto codesOfGroup = getStocksOfGroup (GroupName (nameOfGroup));
     if (codesOfGroup.isEmpty())
         return;
     codeList.strings.removeIf ([&] (const juce::String& code) { return ! codesOfGroup.contains (code); });
@@ -293,7 +292,7 @@ void MultiStockComponent::changeCellCount (int newCount)
 // The user picks a share in a dialog: for the selected cell, or for all of them where they show one security in several periods.
 void MultiStockComponent::chooseStock()
 {
-    if (! getWatchLists().showStockSelectDialog)
+    if (! isOffered (getWatchLists().showStockSelectDialog))
         return;
     const SafePointer thisPanel (this);
     const auto chosen = getWatchLists().showStockSelectDialog().code;

@@ -143,8 +143,7 @@ void QuotationCells::fillBasicCell (CCellBase& cell, const std::string& code, co
     const bool isNameUnknown = name.empty();
     cell.text = columnKey == "DaiMa" || isNameUnknown ? codeWithMarket.substring (2) : juce::String (name);
 
-    const auto& isInWatchList = getWatchLists().isMyStock;
-    cell.textColour = marksMyStocks && isInWatchList && isInWatchList (codeWithMarket) ? colours.myStock : colours.code;
+    cell.textColour = marksMyStocks && isInAnyWatchList (codeWithMarket) ? colours.myStock : colours.code;
     if (codeColourHook)
         codeColourHook (codeWithMarket, cell.textColour);
 }

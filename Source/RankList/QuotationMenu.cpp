@@ -86,7 +86,7 @@ void CQuotationViewBase::openStock (const juce::String& code)
 {
     keepSelectionForReturn();
     const auto name = juce::String (model->getSecurity (code.toStdString()).name);
-    QZBuriedMgr::getInstance()->recordStockOpened (getGroupName(), { .code = code, .name = name });
+    UsageRecords::getInstance()->recordStockOpened (getGroupName(), { .code = code, .name = name });
     openStockMinute ({ .sender = getComponentName(), .params = makeStockParams (code), .openSource = { getGroupName() } });
 }
 
@@ -105,7 +105,7 @@ bool CQuotationViewBase::openProfileOfSelected()
 void CQuotationViewBase::openBatchOperation()
 {
     const auto& openDialog = getWatchLists().openBatchOperation;
-    if (! openDialog)
+    if (! isOffered (openDialog))
         return;
     const SafePointer<CQuotationViewBase> thisList (this);
     const GroupName noGroup;

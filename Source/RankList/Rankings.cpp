@@ -153,7 +153,7 @@ CRankListComponent::CRankListComponent (const PanelContext& context) : BaseCompo
         lists[i]->followsCommands = false;
         lists[i]->show ({ .componentName = getComponentName() + "_" + juce::String (i + 1), .groupName = getGroupName() }, settings,
                         [i] (const PanelContext& inner) { return std::make_unique<CRankComponent> (inner, i); });
-        sendSelectionInNameOf (*this, getRanking (i), [this, i] { shareSelectedIn (i); });
+        showSelectionInPanelsLinkedTo (*this, getRanking (i), [this, i] { shareSelectedIn (i); });
     }
 }
 

@@ -24,7 +24,7 @@ void CRecentBrowseDataMgr::addRecentBrowse (const v1::ObjInfo& security)
 
     // For the usage records, looking at a security is a page of its own.
     const auto page = "浏览股票"_s;
-    auto& usage = *QZBuriedMgr::getInstance();
+    auto& usage = *UsageRecords::getInstance();
     usage.leaveAllPages();
     usage.enterPage (page);
     usage.setPageStockInfo (page, { juce::String (security.code), juce::String (security.name) });

@@ -18,7 +18,7 @@ void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
         if (! getMembers().showsBlock (sector))
             getMembers().setBlock (sector, code);        // selects the share among them
     };
-    sendSelectionInNameOf (*this, getMembers());
+    showSelectionInPanelsLinkedTo (*this, getMembers());
     selectionToRestore = getStateToRestore()["List"];
     loadRelatedBlocks();
     resized();

@@ -198,7 +198,7 @@ void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings
                            .pageParams = [stateForList] { return stateForList; } }, settings,
                          [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); });
 
-    sendSelectionInNameOf (*this, *static_cast<CTopCountComponent*> (lists[number]->get()), [this, number]
+    showSelectionInPanelsLinkedTo (*this, *static_cast<CTopCountComponent*> (lists[number]->get()), [this, number]
     {
         listInUse = number;
         if (auto& otherList = lists[1 - number]; otherList != nullptr)

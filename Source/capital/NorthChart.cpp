@@ -192,14 +192,14 @@ void NorthChart::mouseMove (const juce::MouseEvent& event)
     if (view->getBounds().getUnion (valueAxis.getBounds()).contains (mouse))
         valueAxis.showValueAt (mouse.y - valueAxis.getY());
     else
-        valueAxis.hideValue();
+        valueAxis.hideCursorValue();
     cross.setPosition ((mouse - cross.getPosition()).toFloat());
 }
 
 void NorthChart::mouseExit (const juce::MouseEvent&)
 {
     timeAxis.hideHover();
-    valueAxis.hideValue();
+    valueAxis.hideCursorValue();
 }
 
 void NorthChart::mouseDoubleClick (const juce::MouseEvent& event)

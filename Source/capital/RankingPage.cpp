@@ -80,7 +80,7 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
     makeListIn (sectorPanel, settings);
     makeListIn (sharePanel, settings);
     getSectorList().rowSelectedHook = [this] (const juce::String& code, const juce::String&) { sectorChosen (code); };
-    sendSelectionInNameOf (*this, getShareList());
+    showSelectionInPanelsLinkedTo (*this, getShareList());
     showLists (Lists::onlyShares);
     if (tabBar != nullptr)
         tabBar->reportsClicksOnCurrentTab = true;

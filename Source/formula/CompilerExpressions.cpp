@@ -136,11 +136,11 @@ int FuncParser::compilePrimary()
             emit ({ opPushText, static_cast<uint32_t> (findOrAddText (current.word)) });
             return typeText;
 
-        case Token::open:
+        case Token::openParenthesis:
         {
             next();
             const int type = compileExpression();
-            expect (Token::close, bracketMissing);
+            expect (Token::closeParenthesis, bracketMissing);
             return type;
         }
 
@@ -188,7 +188,7 @@ int FuncParser::compileVariable (int index)
         fail (undefinedName);
     next();
 
-    const bool isSubscripted = token.kind == Token::openIndex;
+    const bool isSubscripted = token.kind == Token::openSquareBracket;
     if (variable.isArray && ! isSubscripted)
         fail (syntaxError);                              // an array has no value as a whole
     if (isSubscripted && ! variable.isArray && variable.valueType != typeSeries)
@@ -201,10 +201,10 @@ int FuncParser::compileVariable (int index)
 
 void FuncParser::compileIndex()
 {
-    expect (Token::openIndex, syntaxError);
+    expect (Token::openSquareBracket, syntaxError);
     if (compileExpression() != typeNumber)
         fail (syntaxError);
-    expect (Token::closeIndex, syntaxError);
+    expect (Token::closeSquareBracket, syntaxError);
 }
 
 // NAME (argument, argument, ...), or the name alone for a function without arguments, as CLOSE.
@@ -216,7 +216,7 @@ int FuncParser::compileCall (int id)
     std::vector<int> types;
     if (! expected.empty())
     {
-        expect (Token::open, wrongArgumentCount);
+        expect (Token::openParenthesis, wrongArgumentCount);
         for (const auto allowedTypes : expected)
         {
             if (! types.empty())
@@ -231,7 +231,7 @@ int FuncParser::compileCall (int id)
             if ((types.back() & allowedTypes) == 0)
                 fail (wrongType);
         }
-        expect (Token::close, bracketMissing);
+        expect (Token::closeParenthesis, bracketMissing);
     }
 
     const int type = getResultType (id, types);
@@ -403,11 +403,11 @@ std::shared_ptr<CFormula> FuncParser::findReferenced (const std::string& name)
 // (argument, ...) behind a reference. A referenced formula needs a number for each parameter. Null: it's a security or a library.
 int FuncParser::compileReferenceArguments (const CFormula* referenced)
 {
-    if (token.kind != Token::open)
+    if (token.kind != Token::openParenthesis)
         return 0;
     next();
     int count = 0;
-    while (token.kind != Token::close)
+    while (token.kind != Token::closeParenthesis)
     {
         if (count > 0)
             expect (Token::comma, wrongArgumentCount);

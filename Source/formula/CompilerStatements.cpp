@@ -65,7 +65,7 @@ void FuncParser::compileStatement()
 bool FuncParser::isAssignment (const Word& firstWord) const
 {
     const int following = peekKind();
-    if (following == Token::openIndex)
+    if (following == Token::openSquareBracket)
         return isElementStore();
     const bool isDeclaration = firstWord.is (Keyword::input) || firstWord.is (Keyword::refLine) || firstWord.is (Keyword::variable);
     return ! isDeclaration && (following == Token::assign || following == Token::colon);
@@ -81,9 +81,9 @@ bool FuncParser::isElementStore() const
         const int kind = ahead.next().kind;
         if (kind == Token::end || kind == Token::semicolon)
             return false;
-        if (kind == Token::openIndex)
+        if (kind == Token::openSquareBracket)
             ++openBrackets;
-        else if (kind == Token::closeIndex)
+        else if (kind == Token::closeSquareBracket)
             --openBrackets;
     }
     while (openBrackets != 0);
@@ -101,7 +101,7 @@ void FuncParser::compileAssignment()
     const int index = findOrAddVariable (name);
     next();
 
-    const bool isElement = token.kind == Token::openIndex;
+    const bool isElement = token.kind == Token::openSquareBracket;
     if (isElement)
         compileIndex();
     const bool isOutput = token.kind == Token::colon;
@@ -208,7 +208,7 @@ void FuncParser::compileParameter()
     auto& param = isNew ? formula.params.back() : formula.params[static_cast<size_t> (word.index)];
     next();
 
-    expect (Token::open, syntaxError);
+    expect (Token::openParenthesis, syntaxError);
     param.defaultValue = readSignedNumber();
     param.minimum = std::min (param.defaultValue, 0.0f);
     param.maximum = std::max (param.defaultValue, 100.0f);
@@ -226,7 +226,7 @@ void FuncParser::compileParameter()
     }
     if (token.kind == Token::comma)
         fail (tooManyLimits);
-    expect (Token::close, syntaxError);
+    expect (Token::closeParenthesis, syntaxError);
 }
 
 void FuncParser::addParameter (const std::string& name)
@@ -275,7 +275,7 @@ void FuncParser::compileDeclaration()
         fail (syntaxError);
     const int index = findOrAddVariable (token.word);
     next();
-    const bool isArray = token.kind == Token::openIndex;
+    const bool isArray = token.kind == Token::openSquareBracket;
     const size_t arrayInstruction = isArray ? compileArrayLength (index) : 0;
     if (token.kind != Token::equal && token.kind != Token::assign)
         fail (syntaxError);
@@ -305,7 +305,7 @@ size_t FuncParser::compileArrayLength (int variable)
         fail (syntaxError);
     if (compileExpression() != typeNumber)
         fail (syntaxError);
-    expect (Token::closeIndex, syntaxError);
+    expect (Token::closeSquareBracket, syntaxError);
     emitVariable (opDeclareArray, variable);
     return formula.instructions.size() - 1;
 }

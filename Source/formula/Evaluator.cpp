@@ -207,12 +207,12 @@ void Evaluator::push (Value value)
 {
     if (stack.size() >= maxStack)
         throw Failure { stackFull };
-    chargeMemory (textCost * static_cast<double> (value.text.size()));
+    countTowardsMemoryLimit (textCost * static_cast<double> (value.text.size()));
     stack.push_back (std::move (value));
 }
 
 // The run ends when it has taken more memory than formulas may.
-void Evaluator::chargeMemory (double bytes)
+void Evaluator::countTowardsMemoryLimit (double bytes)
 {
     context->memoryLeft -= bytes;
     if (context->memoryLeft < 0)
@@ -220,7 +220,7 @@ void Evaluator::chargeMemory (double bytes)
 }
 
 // The run ends when it has computed more values than formulas may.
-void Evaluator::chargeWork (double values)
+void Evaluator::countTowardsWorkLimit (double values)
 {
     context->workLeft -= values;
     if (context->workLeft < 0)
@@ -378,7 +378,7 @@ void Evaluator::declareArray (const Instruction& instruction)
         throw Failure { runFailed };
 
     const bool holdsTexts = instruction.elementFlag();
-    chargeMemory (length * static_cast<double> (holdsTexts ? sizeof (std::string) : sizeof (double)));
+    countTowardsMemoryLimit (length * static_cast<double> (holdsTexts ? sizeof (std::string) : sizeof (double)));
     auto& variable = getVariableToSet (instruction.index());
     variable.isArray = true;
     variable.numbers.assign (holdsTexts ? 0 : static_cast<size_t> (length), 0.0);
@@ -393,7 +393,7 @@ void Evaluator::fillArray (const Instruction& instruction)
     auto& variable = getVariableToSet (instruction.index());
     if (! variable.isArray)
         throw Failure { runFailed };
-    chargeMemory (static_cast<double> (value.text.size() * variable.texts.size()));
+    countTowardsMemoryLimit (static_cast<double> (value.text.size() * variable.texts.size()));
     std::fill (variable.numbers.begin(), variable.numbers.end(), value.number);      // empty for an array of texts, as texts for one of numbers
     std::fill (variable.texts.begin(), variable.texts.end(), value.text);
 }
@@ -409,7 +409,7 @@ Evaluator::Series Evaluator::makeSeries()
             series->setSize (barCount, -1);
             return series;
         }
-    chargeMemory (barCount * static_cast<double> (sizeof (double)));
+    countTowardsMemoryLimit (barCount * static_cast<double> (sizeof (double)));
     seriesPool.push_back (std::make_shared<CDataArray>());
     seriesPool.back()->setSize (barCount, -1);
     return seriesPool.back();
@@ -434,7 +434,7 @@ Evaluator::Series Evaluator::getWritable (const Series& series)
     return copy;
 }
 
-void Evaluator::toSeries (Value& value)
+void Evaluator::convertToSeries (Value& value)
 {
     if (value.isNumber())
         value = makeConstant (value.number);

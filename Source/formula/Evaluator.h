@@ -101,7 +101,7 @@ private:
     Series makeConstant (double number);
     Series getWritable (const Series& series);
     bool isShared (const Series& series) const { return series.use_count() > 2; }         // the pool holds each series, too
-    void toSeries (Value& value);
+    void convertToSeries (Value& value);
 
     // Operators
     Value applyOperator (int operation, Value& left, Value& right);
@@ -136,8 +136,8 @@ private:
     Value runKernel (const KernelRow& row, KernelCall call);
     double getLongestWindow (const KernelRow& row, const KernelCall& call) const;
     static KernelInput toInput (const Value& value);
-    void chargeMemory (double bytes);
-    void chargeWork (double values);
+    void countTowardsMemoryLimit (double bytes);
+    void countTowardsWorkLimit (double values);
     void limitLoopTime();
     Series getBarField (int id);
     void fillTrueRange (double* out) const;

@@ -91,7 +91,7 @@ bool Evaluator::addSteps (PendingSteps& all, const Value& value)
 // A series that is computed by these steps as soon as somebody needs its values.
 Value Evaluator::makePending (PendingSteps steps)
 {
-    chargeWork (barCount);
+    countTowardsWorkLimit (barCount);
     Value value;
     value.pending = std::make_shared<const PendingSteps> (std::move (steps));
     return value;

@@ -238,7 +238,7 @@ Value Evaluator::callKernel (int id, Arguments arguments)
     constexpr size_t seriesCount[] { 1, 1, 2, 1, 2, 3, 4, 0 };           // of the shapes S, SN, SS, SNN, SSN, SSS, SSSS, NNN
     for (auto& argument : arguments.first (seriesCount[static_cast<size_t> (row->shape)]))
     {
-        toSeries (argument);
+        convertToSeries (argument);
         if (! argument.isValidSeries())
             return {};
     }
@@ -273,7 +273,7 @@ const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
 Value Evaluator::runKernel (const KernelRow& row, KernelCall call)
 {
     const double valuesPerBar = row.readsWindows ? getLongestWindow (row, call) : 1;
-    chargeWork (barCount * valuesPerBar);
+    countTowardsWorkLimit (barCount * valuesPerBar);
     auto result = makeSeries();
     call.barCount = barCount;
     call.out = result->values.data();

@@ -101,10 +101,10 @@ Value Evaluator::draw (int id, Arguments arguments)
 // A drawing needs values of its own: those of the run are written again. An invalid series leaves the copy empty.
 void Evaluator::copySeries (Value& argument, CDataArray& copy)
 {
-    toSeries (argument);
+    convertToSeries (argument);
     if (! argument.isValidSeries())
         return;
-    chargeMemory (barCount * static_cast<double> (sizeof (double)));
+    countTowardsMemoryLimit (barCount * static_cast<double> (sizeof (double)));
     copy.values.assign (argument.series->values.begin(), argument.series->values.begin() + barCount);
     copy.setSize (barCount, argument.series->firstValid);
 }

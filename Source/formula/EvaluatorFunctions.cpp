@@ -102,14 +102,14 @@ Value Evaluator::callBound (int id, Arguments arguments)
 Value Evaluator::callRandom (int, Arguments arguments)
 {
     thread_local std::minstd_rand generator { std::random_device {}() };
-    const int64_t limit = std::max<int64_t> (std::abs (toWhole (std::round (arguments[0].number))), 1);
+    const int64_t limit = std::max<int64_t> (std::abs (toWholeNumber (std::round (arguments[0].number))), 1);
     return static_cast<double> (std::uniform_int_distribution<int64_t> (1, limit) (generator));
 }
 
 // SYSPARAM (N): a value of the chart, which only its owner knows.
 Value Evaluator::callSystemValue (int, Arguments arguments)
 {
-    const auto type = std::clamp<int64_t> (toWhole (std::round (arguments[0].number)), 1, 6);
+    const auto type = std::clamp<int64_t> (toWholeNumber (std::round (arguments[0].number)), 1, 6);
     return listener != nullptr ? listener->getSystemValue (static_cast<int> (type)) : 0.0;
 }
 
@@ -118,7 +118,7 @@ Value Evaluator::callChips (int id, Arguments arguments)
 {
     if (arguments[0].isSeries() && ! arguments[0].isValidSeries())
         return {};
-    chargeWork (barCount * costlyWork);
+    countTowardsWorkLimit (barCount * costlyWork);
     if (shareDistribution == nullptr)
         shareDistribution = std::make_unique<Winner_Calc>();
     auto result = makeSeries();
@@ -146,7 +146,7 @@ Value Evaluator::callPair (int id, Arguments arguments)
 Value Evaluator::callValueWhen (int, Arguments arguments)
 {
     for (auto& argument : arguments)
-        toSeries (argument);
+        convertToSeries (argument);
     if (! arguments[0].isValidSeries() || ! arguments[1].isValidSeries())
         return {};
     const auto &condition = *arguments[0].series, &data = *arguments[1].series;
@@ -179,11 +179,11 @@ Value Evaluator::callSetLowerBound (int, Arguments arguments)
 {
     auto& value = getArgumentVariable (arguments[0]).value;
     computeIfPending (value);
-    toSeries (value);
+    convertToSeries (value);
     if (! value.isSeries() || value.series == nullptr)
         return 0.0;
 
-    const int64_t given = toWhole (arguments[1].number);
+    const int64_t given = toWholeNumber (arguments[1].number);
     const int firstBar = given >= 1 && given <= barCount ? static_cast<int> (given) : 0;
     value.series = getWritable (value.series);
     auto& series = *value.series;
@@ -203,7 +203,7 @@ Value Evaluator::callIf (int id, Arguments arguments)
     if (isSingle)
         return std::abs (getLatest (condition)) >= truthThreshold ? std::move (yes) : std::move (no);
     for (auto& argument : arguments)
-        toSeries (argument);
+        convertToSeries (argument);
     if (! condition.isValidSeries())
         return {};
 
@@ -234,7 +234,7 @@ Value Evaluator::callColour (int, Arguments arguments)
 {
     int64_t colour = 0;
     for (const auto& argument : arguments)
-        colour = colour * 256 | std::clamp<int64_t> (toWhole (getLatest (argument)), 0, 255);
+        colour = colour * 256 | std::clamp<int64_t> (toWholeNumber (getLatest (argument)), 0, 255);
     return static_cast<double> (colour);
 }
 
@@ -295,20 +295,20 @@ Value Evaluator::callSort (int id, Arguments arguments)
         lowest = variable.value.series->firstValid + 1;
     }
 
-    const auto first = std::max (toWhole (arguments[1].number), lowest);
-    const auto last = std::min (toWhole (arguments[2].number), static_cast<int64_t> (elements.size()));
+    const auto first = std::max (toWholeNumber (arguments[1].number), lowest);
+    const auto last = std::min (toWholeNumber (arguments[2].number), static_cast<int64_t> (elements.size()));
     if (first > last)
         return 0.0;
     const auto part = elements.subspan (static_cast<size_t> (first - 1), static_cast<size_t> (last - first + 1));
-    chargeWork (static_cast<double> (part.size()) * 16);     // each element is compared about so often
+    countTowardsWorkLimit (static_cast<double> (part.size()) * 16); // each element is compared about so often
     if (findFunction (id)->name == "SORTPOS")
     {
-        const int64_t place = findPlaceOfSmallest (part, toWhole (arguments[3].number));
+        const int64_t place = findPlaceOfSmallest (part, toWholeNumber (arguments[3].number));
         return place == 0 ? 0.0 : static_cast<double> (first + place - 1);
     }
 
     std::ranges::sort (part, isLess);
-    const bool isDownwards = toWhole (arguments[3].number) != 0;
+    const bool isDownwards = toWholeNumber (arguments[3].number) != 0;
     if (isDownwards)
         std::ranges::reverse (part);
     return static_cast<double> (part.size());
@@ -331,12 +331,12 @@ Value Evaluator::callOption (int id, Arguments arguments)
     int first = 0;
     for (Value* value : varying)
     {
-        toSeries (*value);
+        convertToSeries (*value);
         if (! value->isValidSeries())
             return {};
         first = std::max (first, value->series->firstValid);
     }
-    chargeWork (barCount * costlyWork);
+    countTowardsWorkLimit (barCount * costlyWork);
     auto result = makeSeries();
     for (auto i = static_cast<size_t> (first); i < static_cast<size_t> (barCount); ++i)
     {

@@ -65,7 +65,7 @@ Value Evaluator::applyToSeries (int operation, Value& left, Value& right)
     if ((left.isSeries() && ! left.isValidSeries()) || (right.isSeries() && ! right.isValidSeries()))
         return {};
 
-    chargeWork (barCount);
+    countTowardsWorkLimit (barCount);
     const int first = std::max (left.isSeries() ? left.series->firstValid : 0, right.isSeries() ? right.series->firstValid : 0);
     const auto mayOverwrite = [this] (const Value& value) { return value.isSeries() && ! isShared (value.series); };
     auto result = mayOverwrite (left) ? left.series : mayOverwrite (right) ? right.series : makeSeries();

@@ -262,7 +262,7 @@ Value Evaluator::callOtherIndicator (int, Arguments arguments)
     const auto dot = std::min (description.find ('.'), nameEnd);
     const auto name = std::string (description.substr (0, dot));
     const bool hasOutput = dot < nameEnd;
-    const auto wantedPeriod = toWhole (arguments[3].number);
+    const auto wantedPeriod = toWholeNumber (arguments[3].number);
     const bool exists = store != nullptr && store->getFormula (name) != nullptr;
 
     Reference reference;

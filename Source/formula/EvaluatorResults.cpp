@@ -83,7 +83,7 @@ std::shared_ptr<FormulaLine> Evaluator::makeLine (Variable& variable)
     computeIfPending (value);
     variable.value = {};
     if (value.isNumber() && value.number != invalidValue)
-        toSeries (value);
+        convertToSeries (value);
     auto line = std::make_shared<FormulaLine>();
     line->data = value.isValidSeries() ? getWritable (value.series) : makeSeries();
     return line;

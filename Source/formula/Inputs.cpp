@@ -36,7 +36,7 @@ std::optional<float> readNumber (Scanner& scanner)
 std::optional<FormulaParam> readParameter (Scanner& scanner)
 {
     const Token name = scanner.next();
-    if (name.kind != Token::name || scanner.next().kind != Token::open)
+    if (name.kind != Token::name || scanner.next().kind != Token::openParenthesis)
         return {};
     const auto value = readNumber (scanner);
     if (! value)
@@ -53,7 +53,7 @@ std::optional<FormulaParam> readParameter (Scanner& scanner)
         param.*field = *number;
         token = scanner.next();
     }
-    return token.kind == Token::close ? std::optional (param) : std::nullopt;
+    return token.kind == Token::closeParenthesis ? std::optional (param) : std::nullopt;
 }
 
 // The kind of the next token, which stays to be read: a copy of the scanner reads it.

@@ -176,10 +176,10 @@ void Scanner::readOperator (Token& token)
     advance();
     switch (c)
     {
-        case '(': token.kind = Token::open; break;
-        case ')': token.kind = Token::close; break;
-        case '[': token.kind = Token::openIndex; break;
-        case ']': token.kind = Token::closeIndex; break;
+        case '(': token.kind = Token::openParenthesis; break;
+        case ')': token.kind = Token::closeParenthesis; break;
+        case '[': token.kind = Token::openSquareBracket; break;
+        case ']': token.kind = Token::closeSquareBracket; break;
         case ',': token.kind = Token::comma; break;
         case ';': token.kind = Token::semicolon; break;
         case '+': token.kind = Token::add; break;

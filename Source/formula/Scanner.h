@@ -12,7 +12,8 @@ struct Token
         end, name, number, percent, text,
         add = 31, subtract, multiply, divide,         // operators have the numbers of their opcodes
         equal = 39, notEqual, greater, greaterEqual, less, lessEqual, logicalAnd, logicalOr,
-        open = 641, close, comma, semicolon, assign, colon, quote, dot, at, hash, dollar, doubleHash, openIndex, closeIndex,
+        openParenthesis = 641, closeParenthesis, comma, semicolon, assign, colon, quote, dot, at, hash, dollar, doubleHash,
+        openSquareBracket, closeSquareBracket,
         illegal,
         malformedNumber, longName, longText
     };

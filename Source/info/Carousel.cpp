@@ -82,7 +82,7 @@ CSellComponent::~CSellComponent() = default;
 // The server has named the adverts to show. Pictures that were kept from last time are shown at once, the others are fetched.
 void CSellComponent::dataArrived()
 {
-    const auto part = data.getUserPart();
+    const auto part = data.getPartForUserLevel();
     auto* entries = part.getDynamicObject();
     if (entries == nullptr)
         return;

@@ -136,7 +136,7 @@ void CStarsView::quoteChanged()
         updateCalendar();
 
     const bool wasBeforeFirstTrade = isBeforeFirstTrade;
-    isBeforeFirstTrade = indexQuote.isTimeToClear();
+    isBeforeFirstTrade = indexQuote.isBeforeFirstTrade();
     const bool tradingBegan = wasBeforeFirstTrade && ! isBeforeFirstTrade;
 
     const bool showsPastDay = data.getDate().isNotEmpty();

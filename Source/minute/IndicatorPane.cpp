@@ -242,7 +242,7 @@ void SecondBlock::setFormula (const juce::String& name)
 {
     if (formulaData.setFormula (name))
         dataChanged();
-    const bool hasLesson = getFormulaName() == fundFlowIndicator && getFeatureWindows().showUsageFilms != nullptr;
+    const bool hasLesson = getFormulaName() == fundFlowIndicator && isOffered (getFeatureWindows().showUsageFilms);
     learnButton.setVisible (withLessons && hasLesson);
     refreshRight();
 }

@@ -29,7 +29,7 @@ public:
     void showLegendAt (int64_t time);                    // or latestMinute
 
     void showValueAt (int y) { valueAxis.showValueAt (y); }
-    void hideValue() { valueAxis.hideValue(); }
+    void hideCursorValue() { valueAxis.hideCursorValue(); }
 
     void resized() override;
 

@@ -81,7 +81,7 @@ public:
     virtual void computeRange() {}                                               // from the data's range
     virtual void buildMarks() { marks.clear(); }
     virtual void showValueAt (double /*y*/) {}                                   // in the cursor label
-    void hideValue() { label.setVisible (false); }
+    void hideCursorValue() { label.setVisible (false); }
 
     const std::vector<AxisMark>& getMarks() const { return marks; }
     const ValueRange& getRange() const { return range; }

@@ -58,7 +58,7 @@ MinuteView::MinuteView (const PanelContext& context) : BaseComponent (context)
         refreshHover();                                  // an overlay changes the scale
         refreshLegends();
     };
-    watchListCallback = getWatchLists().changed.subscribe ([this] (auto&&...) { refreshMyStock(); });
+    watchListCallback = getWatchLists().changed.subscribe ([this] (auto&&...) { refreshMyStockButton(); });
     if (auto* rights = Function_Mgr::getInstance())
         rightsCallback = rights->subscribeToNewRights ([this] { refreshRights(); });
     timeAxis.refreshDates();
@@ -67,7 +67,7 @@ MinuteView::MinuteView (const PanelContext& context) : BaseComponent (context)
 MinuteView::~MinuteView()
 {
     data.listener = nullptr;
-    if (auto* usage = QZBuriedMgr::getInstance(); usage != nullptr && ! isLite)
+    if (auto* usage = UsageRecords::getInstance(); usage != nullptr && ! isLite)
         usage->leaveAllPages();
 }
 
@@ -103,7 +103,7 @@ void MinuteView::addControlsOfFullForm (const juce::var& settings)
         periodTabs->loadTabs (description);
         addAndMakeVisible (*periodTabs);
     }
-    QZBuriedMgr::getInstance()->enterPage ("分时浏览"_s);
+    UsageRecords::getInstance()->enterPage ("分时浏览"_s);
     tips = std::make_unique<MinuteTips> (data);
     addChildComponent (*tips);
     titleButtons = std::make_unique<M_Title_Button> (static_cast<M_Title_Button::Listener&> (*this));
@@ -114,11 +114,11 @@ void MinuteView::addControlsOfFullForm (const juce::var& settings)
     indicatorTabs->drawTopLine = true;
     indicatorTabs->onSelectionChanged = [this] (const juce::String& selected, const juce::String& replaced)
     {
-        auto* usage = QZBuriedMgr::getInstance();        // each indicator counts as a page
+        auto* usage = UsageRecords::getInstance();       // each indicator counts as a page
         if (replaced.isNotEmpty())
             usage->closePage (replaced);
         usage->enterPage (selected);
-        usage->setStockInfo (textOf (data));
+        usage->recordStockOnShow (textOf (data));
     };
     addAndMakeVisible (*indicatorTabs);
 }
@@ -227,14 +227,14 @@ void MinuteView::securityChanged()
     params.code = data.getCode();
     pricePane.securityChanged();
     if (titleButtons != nullptr)
-        titleButtons->showOverlays (pricePane.getNumOverlays() > 0);
+        titleButtons->setOverlayButtonOn (pricePane.getNumOverlays() > 0);
     refreshLegends();
     if (! isLite)
     {
         if (! data.getInfo().code.empty())
             CRecentBrowseDataMgr::getInstance()->addRecentBrowse (data.getInfo());
-        QZBuriedMgr::getInstance()->setStockInfo (textOf (data));
-        refreshMyStock();
+        UsageRecords::getInstance()->recordStockOnShow (textOf (data));
+        refreshMyStockButton();
     }
     if (isMainModule)
         postOpenStockCommand ({ .sender = getComponentName(), .code = params.code,
@@ -435,7 +435,7 @@ void MinuteView::onLoginChanged()
         matchVolumeIndicator();
     }
     refreshRights();
-    refreshMyStock();
+    refreshMyStockButton();
 }
 
 void MinuteView::reloadData()
@@ -445,9 +445,9 @@ void MinuteView::reloadData()
 }
 
 // The button in the title says whether the security is in the user's watch list.
-void MinuteView::refreshMyStock()
+void MinuteView::refreshMyStockButton()
 {
-    if (const auto& isInGroup = getWatchLists().isInGroup; isInGroup && titleButtons != nullptr)
+    if (const auto& isInGroup = getWatchLists().isInGroup; isOffered (isInGroup) && titleButtons != nullptr)
         titleButtons->showInWatchList (isInGroup (getStockCode(), GroupName (getMyStockGroupName())));
 }
 

@@ -77,7 +77,7 @@ private:
     void securityChanged();
     void showIndexTab();
     void matchVolumeIndicator();                                                 // an index has no volume to show, but an amount
-    void refreshMyStock();
+    void refreshMyStockButton();
     void refreshRights();
     bool turnOnBreakthrough();
     void applyBreakthrough();

@@ -53,9 +53,9 @@ bool MinuteView::keyPressed (const juce::KeyPress& key)
         return true;
     else if (key == KeyPress::returnKey || key == KeyPress::F5Key)
         isLite ? openFullChart() : openKLine();
-    else if (key == KeyPress::insertKey && getWatchLists().addStocks)
+    else if (key == KeyPress::insertKey && isOffered (getWatchLists().addStocks))
         changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), GroupChange::add);
-    else if (key == KeyPress::deleteKey && getWatchLists().removeStocks)
+    else if (key == KeyPress::deleteKey && isOffered (getWatchLists().removeStocks))
         changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), GroupChange::remove);
     else if (isLite)                                     // the other keys belong to the full form
         return false;
@@ -147,7 +147,7 @@ void MinuteView::showHoverAt (juce::Point<int> position, int64_t time)
         if (pane->getBounds().contains (position))
             pane->showValueAt (position.y - pane->getY());
         else
-            pane->hideValue();
+            pane->hideCursorValue();
     crossStar.setPosition ((position - crossStar.getPosition()).toFloat());
 }
 
@@ -183,7 +183,7 @@ void MinuteView::hideHover()
     pricePane.hideValues();
     timeAxis.hideHover();
     for (auto& pane : subPanes)
-        pane->hideValue();
+        pane->hideCursorValue();
 }
 
 void MinuteView::mouseDoubleClick (const juce::MouseEvent& event)
@@ -229,7 +229,7 @@ void MinuteView::stepCrossHair (int step)
 // Turns 分时冲关 on or off. How long it is on is recorded.
 void MinuteView::toggleBreakthrough()
 {
-    auto* usage = QZBuriedMgr::getInstance();
+    auto* usage = UsageRecords::getInstance();
     if (isBreakthroughOn())
     {
         wantsBreakthrough = false;
@@ -240,7 +240,7 @@ void MinuteView::toggleBreakthrough()
     else if (showIndicator (breakthroughIndicator))
     {
         usage->enterPage ("分时冲关"_s);
-        usage->setStockInfo ({ data.getCode(), data.getName() });
+        usage->recordStockOnShow ({ data.getCode(), data.getName() });
     }
 }
 
@@ -256,7 +256,7 @@ void MinuteView::changeGroup (const juce::StringArray& codes, const GroupName& g
 {
     const juce::Component::SafePointer<MinuteView> self (this);
     if (changeGroupAndReport (*this, codes, group, change) == WatchListResult::done && self != nullptr)
-        refreshMyStock();
+        refreshMyStockButton();
 }
 
 //======================================================================================================================
@@ -283,14 +283,14 @@ bool MinuteView::addOverlay (const juce::String& code)
         return false;
     pricePane.addOverlay (code);
     if (titleButtons != nullptr)
-        titleButtons->showOverlays (true);
+        titleButtons->setOverlayButtonOn (true);
     return true;
 }
 
 // Entries to lay another security over the price line, and to remove those that are there: one, or one of several.
 void MinuteView::fillOverlayMenu (CBuryPopupMenu& menu) const
 {
-    if (getWatchLists().showStockSelectDialog)
+    if (isOffered (getWatchLists().showStockSelectDialog))
         menu.addItem (overlayChooser, "叠加指定品种"_s);
     const auto names = pricePane.getOverlayNames();
     if (names.size() == 1)
@@ -350,7 +350,7 @@ void MinuteView::showContextMenu()
     }
     menu.addSubMenu ("分时指标"_s, indicators);
 
-    if (getWatchLists().showStockSelectDialog || pricePane.getNumOverlays() > 0)
+    if (isOffered (getWatchLists().showStockSelectDialog) || pricePane.getNumOverlays() > 0)
     {
         CBuryPopupMenu overlays;
         fillOverlayMenu (overlays);
@@ -389,7 +389,7 @@ void MinuteView::menuItemChosen (int id)
     if (self == nullptr)
         return;
     if (titleButtons != nullptr)
-        titleButtons->showOverlays (pricePane.getNumOverlays() > 0);
+        titleButtons->setOverlayButtonOn (pricePane.getNumOverlays() > 0);
     refreshHover();
     refreshLegends();
 }

@@ -265,8 +265,8 @@ void MainBlock::showPrice (double price) { showValuesAt (priceAxis.yOfValue (pri
 
 void MainBlock::hideValues()
 {
-    priceAxis.hideValue();
-    percentAxis.hideValue();
+    priceAxis.hideCursorValue();
+    percentAxis.hideCursorValue();
 }
 
 // The point of the price line so many minutes after that time, or before it when the step is negative. It never leaves the line.

@@ -37,7 +37,7 @@ public:
     explicit M_Title_Button (Listener& listener);
 
     void refreshRights();                                                        // which buttons there are
-    void showOverlays (bool any) { overlayButton.setToggleState (any, juce::dontSendNotification); }
+    void setOverlayButtonOn (bool any) { overlayButton.setToggleState (any, juce::dontSendNotification); }
     void showBreakthrough (bool on) { breakthroughButton.setToggleState (on, juce::dontSendNotification); }
     void showInWatchList (bool isIn) { myStockButton.setText (isIn ? "删自选"_s : "加自选"_s); }
     int getPreferredWidth() const;

@@ -141,8 +141,8 @@ void MyStockComponent::addStock()
 {
     if (CUserMgr::getInstance()->isVisitor())
         requestLoginDialog ("自选股"_s);
-    else if (const auto& show = getWatchLists().showAddStockDialog)
-        show (GroupName (shownGroup));
+    else
+        runCallback (getWatchLists().showAddStockDialog, GroupName (shownGroup));
 }
 
 //======================================================================================================================
@@ -174,7 +174,7 @@ void MyStockComponent::showInLinkedPanels (const juce::String& code)
 void MyStockComponent::openStock (const juce::String& code)
 {
     const auto name = juce::String (model->getSecurity (code.toStdString()).name);
-    QZBuriedMgr::getInstance()->recordStockOpened (getGroupName(), { .code = code, .name = name });
+    UsageRecords::getInstance()->recordStockOpened (getGroupName(), { .code = code, .name = name });
     openStockMinute ({ .sender = getComponentName(), .params = makeGroupParams (code), .openSource = { getGroupName() } });
 }
 
@@ -223,8 +223,8 @@ void MyStockComponent::showBackgroundMenu()
         return;
     if (chosen == batchOperation)
         openBatchOperation();
-    else if (chosen == manageGroups && getWatchLists().manageGroups)
-        getWatchLists().manageGroups();
+    else if (chosen == manageGroups)
+        runCallback (getWatchLists().manageGroups);
 }
 
 void MyStockComponent::resized()

@@ -7,5 +7,5 @@ enum class ListKind
     featureIndicator,
     fundsRevealed, contested,                            // what one kind of funds buys, and what several of them buy
     basic, whiteHorse, research, forecast, combined, funds, technical, choice,   // strategies
-    oneKey, holdings, northbound, marginTrading
+    signalCombination, holdings, northbound, marginTrading
 };

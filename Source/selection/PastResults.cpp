@@ -89,7 +89,7 @@ PastResultOrder getOrderFor (int columnId, const Period& period)
 // The server tells the minute of a pick for the pools `seats` and `contested`, and only the day for all others.
 bool isMinuteOfPickKnown (const PastResultsSource& source)
 {
-    const bool isStrategyPool = source.indicator.isEmpty() && source.kind != ListKind::oneKey
+    const bool isStrategyPool = source.indicator.isEmpty() && source.kind != ListKind::signalCombination
                                 && source.kind != ListKind::northbound && source.kind != ListKind::marginTrading;
     return isStrategyPool && (source.fundType == StrategyPool::seats || source.fundType == StrategyPool::contested);
 }
@@ -104,7 +104,7 @@ void askServer (const PastResultsSource& source, const PastResultsQuestion& aske
     if (source.indicator.isNotEmpty())
         sharePools::getPastResultsOfIndicator (encode (source.indicator), firstDay, lastDay, order, largestFirst,
                                                std::move (callback), answerNumber, rowsPerAnswer);
-    else if (source.kind == ListKind::oneKey)
+    else if (source.kind == ListKind::signalCombination)
         oneKeyCombinations::getHistoryResult (static_cast<oneKeyCombinations::BuiltInCombination> (source.group), firstDay, lastDay, order,
                                               largestFirst, std::move (callback), answerNumber, rowsPerAnswer);
     else if (source.kind == ListKind::northbound)

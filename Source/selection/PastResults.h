@@ -14,7 +14,7 @@
 #include "widgets/Placeholders.h"
 #include "widgets/RowHover.h"
 
-// Whose picks: those of the feature indicator `indicator`, if it is set. Else `kind` decides: oneKey means the combination `group`,
+// Whose picks: those of the feature indicator `indicator`, if it is set. Else `kind` decides: signalCombination means the combination `group`,
 // northbound and marginTrading their pools, any other kind the pool of `fundType`, narrowed by the conditions named in `pools`.
 struct PastResultsSource
 {

@@ -31,7 +31,7 @@ template <institutionHoldings::PositionType type> void askHoldings (const PoolRe
 
 void askContested (const PoolRequest& request, JsonCallback callback)
 {
-    sharePools::getContestedShares (makeFundsRequest (request), std::move (callback), request.byFunds);
+    sharePools::getContestedShares (makeFundsRequest (request), std::move (callback), request.largestSumFirst);
 }
 
 // Asks for the shares that show the signal today. With a number of days: only if they hadn't shown it for so many days before.
@@ -47,7 +47,7 @@ void askFeatureIndicator (const PoolRequest& request, JsonCallback callback)
 }
 
 // Asks for the shares of the chosen blocks that show all chosen signals.
-void askOneKey (const PoolRequest& request, JsonCallback callback)
+void askSignalCombination (const PoolRequest& request, JsonCallback callback)
 {
     constexpr unsigned firstShare = 1, mostShares = 4000;
     juce::StringArray ranges, signals;
@@ -87,7 +87,7 @@ constexpr PoolRow table[]
     { Pool::funds, "MuBiao_ZJ", askStrategy<Type::funds> },
     { Pool::choice, "JingXuan", askStrategy<Type::choice>, "%Y-%m-%d" },
     { Pool::featureIndicator, "TeSeZhiBiao", askFeatureIndicator },
-    { Pool::oneKey, "yijiansandiao", askOneKey },
+    { Pool::signalCombination, "yijiansandiao", askSignalCombination },
     { Pool::researchPages, "YanBaoCeLue", nullptr },
     { Pool::marginTrading, "LrclStockPool",
       [] (const PoolRequest& request, JsonCallback callback) { marginTradingPool::getResult (encode (request.signal), std::move (callback)); } },

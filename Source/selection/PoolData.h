@@ -23,7 +23,7 @@ enum class Pool
 {
     executives, seats, mainForce, contested,                                     // by who buys the shares; contested: what several of them buy
     research, whiteHorse, forecast, basic, combined, technical, funds, choice,   // strategies
-    featureIndicator, oneKey,                                                    // searched in the user's own range
+    featureIndicator, signalCombination,                                         // searched in the user's own range
     researchPages,                                                               // web pages: only their time is known here
     marginTrading, northbound,
     publicFunds, privateFunds, qfii, insurers, socialSecurity                    // by who holds the shares
@@ -33,12 +33,12 @@ enum class Pool
 struct PoolRequest
 {
     juce::String signal {};                                                      // feature indicator; empty: the whole pool
-    juce::StringArray conditions {};                                             // strategies: overlays. One-key: signals
+    juce::StringArray conditions {};                                             // strategies: overlays. Combinations: signals
     std::vector<std::string> blocks {};                                          // ids of the range, where the pool has one
     bool withST = false;
     std::optional<int> daysWithoutSignal {};                                     // only the first signal after so many days; not set: any
     std::map<int, std::vector<int>> fundConditions { { 0, {} }, { 1, {} }, { 2, {} } };      // kind of funds -> conditions that are on
-    bool byFunds = false;                                                        // contested shares: the largest sum first
+    bool largestSumFirst = false;                                                // contested shares: the largest sum first
 };
 
 class PoolData

@@ -14,7 +14,7 @@ constexpr int margin = 11, captionWidth = 100, sentenceX = 14, rightMargin = 20,
 CBasicSelectStockHead::CBasicSelectStockHead (ListKind itsKind) : kind (itsKind), font (makeYaHeiFont (17.5f)) {}
 
 // 一键三雕 tells the number of shares in a whole sentence: "共有12只符合条件的股票".
-bool CBasicSelectStockHead::showsCountAsSentence() const { return kind == ListKind::oneKey; }
+bool CBasicSelectStockHead::showsCountAsSentence() const { return kind == ListKind::signalCombination; }
 
 // These lists tell the number of shares as a title: "选股结果：12只". Strategies tell none.
 bool CBasicSelectStockHead::showsCountAsTitle() const { return kind == ListKind::conditions || isTimeOnRight(); }

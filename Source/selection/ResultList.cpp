@@ -46,7 +46,7 @@ constexpr ResultKind resultKinds[] =
     { ListKind::funds, "TeacherTargerSelectStockResultList", 22, mainForceToday },
     { ListKind::technical, "TeacherTargerSelectStockResultList", 22, mainForceToday },
     { ListKind::choice, "TeacherChoiceSelectStockResultList", 23, mainForceToday },
-    { ListKind::oneKey, "YiJianSanDiaoSelectStockResultList", 24, changePercent },
+    { ListKind::signalCombination, "YiJianSanDiaoSelectStockResultList", 24, changePercent },
     { ListKind::holdings, "UniversalPositionList", 29, mainForceToday },
     { ListKind::northbound, "NorthBestSelect", 22, mainForceToday },
     { ListKind::marginTrading, "2MTStrategy", 34, netMarginBuying },
@@ -143,7 +143,7 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind it
     panel.show ({ .componentName = look.name, .groupName = getGroupName() }, settings,
                 [this] (const PanelContext& tableContext) { return makeTable (tableContext); });
     view = static_cast<CQuotationViewWithResult*> (panel.get());
-    sendSelectionInNameOf (*this, *view);
+    showSelectionInPanelsLinkedTo (*this, *view);
 
     head.onFundsTopChanged = [this] (bool on) { runCallback (onFundsTopChanged, on); };
     if (kind == ListKind::conditions)

@@ -21,10 +21,10 @@ TeacherSelector::TeacherSelector (const PanelContext& context, const juce::Strin
 // The usage records learn that the user has left the sub-page, and which share he looked at last.
 TeacherSelector::~TeacherSelector()
 {
-    auto* usageRecords = QZBuriedMgr::getInstance();
+    auto* usageRecords = UsageRecords::getInstance();
     if (usageRecords != nullptr && shownEntryId.isNotEmpty())
     {
-        usageRecords->setStockInfo ({ getStockCode(), getStockName() });
+        usageRecords->recordStockOnShow ({ getStockCode(), getStockName() });
         usageRecords->leaveAllPages();
     }
 }
@@ -76,8 +76,8 @@ void TeacherSelector::leaveSubPage()
     const auto state = page.getContent().getPageState();
     if (! state.isVoid())
         subPageStates[shownEntryId] = state;
-    auto& usageRecords = *QZBuriedMgr::getInstance();
-    usageRecords.setStockInfo ({ getStockCode(), getStockName() });
+    auto& usageRecords = *UsageRecords::getInstance();
+    usageRecords.recordStockOnShow ({ getStockCode(), getStockName() });
     usageRecords.leavePage();
 }
 
@@ -88,7 +88,7 @@ bool TeacherSelector::entryChosen (const juce::String& subPage, const juce::Stri
     const auto entryTitle = sidebar->getSelectedTitle();
     if (shownEntryId.isNotEmpty())
         leaveSubPage();
-    QZBuriedMgr::getInstance()->enterPage (entryTitle);
+    UsageRecords::getInstance()->enterPage (entryTitle);
     shownEntryId = entryId;
 
     const auto& rights = *Function_Mgr::getInstance();
@@ -96,7 +96,7 @@ bool TeacherSelector::entryChosen (const juce::String& subPage, const juce::Stri
     {
         const auto function = rights.getFunction (entryId);
         const bool hasAdvert = function.clickAction == ClickAction::address;
-        loadSubPage (hasAdvert ? advertPage : "no_permission", {}, hasAdvert ? function.clickText : juce::String());
+        loadSubPage (hasAdvert ? advertPage : "no_permission", {}, hasAdvert ? function.addressOrPhone : juce::String());
         return isChoiceAccepted;
     }
 

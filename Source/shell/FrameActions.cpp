@@ -143,7 +143,7 @@ void FrameActions::runMenuEntry (const stMenuItem& entry, const MenuPath& path)
 static ComponentParams defaultWatchList()
 {
     const GroupName group (getMyStockGroupName());
-    const auto codes = getWatchLists().getGroupStocks ? getWatchLists().getGroupStocks (group) : juce::StringArray();
+    const auto codes = getStocksOfGroup (group);
     return { .code = codes[0], .sourceLinkage = group.text, .typeLinkage = ComponentParams::watchListGroup, .stockList = codes };
 }
 
@@ -193,7 +193,7 @@ void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArr
         ComponentParams params { .code = entry.page_stock, .sourceLinkage = entry.page_block };
         const int activity = entry.eventLevel;           // number of the activity for users that the page belongs to; 0: none
         if (activity > 0)
-            params.extend = makeObject ({ { "eventId", QZEvent_Mgr::getInstance()->getEventId (activity) } });
+            params.extend = makeObject ({ { "eventId", Activities::getInstance()->getEventId (activity) } });
         pages.openPage ({ .file = page, .params = params, .openSource = menuTitles });
     }
 }

@@ -181,7 +181,7 @@ void MainMenuComponent::updateMaximiseButton()
 // The server has sent the advertisement for the menu bar: a link, which depends on the user's level.
 void MainMenuComponent::dataArrived()
 {
-    const auto link = news.getUserPart();
+    const auto link = news.getPartForUserLevel();
     if (! link.isObject())
         return;
 

@@ -74,13 +74,13 @@ void RemoteRequests::followUser()
         };
     };
 
-    if (getRemoteSessions().startAssistance)
+    if (isOffered (getRemoteSessions().startAssistance))
     {
         controlFeed = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteControl::subscribe (key, std::move (callback)); },
                                                   [key] { remoteControl::unsubscribe (key); });
         controlFeed->addCallback (handleLater (&RemoteRequests::controlRequested));
     }
-    if (getRemoteSessions().showDemonstration)
+    if (isOffered (getRemoteSessions().showDemonstration))
     {
         demonstrationFeed = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteDemo::subscribe (key, std::move (callback)); },
                                                         [key] { remoteDemo::unsubscribe (key); });

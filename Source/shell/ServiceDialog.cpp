@@ -93,7 +93,7 @@ public:
     }
 
 private:
-    static bool offersDemonstration() { return getRemoteSessions().showDemonstration != nullptr && ! CUserMgr::getInstance()->isVisitor(); }
+    static bool offersDemonstration() { return isOffered (getRemoteSessions().showDemonstration) && ! CUserMgr::getInstance()->isVisitor(); }
 
     // The button leads to the demonstration as soon as customer service has opened a room for it.
     void updateDemonstrationButton()

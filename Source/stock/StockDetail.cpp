@@ -135,7 +135,7 @@ bool Stock_Detail::viewChosen (const juce::String& viewName, const juce::String&
     if (hasRight)
         loadView (viewName);
     else if (function.clickAction == ClickAction::address)
-        loadView (advertView, function.clickText);
+        loadView (advertView, function.addressOrPhone);
     else
         loadView ("no_permission");
     return true;

@@ -25,7 +25,7 @@ public:
     v1::FiveOrder getFiveOrder() const;
     const v1::ObjInfo& getSecurity() const { return security; }
     int getDecimals() const { return security.decimals < 0 ? 2 : security.decimals; }
-    bool isTimeToClear() const { return timeToClear; }                           // new day, nothing traded yet
+    bool isBeforeFirstTrade() const { return timeToClear; }                      // new day, nothing traded yet
     bool isBlank() const { return timeToClear || ! quote; }                      // no figures to show: zeros would be wrong ones
 
     Listener* listener = nullptr;

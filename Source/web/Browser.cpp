@@ -335,7 +335,7 @@ void CCefBrowser::sendPageCommand (const juce::String& command)
 
 bool CCefBrowser::isHostHanging() const
 {
-    return waitingForHostSince != 0 && juce::Time::getMillisecondCounter() - waitingForHostSince > patience;
+    return waitingForHostSince != 0 && juce::Time::getMillisecondCounter() - waitingForHostSince > longestSilence;
 }
 
 void CCefBrowser::reload()

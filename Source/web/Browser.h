@@ -89,7 +89,7 @@ public:
     explicit CCefBrowser (uint32_t browserId);
     ~CCefBrowser() override;                             // ends its host
 
-    juce::uint32 patience = 60000;                       // milliseconds: a host that says nothing for so long hangs
+    juce::uint32 longestSilence = 60000;                 // milliseconds: a host that says nothing for so long hangs
     bool launchHost();                                   // false: no host could be started. Loading a page does this by itself
     bool isReady() const { return pageHolder != nullptr && waitingForHostSince == 0; }
     void returnFilmToPage();                             // if it fills the screen

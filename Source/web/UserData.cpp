@@ -24,7 +24,7 @@ juce::var listPermissions()
             permissions.add (makeObject ({ { "id", code }, { "name", function.name }, { "type", function.type },
                                            { "from", function.sources }, { "enable", function.usable },
                                            { "isService", function.clickAction == ClickAction::phone },
-                                           { "urlorphone", function.clickText } }));
+                                           { "urlorphone", function.addressOrPhone } }));
     }
     return permissions;
 }
@@ -55,6 +55,5 @@ juce::String buildUserInfoText()
 
 juce::StringArray getMyStockCodes()
 {
-    const auto& getStocks = getWatchLists().getGroupStocks;
-    return getStocks ? getStocks (GroupName (getMyStockGroupName())) : juce::StringArray();
+    return getStocksOfGroup (GroupName (getMyStockGroupName()));
 }

@@ -109,7 +109,7 @@ void openChat (const juce::String& adviserNumber)
 // Adds securities to the user's watch list (WatchLists::addStocks), or removes them (removeStocks). A visitor has to sign in first.
 void changeWatchList (const decltype (WatchLists::addStocks)& change, const juce::StringArray& codes)
 {
-    if (change && change (codes, GroupName (getMyStockGroupName())) == WatchListResult::signInNeeded)
+    if (isOffered (change) && change (codes, GroupName (getMyStockGroupName())) == WatchListResult::signInNeeded)
         requestLoginDialog ("自选股"_s);
 }
 
@@ -151,7 +151,7 @@ constexpr Action actions[] =
     { "toKPage",                1, [] (auto& page, const auto& r) { page.toKPage (r[0], { r[0] }); } },
     { "toKPage2",               1, [] (auto& page, const auto& r) { page.toKPage (r[0], r.list (1)); } },
     { "toF10Page",              1, [] (auto& page, const auto& r) { openStockF10 ({ .sender = page.getSender(), .params = { .code = r[0] } }); } },
-    { "toHistoryIncome",        1, [] (auto&, const auto& r) { if (const auto& show = getWatchLists().showHistoryRiseFallDialog) show (r[0]); } },
+    { "toHistoryIncome",        1, [] (auto&, const auto& r) { runCallback (getWatchLists().showHistoryRiseFallDialog, r[0]); } },
     { "toGraphWithStocks",      1, [] (auto& page, const auto& r)
       {
           openMultiMinutePage ({ .sender = page.getSender(), .params = { .code = r[0], .stockList = r.list (1) } });
@@ -194,10 +194,10 @@ constexpr Action actions[] =
     { "registerQuotation",      1, [] (auto& page, const auto& r) { page.market.registerQuotation (r[0]); } },
     { "cancelQuotation",        1, [] (auto& page, const auto& r) { page.market.cancelQuotation (r[0]); } },
     { "sensorBuried",           2, [] (auto&, const auto& r) { recordEvent (r[0], r[1]); } },
-    { "qzBuried",               1, [] (auto&, const auto& r) { QZBuriedMgr::getInstance()->writeRecordText (r[0]); } },
+    { "qzBuried",               1, [] (auto&, const auto& r) { UsageRecords::getInstance()->writeRecordText (r[0]); } },
     { "createBuried",           2, [] (auto& page, const auto& r) { page.createBuried (r[0], r[1]); } },
-    { "endBuried",              2, [] (auto&, const auto& r) { QZBuriedMgr::getInstance()->endPage (r[0], r[1]); } },
-    { "updateBuried",           2, [] (auto&, const auto& r) { QZBuriedMgr::getInstance()->updatePage (r[0], r[1]); } },
+    { "endBuried",              2, [] (auto&, const auto& r) { UsageRecords::getInstance()->endPage (r[0], r[1]); } },
+    { "updateBuried",           2, [] (auto&, const auto& r) { UsageRecords::getInstance()->updatePage (r[0], r[1]); } },
 };
 // clang-format on
 }
@@ -344,13 +344,13 @@ void Web_Base::createBuried (const juce::String& page, const juce::String& recor
 {
     endUsageRecord();
     recordedPage = page;
-    QZBuriedMgr::getInstance()->enterPage (page);
-    QZBuriedMgr::getInstance()->updatePage (page, record);
+    UsageRecords::getInstance()->enterPage (page);
+    UsageRecords::getInstance()->updatePage (page, record);
 }
 
 void Web_Base::endUsageRecord()
 {
-    auto* records = QZBuriedMgr::getInstance();
+    auto* records = UsageRecords::getInstance();
     if (records != nullptr && recordedPage.isNotEmpty())
         records->closePage (recordedPage);
     recordedPage = {};

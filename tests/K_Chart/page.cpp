@@ -454,11 +454,11 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
     palette.setVisible (false);
     click (onLine, left, [&]
     {
-        chart->getRange().dragTo (onLine.translated (200, 0).toFloat());
+        chart->getRangeSelection().dragTo (onLine.translated (200, 0).toFloat());
         escape();
     });
     EXPECT_EQ (countMenuEntries(), 0) << "no range is marked";
-    click (onLine, left, [&] { chart->getRange().dragTo (onLine.translated (200, 0).toFloat()); });
+    click (onLine, left, [&] { chart->getRangeSelection().dragTo (onLine.translated (200, 0).toFloat()); });
     juce::PopupMenu::dismissAllActiveMenus();            // by the press on the price axis that follows
     click (chart->getPricePane().getBounds().getTopRight().translated (-5, 60), left);
     EXPECT_EQ (countMenuEntries(), 0) << "that click began no range";
@@ -476,7 +476,7 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
                                           [&] { pane.setFormula (make ("other", "A:OPEN;", true)); } };
     for (const auto& next : leave)
     {
-        own.selectLine (true);
+        own.setLineSelected (true);
         next();
         EXPECT_FALSE (own.isLineSelected()) << "its menu, and Delete, would still be meant for it";
     }

@@ -87,7 +87,7 @@ TEST (Conditions, KeysGoByTheirNumber)
     std::map<juce::String, int, KeyOrder> keys { { "10#x", 0 }, { "2#y", 0 }, { "x", 0 }, { "5#", 0 } };
     juce::StringArray texts;
     for (const auto& [key, none] : keys)
-        texts.add (getKeyText (key));
+        texts.add (withoutOrderNumber (key));
     EXPECT_EQ (texts.joinIntoString (" "), "x y 5# x");
 }
 
@@ -195,7 +195,7 @@ TEST_F (Selections, ACombinationIsSavedOnceUnderANameThatIsShortEnough)
     ASSERT_NE (store.findByName (saved), nullptr);
 
     auto& again = openBox ("1#每股收益"_s);
-    getChild<juce::TextEditor> (again).setText (getKeyText (saved));
+    getChild<juce::TextEditor> (again).setText (withoutOrderNumber (saved));
     juce::MessageManager::callAsync ([]
     {
         auto* question = juce::ModalComponentManager::getInstance()->getModalComponent (0);

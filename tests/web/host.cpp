@@ -383,7 +383,7 @@ TEST (Host, OneThatHangsIsReplacedAlsoAfterItWasOutOfSight)
             shown.browser->loadURL ("https://web.tarnwick.test/alive", true);
             shown.browser->reload();
             EXPECT_FALSE (waitUntil ([&] { return shown.hasTitle ("alive"); }, 500)) << "it may be busy";
-            shown.browser->patience = 400;
+            shown.browser->longestSilence = 400;
             hidden ? shown.browser->loadURL ("https://web.tarnwick.test/alive", true) : shown.browser->reload();
             EXPECT_TRUE (shown.waitForTitle ("alive"));
         }

@@ -97,9 +97,9 @@ void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* range)
 
     cachePaintedContent (*this);
     setOpaque (true);                                    // so that nothing is drawn behind it
-    view->titleBand = false;
+    view->hasTitleBand = false;
     axis = std::make_unique<CY_BasicCoordinate> (*data);
-    axis->titleBand = false;
+    axis->hasTitleBand = false;
     legend = std::make_unique<CLegend> (*data);
     learnButton = std::make_unique<LearnFormulaButton> (LearnFormulaButton::learn);
     learnButton->onClick = [this] { getFeatureWindows().showUsageFilms ({ getIndicatorName() }); };
@@ -140,7 +140,7 @@ void CFormulaBlock::setFormula (const std::shared_ptr<CFormula>& formula)
     if (isAnotherIndicator && listener != nullptr)
         listener->indicatorChanged (name, true);         // this one is from now on
     if (isAnotherIndicator)
-        selectLine (false);
+        setLineSelected (false);
     formulaChanged();
 }
 
@@ -163,7 +163,7 @@ void CFormulaBlock::formulaChanged()
     if (! overlay)
     {
         setUpAxis();
-        const bool hasFilms = getFeatureWindows().showUsageFilms != nullptr;
+        const bool hasFilms = isOffered (getFeatureWindows().showUsageFilms);
         learnButton->setVisible (data->getFormula()->isHouseIndicator() && hasFilms);        // there are films only on the program's own
         changeButton->setVisible (! lite);               // a small chart has no room for it
         setUpRangeButton();
@@ -261,7 +261,7 @@ void CFormulaBlock::setBarStyles (CandleStyles styles)
 void CFormulaBlock::reloadData() { data->reloadExtras(); }
 
 // Shows marks on the indicator's lines: the user has clicked on one of them.
-void CFormulaBlock::selectLine (bool shouldBeSelected)
+void CFormulaBlock::setLineSelected (bool shouldBeSelected)
 {
     if (view->selected == shouldBeSelected)
         return;
@@ -273,7 +273,7 @@ void CFormulaBlock::selectLine (bool shouldBeSelected)
 void CFormulaBlock::setSelected (bool shouldBeSelected)
 {
     if (! shouldBeSelected)
-        selectLine (false);
+        setLineSelected (false);
     const bool changes = selected != shouldBeSelected;
     selected = shouldBeSelected;
     if (changes && ! overlay)
@@ -365,7 +365,7 @@ void CFormulaBlock::mouseExit (const juce::MouseEvent& event)
 void CFormulaBlock::mouseDown (const juce::MouseEvent& event)
 {
     const bool hitsLine = view->hitTestLine (event.getEventRelativeTo (surface.get()).position) >= 0;
-    selectLine (hitsLine);
+    setLineSelected (hitsLine);
 }
 
 void CFormulaBlock::resized()

@@ -56,7 +56,7 @@ public:
     void setSelected (bool shouldBeSelected);
     bool isSelected() const { return selected; }
     bool isLineSelected() const { return view != nullptr && view->selected; }    // by a click on it
-    void selectLine (bool shouldBeSelected);
+    void setLineSelected (bool shouldBeSelected);
     std::string getFormulaName() const;
     juce::String getIndicatorName() const;
     int getFormulaType() const;                          // 0 indicator, 1 selection, 2 trading

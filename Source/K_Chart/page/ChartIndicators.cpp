@@ -179,13 +179,13 @@ void ChartIndicators::rangeChosen (const juce::String& chosen)
 // An indicator came on show, or it went. Usage records tell how long it was there, and with which security. Small charts have none.
 void ChartIndicators::indicatorChanged (const juce::String& name, bool isShownNow)
 {
-    auto* usage = QZBuriedMgr::getInstance();
+    auto* usage = UsageRecords::getInstance();
     if (isLite || usage == nullptr)
         return;
     if (! isShownNow)
         return usage->closePage (name);
     usage->enterPage (name);
-    usage->setStockInfo ({ pricePane.getData().getCode(), pricePane.getData().getName() });
+    usage->recordStockOnShow ({ pricePane.getData().getCode(), pricePane.getData().getName() });
 }
 
 // Marks of a selection or of trading always go over the candles, an indicator made for them only if the user has selected no pane below.

@@ -109,7 +109,7 @@ bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& g
         return true;
     if (result == WatchListResult::noGroup)
         return false;
-    chart.getTitle().refreshMyStock();
+    chart.getTitle().refreshMyStockButton();
     const bool wasInList = result == WatchListResult::present;
     if (wasInList && change == GroupChange::add)         // the user is told the same as if the share had been added now
         showBubbleOver (chart, "已添加自选股"_s);
@@ -119,7 +119,7 @@ bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& g
 // What a right click offers for the chart. Small charts have fewer entries.
 void ChartMenus::fillContextMenu (CBuryPopupMenu& menu, bool isOnCandles)
 {
-    if (chart.isFull())
+    if (chart.isFullChart())
         menu.addItemWithKey (minuteView, "分时走势"_s, "Enter,F5");
     if (! chart.getData().getSecurity().isIndex())       // an index has no company
         menu.addItemWithKey (companyData, "公司资料"_s, "F10");
@@ -130,7 +130,7 @@ void ChartMenus::fillContextMenu (CBuryPopupMenu& menu, bool isOnCandles)
     groupMenus.addTo (menu, "加入自选"_s, addToGroup, { chart.getStockCode() }, GroupChange::add);
     groupMenus.addTo (menu, "删除自选"_s, removeFromGroup, { chart.getStockCode() }, GroupChange::remove);
     addDisplayMenus (menu);
-    if (! chart.isFull())
+    if (! chart.isFullChart())
         return;
 
     if (isOnCandles)
@@ -146,8 +146,8 @@ void ChartMenus::fillContextMenu (CBuryPopupMenu& menu, bool isOnCandles)
 void ChartMenus::addDisplayMenus (CBuryPopupMenu& menu)
 {
     const auto& data = chart.getData();
-    const bool canAskForSecurity = getWatchLists().showStockSelectDialog != nullptr;
-    if (chart.isFull() && canAskForSecurity)
+    const bool canAskForSecurity = isOffered (getWatchLists().showStockSelectDialog);
+    if (chart.isFullChart() && canAskForSecurity)
     {
         CBuryPopupMenu overlayMenu;
         fillButtonMenu (ChartButton::overlay, overlayMenu);
@@ -155,7 +155,7 @@ void ChartMenus::addDisplayMenus (CBuryPopupMenu& menu)
     }
     if (data.getPeriod() == dayBars && ! data.getSecurity().isIndex())
         addSubMenu (menu, "除复权"_s, adjustModeChoices, adjustModes + data.getAdjustMode());
-    if (chart.isFull())
+    if (chart.isFullChart())
         addSubMenu (menu, "图形组合"_s, paneCountChoices, paneCounts + (int) chart.getIndicators().getPanes().size());
     addSubMenu (menu, "周期选择"_s, periodChoices, periods + data.getPeriod(), "F8");
     addSubMenu (menu, "坐标选择"_s, coordinateChoices, coordinateTypes + chart.getPricePane().getPriceAxis().getCoordinateType());
@@ -175,7 +175,7 @@ void ChartMenus::showAt (juce::Point<int> position)
 
     CBuryPopupMenu menu (&chart);
     indicatorMenu.setPane (pane);
-    if (chart.isFull() && indicatorMenu.isLineSelected())
+    if (chart.isFullChart() && indicatorMenu.isLineSelected())
         indicatorMenu.addActions (menu);
     else
         fillContextMenu (menu, pane == ChartPanes::candles);

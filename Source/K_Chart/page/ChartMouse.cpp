@@ -56,7 +56,7 @@ void ChartMouse::mouseDown (const juce::MouseEvent& event)
     if (isTakenByDrawings (event))
     {
         for (const auto& indicator : chart.getPricePane().getIndicators())
-            indicator->selectLine (false);               // the Delete key is meant for the drawing now
+            indicator->setLineSelected (false);          // the Delete key is meant for the drawing now
         return;
     }
     const auto* drawings = chart.getPricePane().getDrawings();
@@ -92,9 +92,9 @@ void ChartMouse::beginDrag (const juce::MouseEvent& event)
 
     const bool isOnPanes = chart.getCursor().getArea().toFloat().contains (position);
     if (isLeftButton && isOnPanes && draggedBorder == PaneLayout::noBorder)
-        chart.getRange().beginAt (position);
+        chart.getRangeSelection().beginAt (position);
     else
-        chart.getRange().cancel();                       // the menu of a marked range may be open: the release of this press would extend it
+        chart.getRangeSelection().cancel();              // the menu of a marked range may be open: the release of this press would extend it
 }
 
 // Goes on with the drag of a border, or with marking a range of bars.
@@ -106,7 +106,7 @@ void ChartMouse::mouseDrag (const juce::MouseEvent& event)
     if (draggedBorder != PaneLayout::noBorder)
         return chart.getPanes().dragBorder (draggedBorder, (int) position.y);
     if (event.mods.isLeftButtonDown())
-        chart.getRange().dragTo (position);
+        chart.getRangeSelection().dragTo (position);
     if (chart.getCursor().isCrossHairOn())
         mouseMove (event);                               // the cross-hair goes along
 }
@@ -124,9 +124,9 @@ void ChartMouse::mouseUp (const juce::MouseEvent& event)
         draggedBorder = PaneLayout::noBorder;
         return;
     }
-    const bool isRangeMarked = chart.getRange().endAt (position);
+    const bool isRangeMarked = chart.getRangeSelection().endAt (position);
     if (isRangeMarked)
-        chart.getRange().showMenu();
+        chart.getRangeSelection().showMenu();
 }
 
 void ChartMouse::toggleCrossHair()

@@ -22,10 +22,10 @@ void ChartTitle::createButtons (Title_Buttons::Form form, Title_Buttons::Listene
 {
     buttons = std::make_unique<Title_Buttons> (form, menus);
     buttons->setButtonVisible (ChartButton::indicatorParams, false);             // until there is an indicator over the candles
-    buttons->setButtonVisible (ChartButton::overlay, getWatchLists().showStockSelectDialog != nullptr);
-    buttons->setButtonVisible (ChartButton::myStock, getWatchLists().addStocks != nullptr);
+    buttons->setButtonVisible (ChartButton::overlay, isOffered (getWatchLists().showStockSelectDialog));
+    buttons->setButtonVisible (ChartButton::myStock, isOffered (getWatchLists().addStocks));
     page.addAndMakeVisible (*buttons);
-    watchListsChanged = getWatchLists().changed.subscribe ([this] (auto&&...) { refreshMyStock(); });
+    watchListsChanged = getWatchLists().changed.subscribe ([this] (auto&&...) { refreshMyStockButton(); });
 }
 
 // The buttons take the right end of the row, which is shorter afterwards.
@@ -41,7 +41,7 @@ void ChartTitle::showSecurity()
     legend.setCaption (data.getName());
     if (buttons != nullptr)
         buttons->showNameInIndexList (data.getName());
-    refreshMyStock();
+    refreshMyStockButton();
 }
 
 void ChartTitle::showPeriod()
@@ -53,7 +53,7 @@ void ChartTitle::showPeriod()
 }
 
 // Names the other securities that are laid over the chart, each in its colour.
-void ChartTitle::showOverlays()
+void ChartTitle::updateOverlayNames()
 {
     std::vector<Title_Legend::Item> items;
     for (const auto& [name, colourId] : pricePane.getOverlayLegend())
@@ -64,7 +64,7 @@ void ChartTitle::showOverlays()
 bool ChartTitle::isInMyStock() const
 {
     const auto& lists = getWatchLists();
-    return lists.isInGroup != nullptr && lists.isInGroup (pricePane.getData().getCode(), GroupName (getMyStockGroupName()));
+    return isOffered (lists.isInGroup) && lists.isInGroup (pricePane.getData().getCode(), GroupName (getMyStockGroupName()));
 }
 
 // An indicator over the candles, or marks of a selection or of trading, were added, replaced or calculated anew.

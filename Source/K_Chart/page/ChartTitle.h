@@ -18,9 +18,9 @@ public:
 
     void showSecurity();
     void showPeriod();
-    void showOverlays();
+    void updateOverlayNames();
     bool isInMyStock() const;
-    void refreshMyStock() { if (buttons != nullptr) buttons->setMyStockState (isInMyStock()); }
+    void refreshMyStockButton() { if (buttons != nullptr) buttons->setMyStockState (isInMyStock()); }
 
     std::function<void()> onScaleChanged;                // the price pane changed its scale by itself
 

@@ -65,8 +65,8 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), in
 QZ_KChart::~QZ_KChart()
 {
     areChangesByUser = false;                            // the panes go with the chart
-    auto* usage = QZBuriedMgr::getInstance();
-    if (usage != nullptr && isFull())
+    auto* usage = UsageRecords::getInstance();
+    if (usage != nullptr && isFullChart())
         usage->leaveAllPages();
 }
 
@@ -82,20 +82,20 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     form = readForm (settings);
-    indicators.isLite = ! isFull();
+    indicators.isLite = ! isFullChart();
     isCell = settings["isCell"];
     isInColumn = settings["isInColumn"];
     const bool canGiveRoomToWebPage = settings["maximizeForWeb"];
     minimizeMode = canGiveRoomToWebPage ? notMinimized : noMinimizeButton;
 
     if (form != Form::small)
-        title.createButtons (isFull() ? Title_Buttons::Form::buttons : Title_Buttons::Form::indexList, *menus);
+        title.createButtons (isFullChart() ? Title_Buttons::Form::buttons : Title_Buttons::Form::indexList, *menus);
     pricePane.setVisibleBarCount (form == Form::small ? barsOfSmallChart : barsOfPage);
-    if (isFull())
+    if (isFullChart())
         createPartsOfFullChart (settings["TabBarWithBorderLine"]);
 
     restoreArchive (settings);
-    if (isFull())
+    if (isFullChart())
         restorePageState (getStateToRestore());
     areChangesByUser = true;                             // from now on
     periodChanged();
@@ -114,7 +114,7 @@ void QZ_KChart::createPartsOfFullChart (const juce::var& periodTabsDescription)
         addAndMakeVisible (*periodTabs);
     }
 
-    QZBuriedMgr::getInstance()->enterPage ("K线浏览"_s);
+    UsageRecords::getInstance()->enterPage ("K线浏览"_s);
     pricePane.createDrawingLayer();
     addAndMakeVisible (chooser.createTabs());
     newsMarks = std::make_unique<InfoLandMine> (pricePane.getData(), pricePane.getView());
@@ -189,9 +189,9 @@ void QZ_KChart::setStockCode (const juce::String& code)
     pricePane.setStockPeriod (code, data.getPeriod());
     pricePane.getPriceAxis().wholeNumbers = data.getSecurity().isIndex();
     title.showSecurity();
-    if (isFull())
+    if (isFullChart())
     {
-        QZBuriedMgr::getInstance()->setStockInfo ({ code, getStockName() });
+        UsageRecords::getInstance()->recordStockOnShow ({ code, getStockName() });
         CRecentBrowseDataMgr::getInstance()->addRecentBrowse (data.getSecurity());
         newsMarks->refresh();                            // those of the former security go at once
     }
@@ -252,7 +252,7 @@ void QZ_KChart::barsChanged (int event)
 // Another user has signed in: the chart is arranged as he left it. Only the tab of indicators stays, where one may have asked him to sign in.
 void QZ_KChart::onLoginChanged()
 {
-    title.refreshMyStock();
+    title.refreshMyStockButton();
     const int formerTab = chooser.getSelectedTab();
     restoreArrangement();
     auto* tabs = chooser.getTabs();
@@ -359,7 +359,7 @@ void QZ_KChart::stepSecurity (int step)
     CK_HistoryDataMgr::getInstance()->askAhead ({ getNeighbourStock (params, step), getNeighbourStock (params, -step) }, getData().getPeriod());
 }
 
-void QZ_KChart::handleCommandMessage (int) { title.showOverlays(); }             // the securities over the candles changed
+void QZ_KChart::handleCommandMessage (int) { title.updateOverlayNames(); }       // the securities over the candles changed
 
 // The user has chosen a tab above the chart: that of its minutes (分时) or of a period.
 void QZ_KChart::tabChanged (const TabEvent& tab)
@@ -379,7 +379,7 @@ void QZ_KChart::tabChanged (const TabEvent& tab)
 // A full chart gives way to the minutes of its security, a small one to the page with its K-lines.
 void QZ_KChart::openSecurity()
 {
-    if (isFull())
+    if (isFullChart())
         openStockDetail (StockView::minute);
     else if (getStockCode().isNotEmpty())
         openStockKLine ({ .sender = getComponentName(), .params = params }, makeKChartParams (getData().getPeriod(), {}));
@@ -387,7 +387,7 @@ void QZ_KChart::openSecurity()
 
 void QZ_KChart::openCompanyData()
 {
-    if (isFull())
+    if (isFullChart())
         openStockDetail (StockView::companyData);
     else
         openStockF10 ({ .sender = getComponentName(), .params = params });
@@ -516,7 +516,7 @@ bool QZ_KChart::securityKeyPressed (const juce::KeyPress& key)
         return menus->changeMyStock (GroupChange::add);
     if (key == juce::KeyPress::returnKey || code == juce::KeyPress::F5Key)
         openSecurity();
-    else if (code == juce::KeyPress::F10Key && isFull() && hasCompany)
+    else if (code == juce::KeyPress::F10Key && isFullChart() && hasCompany)
         openCompanyData();
     else
         return false;
@@ -539,7 +539,7 @@ bool QZ_KChart::controlKeyPressed (const juce::KeyPress& key)
 {
     const auto modifiers = key.getModifiers();
     const int numPanes = getDigit (key);
-    if (modifiers.isAltDown() && numPanes > 0 && isFull())
+    if (modifiers.isAltDown() && numPanes > 0 && isFullChart())
     {
         setPaneCount (numPanes - 1);
         return true;
@@ -560,7 +560,7 @@ bool QZ_KChart::controlKeyPressed (const juce::KeyPress& key)
 // Keeps how the user has arranged the chart. Only a full chart with a name for its arrangement does.
 void QZ_KChart::saveArchive()
 {
-    if (! isFull() || archiveName.isEmpty() || ! areChangesByUser)
+    if (! isFullChart() || archiveName.isEmpty() || ! areChangesByUser)
         return;
     const auto styles = pricePane.getCandleStyles();
     CustomMgr::getInstance()->setValue (archiveName, makeObject ({
@@ -581,7 +581,7 @@ void QZ_KChart::restoreArrangement()
 {
     const juce::ScopedValueSetter<bool> restoring (areChangesByUser, false);
     juce::var state;
-    if (isFull() && archiveName.isNotEmpty())
+    if (isFullChart() && archiveName.isNotEmpty())
         state = CustomMgr::getInstance()->getValue (archiveName);
     if (! state.isObject())
         state = defaults;
@@ -595,7 +595,7 @@ void QZ_KChart::restoreArrangement()
         styles = { .falling = state["YinKStyle"], .rising = state["YangKStyle"] };
     setCandleStyles (styles);
 
-    if (isFull())
+    if (isFullChart())
         indicators.restore ({ readTexts (state["MainChart"]), readTexts (state["SubChart"]) });
     else
         indicators.restore ({ { "MA" }, form == Form::indices ? juce::StringArray() : juce::StringArray { "VOL" } });

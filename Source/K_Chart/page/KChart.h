@@ -22,7 +22,7 @@ public:
 
     enum class Form { full, small, indices };
     Form getForm() const { return form; }
-    bool isFull() const { return form == Form::full; }
+    bool isFullChart() const { return form == Form::full; }
 
     // What is shown
     void setStockCode (const juce::String& code) override;
@@ -55,7 +55,7 @@ public:
     ChartPanes& getPanes() { return panes; }
     ChartTitle& getTitle() { return title; }
     ChartCursor& getCursor() { return *cursor; }
-    AreaOperator& getRange() { return *range; }
+    AreaOperator& getRangeSelection() { return *range; }
     const InfoLandMine* getNewsMarks() const { return newsMarks.get(); }         // null in small charts
 
     void applyLayoutParams (const juce::var& settings) override;

@@ -145,7 +145,7 @@ void CK_MainBlock::setActive (bool shouldBeActive)
     if (! shouldBeActive)
     {
         for (auto& indicator : indicators)
-            indicator->selectLine (false);
+            indicator->setLineSelected (false);
         if (drawings != nullptr)
             drawings->deselect();
     }

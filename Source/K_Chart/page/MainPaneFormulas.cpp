@@ -128,7 +128,7 @@ void CK_MainBlock::toggleIndicators()
 void CK_MainBlock::setIndicatorVisible (CFormulaBlock& indicator, bool shouldBeVisible)
 {
     indicator.setVisible (shouldBeVisible);
-    indicator.selectLine (false);
+    indicator.setLineSelected (false);
     repaint();
     if (listener != nullptr)
         listener->mainFormulasVisible (shouldBeVisible);

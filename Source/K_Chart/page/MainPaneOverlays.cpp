@@ -37,7 +37,7 @@ void CK_MainBlock::chooseOverlaySecurity (const juce::String& code)
         return showPrompt ("为不影响浏览效果，最多叠加三种产品"_s);
     auto chosenCode = code;
     const auto& askForSecurity = getWatchLists().showStockSelectDialog;
-    if (chosenCode.isEmpty() && askForSecurity)
+    if (chosenCode.isEmpty() && isOffered (askForSecurity))
     {
         const juce::Component::SafePointer<juce::Component> alive (this);
         chosenCode = askForSecurity().code;              // empty: the user has cancelled the dialog

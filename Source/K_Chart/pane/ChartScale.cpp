@@ -54,9 +54,9 @@ double ValueScale::getValue (float y) const
 }
 
 // What a pane draws in: below the band of its title, if it has one, and above a small margin.
-juce::Rectangle<int> getDrawingArea (juce::Rectangle<int> bounds, bool titleBand)
+juce::Rectangle<int> getDrawingArea (juce::Rectangle<int> bounds, bool hasTitleBand)
 {
-    const int topMargin = titleBand ? titleHeight : 1;
+    const int topMargin = hasTitleBand ? titleHeight : 1;
     const int bottomMargin = std::max (2, bounds.getHeight() / 80);
     const int bottom = std::max (bounds.getBottom() - bottomMargin, bounds.getY());
     return bounds.withTop (std::min (bounds.getY() + topMargin, bottom)).withBottom (bottom);

@@ -32,4 +32,4 @@ struct ValueScale
     bool logarithmic = false;
 };
 
-juce::Rectangle<int> getDrawingArea (juce::Rectangle<int> bounds, bool titleBand);
+juce::Rectangle<int> getDrawingArea (juce::Rectangle<int> bounds, bool hasTitleBand);

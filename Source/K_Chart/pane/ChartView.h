@@ -57,7 +57,7 @@ public:
     virtual int indexAt (juce::Point<float>, bool /*alsoBesideCandle*/) const { return -1; }     // slot of the candle there, or -1
 
     juce::Rectangle<int> getBounds() const { return bounds; }
-    juce::Rectangle<int> getArea() const { return getDrawingArea (bounds, titleBand); }
+    juce::Rectangle<int> getArea() const { return getDrawingArea (bounds, hasTitleBand); }
     const BarSlots& getSlots() const { return slots; }
     const ValueScale& getScale() const { return scale; }
     juce::Colour colour (int colourId) const { return askColour (colourProvider, colourId); }
@@ -65,7 +65,7 @@ public:
     ColourProvider colourProvider;
     int scaleType = valueScale;
     bool selected = false;
-    bool titleBand = true;                               // leaves room for a title at the top
+    bool hasTitleBand = true;                            // leaves room for a title at the top
     bool roundsRange = false;                            // as the axis beside it
 
 protected:

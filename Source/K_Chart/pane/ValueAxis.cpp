@@ -32,7 +32,7 @@ AxisSettings CY_BasicCoordinate::getSettings() const
 void CY_BasicCoordinate::updateRange()
 {
     const auto range = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
-    const auto area = getDrawingArea (getLocalBounds(), titleBand);
+    const auto area = getDrawingArea (getLocalBounds(), hasTitleBand);
     linearScale = { static_cast<float> (area.getY()), static_cast<float> (area.getHeight()) };
     if (! range.isEmpty())
     {

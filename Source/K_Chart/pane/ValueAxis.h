@@ -22,7 +22,7 @@ public:
 
     bool wholeNumbers = false;
     bool roundsRange = false;                            // for indicators with large numbers
-    bool titleBand = true;
+    bool hasTitleBand = true;
     int lotSize = 1;                                     // 100 for volumes, which are counted in lots of so many shares
     double percentBase = 0;                              // 0: close of the first bar on show
     ColourProvider colourProvider;

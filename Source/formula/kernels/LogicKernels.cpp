@@ -205,7 +205,7 @@ int setValues (const KernelCall& call)
     {
         if (! isNonZero (call.argument1.values[i]))
             continue;
-        const int distance = static_cast<int> (toWhole (std::clamp (call.argument3.values[i], -1e9, 1e9)));
+        const int distance = static_cast<int> (toWholeNumber (std::clamp (call.argument3.values[i], -1e9, 1e9)));
         const double value = call.argument4.values[i];
         setUnsetBars (i, i, distance == 0 ? value : call.argument2.values[i]);
         if (distance > 0)

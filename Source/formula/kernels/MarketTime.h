@@ -40,7 +40,7 @@ struct MarketTime
 };
 
 // A number without its fraction, as an integer that fits into any time or count. What isn't finite is 0.
-inline int64_t toWhole (double value)
+inline int64_t toWholeNumber (double value)
 {
     return std::isfinite (value) ? static_cast<int64_t> (std::min (std::max (value, -1e13), 1e13)) : 0;
 }
@@ -49,7 +49,7 @@ inline int64_t toWhole (double value)
 // 1 February. Month 0 and day 0 count as 1.
 inline int64_t getDaysOfDate (double date)
 {
-    const int64_t digits = std::min<int64_t> (std::max<int64_t> (toWhole (date), 0), 99999999);
+    const int64_t digits = std::min<int64_t> (std::max<int64_t> (toWholeNumber (date), 0), 99999999);
     const auto year = std::chrono::year (static_cast<int> (digits / 10000) + 1900);
     const auto month = std::max<int64_t> (digits / 100 % 100, 1), day = std::max<int64_t> (digits % 100, 1);
     const std::chrono::sys_days firstOfMonth { year / std::chrono::January / 1 + std::chrono::months (month - 1) };
@@ -59,7 +59,7 @@ inline int64_t getDaysOfDate (double date)
 // Days since 1970 to a date in the form (year - 1900) * 10000 + month * 100 + day.
 inline double dayToDate (double day)
 {
-    const int64_t wholeDay = std::max<int64_t> (toWhole (day + 0.3), 1);
+    const int64_t wholeDay = std::max<int64_t> (toWholeNumber (day + 0.3), 1);
     return MarketTime (wholeDay * secondsPerDay - beijingOffset).getDate();
 }
 
@@ -69,14 +69,14 @@ inline double dateToDay (double date) { return static_cast<double> (getDaysOfDat
 // Seconds since midnight to a time of day such as 93015, which is 09:30:15. The added tenths make up for a number that is a little too small.
 inline double secondToTime (double value)
 {
-    const int64_t second = toWhole (value + 0.3);
+    const int64_t second = toWholeNumber (value + 0.3);
     return static_cast<double> (second / 3600 * 10000 + second / 60 % 60 * 100 + second % 60);
 }
 
 // A time of day such as 93015, which is 09:30:15, to seconds since midnight. The added tenths make up for a number that is a little too small.
 inline double timeToSecond (double value)
 {
-    const int64_t time = toWhole (value + 0.3);
+    const int64_t time = toWholeNumber (value + 0.3);
     return static_cast<double> (time / 10000 * 3600 + time / 100 % 100 * 60 + time % 100);
 }
 

@@ -189,7 +189,7 @@ bool CBasicSelectStock::isSystemName (const juce::String& name) const
 {
     if (name == combinationGroup)
         return true;
-    const auto hasThisName = [&] (const juce::String& key) { return getKeyText (key) == name; };
+    const auto hasThisName = [&] (const juce::String& key) { return withoutOrderNumber (key) == name; };
     for (const auto& [groupKey, entries] : tree.getGroups())
     {
         const bool isOfUser = CConditionStock::isCombinationGroup (groupKey);
@@ -212,7 +212,7 @@ std::vector<select_stock_combine_condition> CBasicSelectStock::getOwnCombination
 
 bool CBasicSelectStock::isNameInUse (const juce::String& name) const
 {
-    return std::ranges::any_of (getOwnCombinations(), [&] (const auto& own) { return getKeyText (own.name) == name; });
+    return std::ranges::any_of (getOwnCombinations(), [&] (const auto& own) { return withoutOrderNumber (own.name) == name; });
 }
 
 // Is there a combination of the user with the same conditions, perhaps under another name?
@@ -258,9 +258,9 @@ juce::String CBasicSelectStock::getKeyFor (const juce::String& name) const
     int lastNumber = -1;
     for (const auto& own : getOwnCombinations())
     {
-        if (getKeyText (own.name) == name)
+        if (withoutOrderNumber (own.name) == name)
             return own.name;
-        lastNumber = std::max (lastNumber, getKeyNumber (own.name));
+        lastNumber = std::max (lastNumber, getOrderNumber (own.name));
     }
     return juce::String (lastNumber + 1) + "#" + name;
 }
@@ -271,7 +271,7 @@ bool CBasicSelectStock::storeCombination (select_stock_combine_condition combina
     int lastGroup = -1;
     for (const auto& [groupKey, entries] : tree.getGroups())
     {
-        lastGroup = std::max (lastGroup, getKeyNumber (groupKey));
+        lastGroup = std::max (lastGroup, getOrderNumber (groupKey));
         if (CConditionStock::isCombinationGroup (groupKey))
             combination.parentName = groupKey;
     }

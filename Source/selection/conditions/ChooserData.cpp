@@ -16,7 +16,7 @@ bool isLibraryBlock (const v1::stBlock& range)
 // A range of shares is a watch list of the user or a block of the exchange. Either may have been removed since it was chosen.
 bool isKnownRange (const v1::stBlock& range)
 {
-    const auto watchLists = getWatchLists().getGroups ? getWatchLists().getGroups() : std::vector<GroupName>();
+    const auto watchLists = getWatchListGroups();
     const auto id = juce::String (range.id);
     const bool isWatchList = std::ranges::any_of (watchLists, [&] (const GroupName& watchList) { return watchList.text == id; });
     return isWatchList || isLibraryBlock (range);
@@ -68,9 +68,8 @@ Data::Data (Blocks chosenBefore) : recentFile (userFolder().getChildFile ("block
     families[regions] = readBlocks (v1::eBlockType::region);
     families[concepts] = readBlocks (v1::eBlockType::conceptBlock);
     families[industries] = readBlocks (v1::eBlockType::industry);
-    if (const auto& getWatchListNames = getWatchLists().getGroups)
-        for (const auto& watchList : getWatchListNames())
-            families[groups].push_back (findRange (watchList.text, watchList.text));     // the name is the id, too
+    for (const auto& watchList : getWatchListGroups())
+        families[groups].push_back (findRange (watchList.text, watchList.text));     // the name is the id, too
     families[recent] = readRecent();
 
     std::erase_if (chosenBefore, [] (const auto& block) { return ! isKnownRange (block); });

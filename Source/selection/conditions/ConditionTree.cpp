@@ -21,7 +21,7 @@ CConditionStock::CConditionStock (combine_condition_mgr& conditionStore) : CBase
     addAndMakeVisible (tree);
     build();
     if (! groups.empty())
-        select (getKeyText (groups.begin()->first), {}, true);
+        select (withoutOrderNumber (groups.begin()->first), {}, true);
 }
 
 CConditionStock::~CConditionStock()
@@ -43,9 +43,9 @@ void CConditionStock::build()
     for (const auto& [groupKey, entries] : groups)
     {
         const bool isOfUser = isCombinationGroup (groupKey);
-        auto group = makeTreeItemNode (getKeyText (groupKey), false, groupLevel, groupKey);
+        auto group = makeTreeItemNode (withoutOrderNumber (groupKey), false, groupLevel, groupKey);
         for (const auto& [key, entry] : entries)
-            group.addChild (makeTreeItemNode (getKeyText (key), false, entryLevel, key), isOfUser ? onTop : atTheEnd, nullptr);
+            group.addChild (makeTreeItemNode (withoutOrderNumber (key), false, entryLevel, key), isOfUser ? onTop : atTheEnd, nullptr);
         if (isOfUser)
             groupOfUser = group;
         else
@@ -60,7 +60,7 @@ void CConditionStock::build()
 void CConditionStock::showStored (const juce::String& combinationToMark)
 {
     build();
-    select (combinationGroup, getKeyText (combinationToMark), true);
+    select (combinationGroup, withoutOrderNumber (combinationToMark), true);
 }
 
 // The marked entry or group of the tree, by its text and that of its parent.

@@ -21,7 +21,7 @@ public:
 
     using Entries = std::map<juce::String, select_stock_combine_condition, KeyOrder>;
     const std::map<juce::String, Entries, KeyOrder>& getGroups() const { return groups; }
-    static bool isCombinationGroup (const juce::String& key) { return getKeyText (key) == combinationGroup; }
+    static bool isCombinationGroup (const juce::String& key) { return withoutOrderNumber (key) == combinationGroup; }
 
     void showStored (const juce::String& combinationToMark);                     // after the store has changed
     TreeSelection getSelection() const;

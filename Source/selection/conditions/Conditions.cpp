@@ -80,7 +80,7 @@ bool select_stock_combine_condition::hasSameConditions (const select_stock_combi
 }
 
 // Conditions and their groups have keys such as "2#盈利": the number orders them. A key without a number gives -1, and so comes first.
-int getKeyNumber (const juce::String& key)
+int getOrderNumber (const juce::String& key)
 {
     constexpr int mostDigits = 8;                        // so that the number fits into an int
     const auto digits = key.upToFirstOccurrenceOf ("#", false, false);
@@ -89,7 +89,7 @@ int getKeyNumber (const juce::String& key)
 }
 
 // Conditions and their groups have keys such as "2#盈利": users read only "盈利". A key without "#" is shown whole.
-juce::String getKeyText (const juce::String& key)
+juce::String withoutOrderNumber (const juce::String& key)
 {
     const auto text = withSlashes (key);
     const int sign = text.indexOfChar ('#');
@@ -100,7 +100,7 @@ juce::String getKeyText (const juce::String& key)
 // Keys such as "2#盈利" are in the order of their numbers, and those with the same number in that of their texts.
 bool KeyOrder::operator() (const juce::String& a, const juce::String& b) const
 {
-    const int numberOfA = getKeyNumber (a), numberOfB = getKeyNumber (b);
+    const int numberOfA = getOrderNumber (a), numberOfB = getOrderNumber (b);
     return numberOfA != numberOfB ? numberOfA < numberOfB : a.compare (b) < 0;
 }
 

@@ -47,8 +47,8 @@ struct select_stock_combine_condition
 };
 
 // "2#盈利" is number 2 and reads "盈利". Without a number: -1, and the whole key.
-int getKeyNumber (const juce::String& key);
-juce::String getKeyText (const juce::String& key);
+int getOrderNumber (const juce::String& key);
+juce::String withoutOrderNumber (const juce::String& key);
 
 struct KeyOrder { bool operator() (const juce::String& a, const juce::String& b) const; };
 

@@ -45,7 +45,7 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     lists[contestedList]->getHead().setCaption (contestedTitle);
     lists[contestedList]->onFundsTopChanged = [this] (bool) { requestContested(); };
     for (size_t i = 0; i < lists.size(); ++i)
-        sendSelectionInNameOf (*this, lists[i]->getView(), [this, i]
+        showSelectionInPanelsLinkedTo (*this, lists[i]->getView(), [this, i]
         {
             // Without the keyboard it wasn't the user who selected the share: the list selects its first share when new ones come.
             if (lists[i]->hasKeyboardFocus (true))
@@ -76,7 +76,7 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
 // Ends the usage records of both lists, each with the share that was selected last.
 CFundsRevealed::~CFundsRevealed()
 {
-    if (auto* records = QZBuriedMgr::getInstance())
+    if (auto* records = UsageRecords::getInstance())
     {
         records->setPageStockInfo (pageTitle, { lists[fundsList]->getStockCode(), lists[fundsList]->getStockName() });
         records->setPageStockInfo (contestedTitle, { lists[contestedList]->getStockCode(), lists[contestedList]->getStockName() });
@@ -87,8 +87,8 @@ CFundsRevealed::~CFundsRevealed()
 void CFundsRevealed::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    QZBuriedMgr::getInstance()->enterPage (pageTitle);
-    QZBuriedMgr::getInstance()->enterPage (contestedTitle);
+    UsageRecords::getInstance()->enterPage (pageTitle);
+    UsageRecords::getInstance()->enterPage (contestedTitle);
     lists[contestedList]->getHead().setShowFundsTop (readBool (settings, "ShowFundsTop"));
 
     const auto state = getStateToRestore();
@@ -238,7 +238,7 @@ void CFundsRevealed::requestContested()
 PoolRequest CFundsRevealed::buildRequest() const
 {
     enum ConditionNumber { firstCondition, secondCondition, serverChoice };      // as the exchange numbers them
-    PoolRequest wanted { .signal = userChoice.signal, .byFunds = lists[contestedList]->getHead().isFundsTopOn() };
+    PoolRequest wanted { .signal = userChoice.signal, .largestSumFirst = lists[contestedList]->getHead().isFundsTopOn() };
     for (int kind = 0; kind < kinds; ++kind)
     {
         const auto& [isFirstOn, isSecondOn, serverChooses] = userChoice.conditions[kind];

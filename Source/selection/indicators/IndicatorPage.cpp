@@ -79,9 +79,9 @@ CFormulaSelectStock::~CFormulaSelectStock() { leaveUsagePage(); }
 // Ends the record of how long the user has looked at the indicator on show.
 void CFormulaSelectStock::leaveUsagePage()
 {
-    if (auto* records = QZBuriedMgr::getInstance(); records != nullptr && shownIndicator.isNotEmpty())
+    if (auto* records = UsageRecords::getInstance(); records != nullptr && shownIndicator.isNotEmpty())
     {
-        records->setStockInfo ({ getStockCode(), getStockName() });
+        records->recordStockOnShow ({ getStockCode(), getStockName() });
         records->leaveAllPages();
     }
 }
@@ -104,12 +104,12 @@ void CFormulaSelectStock::applyLayoutParams (const juce::var& settings)
     const bool isTrial = CUserMgr::getInstance()->getUserLevel() == trialLevel;
     if (readBool (settings, "shareButton") && eventId.isNotEmpty() && isTrial)
     {
-        callbacks.push_back (QZEvent_Mgr::getInstance()->subscribeToActivityChanges ([this] (const juce::String& id, int state)
+        callbacks.push_back (Activities::getInstance()->subscribeToChanges ([this] (const juce::String& id, int state)
         {
             if (id == eventId)
                 showActivityButton (state);
         }));
-        showActivityButton (QZEvent_Mgr::getInstance()->getEventState (eventId));
+        showActivityButton (Activities::getInstance()->getEventState (eventId));
     }
 }
 
@@ -180,7 +180,7 @@ void CFormulaSelectStock::showIndicator (const juce::String& indicator)
 {
     leaveUsagePage();
     shownIndicator = indicator;
-    QZBuriedMgr::getInstance()->enterPage (shownIndicator);
+    UsageRecords::getInstance()->enterPage (shownIndicator);
 
     SelectStockChoices choices { .ranges = readTexts (stateToRestore["range"]), .includeST = readBool (stateToRestore, "isIncludeSt") };
     if (choices.ranges.isEmpty())
@@ -246,7 +246,7 @@ void CFormulaSelectStock::showActivityButton (int state)
         activityButton->setImages (false, true, false, picture, 1.0f, {}, picture, 1.0f, over, picture, 1.0f, over);
         activityButton->onClick = [this]
         {
-            WebDialog::getInstance()->open (QZEvent_Mgr::getInstance()->getEventLink (eventId), { .width = 402, .height = 602 });
+            WebDialog::getInstance()->open (Activities::getInstance()->getEventLink (eventId), { .width = 402, .height = 602 });
         };
         addChildComponent (*activityButton);
         resized();

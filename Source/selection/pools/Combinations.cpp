@@ -147,7 +147,7 @@ std::optional<Selector_Group> SelectStockGroupMgr::find (const juce::String& ent
 }
 
 // Whether the user can't save another combination.
-bool SelectStockGroupMgr::isFull() const { return getGroups().size() >= mostGroups; }
+bool SelectStockGroupMgr::isLimitReached() const { return getGroups().size() >= mostGroups; }
 
 // What is wrong with a name that the user has typed for a combination.
 GroupNameFault SelectStockGroupMgr::checkName (const juce::String& name) const

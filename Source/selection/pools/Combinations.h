@@ -30,7 +30,7 @@ public:
 
     std::vector<Selector_Group> getGroups() const;       // those the user may see, ready-made ones first
     std::optional<Selector_Group> find (const juce::String& entryId) const;
-    bool isFull() const;
+    bool isLimitReached() const;
     bool isLoaded() const { return combinationsQuestion.isAnswered(); } // whether the user's own combinations are there
     GroupNameFault checkName (const juce::String& name) const;
     void reload() { combinationsQuestion.askAgain(); }

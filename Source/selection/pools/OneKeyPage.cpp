@@ -74,11 +74,11 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
 
     listPanel.show ({ .componentName = getComponentName() + "List", .groupName = "一箭三雕"_s }, {}, [] (const PanelContext& inner)
     {
-        return std::make_unique<CExtendSelectStockResult> (inner, ListKind::oneKey);
+        return std::make_unique<CExtendSelectStockResult> (inner, ListKind::signalCombination);
     });
     list = static_cast<CExtendSelectStockResult*> (listPanel.get());
 
-    list->offerPastResults ([this] { return PastResultsSource { .kind = ListKind::oneKey, .group = findPastResultsNumber() }; });
+    list->offerPastResults ([this] { return PastResultsSource { .kind = ListKind::signalCombination, .group = findPastResultsNumber() }; });
 
     callbacks = list->follow (shares);
     callbacks.push_back (combinations->changed.subscribe ([this] { showEntries(); }));
@@ -87,9 +87,9 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
 // Ends the record of how long the page was used, with the share that was selected last.
 CYIJianSanDiao::~CYIJianSanDiao()
 {
-    if (auto* records = QZBuriedMgr::getInstance())
+    if (auto* records = UsageRecords::getInstance())
     {
-        records->setStockInfo ({ getStockCode(), getStockName() });
+        records->recordStockOnShow ({ getStockCode(), getStockName() });
         records->leaveAllPages();
     }
 }
@@ -98,7 +98,7 @@ CYIJianSanDiao::~CYIJianSanDiao()
 void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    QZBuriedMgr::getInstance()->enterPage ("股票池-一箭三雕"_s);
+    UsageRecords::getInstance()->enterPage ("股票池-一箭三雕"_s);
 
     constexpr int usualFrozenColumns = 3;                // these stay while the other columns scroll sideways
     list->getView().getTable().getView().setScrollBarMode (readInt (settings, "columnIdStartScroll", usualFrozenColumns));
@@ -272,7 +272,7 @@ juce::String CYIJianSanDiao::askForName (CInputComponent& input, const juce::Str
 // Asks for a name and saves the conditions under it. If the server refuses, the user is asked again, with the name that he has typed.
 void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const juce::String& typed)
 {
-    if (combinations->isFull())
+    if (combinations->isLimitReached())
         return showMessageBox ("最多可保存5个自定义组合"_s, "确定"_s);
     for (const auto& group : combinations->getGroups())
         if (group.hasConditions (wanted))

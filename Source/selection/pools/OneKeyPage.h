@@ -49,7 +49,7 @@ private:
     CSelectStockCondition conditions;
     InnerPanel listPanel { *this };
     CExtendSelectStockResult* list = nullptr;
-    PoolData shares { Pool::oneKey };
+    PoolData shares { Pool::signalCombination };
     SelectStockChoices shownConditions;                  // which the listed shares meet
     juce::String entryToSelect;                          // its shares are requested already, but the sidebar has yet to select it
     std::vector<CallbackHandle> callbacks;

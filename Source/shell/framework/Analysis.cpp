@@ -12,11 +12,7 @@ constexpr int panelWidth = 270;
 enum Tab { watchListTab, recentTab, webPageTab };
 constexpr const char* panelsOfTabs[] { "LiteQuotationComponent-mystock", "LiteQuotationComponent-recent", "WebBrowser" };
 
-bool hasSeveralGroups()
-{
-    const auto& getGroups = getWatchLists().getGroups;
-    return getGroups && getGroups().size() > 1;
-}
+bool hasSeveralGroups() { return getWatchListGroups().size() > 1; }
 }
 
 AnalysisComponent::AnalysisComponent (const PanelContext& context) : BaseComponent (context) {}

@@ -5,6 +5,8 @@
 
 #include <juce_core/juce_core.h>
 
+#include "widgets/Callback.h"
+
 struct FeatureWindows
 {
     // 学指标, 指标视频. Of a combination: its name, then its indicators

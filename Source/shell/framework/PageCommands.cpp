@@ -87,9 +87,8 @@ void openStockDetail (StockView view, const juce::String& code, const juce::var&
 void openStockDetailPage (const StockPageRequest& request, const juce::var& extend)
 {
     auto params = request.params;
-    const auto& getGroupStocks = getWatchLists().getGroupStocks;
-    if (params.typeLinkage == ComponentParams::watchListGroup && params.stockList.isEmpty() && getGroupStocks != nullptr)
-        params.stockList = getGroupStocks (GroupName (params.sourceLinkage));
+    if (params.typeLinkage == ComponentParams::watchListGroup && params.stockList.isEmpty())
+        params.stockList = getStocksOfGroup (GroupName (params.sourceLinkage));
     postOpenPageCommand ({ .sender = request.sender, .page = "stock_detail.json", .params = params,
                            .extend = extend, .openSource = request.openSource });
 }

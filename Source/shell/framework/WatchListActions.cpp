@@ -22,8 +22,7 @@ WatchListResult changeGroupAndReport (juce::Component& owner, const juce::String
                                       GroupChange change, const char* fullText, bool saysDone)
 {
     const auto& changeStocks = change == GroupChange::add ? getWatchLists().addStocks : getWatchLists().removeStocks;
-    const bool isOffered = changeStocks != nullptr;
-    if (! isOffered || codes.isEmpty() || group.text.isEmpty())
+    if (! isOffered (changeStocks) || codes.isEmpty() || group.text.isEmpty())
         return WatchListResult::noGroup;
 
     const juce::Component::SafePointer ownerPointer (&owner);
@@ -38,7 +37,7 @@ WatchListResult changeGroupAndReport (juce::Component& owner, const juce::String
 std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, GroupChange change)
 {
     const auto& lists = getWatchLists();
-    if (! lists.getGroups || ! lists.isInGroup)
+    if (! isOffered (lists.getGroups) || ! isOffered (lists.isInGroup))
         return {};
 
     auto groups = lists.getGroups();

@@ -11,13 +11,31 @@ WatchLists& getWatchLists()
     return watchLists;
 }
 
+std::vector<GroupName> getWatchListGroups()
+{
+    const auto& getGroups = getWatchLists().getGroups;
+    return isOffered (getGroups) ? getGroups() : std::vector<GroupName>();
+}
+
+juce::StringArray getStocksOfGroup (const GroupName& group)
+{
+    const auto& getGroupStocks = getWatchLists().getGroupStocks;
+    return isOffered (getGroupStocks) ? getGroupStocks (group) : juce::StringArray();
+}
+
+bool isInAnyWatchList (const juce::String& code)
+{
+    const auto& isMyStock = getWatchLists().isMyStock;
+    return isOffered (isMyStock) && isMyStock (code);
+}
+
 namespace
 {
 // The group was deleted or renamed, perhaps on another device, or it was the former user's.
 bool isGone (const juce::String& name)
 {
     const auto& getGroups = getWatchLists().getGroups;
-    return getGroups && std::ranges::none_of (getGroups(), [&] (const GroupName& group) { return group.text == name; });
+    return isOffered (getGroups) && std::ranges::none_of (getGroups(), [&] (const GroupName& group) { return group.text == name; });
 }
 }
 
@@ -83,7 +101,7 @@ juce::String getNeighbour (const juce::StringArray& codes, const juce::String& c
 
 bool isInWatchList (const ComponentParams& shown)
 {
-    return shown.typeLinkage == ComponentParams::watchListGroup && getWatchLists().getGroupStocks != nullptr && ! isGone (shown.sourceLinkage);
+    return shown.typeLinkage == ComponentParams::watchListGroup && isOffered (getWatchLists().getGroupStocks) && ! isGone (shown.sourceLinkage);
 }
 
 // If the user has removed the security from the group meanwhile, he goes on from where it stood.
@@ -111,9 +129,8 @@ juce::String getNeighbourAtExchange (const juce::String& code, int step)
 juce::StringArray getNamesOfGroups()
 {
     juce::StringArray names;
-    if (const auto& getGroups = getWatchLists().getGroups)
-        for (const auto& group : getGroups())
-            names.add (group.text);
+    for (const auto& group : getWatchListGroups())
+        names.add (group.text);
     return names;
 }
 

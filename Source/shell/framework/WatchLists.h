@@ -9,6 +9,7 @@
 
 #include "QZ_Common/CallbackList.h"
 #include "shell/framework/ComponentParams.h"
+#include "widgets/Callback.h"
 #include "widgets/TabBars.h"
 
 // A type of its own, so that no code can be passed for a group.
@@ -51,6 +52,11 @@ struct WatchLists
 };
 
 WatchLists& getWatchLists();
+
+// Nothing where watch lists aren't offered.
+std::vector<GroupName> getWatchListGroups();
+juce::StringArray getStocksOfGroup (const GroupName& group);
+bool isInAnyWatchList (const juce::String& code);
 
 juce::String getPresentGroupName (juce::String group);   // of a group that may have been renamed
 
