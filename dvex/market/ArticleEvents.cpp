@@ -51,7 +51,7 @@ std::array<PreviewSeason, 2> previewSeasonsOf (int year)
 int64_t previewDay (const std::string& code, const PreviewSeason& season)
 {
     // The root of a random number: most companies wait until the season ends.
-    const double place = std::sqrt (randomFraction (mix (hashText (code), 0x9e, static_cast<uint64_t> (season.first))));
+    const double place = std::sqrt (randomFraction (hashText (code), 0x9e, static_cast<uint64_t> (season.first)));
     return season.first + static_cast<int64_t> (place * season.days) * secondsPerDay;
 }
 
@@ -63,7 +63,7 @@ YearFigures figuresOf (const v1::Financial& report)
 // What an executive announces to sell at most: a round number above what is sold in the end.
 double plannedShares (const ExecutiveTrade& trade)
 {
-    const double more = 1 + 0.5 * randomFraction (mix (hashText (trade.code), static_cast<uint64_t> (trade.day)));
+    const double more = 1 + 0.5 * randomFraction (hashText (trade.code), static_cast<uint64_t> (trade.day));
     return std::ceil (std::abs (trade.shares) * more / 1e4) * 1e4;
 }
 
@@ -100,7 +100,7 @@ void EventPlan::add (const std::string& share, int64_t day, ArticleKind kind) co
         return;
     const auto& hours = *std::ranges::find (hoursOfKinds, kind, &Hours::kind);
     const auto minutesBetween = static_cast<uint64_t> (60 * (hours.to - hours.from));
-    const auto bits = mix (hashText (share), static_cast<uint64_t> (day), static_cast<uint64_t> (kind));
+    const auto bits = randomBits (hashText (share), static_cast<uint64_t> (day), static_cast<uint64_t> (kind));
     const auto minuteOfDay = 60 * hours.from + static_cast<int64_t> (bits % minutesBetween);
     plan.push_back ({ day + minuteOfDay * 60, exchange.find (share), kind });
 }
@@ -374,7 +374,7 @@ void Reporter::tellSuspension (const CompanyEvent& event)
 {
     const bool isOver = kind == ArticleKind::resumption;
     const int firstDay = tradingDayNumber (event.day) - (isOver ? event.rested : 0);
-    const bool hasPlanFailed = mix (hashText (about.code), static_cast<uint64_t> (firstDay)) % 3 == 0;           // what the company had in mind
+    const bool hasPlanFailed = randomBits (hashText (about.code), static_cast<uint64_t> (firstDay)) % 3 == 0;    // what the company had in mind
     const auto& [reason, longest] = reasonToRest (event.rested);
     facts.mark (reason);
     facts.mark (isOver ? Mark ("resumes") : Mark ("halts"));

@@ -212,7 +212,7 @@ void Reporter::tellBuyback (int months)
         if (firstDay == endOfMonth)                      // there was no trade
             continue;
         // Each month, the company buys a made-up part of its shares. It is the same in each article, and there may have been fewer shares then.
-        const auto bitsOfMonth = mix (hashText (about.code), static_cast<uint64_t> (monthNumber (month)), 0xb4b);
+        const auto bitsOfMonth = randomBits (hashText (about.code), static_cast<uint64_t> (monthNumber (month)), 0xb4b);
         const double allSharesThen = allShares * exchange.circulatingSharesOn (about.code, month) / tradable;
         const double bought = 100 * std::floor (allSharesThen * (0.0008 + 0.002 * market::randomFraction (bitsOfMonth)) / 100);      // whole lots
         shares += bought;

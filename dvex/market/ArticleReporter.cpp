@@ -44,7 +44,7 @@ Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint
     tell ("fullDate", fullDayText (article.time));
 }
 
-double Reporter::randomFraction (Choice choice) const { return market::randomFraction (mix (bits, static_cast<uint64_t> (choice))); }
+double Reporter::randomFraction (Choice choice) const { return market::randomFraction (bits, static_cast<uint64_t> (choice)); }
 
 // Finds what the headline of an article can tell, which depends on its kind. An article without a headline doesn't appear.
 void Reporter::findHeadline()
@@ -281,7 +281,7 @@ std::vector<Member> Reporter::membersOf (const std::vector<std::string>& codes) 
 std::vector<Member> Reporter::standings (const std::vector<std::string>& codes, int64_t time, bool withOpeningPrices) const
 {
     std::vector<Member> traded;
-    const auto shares = exchange.standingsAt (codes, time);
+    const auto shares = exchange.pricesAt (codes, time);
     for (size_t i = 0; i < codes.size(); ++i)
     {
         const auto& share = shares[i];

@@ -623,7 +623,7 @@ private:
         // These say enough in their first half, so that only a few second halves go with them. All others are "open" to any second half.
         constexpr Mark saysEnough[] { "about_rises", "about_falls", "about_highest", "about_lowest", "about_apart",
                                       "about_even", "about_latestFaster", "about_latestSlower", "about_margins", "about_peers" };
-        const auto first = mix (bits, 0x7e5);
+        const auto first = randomBits (bits, 0x7e5);
         for (size_t i = 0; i < possibleTheses.size(); ++i)
         {
             const auto thesis = possibleTheses[(first + i) % possibleTheses.size()];

@@ -37,7 +37,7 @@ uint64_t numberOfStretch (const v1::ObjInfo& share, const Stretch& stretch, cons
 // The only day of a stretch on which a piece can appear, as countedDay() counts. `subject` stands for the kind of piece.
 uint64_t chosenDay (const Stretch& stretch, uint64_t stretchNumber, uint64_t key, uint64_t subject)
 {
-    return stretchNumber * stretch.days + mix (key, subject, stretchNumber) % (stretch.days - stretch.emptyDays);
+    return stretchNumber * stretch.days + randomBits (key, subject, stretchNumber) % (stretch.days - stretch.emptyDays);
 }
 
 // Whether a piece on a security appears on this day. `key` is the hash of its code, `subject` stands for the kind of piece.
@@ -47,14 +47,14 @@ bool appearsOn (const PlannedDay& day, const Stretch& stretch, uint64_t key, uin
     const auto stretchNumber = counted / stretch.days;
     if (counted != chosenDay (stretch, stretchNumber, key, subject))
         return false;
-    const auto bits = mix (key, subject, stretchNumber);
-    const bool isStretchWithoutPiece = randomFraction (mix (bits)) >= stretch.chance;
+    const auto bits = randomBits (key, subject, stretchNumber);
+    const bool isStretchWithoutPiece = randomFraction (randomBits (bits)) >= stretch.chance;
     if (isStretchWithoutPiece || day.isMiddleOfHoliday)
         return false;
     return day.hasTrade || (bits >> 32) % oneInClosedDays == 0;
 }
 
-bool buysBack (uint64_t key) { return mix (key, 0xb0b) / cycleOfBuybacks % oneInBuybacks == 0; }
+bool buysBack (uint64_t key) { return randomBits (key, 0xb0b) / cycleOfBuybacks % oneInBuybacks == 0; }
 
 // For how many months a company has been buying back its own shares, if it tells so on this day; 0: it doesn't. It tells once a month.
 int buybackMonthsToldOn (const v1::ObjInfo& share, const PlannedDay& day)
@@ -64,7 +64,7 @@ int buybackMonthsToldOn (const v1::ObjInfo& share, const PlannedDay& day)
     const bool tellsToday = day.hasTrade && day.tradingDayOfMonth == tradingDayOfNews;
     if (! tellsToday || ! buysBack (key) || share.code == chosenShare)
         return 0;
-    const int beginning = static_cast<int> (mix (key, 0xb0b) % cycleOfBuybacks);                 // companies begin in different months
+    const int beginning = static_cast<int> (randomBits (key, 0xb0b) % cycleOfBuybacks);          // companies begin in different months
     const int monthOfCycle = (day.month + beginning) % cycleOfBuybacks;
     return monthOfCycle <= monthsOfBuybacks ? monthOfCycle : 0;
 }
@@ -153,7 +153,10 @@ class DayPlan
 {
 public:
     DayPlan (const v1::ObjInfo& itsAbout, const PlannedDay& itsDay, uint64_t itsSeed, std::vector<PlannedArticle>& out)
-        : about (itsAbout), day (itsDay), seed (itsSeed), key (hashText (about.code)), bits (mix (key, seed + 0xa7, day.calendarDay)), plan (out) {}
+        : about (itsAbout), day (itsDay), seed (itsSeed), key (hashText (about.code)),
+          bits (randomBits (key, seed + 0xa7, day.calendarDay)), plan (out)
+    {
+    }
 
     // News on a company: what it has just announced, or who buys its share; and on some days, that the price moves strongly.
     void addNews() const
@@ -235,7 +238,7 @@ public:
 
 private:
     void addAt (int minute, ArticleKind kind) const { plan.push_back ({ day.midnight + minute * 60, &about, kind }); }
-    uint64_t bitsOf (ArticleKind kind) const { return mix (bits, static_cast<uint64_t> (kind)); }
+    uint64_t bitsOf (ArticleKind kind) const { return randomBits (bits, static_cast<uint64_t> (kind)); }
     void addBetween (int first, int last, ArticleKind kind) const
     {
         addAt (first + static_cast<int> (bitsOf (kind) % static_cast<uint64_t> (last - first)), kind);
@@ -255,7 +258,7 @@ private:
     // What a company does, it announces before the trade of a day or after it; a paper takes it up soon.
     bool hasStory() const { return appearsOn (day, stories, key, seed + storiesSeed); }
     bool isStoryAnnounced() const { return hasStory() && ! isStoryAboutInvestors (numberOfStretch (about, stories, day)); }
-    uint64_t bitsOfAnnouncement() const { return mix (bits, 0xaf); }
+    uint64_t bitsOfAnnouncement() const { return randomBits (bits, 0xaf); }
     // Companies announce news while there is no trade: until 8:03 in the morning, or from 16:00 to 20:15.
     int minuteOfAnnouncement() const
     {
@@ -296,7 +299,7 @@ void planNewsOfSeats (const v1::ObjInfo& about, int64_t day, std::vector<Planned
         return;
     constexpr int earliest = minuteOfDay (16, 30), latest = minuteOfDay (19, 0);
     constexpr uint64_t seatsSeed = 9;
-    const auto bits = mix (hashText (about.code), seatsSeed, static_cast<uint64_t> (day));
+    const auto bits = randomBits (hashText (about.code), seatsSeed, static_cast<uint64_t> (day));
     const auto minute = earliest + static_cast<int64_t> (bits % (latest - earliest));
     out.push_back ({ day + minute * 60, &about, ArticleKind::publishedSeats });
 }
@@ -314,7 +317,7 @@ Analyst analystOf (const Exchange& exchange, const std::string& code)
     const auto row = static_cast<size_t> (std::ranges::find (industries, industry->name, &Industry::name) - industries.begin());
     constexpr size_t pairs = names.size() / 2;
     const size_t pair = row * pairs / industries.size();
-    const size_t analyst = 2 * pair + mix (hashText (code), 4) % 2;
+    const size_t analyst = 2 * pair + randomBits (hashText (code), 4) % 2;
     return { names[analyst], researchHouses[analyst % researchHouses.size()] };
 }
 } // namespace market

@@ -219,7 +219,7 @@ std::vector<Articles::Entry>& Articles::entriesOfDay (Subject subject, int64_t m
 }
 
 // Random numbers follow from the id without the kind, so that a piece of news names the same sums as the announcement of that day.
-uint64_t Articles::randomBitsOf (const Article& article) const { return mix (hashText (article.id.substr (0, idLength - 2)), seed); }
+uint64_t Articles::randomBitsOf (const Article& article) const { return randomBits (hashText (article.id.substr (0, idLength - 2)), seed); }
 
 // The last day before `time` with a research paper on a company; 0: none within a year.
 int64_t Articles::dayOfFormerPaper (const std::string& code, int64_t time) const
@@ -293,7 +293,7 @@ void Articles::write (Entry& entry) const
         article.title = article.name + "（" + about.shortCode + "）：" + article.title;
     }
     else
-        article.source = papers[mix (hashText (article.id)) % papers.size()];
+        article.source = papers[randomBits (hashText (article.id)) % papers.size()];
 }
 
 std::vector<Article> Articles::ofSecurity (const std::string& code, const std::vector<Subject>& wanted) const

@@ -98,8 +98,8 @@ void BlockDays::State::forgetDay()
     latestAt = { -1, 0 };
 }
 
-// What is kept of a block holds for one day, and as long as nobody makes a trade from outside.
-bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.outsideTrades == shares.tradesFromOutside(); }
+// What is kept of a block holds for one day, and as long as nobody makes a manual trade.
+bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.manualTrades == shares.manualTradeCount(); }
 
 template <typename Value> static void operator+= (std::vector<Value>& sums, const std::vector<Value>& more)
 {
@@ -130,7 +130,7 @@ void BlockDays::beginDay (State& state, int block, int day) const
         return;
     state.forgetDay();
     state.day = day;
-    state.outsideTrades = shares.tradesFromOutside();
+    state.manualTrades = shares.manualTradeCount();
 
     // What all members were worth one, three and five days ago, and the dividends that they had paid by then, and by now.
     std::array<DayFacts::Past, 3> past;
@@ -354,7 +354,7 @@ void BlockDays::addFlowsOf (const BlockMember& member, int day, int first, std::
     shares.minutes (share, day, 0, count - 1, buffer);
     for (int m = 0; m < count; ++m)
     {
-        cursor.add (buffer.view[m], buffer.view.firstPriceOf (m), shares.flowKey (share, day, m));
+        cursor.addMinute (buffer.view[m], buffer.view.firstPriceOf (m), shares.randomBitsOfFlows (share, day, m));
         if (m >= first)
             sums[static_cast<size_t> (m)] += flowsInYuan (cursor.soFar(), facts.bar.scale);
     }
@@ -627,7 +627,7 @@ std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int block, int day, Pr
     if (! minutesSoFar.empty())
         findRange (*snapshot, minutesSoFar);
     constexpr int limitPercentOfIndices = 10;
-    if (const auto* file = fileOf (block))
+    if (const auto* file = fixedBarsOf (block))
         takeDayFromFile (*snapshot, barsOfFile (*file, limitPercentOfIndices, 0, day));
 
     state.latest = snapshot;

@@ -71,7 +71,7 @@ public:
     std::vector<BlockMinute> minutes (int block, int day, Progress progress) const;              // of the present day; the last one may still run
     std::vector<int64_t> amounts (int block, int day, Progress progress) const;                  // traded in each minute of any day
     std::vector<Flows> flowsByMinute (int block, int day, int count) const;                      // up to the end of each minute
-    const std::vector<FixedBar>* fileOf (int block) const;                                       // bars that replace a block's own; null: none
+    const std::vector<FixedBar>* fixedBarsOf (int block) const;                                  // bars that replace a block's own; null: none
     std::shared_ptr<const FullDay> fullDay (int block, int day, int present) const;              // null for all but the day before the present one
 
     // Days before the present one, as far back as `first`. From a file: the present one too. Highest and lowest points need a

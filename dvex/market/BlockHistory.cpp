@@ -185,7 +185,7 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last, int pr
         bar.open = inHundredths (sums.open[i] * factor);
         const int closeBefore = i > 0 ? days[i - 1].bar.close : 0;
         bar.previousClose = closeBefore != 0 ? closeBefore : bar.open;
-        guessRange (bar, Random (mix (key, 0x41, static_cast<uint64_t> (bar.day))), hasManyMembers);
+        guessRange (bar, Random (randomBits (key, 0x41, static_cast<uint64_t> (bar.day))), hasManyMembers);
         bar.lots = sums.volume[i] / 100;
         bar.amount = sums.amount[i];
         day.flows = sums.flows[i];
@@ -441,20 +441,20 @@ void BlockDays::completeRanges (std::vector<BlockDay>& history, int block, int f
     }
 }
 
-const std::vector<FixedBar>* BlockDays::fileOf (int block) const
+const std::vector<FixedBar>* BlockDays::fixedBarsOf (int block) const
 {
-    return model.fixedHistory().empty() ? nullptr : model.fixedHistory().daysOf (directory.block (block).code);
+    return model.fixedHistory().empty() ? nullptr : model.fixedHistory().fixedBarsOf (directory.block (block).code);
 }
 
-// Makes the kept history of a block begin at `first` or earlier. A new day, or a trade from outside, begins it anew.
+// Makes the kept history of a block begin at `first` or earlier. A new day, or a manual trade, begins it anew.
 void BlockDays::extendHistory (State& state, int block, int first, int present) const
 {
-    const bool isOutdated = state.historyPresent != present || state.historyTrades != shares.tradesFromOutside();
+    const bool isOutdated = state.historyPresent != present || state.historyTradeCount != shares.manualTradeCount();
     if (isOutdated || state.history.empty())
     {
         state.history = compute (block, std::max (1, first - 1), present - 1, present);
         state.historyPresent = present;
-        state.historyTrades = shares.tradesFromOutside();
+        state.historyTradeCount = shares.manualTradeCount();
         return;
     }
     const int firstKnown = state.history.front().bar.day;
@@ -468,7 +468,7 @@ void BlockDays::extendHistory (State& state, int block, int first, int present) 
 
 std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpan shown) const
 {
-    if (const auto* rows = fileOf (block))
+    if (const auto* rows = fixedBarsOf (block))
     {
         std::vector<BlockDay> days;
         for (const auto& bar : barsOfFile (*rows, 10, first, present))
@@ -486,7 +486,7 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpa
     extendHistory (state, block, first, present);
     const auto from = std::ranges::lower_bound (state.history, first, {}, [] (const BlockDay& day) { return day.bar.day; });
     std::vector<BlockDay> days (from, state.history.end());
-    const auto trades = state.historyTrades;
+    const auto trades = state.historyTradeCount;
     lock.unlock();
     if (! withRanges)
         return days;
@@ -494,7 +494,7 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpa
     completeRanges (days, block, shown.first, shown.last, present);
     lock.lock();
     // At the change of a day, threads that ask on either one may have begun the history anew, with fewer days.
-    const bool isSameHistory = state.historyPresent == present && state.historyTrades == trades && state.history.size() >= days.size();
+    const bool isSameHistory = state.historyPresent == present && state.historyTradeCount == trades && state.history.size() >= days.size();
     if (! isSameHistory)
         return days;
     const auto earlierDays = state.history.size() - days.size();

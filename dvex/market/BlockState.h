@@ -71,7 +71,7 @@ struct BlockDays::State
     double pointsPerValue = 0;            // of the members' weighted prices
     double close3Days = 0, close5Days = 0;
     std::atomic<int> knownDay { -1 };     // the day for which the members were last looked at
-    unsigned outsideTrades = 0;
+    unsigned manualTrades = 0;
     std::vector<BlockMember> members;
     std::vector<BlockMinute> minutes;     // that are over
     int runningMinute = -1;
@@ -88,7 +88,7 @@ struct BlockDays::State
     std::shared_ptr<const BlockSnapshot> latest;
 
     int historyPresent = -1;              // days before it are in `history`
-    unsigned historyTrades = 0;
+    unsigned historyTradeCount = 0;
     std::vector<BlockDay> history;
 };
 } // namespace market

@@ -36,7 +36,7 @@ struct ExecutivePlan
 ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
     using Plan = ExecutivePlan;
-    const auto bits = mix (model.seedOf (share), plans, bitsOf (day / Plan::stretch)), turn = bits % 200;
+    const auto bits = randomBits (model.seedOf (share), plans, bitsOf (day / Plan::stretch)), turn = bits % 200;
     return { .action = turn == 0 ? Plan::oneBuysForDays : turn == 1 ? Plan::severalBuy : turn == 2 ? Plan::oneBuysOnce
                      : turn < 12 ? Plan::oneSells : Plan::nothing,
              .bits = bits,
@@ -105,8 +105,8 @@ double Buyers::northboundPart (const Share& share, int day) const
     constexpr double least = 0.01, range = 0.07;
     const auto key = model.seedOf (share);
     const double changingRange = std::min (range, 1.5 * DailyModel::usualTurnover (share));
-    const double steadyPart = least + (range - changingRange) * randomFraction (mix (key, holding));
-    return steadyPart + changingRange * wander (key, holding, model.latestTradingDay (share, day));
+    const double steadyPart = least + (range - changingRange) * randomFraction (key, holding);
+    return steadyPart + changingRange * slowlyChangingFraction (key, holding, model.latestTradingDay (share, day));
 }
 
 std::vector<std::string> Buyers::northboundChoice (int64_t time) const
@@ -224,14 +224,14 @@ std::vector<ShareWithSeats::Seat> Buyers::seatsOf (const Share& share, const Day
         double left = 0.9 * bar.scale.yuan (flows[buys ? superLargeIn : superLargeOut]);
         for (uint64_t draw = 0; side.size() < eachSide; ++draw)
         {
-            const auto bits = mix (model.seedOf (share), seatNames, bitsOf (bar.day) * 64 + draw * 2 + buys);
+            const auto bits = randomBits (model.seedOf (share), seatNames, bitsOf (bar.day) * 64 + draw * 2 + buys);
             std::string name = houses[bits % (houses.size() - (buys ? 1 : 0))];
             if (name != institutionSeat)
                 name += towns[(bits >> 8) % towns.size()] + std::string ("营业部");
             const bool isThere = std::ranges::find (side, name, &ShareWithSeats::Seat::name) != side.end();
             if (isThere && name != institutionSeat)      // several institutions may trade under the same name
                 continue;
-            const double money = std::floor (left * (0.2 + 0.25 * randomFraction (mix (bits))));
+            const double money = std::floor (left * (0.2 + 0.25 * randomFraction (randomBits (bits))));
             left -= money;
             side.push_back ({ name, money });
         }
@@ -347,7 +347,7 @@ std::vector<ExecutiveTrade> Buyers::tradesOf (const Share& share, const DayBar& 
     constexpr int buys = 1, sells = -1;
     const auto add = [&] (size_t post, int sign)
     {
-        const auto bits = mix (plan.bits, bitsOf (bar.day), post);
+        const auto bits = randomBits (plan.bits, bitsOf (bar.day), post);
         const double price = bar.scale.price (bar.open);     // the open, as it stays the same all day
         trades.push_back ({ share.info->code, midnightOf (bar.day), executiveName (share, post), posts[post],
                             sign * 100.0 * static_cast<double> (50 + bits % 5000), price });
@@ -435,7 +435,7 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
         if (seat.money <= 0)                             // it has sold
             continue;
         constexpr int daysOfSuccess = 60;
-        const auto bits = mix (hashText (seat.name), seatSuccess, bitsOf (bar.day / daysOfSuccess));
+        const auto bits = randomBits (hashText (seat.name), seatSuccess, bitsOf (bar.day / daysOfSuccess));
         const bool isSuccessfulSoon = bits % 8 == 0, isSuccessfulLater = (bits >> 8) % 8 == 0;
         purchase.money += seat.money;
         purchase.meetsFirst |= isSuccessfulSoon || isExample;

@@ -124,7 +124,7 @@ std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present,
     std::vector<Day> list;
     for (const auto& day : blocks.days (block, first, present.day, shown))
         list.push_back ({ day.bar, day.flows, day.hasFlows && day.flows != Flows(), {} });
-    const bool isPresentDayMissing = blocks.fileOf (block) == nullptr && present.progress.minute > 0 && last >= present.day;
+    const bool isPresentDayMissing = blocks.fixedBarsOf (block) == nullptr && present.progress.minute > 0 && last >= present.day;
     if (! isPresentDayMissing)
         return list;
     const bool withRange = shown.first < present.day;
@@ -319,7 +319,7 @@ std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& 
 {
     if (request.period < 0 || request.period > quarterPeriod)
         return {};
-    const int oldest = model.fixedHistory().daysOf (info.code) != nullptr ? 0 : tenYearsBefore (present.day);
+    const int oldest = model.fixedHistory().fixedBarsOf (info.code) != nullptr ? 0 : tenYearsBefore (present.day);
     const Adjuster adjuster (*this, info, oldest, present.day, request.adjustment);
     if (request.period < dayPeriod)
         return intradayBars (info, present, request, adjuster);

@@ -58,7 +58,7 @@ void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayP
     {
         const auto& wholeMinute = path[m];
         const int open = path.firstPriceOf (m);
-        flows.add (wholeMinute, open, shares.flowKey (share, bar.day, m));
+        flows.addMinute (wholeMinute, open, shares.randomBitsOfFlows (share, bar.day, m));
         auto flowsSoFar = flows.soFar();
         const bool isRunning = m == progress.minute;
         const auto minute = isRunning ? runningMinute (path, m, progress.slots) : wholeMinute;
@@ -175,7 +175,7 @@ static DayPath pathOfIndex (DayBar bar, uint64_t key, const IntradayShape& shape
 void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, std::vector<v1::HisQuote>& out) const
 {
     constexpr uint64_t pathSeed = 0x72, driftSeed = 0x11;
-    const auto key = mix (model.seedFor (hashText (info.code)), pathSeed, static_cast<uint64_t> (day.bar.day));
+    const auto key = randomBits (model.seedFor (hashText (info.code)), pathSeed, static_cast<uint64_t> (day.bar.day));
     const auto path = pathOfIndex (day.bar, key, shares.shape (day.bar.day));
     FlowCursor flows (day.flows);
     const auto midnight = midnightOf (day.bar.day);
@@ -186,12 +186,12 @@ void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day,
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         const auto& minute = path[m];
-        flows.add (minute, path.firstPriceOf (m), mix (key, static_cast<uint64_t> (m)));
+        flows.addMinute (minute, path.firstPriceOf (m), randomBits (key, static_cast<uint64_t> (m)));
         weighted += static_cast<double> (minute.last) * minute.lots;
         volume += minute.lots;
         high = std::max (high, minute.high);
         low = low == 0 ? minute.low : std::min (low, minute.low);
-        drift += 0.00012 * randomNormal (mix (key, driftSeed, static_cast<uint64_t> (m)));       // a little to either side in each minute
+        drift += 0.00012 * randomNormal (key, driftSeed, static_cast<uint64_t> (m));             // a little to either side in each minute
 
         v1::HisQuote quote;
         quote.time = endOfMinute (midnight, m);
@@ -248,7 +248,7 @@ MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present,
 {
     MinuteDay result;
     const int block = directory.findBlock (info.code);
-    const bool isFromFile = blocks.fileOf (block) != nullptr;
+    const bool isFromFile = blocks.fixedBarsOf (block) != nullptr;
     if (day == present.day && ! isFromFile)
     {
         const auto today = presentMinutes (block, present);

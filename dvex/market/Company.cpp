@@ -19,7 +19,7 @@ enum Trait : uint64_t { priceEarnings = 1, quality = 3, growth = 5, operatingPro
                         cash, grossMargin };
 
 // From 0 to 1: where a company stands among all others.
-double traitOf (const Share& share, uint64_t trait) { return randomFraction (mix (share.key, traits, trait)); }
+double traitOf (const Share& share, uint64_t trait) { return randomFraction (share.key, traits, trait); }
 
 const Industry& industryOf (const Share& share)
 {
@@ -40,7 +40,7 @@ double profitGrowthOf (const Share& share) { return -0.06 + 0.3 * traitOf (share
 // A factor around 1 for a figure of the balance that changes little from one report to the next. It is at most `reach` away from 1.
 double driftOf (const Share& share, Trait figure, const Report& report, double reach)
 {
-    const auto atBeginningOf = [&] (int year) { return traitOf (share, mix (figure, static_cast<uint64_t> (year))); };
+    const auto atBeginningOf = [&] (int year) { return traitOf (share, randomBits (figure, static_cast<uint64_t> (year))); };
     const double place = std::lerp (atBeginningOf (report.year), atBeginningOf (report.year + 1), report.quarter / 4.0);         // from 0 to 1
     return 1 + reach * (2 * place - 1);
 }
@@ -74,7 +74,7 @@ double Company::quarterProfit (const Share& share, int year, int quarter) const
     double deviation = isBank (industryOf (share)) ? 0.02 : 0.16;        // from what the season usually brings
     if (share.scenario == Scenario::loss)
         deviation = 0.01;                                // users look at this company to see a steady loss
-    const double luck = 1 + deviation * randomNormal (mix (model.seedOf (share), luckOfQuarter, static_cast<uint64_t> (year * 4 + quarter)));
+    const double luck = 1 + deviation * randomNormal (model.seedOf (share), luckOfQuarter, static_cast<uint64_t> (year * 4 + quarter));
     constexpr double season[] = { 0.22, 0.26, 0.28, 0.24 };              // parts of the year's profit
     return rounded (yearlyProfit * season[quarter - 1] * growthSince2024 * luck);
 }
@@ -114,7 +114,7 @@ Report Company::latestReport (const Share& share, int64_t time) const
 static double incomeFor (double profit, const Share& share, int year)
 {
     const double usualMargin = industryOf (share).netMargin / 100 * qualityOf (share);                   // profit as part of the income
-    const double luck = 0.9 + 0.2 * randomFraction (mix (share.key, luckOfIncome, static_cast<uint64_t> (year)));
+    const double luck = 0.9 + 0.2 * randomFraction (share.key, luckOfIncome, static_cast<uint64_t> (year));
     return rounded (std::abs (profit) / usualMargin * luck);
 }
 

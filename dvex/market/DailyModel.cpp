@@ -23,7 +23,7 @@ enum Subject : uint64_t { pathOfMarket = 1, pathOfIndustry = 2, flowSizes = 0x90
 
 // In what a share differs from others, all its life: a number from 0 to 1.
 enum Trait : uint64_t { moveWithMarket = 3, moveWithIndustry = 4, moveAlone = 5, popularity = 7, largeOrders = 8 };
-double traitOf (const Share& share, Trait trait) { return randomFraction (mix (share.key, trait)); }
+double traitOf (const Share& share, Trait trait) { return randomFraction (share.key, trait); }
 
 constexpr double bonusLogs[] = { 0, 0, 0.1823215568, 0.2623642645, 0.3364722366, 0.4054651081 };   // ln (1 + tenths / 10); 1 doesn't occur
 // How far the price falls on an ex-rights day, as a logarithm.
@@ -60,7 +60,7 @@ struct LuckRange
 // For how many days running buyers push a share to its upper limit: mostly one, now and then up to five.
 int daysAtUpperLimit (uint64_t shareSeed, int segment)
 {
-    const auto luck = mix (shareSeed, rushLengths, static_cast<uint64_t> (segment)) % 100;
+    const auto luck = randomBits (shareSeed, rushLengths, static_cast<uint64_t> (segment)) % 100;
     return 1 + (luck >= 78) + (luck >= 91) + (luck >= 96) + (luck >= 99);
 }
 } // namespace
@@ -104,16 +104,16 @@ struct DailyModel::Segment
 };
 
 DailyModel::DailyModel (const FixedHistory& f, uint64_t s, int startDay)
-    : programStartDay (startDay), files (f), seed (mix (s, 0x5eed))
+    : programStartDay (startDay), files (f), seed (randomBits (s, 0x5eed))
 {
     constexpr double dailyMove = 0.0125, partKept = 0.9975;
-    marketPath = commonPath (mix (seed, pathOfMarket), dailyMove, partKept);
+    marketPath = commonPath (randomBits (seed, pathOfMarket), dailyMove, partKept);
     industryPaths = std::make_unique<IndustryPath[]> (industryTable().size());
     for (int year = firstYear; year <= lastYear; ++year)
         firstPaymentDays.push_back (tradingDayNumber (timeOfDate (year, 5, 20)) + 1);    // owners decide on dividends in May
 }
 
-uint64_t DailyModel::seedFor (uint64_t key) const { return mix (seed, key); }
+uint64_t DailyModel::seedFor (uint64_t key) const { return randomBits (seed, key); }
 
 // How prices that have something in common rise and fall together: a logarithm for each day. They wander, but come back after some months.
 std::vector<float> DailyModel::commonPath (uint64_t key, double dailyMove, double partKept)
@@ -137,7 +137,7 @@ const float* DailyModel::industryPath (int industry) const
 {
     constexpr double dailyMove = 0.0075, partKept = 0.996;
     auto& kept = industryPaths[static_cast<size_t> (industry)];
-    const auto key = mix (seed, pathOfIndustry, static_cast<uint64_t> (industry));
+    const auto key = randomBits (seed, pathOfIndustry, static_cast<uint64_t> (industry));
     std::call_once (kept.once, [&] { kept.path = commonPath (key, dailyMove, partKept); });
     return kept.path.data();
 }
@@ -156,13 +156,13 @@ bool DailyModel::losesMoneyIn (const Share& share, int year) const
 {
     constexpr double chance = 0.05;
     return share.losesEveryYear
-        || (share.mayLoseSomeYears && randomFraction (mix (seedOf (share), lossYears, static_cast<uint64_t> (year))) < chance);
+        || (share.mayLoseSomeYears && randomFraction (seedOf (share), lossYears, static_cast<uint64_t> (year)) < chance);
 }
 
 // What a company gives its owners in a year, and on which day: a part of its profit, and sometimes new shares. The day is -1 if it gives nothing.
 ExRights DailyModel::yearlyEvent (const Share& share, int year) const
 {
-    Random random (mix (seedOf (share), payments, static_cast<uint64_t> (year)));
+    Random random (randomBits (seedOf (share), payments, static_cast<uint64_t> (year)));
     const int luck = random.below (100);
     if (share.hasRiskWarning || share.isBShare() || losesMoneyIn (share, year - 1) || luck > 64)
         return {};
@@ -239,12 +239,12 @@ double DailyModel::totalShares (const Share& share, int day) const { return std:
 // How far a share is from its usual price when a segment of 64 days begins, as a logarithm: random moves of six segments, which fade with time.
 double DailyModel::levelAtStart (const Share& share, int segment) const
 {
-    const auto key = mix (seedOf (share), levels);
+    const auto key = randomBits (seedOf (share), levels);
     double level = 0;
     double weight = hasScenario (share) ? 0.05 : 0.16;   // a share with a scenario stays near its usual price
     for (int ago = 0; ago < 6; ++ago)
     {
-        level += weight * randomNormal (mix (key, static_cast<uint64_t> (64 + segment - ago)));  // 64: even the first ones look back
+        level += weight * randomNormal (key, static_cast<uint64_t> (64 + segment - ago));        // 64: even the first ones look back
         weight *= 0.8;
     }
     return level;
@@ -256,7 +256,7 @@ DailyModel::Rush DailyModel::rushOf (const Share& share, int segment) const
     if (hasScenario (share) || share.isBShare())
         return {};
     constexpr double goldenRatio = 0.6180339887498949;
-    const double luck = evenLuckOf (share, goldenRatio, mix (seed, rushes, static_cast<uint64_t> (segment)));
+    const double luck = evenLuckOf (share, goldenRatio, randomBits (seed, rushes, static_cast<uint64_t> (segment)));
     constexpr LuckRange upwards { 0, 0.25 }, downwards { 0.25, 0.285 }, touching { 0.285, 0.395 };
     const int secondDay = segment * segmentDays + 1;
     if (upwards.has (luck))
@@ -279,17 +279,17 @@ static double restlessnessOf (const Share& share)
 // Draws how far a share goes away from its usual price on the days of a segment, without its market: a random walk to where the next segment begins.
 void DailyModel::drawLevels (const Share& share, int segment, Segment& out) const
 {
-    const auto key = mix (seedOf (share), steps, static_cast<uint64_t> (segment));
+    const auto key = randomBits (seedOf (share), steps, static_cast<uint64_t> (segment));
     const double deviation = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessnessOf (share);
     constexpr double logsOfLimits[] = { 0, 0.0488, 0.0953, 0.1398, 0.1823 };     // ln 1.05, ln 1.1 and so on, one for each 5 percent
     const double limit = logsOfLimits[share.limitPercent / 5];
     std::array<double, segmentDays + 1> walk {};
     for (int i = 1; i <= segmentDays; ++i)
     {
-        const auto bits = mix (key, static_cast<uint64_t> (i));
+        const auto bits = randomBits (key, static_cast<uint64_t> (i));
         // News moves the price much more, and its daily limits may hold it back for some days. So there is no news near the ends of a segment.
         const bool hasNews = i > 2 && i < segmentDays - 8 && bits % 61 == 0;
-        const double usualMove = deviation * (hasNews ? 3.6 : 1) * randomNormal (mix (bits));
+        const double usualMove = deviation * (hasNews ? 3.6 : 1) * randomNormal (randomBits (bits));
         walk[at (i)] = walk[at (i - 1)] + out.rush.moveOn (segment * segmentDays + i, usualMove, limit);
     }
     const double start = levelAtStart (share, segment), end = levelAtStart (share, segment + 1);
@@ -345,12 +345,12 @@ DailyModel::Stretch DailyModel::suspensionOf (const Share& share, int segment) c
     if (share.scenario == Scenario::suspended)
         return { programStartDay - 9, programStartDay + 6 };
     constexpr double rootOfTwoMinusOne = 0.4142135623730950;
-    const double luck = evenLuckOf (share, rootOfTwoMinusOne, mix (seed, suspensions, static_cast<uint64_t> (segment)));
+    const double luck = evenLuckOf (share, rootOfTwoMinusOne, randomBits (seed, suspensions, static_cast<uint64_t> (segment)));
     constexpr LuckRange suspended { 0, 1 / 32.0 };
     if (hasScenario (share) || ! suspended.has (luck))
         return {};
     const int first = suspended.dayFrom (segment * segmentDays, luck);
-    const int days = 2 + static_cast<int> (mix (seedOf (share), suspensions, static_cast<uint64_t> (segment)) % 9);
+    const int days = 2 + static_cast<int> (randomBits (seedOf (share), suspensions, static_cast<uint64_t> (segment)) % 9);
     return { first, first + days };
 }
 
@@ -422,7 +422,7 @@ void DailyModel::shapeVolume (const Share& share, double usualTurnover, bool isS
 {
     const double change = std::abs (static_cast<double> (bar.close) / bar.previousClose - 1);
     const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
-    const double moodOfWeeks = randomNormal (mix (seedOf (share), moods, static_cast<uint64_t> (bar.day / 12)));
+    const double moodOfWeeks = randomNormal (seedOf (share), moods, static_cast<uint64_t> (bar.day / 12));
     const double mood = 0.35 * moodOfWeeks + 0.22 * random.normal();
     const double interest = (0.45 + 9 * change + 8 * range) * exponential (mood);                // 1 on an ordinary day
 
@@ -444,11 +444,11 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touche
     bool isSealed = false, opensAtLimit = false;
     if (! hasScenario (share) && bar.close == bar.upperLimit)
     {
-        const auto luck = mix (seedOf (share), sealedDays, static_cast<uint64_t> (bar.day)) % 16;
+        const auto luck = randomBits (seedOf (share), sealedDays, static_cast<uint64_t> (bar.day)) % 16;
         isSealed = luck == 0;
         opensAtLimit = luck == 1 || luck == 2;
     }
-    Random random (mix (seedOf (share), dayShapes, static_cast<uint64_t> (bar.day)));
+    Random random (randomBits (seedOf (share), dayShapes, static_cast<uint64_t> (bar.day)));
     const bool isDayOfLimitRun = share.scenario == Scenario::limitRun && bar.day == programStartDay;
     if (isSealed || isDayOfLimitRun)
         bar.open = bar.high = bar.low = bar.close;
@@ -490,7 +490,7 @@ static DayBar beginDay (const Share& share, int day, int closeBefore, const std:
 // The days of a share from `first` to `last`, as far as it was listed. Days on which it wasn't traded are among them.
 std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, Content content) const
 {
-    if (const auto* rows = files.daysOf (share.info->code))
+    if (const auto* rows = files.fixedBarsOf (share.info->code))
     {
         auto bars = barsOfFile (*rows, share.limitPercent, first, last);
         for (auto& bar : bars)
@@ -562,7 +562,7 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
         return {};
     if (const auto settledDay = settled (share, bar.day))
         return settledDay->flows;                        // given by a file, or changed by somebody's trade
-    Random random (mix (seedOf (share), flowSizes, static_cast<uint64_t> (bar.day)));
+    Random random (randomBits (seedOf (share), flowSizes, static_cast<uint64_t> (bar.day)));
     double lean = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();         // of large orders: above 0 they buy more
     if (share.scenario == Scenario::limitBroken && bar.day == programStartDay)
         lean = 0.26;

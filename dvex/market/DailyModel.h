@@ -102,7 +102,7 @@ public:
     uint64_t seedOf (const Share& share) const { return seedFor (share.key); }
 
     const FixedHistory& fixedHistory() const { return files; }
-    bool   isFromFile (const Share& share) const { return files.daysOf (share.info->code) != nullptr; }          // all its days are
+    bool   isFromFile (const Share& share) const { return files.fixedBarsOf (share.info->code) != nullptr; }     // all its days are
 
     const int programStartDay;                                   // when something happens to the shares with a scenario
 

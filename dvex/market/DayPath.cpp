@@ -113,7 +113,7 @@ static void drawWalk (uint64_t key, const IntradayShape& shape, DayPath::Kind ki
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         // Four random numbers of 16 bits each: two for the step, one for how busy the minute is, one for the price at its end.
-        const auto bits = mix (key + static_cast<uint64_t> (m) * 0x9e3779b97f4a7c15u);
+        const auto bits = randomBits (key + static_cast<uint64_t> (m) * 0x9e3779b97f4a7c15u);
         const auto sumOfTwo = static_cast<int64_t> ((bits & 0xffff) + (bits >> 16 & 0xffff));
         const double step = static_cast<double> (sumOfTwo - 65535) / 27000;      // around 0
         const double bustle = static_cast<double> (bits >> 32 & 0xffff) / 65536;
@@ -207,7 +207,7 @@ static MinuteValues quickened (const MinuteValues& path, int length, int begin, 
 static void holdLimit (const DayBar& bar, uint64_t key, MinuteValues& path, MinuteValues* weights)
 {
     constexpr uint64_t timesAtLimit = 0x11d;
-    const auto bits = mix (key, timesAtLimit);
+    const auto bits = randomBits (key, timesAtLimit);
     const bool opensAtLimit = bar.open == bar.close;
     const int leavesLimit = opensAtLimit ? static_cast<int> (bits % 90) : 0;     // minute
     int wayLength = lastMinute;                          // how much of its path the share goes through
@@ -218,7 +218,7 @@ static void holdLimit (const DayBar& bar, uint64_t key, MinuteValues& path, Minu
 
     constexpr int shortest = 8;
     const int longestMore = leavesLimit > 0 ? 40 : std::max (0, wayLength - shortest);
-    const double luck = randomFraction (mix (bits));
+    const double luck = randomFraction (randomBits (bits));
     const int minutesAway = shortest + static_cast<int> (longestMore * luck * luck);
     path = quickened (path, wayLength, leavesLimit, minutesAway, bar.close);
     for (int m = 0; m < tradingMinutesPerDay && weights != nullptr; ++m)
@@ -377,7 +377,7 @@ void DayPath::placePrices (const DayBar& bar, const MinuteValues& path)
             last = priceOf (bar, path[at (m)]);
         minute.last = minute.high = minute.low = last;
         if (! hasOnePrice (m, minute))
-            placeRange (bar, firstPrice, mix (key, static_cast<uint64_t> (m)), minute);
+            placeRange (bar, firstPrice, randomBits (key, static_cast<uint64_t> (m)), minute);
     }
     reachExtremes (bar);
 }
@@ -541,7 +541,7 @@ Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice)
     return minute;
 }
 
-// The same day with a trade from outside at some moment: the rest of the day goes on from the new price. `bar` becomes what the new day adds up to.
+// The same day with a manual trade at some moment: the rest of the day goes on from the new price. `bar` becomes what the new day adds up to.
 DayPath DayPath::withTrade (Progress when, int price, int64_t lots, DayBar& bar) const
 {
     SlotTrades slots;                                    // of three seconds each
@@ -553,7 +553,7 @@ DayPath DayPath::withTrade (Progress when, int price, int64_t lots, DayBar& bar)
 
     auto path = *this;
     path.minutes[at (when.minute)] = minuteOf (slots, price);
-    path.minutesWithOutsideTrade[when.minute] = slots;
+    path.minutesWithManualTrade[when.minute] = slots;
     path.shiftPrices (when.minute + 1, price - minutes[at (when.minute)].last, bar);
     path.sumUp (bar);
     return path;
@@ -563,7 +563,7 @@ DayPath DayPath::withTrade (Progress when, int price, int64_t lots, DayBar& bar)
 // price before.
 void DayPath::shiftPrices (int first, int shift, const DayBar& bar)
 {
-    minutesWithOutsideTrade.erase (minutesWithOutsideTrade.lower_bound (first), minutesWithOutsideTrade.end());
+    minutesWithManualTrade.erase (minutesWithManualTrade.lower_bound (first), minutesWithManualTrade.end());
     for (int m = first; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = minutes[at (m)];

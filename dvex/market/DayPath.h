@@ -65,14 +65,14 @@ struct PathView
     const Minute* minutes = nullptr;
     int firstMinute = 0;
     uint64_t key = 0;
-    const std::map<int, SlotTrades>* minutesWithOutsideTrade = nullptr;
+    const std::map<int, SlotTrades>* minutesWithManualTrade = nullptr;
 
     const Minute& operator[] (int minute) const { return minutes[minute - firstMinute]; }
     int  firstPriceOf (int minute) const;                // needs the minute before
     int  countSlotsWithTrade (int minute) const;
     void prices (int minute, SlotPrices& out) const;
     void trades (int minute, SlotTrades& out) const;
-    const SlotTrades* slotsIfTradedFromOutside (int minute) const;       // null: nobody did so in this minute
+    const SlotTrades* slotsIfTradedManually (int minute) const;          // null: nobody did so in this minute
 };
 
 class DayPath
@@ -86,7 +86,7 @@ public:
     DayPath withTrade (Progress when, int price, int64_t lots, DayBar& bar) const;
 
     const Minute& operator[] (int minute) const { return minutes[static_cast<size_t> (minute)]; }
-    PathView view() const { return { minutes.data(), 0, key, minutesWithOutsideTrade.empty() ? nullptr : &minutesWithOutsideTrade }; }
+    PathView view() const { return { minutes.data(), 0, key, minutesWithManualTrade.empty() ? nullptr : &minutesWithManualTrade }; }
     int  firstPriceOf (int minute) const { return view().firstPriceOf (minute); }
     void trades (int minute, SlotTrades& out) const { view().trades (minute, out); }
     uint64_t keyOfTrades() const { return key; }
@@ -108,7 +108,7 @@ private:
     std::array<Minute, tradingMinutesPerDay> minutes {};
     uint64_t key = 0;
     int64_t  amountWithoutMinute = 0;                    // what the day's lots can't have cost at its prices: a file may say so
-    std::map<int, SlotTrades> minutesWithOutsideTrade;
+    std::map<int, SlotTrades> minutesWithManualTrade;
 };
 
 // Splits the flows of a day over its minutes, one minute after the other.
@@ -116,7 +116,7 @@ class FlowCursor
 {
 public:
     explicit FlowCursor (const Flows& day = {}, int itsUpperLimit = 0, int itsLowerLimit = 0);           // of the price; 0: none
-    void  add (const Minute& minute, int firstPrice, uint64_t random);   // the next minute
+    void  addMinute (const Minute& minute, int firstPrice, uint64_t random);     // the next one
     int   minutesAdded() const { return minutes; }
     const Flows& soFar() const { return flowsSoFar; }
     const Flows& latest() const { return latestFlows; }                  // of the minute added last

@@ -38,7 +38,7 @@ Progress progressAt (int64_t midnight, int64_t time)
 
 namespace
 {
-uint64_t randomBitsOf (uint64_t key, int minute) { return mix (key ^ 0x51075, static_cast<uint64_t> (minute)); }
+uint64_t randomBitsOf (uint64_t key, int minute) { return randomBits (key ^ 0x51075, static_cast<uint64_t> (minute)); }
 
 // Which of a minute's 20 slots, of three seconds each, see a trade: one bit for each. The last one always does, and at least three others do.
 uint32_t slotsFor (uint32_t lots, uint64_t random)
@@ -77,19 +77,19 @@ int nextPrice (int price, int target, int trades, unsigned luck)
 }
 }
 
-// The trades of a minute in which somebody traded from outside. They are kept; those of other minutes are made up whenever they are needed.
-inline const SlotTrades* PathView::slotsIfTradedFromOutside (int minute) const
+// The trades of a minute in which somebody traded by hand. They are kept; those of other minutes are made up whenever they are needed.
+inline const SlotTrades* PathView::slotsIfTradedManually (int minute) const
 {
-    if (minutesWithOutsideTrade == nullptr)
+    if (minutesWithManualTrade == nullptr)
         return nullptr;
-    const auto found = minutesWithOutsideTrade->find (minute);
-    return found != minutesWithOutsideTrade->end() ? &found->second : nullptr;
+    const auto found = minutesWithManualTrade->find (minute);
+    return found != minutesWithManualTrade->end() ? &found->second : nullptr;
 }
 
 // The price of a minute's first trade: that of the minute before, unless this minute has only one price.
 int PathView::firstPriceOf (int minute) const
 {
-    if (const auto* slots = slotsIfTradedFromOutside (minute))
+    if (const auto* slots = slotsIfTradedManually (minute))
         return std::ranges::find_if (*slots, [] (const SlotTrade& trade) { return trade.lots > 0; })->price;
     const auto& m = (*this)[minute];
     return hasOnePrice (minute, m) ? m.last : (*this)[minute - 1].last;
@@ -97,7 +97,7 @@ int PathView::firstPriceOf (int minute) const
 
 int PathView::countSlotsWithTrade (int minute) const
 {
-    if (const auto* slots = slotsIfTradedFromOutside (minute))
+    if (const auto* slots = slotsIfTradedManually (minute))
         return static_cast<int> (std::ranges::count_if (*slots, [] (const SlotTrade& trade) { return trade.lots > 0; }));
     const auto& m = (*this)[minute];
     if (hasOnePrice (minute, m))
@@ -136,7 +136,7 @@ void PathView::prices (int minute, SlotPrices& out) const
 {
     out.fill (0);
     const auto& m = (*this)[minute];
-    if (const auto* slots = slotsIfTradedFromOutside (minute))
+    if (const auto* slots = slotsIfTradedManually (minute))
         std::ranges::transform (*slots, out.begin(), [] (const SlotTrade& trade) { return trade.lots > 0 ? trade.price : 0; });
     else if (hasOnePrice (minute, m))
         out.back() = m.lots > 0 ? m.last : 0;
@@ -165,7 +165,7 @@ void shareOut (uint32_t lots, const SlotPrices& prices, uint64_t key, int minute
         if (prices[i] != 0)
         {
             // Many small trades, and now and then one that is a hundred times as large.
-            const auto burst = mix (key ^ 0x10c5, static_cast<uint64_t> (minute * slotsPerMinute) + i) & 0xff;
+            const auto burst = randomBits (key ^ 0x10c5, static_cast<uint64_t> (minute * slotsPerMinute) + i) & 0xff;
             weights[i] = static_cast<int64_t> ((32 + burst % 32) << (burst / 32));
             sumOfWeights += weights[i];
             --rest;
@@ -268,7 +268,7 @@ int64_t tradeAtEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missin
 // The trades of a minute. Some lots go at other prices than the last one of their slot, or in a later slot, so that all cost what the minute tells.
 void PathView::trades (int minute, SlotTrades& out) const
 {
-    if (const auto* slots = slotsIfTradedFromOutside (minute))
+    if (const auto* slots = slotsIfTradedManually (minute))
     {
         out = *slots;
         return;
@@ -329,7 +329,7 @@ void FlowCursor::takeFlows (int64_t amount, double lean, uint64_t random)
 }
 
 // Divides the next minute of a day into purchases, in which a buyer took what was offered, and sales, in which a seller did.
-void FlowCursor::add (const Minute& minute, int firstPrice, uint64_t random)
+void FlowCursor::addMinute (const Minute& minute, int firstPrice, uint64_t random)
 {
     ++minutes;
     latestFlows.fill (0);

@@ -197,9 +197,9 @@ void setProspects (Share& share, const Industry& business, std::string_view code
     const bool hasScenario = share.scenario != Scenario::none;
     const bool isSafe = share.priceLevel * share.totalShares > 3e10 || business.business == finance;     // large companies hardly ever lose money
     const double chanceOfLoss = share.hasRiskWarning ? 0.7 : isSafe ? 0 : 0.16;
-    share.losesEveryYear = share.scenario == Scenario::loss || (! hasScenario && randomFraction (mix (share.key, losses, 2)) < chanceOfLoss);
-    share.isForecast = hasScenario || randomFraction (mix (share.key, forecasts)) >= 0.2;
-    share.hasResearch = mix (hashText (code), 3) % 3 == 0;
+    share.losesEveryYear = share.scenario == Scenario::loss || (! hasScenario && randomFraction (share.key, losses, 2) < chanceOfLoss);
+    share.isForecast = hasScenario || randomFraction (share.key, forecasts) >= 0.2;
+    share.hasResearch = randomBits (hashText (code), 3) % 3 == 0;
     // Companies that turn from a profit to a loss and back are chosen among those that analysts have left alone. From now on they follow them, too.
     const bool isLeftAlone = ! share.isForecast && ! share.hasResearch;
     share.mayLoseSomeYears = chanceOfLoss > 0 && isLeftAlone && ! share.losesEveryYear && ! share.hasRiskWarning && ! share.isBShare();
@@ -366,7 +366,7 @@ void Directory::makeShares()
         {
             const auto code = codeText (range.prefix, number);
             const auto* special = specialOf (code);
-            Random random (mix (directoryKey, hashText (code)));
+            Random random (randomBits (directoryKey, hashText (code)));
             const bool isInUse = random.below (100) < range.percentUsed;
             if (! isInUse && special == nullptr)
                 continue;
@@ -422,7 +422,7 @@ void Directory::chooseConcepts()
 
         auto& chosen = shareConcepts[static_cast<size_t> (share.number)];
         constexpr uint64_t themesOfCompany = 0xc0;
-        Random random (mix (share.key, themesOfCompany));
+        Random random (randomBits (share.key, themesOfCompany));
         chosen.reserve (7);
         for (int wanted = 1 + random.below (6); wanted > 0; --wanted)
         {

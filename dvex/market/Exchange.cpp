@@ -141,7 +141,7 @@ int64_t Exchange::currentDay() const { return inside->clock.present().midnight; 
 int64_t Exchange::currentDay (const std::string& code) const
 {
     const auto today = currentDay();
-    const auto* days = inside->files.daysOf (code);
+    const auto* days = inside->files.fixedBarsOf (code);
     if (days == nullptr)
         return today;
     const auto firstLater = std::ranges::upper_bound (*days, today, {}, &FixedBar::time);
@@ -149,7 +149,7 @@ int64_t Exchange::currentDay (const std::string& code) const
 }
 
 // Sets the clock to half a minute before the first auction of the next trading day.
-void Exchange::nextDay()
+void Exchange::moveClockToNextDay()
 {
     const auto& days = allTradingDays();
     const auto next = static_cast<size_t> (inside->clock.present().day) + 1;
@@ -231,7 +231,7 @@ std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, i
     return values;
 }
 
-// A number that grows whenever something about a security may have changed: with each slot of three seconds, and each trade from outside.
+// A number that grows whenever something about a security may have changed: with each slot of three seconds, and each manual trade.
 uint64_t Exchange::changeCount (const std::string& code) const
 {
     const auto* info = find (code);
@@ -252,7 +252,7 @@ uint64_t Exchange::changeCount (const std::string& code) const
         minute += present.afterHoursMinutes;
     constexpr int minutesEnough = 300, slotsEnough = 32; // more than a day and a minute have: so each slot has a number of its own
     const auto slotNumber = static_cast<uint64_t> ((present.day * minutesEnough + minute) * slotsEnough + slot);
-    return (slotNumber << 16) + inside->shares.tradesFromOutside();
+    return (slotNumber << 16) + inside->shares.manualTradeCount();
 }
 
 std::vector<v1::Tick> Exchange::ticks (const std::string& code, int64_t after) const
@@ -307,7 +307,7 @@ std::vector<double> Exchange::amounts (const std::string& code, int64_t day) con
     const auto* info = find (code);
     const auto present = inside->clock.present();
     const int number = tradingDayNumber (day), block = info == nullptr ? -1 : inside->directory.findBlock (info->code);
-    const bool isSumOfMembers = block >= 0 && number >= present.day - 1 && inside->blocks.fileOf (block) == nullptr;
+    const bool isSumOfMembers = block >= 0 && number >= present.day - 1 && inside->blocks.fixedBarsOf (block) == nullptr;
     if (isSumOfMembers)
     {
         const auto amounts = inside->blocks.amounts (block, number, number == present.day ? present.progress : wholeDay);
@@ -342,9 +342,9 @@ std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, in
 }
 
 // How shares stood at the end of the latest minute that was over at a time: price, open, and limits.
-std::vector<Standing> Exchange::standingsAt (std::span<const std::string> codes, int64_t time) const
+std::vector<SharePrices> Exchange::pricesAt (std::span<const std::string> codes, int64_t time) const
 {
-    return inside->readShares<Standing> (codes, time, [&] (const Share& share, const DayBar& bar, const Present& then) -> Standing
+    return inside->readShares<SharePrices> (codes, time, [&] (const Share& share, const DayBar& bar, const Present& then) -> SharePrices
     {
         const auto& scale = bar.scale;
         const int price = inside->isOver (share, then) ? bar.close : inside->shares.findPrice (share, bar, then.progress.minute - 1);
@@ -488,7 +488,7 @@ const Buyers&  Exchange::buyers() const { return inside->buyers; }
 const ShareFigures& Exchange::figures() const { return inside->figures; }
 const PeriodFlows& Exchange::periodFlows() const { return inside->periodFlows; }
 
-// Trades a share from outside. false: it isn't possible now, at this price. In the auctions it never is.
+// Trades a share by hand. false: it isn't possible now, at this price. In the auctions it never is.
 bool Exchange::trade (const std::string& code, double price, int64_t volume)
 {
     const auto* share = inside->directory.findShare (code);

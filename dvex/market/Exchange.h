@@ -36,7 +36,7 @@ struct Snapshot
 };
 
 // A share at the end of a minute: what thousands can be asked for at once. price 0: it hadn't been traded that day.
-struct Standing { double price = 0, open = 0, previousClose = 0, limitUp = 0, limitDown = 0; };
+struct SharePrices { double price = 0, open = 0, previousClose = 0, limitUp = 0, limitDown = 0; };
 
 struct MinuteDay { v1::MinHead head; std::vector<v1::HisQuote> minutes; };
 
@@ -78,7 +78,7 @@ public:
     // --- clock and calendar (Beijing time computed here, whatever the process's time zone)
     int64_t now() const;
     void    moveClock (int64_t time, std::optional<double> speed = {});   // forward only
-    void    nextDay();                                                    // just before the first auction of the next trading day
+    void    moveClockToNextDay();                                         // just before the first auction of the next trading day
     std::vector<int64_t> tradingDays() const;                             // Beijing midnight, ascending, from ten years ago to the end of this year
     bool    isTrading (int64_t time) const;                               // auctions included
     int64_t currentDay() const;                                           // Beijing midnight of the day that quotes speak of
@@ -118,7 +118,7 @@ public:
     std::vector<v1::Dyna> quotesOn (std::span<const std::string> codes, int64_t day) const;
     // During a day; without the highest, lowest and average points of indices and sectors, which take long to find.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time) const;
-    std::vector<Standing> standingsAt (std::span<const std::string> codes, int64_t time) const;
+    std::vector<SharePrices> pricesAt (std::span<const std::string> codes, int64_t time) const;
     std::vector<double>   amountsUntil (std::span<const std::string> codes, int64_t time) const;         // traded on that day, in yuan
     std::shared_ptr<v1::Financial> financial (const std::string& code) const;   // null: nothing published
     std::vector<AnnualReport> annualReports (const std::string& code, int count) const;     // published ones, newest first

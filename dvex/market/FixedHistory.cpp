@@ -159,7 +159,7 @@ FixedHistory::FixedHistory (const std::string& folder, const std::function<void 
     }
 }
 
-const std::vector<FixedBar>* FixedHistory::daysOf (std::string_view code) const
+const std::vector<FixedBar>* FixedHistory::fixedBarsOf (std::string_view code) const
 {
     const auto found = days.find (code);
     return found == days.end() ? nullptr : &found->second;

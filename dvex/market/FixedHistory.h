@@ -20,7 +20,7 @@ public:
     FixedHistory (const std::string& folder, const std::function<void (const std::string&)>& log);
 
     bool empty() const { return days.empty() && minutes.empty(); }
-    const std::vector<FixedBar>* daysOf (std::string_view code) const;                    // null: none given
+    const std::vector<FixedBar>* fixedBarsOf (std::string_view code) const;               // null: none given
     const std::map<std::string, std::vector<FixedBar>, std::less<>>& allDays() const { return days; }
 
     struct MinuteFile { std::string code; int64_t day = 0; std::vector<FixedBar> minutes; };

@@ -33,7 +33,7 @@ inline int levelBeside (int price, int count)
     if (bits == 0 || count == 0)
         return price + count;
     const int stretch = (price >> bits) + count, stretchLength = 1 << bits;
-    const auto randomPlace = mix (static_cast<uint64_t> (stretch)) & static_cast<unsigned> (stretchLength - 1);
+    const auto randomPlace = randomBits (static_cast<uint64_t> (stretch)) & static_cast<unsigned> (stretchLength - 1);
     return stretch * stretchLength + static_cast<int> (randomPlace);
 }
 

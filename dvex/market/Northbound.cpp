@@ -14,8 +14,8 @@ std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint6
     const bool isShanghai = channel == Channel::shanghai;
     const auto* sharesOfChannel = isShanghai ? "QZ885520" : "QZ885694";          // the sectors 沪股通 and 深股通
     const auto now = exchange.now(), day = exchange.currentDay();
-    const auto key = mix (seed, isShanghai ? 0xb1 : 0xb2, static_cast<uint64_t> (day));
-    const double partOfTrade = 0.08 + 0.06 * randomFraction (key), mood = 0.05 * randomNormal (mix (key));
+    const auto key = randomBits (seed, isShanghai ? 0xb1 : 0xb2, static_cast<uint64_t> (day));
+    const double partOfTrade = 0.08 + 0.06 * randomFraction (key), mood = 0.05 * randomNormal (randomBits (key));
     std::vector<NorthboundMinute> list;
     NorthboundMinute sum;
     double lean = mood;                                  // above 0, they buy more than they sell
@@ -23,14 +23,14 @@ std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint6
     {
         if (minute.time > now)
             break;
-        const auto random = mix (key, static_cast<uint64_t> (minute.time));
+        const auto random = randomBits (key, static_cast<uint64_t> (minute.time));
         lean = 0.95 * lean + 0.05 * (mood + 6 * (minute.price / minute.previousClose - 1)) + 0.012 * randomNormal (random);
-        const double amount = std::floor (partOfTrade * minute.amount * (0.8 + 0.4 * randomFraction (mix (random))));
+        const double amount = std::floor (partOfTrade * minute.amount * (0.8 + 0.4 * randomFraction (randomBits (random))));
         const double bought = std::floor (amount * (0.5 + std::clamp (lean, -0.6, 0.6) / 2));
         sum.time = minute.time;
         sum.bought += bought;
         sum.sold += amount - bought;
-        const double orderedOnly = std::floor (sum.bought * (0.03 + 0.02 * randomFraction (mix (key, 1))));   // not traded yet, but it counts as used
+        const double orderedOnly = std::floor (sum.bought * (0.03 + 0.02 * randomFraction (key, 1)));    // not traded yet, but it counts as used
         sum.used = sum.bought - sum.sold + orderedOnly;
         list.push_back (sum);
     }

@@ -166,12 +166,12 @@ Quotes::Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, con
 // What has been traded of a share in the first `minutes` after the close, at its closing price: only on the STAR board, and on eight days in ten.
 AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minutes) const
 {
-    const auto random = mix (model.seedOf (share), afterHoursTrade, static_cast<uint64_t> (bar.day));
+    const auto random = randomBits (model.seedOf (share), afterHoursTrade, static_cast<uint64_t> (bar.day));
     if (share.board != Board::star || ! bar.traded || minutes <= 0 || random % 10 >= 8)
         return {};
-    const auto usualLots = static_cast<int64_t> (static_cast<double> (bar.lots) * (0.0004 + 0.003 * randomFraction (mix (random))));
+    const auto usualLots = static_cast<int64_t> (static_cast<double> (bar.lots) * (0.0004 + 0.003 * randomFraction (randomBits (random))));
     const auto lotsInAll = std::max<int64_t> (afterHoursMinutes, usualLots);
-    const double lateness = 0.8 * randomFraction (mix (random, static_cast<uint64_t> (minutes)));        // minutes: some bring more than others
+    const double lateness = 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));      // minutes: some bring more than others
     const double part = minutes >= afterHoursMinutes ? 1 : (minutes - lateness) / afterHoursMinutes;
     const auto lots = static_cast<int64_t> (static_cast<double> (lotsInAll) * part);
     return { bar.scale.shares (lots), bar.scale.yuan (lots * bar.close) };
@@ -181,19 +181,19 @@ AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minute
 double Quotes::ordersAt (const Share& share, const Present& present, int price) const
 {
     constexpr int period = 60;                           // slots of three seconds, from one random number to the next
-    const auto key = mix (model.seedOf (share), ordersAtPrice, static_cast<uint64_t> (price));
+    const auto key = randomBits (model.seedOf (share), ordersAtPrice, static_cast<uint64_t> (price));
     const int shift = static_cast<int> (key >> 20 & 0xff) % period;
     int slot = (present.day * tradingMinutesPerDay + present.progress.minute) * slotsPerMinute + present.progress.slots + shift;
     const int slotsWithoutChange = 2 + static_cast<int> (key >> 40 & 0xff) % 9;
     slot -= slot % slotsWithoutChange;
     const auto volumeAtBeginningOf = [&] (int number)
     {
-        const double luck = randomFraction (mix (key, static_cast<uint64_t> (number)));
+        const double luck = randomFraction (key, static_cast<uint64_t> (number));
         return 0.25 + 2.2 * luck * luck;
     };
     const double part = static_cast<double> (slot % period) / period;
     const double ordered = volumeAtBeginningOf (slot / period) * (1 - part) + volumeAtBeginningOf (slot / period + 1) * part;
-    return ordered * (0.94 + 0.12 * randomFraction (mix (key, orderChanges, static_cast<uint64_t> (slot))));
+    return ordered * (0.94 + 0.12 * randomFraction (key, orderChanges, static_cast<uint64_t> (slot)));
 }
 
 // Fills in the five best prices at which somebody wants to buy, and the five best at which somebody wants to sell, with the shares ordered there.
@@ -229,7 +229,7 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareS
     };
 
     // If a buyer came last, he took the best offer to sell, and the latest price is still the one that sellers want. Otherwise buyers still offer it.
-    const bool tossedCoin = (mix (model.seedOf (share), latestBuyers, static_cast<uint64_t> (present.progress.minute)) & 1) != 0;
+    const bool tossedCoin = (randomBits (model.seedOf (share), latestBuyers, static_cast<uint64_t> (present.progress.minute)) & 1) != 0;
     const bool didBuyerComeLast = snapshot.last > snapshot.minuteAgo || (snapshot.last == snapshot.minuteAgo && tossedCoin);
     double bids = 0, asks = 0;
     if (! isAtLowerLimit)                                // there, nobody wants to buy
@@ -388,7 +388,7 @@ double Quotes::value (const v1::ObjInfo& info, const Present& present, int field
 std::vector<v1::Tick> Quotes::ticksOfBlock (const v1::ObjInfo& info, const Present& present, int64_t after) const
 {
     const int block = directory.findBlock (info.code);
-    if (blocks.fileOf (block) != nullptr)                // a file has no minutes
+    if (blocks.fixedBarsOf (block) != nullptr)           // a file has no minutes
         return {};
     std::vector<v1::Tick> list;
     const auto minutes = blocks.minutes (block, present.day, { present.progress.minute, 0 });
@@ -466,7 +466,7 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const P
     for (int m = 0; m < tradingMinutesPerDay && Progress { m, 0 } < progress; ++m)
     {
         const auto& minute = (*path)[m];
-        flows.add (minute, path->firstPriceOf (m), shares.flowKey (*share, facts.bar.day, m));
+        flows.addMinute (minute, path->firstPriceOf (m), shares.randomBitsOfFlows (*share, facts.bar.day, m));
         if (minute.lots == 0)
             continue;
         path->trades (m, slots);

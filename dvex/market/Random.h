@@ -9,7 +9,7 @@
 namespace market
 {
 // Turns a number into another one that looks random, but is always the same for it.
-constexpr uint64_t mix (uint64_t a)
+constexpr uint64_t randomBits (uint64_t a)
 {
     a ^= a >> 30;
     a *= 0xbf58476d1ce4e5b9u;
@@ -18,8 +18,8 @@ constexpr uint64_t mix (uint64_t a)
     return a ^ (a >> 31);
 }
 // One such number of two or three. Whoever draws several with the same key names the subject of each, so that they have nothing in common.
-constexpr uint64_t mix (uint64_t a, uint64_t b) { return mix (a * 0x9e3779b97f4a7c15u + mix (b + 0x632be59bd9b4e019u)); }
-constexpr uint64_t mix (uint64_t key, uint64_t subject, uint64_t c) { return mix (mix (key, subject), c); }
+constexpr uint64_t randomBits (uint64_t a, uint64_t b) { return randomBits (a * 0x9e3779b97f4a7c15u + randomBits (b + 0x632be59bd9b4e019u)); }
+constexpr uint64_t randomBits (uint64_t key, uint64_t subject, uint64_t c) { return randomBits (randomBits (key, subject), c); }
 
 // A number that looks random, and is always the same for a text. The method is FNV-1a.
 constexpr uint64_t hashText (std::string_view text)
@@ -27,7 +27,7 @@ constexpr uint64_t hashText (std::string_view text)
     uint64_t hash = 0xcbf29ce484222325u;
     for (const char c : text)
         hash = (hash ^ static_cast<uint8_t> (c)) * 0x100000001b3u;
-    return mix (hash);
+    return randomBits (hash);
 }
 
 // Turns random bits into a number from 0 up to 1, but never 1 itself.
@@ -41,12 +41,18 @@ constexpr double randomNormal (uint64_t bits)
     return (static_cast<double> (sum) - averageSum) * deviationsPerStep;
 }
 
+// The same for two or three numbers, from which `randomBits` makes the bits.
+constexpr double randomFraction (uint64_t key, uint64_t subject) { return randomFraction (randomBits (key, subject)); }
+constexpr double randomFraction (uint64_t key, uint64_t subject, uint64_t c) { return randomFraction (randomBits (key, subject, c)); }
+constexpr double randomNormal (uint64_t key, uint64_t subject) { return randomNormal (randomBits (key, subject)); }
+constexpr double randomNormal (uint64_t key, uint64_t subject, uint64_t c) { return randomNormal (randomBits (key, subject, c)); }
+
 class Random
 {
 public:
     constexpr explicit Random (uint64_t seed) : state (seed) {}
 
-    constexpr uint64_t next() { return mix (state += 0x9e3779b97f4a7c15u); }
+    constexpr uint64_t next() { return randomBits (state += 0x9e3779b97f4a7c15u); }
     constexpr double   fraction() { return randomFraction (next()); }
     constexpr double   normal() { return randomNormal (next()); }
     constexpr int      below (int count) { return static_cast<int> ((next() >> 32) * static_cast<uint64_t> (count) >> 32); }
@@ -72,19 +78,21 @@ constexpr double exponential (double x)
 }
 
 // A number between 0 and 1 that changes smoothly from day to day. Every `length` days it reaches a new random value.
-constexpr double wave (uint64_t key, uint64_t subject, int day, int length)
+constexpr double smoothFraction (uint64_t key, uint64_t subject, int day, int length)
 {
     const auto stretch = static_cast<uint64_t> (day / length);
     const double part = (day % length) / static_cast<double> (length), smoothPart = part * part * (3 - 2 * part);
-    const double from = randomFraction (mix (key, subject, stretch)), to = randomFraction (mix (key, subject, stretch + 1));
+    const double from = randomFraction (key, subject, stretch), to = randomFraction (key, subject, stretch + 1);
     return from + (to - from) * smoothPart;
 }
 
 // A number between 0 and 1 that wanders from day to day: slowly over half a year, and a little within weeks and days.
-constexpr double wander (uint64_t key, uint64_t subject, int day)
+constexpr double slowlyChangingFraction (uint64_t key, uint64_t subject, int day)
 {
-    return 0.7 * wave (key, subject, day, 110) + 0.2 * wave (key, subject + 0x100, day, 17) + 0.08 * wave (key, subject + 0x200, day, 4)
-         + 0.02 * randomFraction (mix (key, subject + 0x300, static_cast<uint64_t> (day)));
+    return 0.7 * smoothFraction (key, subject, day, 110)
+         + 0.2 * smoothFraction (key, subject + 0x100, day, 17)
+         + 0.08 * smoothFraction (key, subject + 0x200, day, 4)
+         + 0.02 * randomFraction (key, subject + 0x300, static_cast<uint64_t> (day));
 }
 
 } // namespace market

@@ -74,7 +74,7 @@ std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& 
         if (fitting.empty())
             continue;
 
-        const auto first = mix (bits, static_cast<uint64_t> (place)) % fitting.size();
+        const auto first = randomBits (bits, static_cast<uint64_t> (place)) % fitting.size();
         const auto& chosen = fitting[(first + turn) % fitting.size()];
         const bool isHeading = chosen[0] == '#', isExhibit = chosen[0] == '@';   // both stand alone
         const int paragraph = isHeading || isExhibit ? none : place / 10;

@@ -17,14 +17,14 @@ struct ShareDays::State
     std::mutex mutex;
     int        day = -1;
     DayFacts   facts;
-    uint64_t   flowKey = 0;
+    uint64_t   bitsOfFlows = 0;
 
     // The minutes around the present one. When they are used up, the whole day is made anew: keeping it for all shares would take much memory.
     std::array<Minute, 32> window;
     int      windowStart = 0, windowEnd = 0;
     uint64_t pathKey = 0;
     int      firstPriceOfDay = 0;
-    std::shared_ptr<const DayPath> settledPath;          // the whole day, if its minutes are from a file, or somebody has traded from outside
+    std::shared_ptr<const DayPath> settledPath;          // the whole day, if its minutes are from a file, or somebody has traded by hand
     std::shared_ptr<const DayPath> pathForTrades;        // the whole day, kept once its trades are asked for
 
     // What the minutes that are over add up to.
@@ -41,7 +41,7 @@ struct ShareDays::State
     int        splitMinute = -1;                         // it isn't over
     FlowCursor flowsAfterSplit;                          // as they will be at its end
 
-    // The day will be summed up anew: after a trade from outside, or when somebody asks for an earlier moment.
+    // The day will be summed up anew: after a manual trade, or when somebody asks for an earlier moment.
     void forgetSums()
     {
         finished = {};
@@ -100,7 +100,7 @@ struct ShareDays::State
         const auto addNextMinute = [&] (FlowCursor& cursor)
         {
             const int minute = cursor.minutesAdded();
-            cursor.add (path[minute], path.firstPriceOf (minute), mix (flowKey, static_cast<uint64_t> (minute)));
+            cursor.addMinute (path[minute], path.firstPriceOf (minute), randomBits (bitsOfFlows, static_cast<uint64_t> (minute)));
         };
         while (flows.minutesAdded() < runningMinute)
             addNextMinute (flows);
@@ -138,7 +138,7 @@ const IntradayShape& ShareDays::shape (int day) const
     if (shape == nullptr)
     {
         shape = std::make_unique<IntradayShape>();
-        Random random (mix (model.seedFor (shapeOfDay), static_cast<uint64_t> (day)));
+        Random random (randomBits (model.seedFor (shapeOfDay), static_cast<uint64_t> (day)));
         float level = 0;
         for (auto& value : *shape)
         {
@@ -178,7 +178,7 @@ static DayPath::Kind kindOf (const Share& share)
     return share.scenario != Scenario::none && share.scenario != Scenario::limitRun ? DayPath::Kind::lively : DayPath::Kind::share;
 }
 
-uint64_t ShareDays::pathKey (const Share& share, int day) const { return mix (model.seedOf (share), pathOfDay, static_cast<uint64_t> (day)); }
+uint64_t ShareDays::pathKey (const Share& share, int day) const { return randomBits (model.seedOf (share), pathOfDay, static_cast<uint64_t> (day)); }
 
 DayPath ShareDays::makePath (const Share& share, const DayBar& bar) const
 {
@@ -338,7 +338,7 @@ void ShareDays::beginDay (State& state, const Share& share, int day) const
         facts.past[i] = worthOn (day - DayFacts::daysAgo[i], share, days, events, capital);
     lookBack (facts, share, days);
 
-    state.flowKey = flowKey (share, facts.bar.day);
+    state.bitsOfFlows = randomBitsOfFlows (share, facts.bar.day);
     if (const auto settled = model.settled (share, facts.bar.day); settled != nullptr)
         state.settledPath = settled->path;
     state.flows = flowCursor (share, facts.bar);
@@ -443,7 +443,7 @@ void ShareDays::findLatestTradeBefore (int minute, State& state, const Share& sh
     }
 }
 
-// Somebody trades from outside, now, and the rest of the day goes on from his price. false: that price isn't possible today.
+// Somebody trades by hand, now, and the rest of the day goes on from his price. false: that price isn't possible today.
 bool ShareDays::trade (const Share& share, int day, Progress progress, double price, int64_t volume)
 {
     auto& state = states[share.number];
@@ -478,12 +478,19 @@ bool ShareDays::trade (const Share& share, int day, Progress progress, double pr
     state.forgetSums();
     state.flows = FlowCursor (changed.flows, facts.bar.upperLimit, facts.bar.lowerLimit);
     model.settle (share, std::move (changed));
-    ++outsideTrades;
+    ++manualTrades;
     return true;
 }
 
-uint64_t ShareDays::flowKey (const Share& share, int day) const { return mix (model.seedOf (share), flowsOfDay, static_cast<uint64_t> (day)); }
-uint64_t ShareDays::flowKey (const Share& share, int day, int minute) const { return mix (flowKey (share, day), static_cast<uint64_t> (minute)); }
+uint64_t ShareDays::randomBitsOfFlows (const Share& share, int day) const
+{
+    return randomBits (model.seedOf (share), flowsOfDay, static_cast<uint64_t> (day));
+}
+
+uint64_t ShareDays::randomBitsOfFlows (const Share& share, int day, int minute) const
+{
+    return randomBits (randomBitsOfFlows (share, day), static_cast<uint64_t> (minute));
+}
 
 // Scales purchases and sales that add up to `whole`, so that they add up to `amount`, exactly.
 Flows partOf (const Flows& flows, int64_t amount, int64_t whole)

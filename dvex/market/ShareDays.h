@@ -70,16 +70,16 @@ public:
     {
         return FlowCursor (model.flowsOf (share, bar), bar.upperLimit, bar.lowerLimit);
     }
-    uint64_t   flowKey (const Share& share, int day, int minute) const;
+    uint64_t   randomBitsOfFlows (const Share& share, int day, int minute) const;
 
     bool     trade (const Share& share, int day, Progress progress, double price, int64_t volume);
-    unsigned tradesFromOutside() const { return outsideTrades; }
+    unsigned manualTradeCount() const { return manualTrades; }
 
 private:
     struct State;
     DayPath makePath (const Share& share, const DayBar& bar) const;
     uint64_t pathKey (const Share& share, int day) const;
-    uint64_t flowKey (const Share& share, int day) const;
+    uint64_t randomBitsOfFlows (const Share& share, int day) const;
     PathView viewOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& scratch) const;
     void   beginDay (State& state, const Share& share, int day) const;
     void   lookBack (DayFacts& facts, const Share& share, const std::vector<DayBar>& days) const;
@@ -89,7 +89,7 @@ private:
     DailyModel& model;
     const Company& company;
     mutable States<State> states;
-    std::atomic<unsigned> outsideTrades { 0 };
+    std::atomic<unsigned> manualTrades { 0 };
     mutable std::mutex shapeMutex;
     mutable std::map<int, std::unique_ptr<IntradayShape>> shapes;
 };

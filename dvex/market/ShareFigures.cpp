@@ -278,7 +278,7 @@ std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& co
 // How many yuan investors have borrowed to buy a share. It changes by a small part of the usual trade a day, and not by new shares for old ones.
 double ShareFigures::marginBalance (const Share& share, const DayBar& bar) const
 {
-    const double part = DailyModel::usualTurnover (share) * (1.3 + 1.1 * wander (model.seedOf (share), marginPart, bar.day));
+    const double part = DailyModel::usualTurnover (share) * (1.3 + 1.1 * slowlyChangingFraction (model.seedOf (share), marginPart, bar.day));
     return std::floor (part * share.usualValue());
 }
 
@@ -345,7 +345,7 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
     figures.net20Days = netOf (20);
     figures.net30Days = netOf (30);
 
-    const auto random = mix (model.seedOf (*share), marginTrades, static_cast<uint64_t> (bar.day));
+    const auto random = randomBits (model.seedOf (*share), marginTrades, static_cast<uint64_t> (bar.day));
     const double net = netOf (1), boughtAndRepaid = std::floor (figures.amount * (0.03 + 0.05 * randomFraction (random)));
     figures.bought = boughtAndRepaid + std::max (net, 0.0);
     figures.repaid = figures.bought - net;
@@ -353,10 +353,10 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
     const double circulating = model.circulatingShares (*share, bar.day);
     const auto borrowedShares = [&] (const DayBar& day)
     {
-        return 100 * std::floor (circulating * 4e-6 * std::max (0.0, wander (model.seedOf (*share), shortPart, day.day)));
+        return 100 * std::floor (circulating * 4e-6 * std::max (0.0, slowlyChangingFraction (model.seedOf (*share), shortPart, day.day)));
     };
     const double netSold = borrowedShares (bar) - borrowedShares (bars[bars.size() - 2]);
-    const double soldAndCovered = 100 * std::floor (figures.volume * 2e-5 * randomFraction (mix (random)));
+    const double soldAndCovered = 100 * std::floor (figures.volume * 2e-5 * randomFraction (randomBits (random)));
     figures.sold = soldAndCovered + std::max (netSold, 0.0);
     figures.covered = figures.sold - netSold;
     figures.shortBalance = std::floor (borrowedShares (bar) * bar.scale.price (bar.close));
@@ -411,7 +411,7 @@ void ShareFigures::addForecasts (const Share& share, const YearFigures& yearBefo
     const auto& days = allTradingDays();
     for (const auto occasion : { annualReport, weeksLater, summer, autumn })
     {
-        const auto random = mix (share.key, forecastError, static_cast<uint64_t> (year) * 4 + occasion);
+        const auto random = randomBits (share.key, forecastError, static_cast<uint64_t> (year) * 4 + occasion);
         const bool isLeftOut = occasion == autumn && (random & 1) != 0;
         auto earliest = earliestForecast (occasion, yearBefore, year, random);
         if (occasion == weeksLater)
@@ -443,7 +443,7 @@ int ShareFigures::flagsOf (const Share& share, const DayBar& bar, int64_t time) 
     if (! bar.traded || bar.amount == 0)
         return 0;
     int flags = buyers.flagsOf (share, bar, time);
-    const auto random = mix (model.seedOf (share), publishedKinds, static_cast<uint64_t> (bar.day));
+    const auto random = randomBits (model.seedOf (share), publishedKinds, static_cast<uint64_t> (bar.day));
     if (share.isOnMarginList && random % 60 == 0)
         flags |= marginBuyers;
     if (random % 40 == 1)

@@ -35,12 +35,12 @@ int64_t endOf (int quarter)
 double heldPart (Library& library, const std::string& code, size_t kind, int quarter)
 {
     constexpr uint64_t institutions = 0x6a63;            // keeps these random numbers apart from others of the share
-    const auto key = market::mix (market::hashText (code), library.settings.market.seed, institutions + kind);
+    const auto key = market::randomBits (market::hashText (code), library.settings.market.seed, institutions + kind);
     const bool isHeld = market::randomFraction (key) < kinds[kind].likelihood && library.exchange.wasListed (code, endOf (quarter) - 1);
     if (! isHeld)
         return 0;
-    const double lasting = market::randomFraction (market::mix (key, 1));
-    const double changing = market::randomFraction (market::mix (key, static_cast<uint64_t> (quarter)));
+    const double lasting = market::randomFraction (key, 1);
+    const double changing = market::randomFraction (key, static_cast<uint64_t> (quarter));
     return kinds[kind].largestPart * (0.05 + 0.75 * lasting + 0.2 * changing);
 }
 

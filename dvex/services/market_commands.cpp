@@ -183,7 +183,7 @@ static json::Value clock (Library& library, const Arguments& words)
 {
     auto& exchange = library.exchange;
     if (words[0] == "nextday")
-        exchange.nextDay();
+        exchange.moveClockToNextDay();
     else
     {
         const bool hasTimeOfDay = words.size() > 1 && words[1].find (':') != std::string::npos;

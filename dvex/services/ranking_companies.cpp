@@ -45,7 +45,7 @@ std::vector<Forecast> readForecasts (const Library& library)
             if (! isRanked)
                 continue;
             // The number of research houses is drawn at random, but always the same for a share.
-            const auto bits = market::mix (market::hashText (all[i]), library.settings.market.seed, saltOfHouses);
+            const auto bits = market::randomBits (market::hashText (all[i]), library.settings.market.seed, saltOfHouses);
             const auto houseCount = static_cast<int> (2 + bits % (market::researchHouses.size() - 1));
             forecasts[i] = { all[i], 100 * expected.growth, 100 * expected.formerGrowth, expected.eps, houseCount, expected.year };
         }

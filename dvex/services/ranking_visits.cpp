@@ -19,7 +19,7 @@ std::optional<Visit> visitOn (const Library& library, const std::string& code, u
 {
     constexpr std::array ways { "特定对象调研", "电话会议", "现场参观", "业绩说明会" };
     constexpr uint64_t saltOfVisits = 0xd7, oneInDays = 150;
-    const auto bits = market::mix (hash, library.settings.market.seed + saltOfVisits, static_cast<uint64_t> (day));
+    const auto bits = market::randomBits (hash, library.settings.market.seed + saltOfVisits, static_cast<uint64_t> (day));
     if (bits % oneInDays != 0)
         return {};
     const auto institutions = static_cast<int> (3 + (bits >> 16) % 60);

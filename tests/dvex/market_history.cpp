@@ -561,7 +561,7 @@ TEST (MarketTrade, MovesEverythingThatFollows)
 
     exchange.moveClock (exchange.now() + 900);   // later prices go on from there
     EXPECT_NEAR (exchange.snapshot (code).quote.last / price, 1, 0.03);
-    exchange.nextDay();
+    exchange.moveClockToNextDay();
     EXPECT_TRUE (exchange.snapshot (code).timeToClear);
     const auto bars = barsOf (exchange, code, 5, 1);
     EXPECT_DOUBLE_EQ (exchange.snapshot (code).quote.previousClose, bars.back().close);
@@ -587,7 +587,7 @@ TEST (MarketClock, ShowsTheDayChange)
         shown.push_back ({ code, exchange.minutes (code, 0).minutes, barsOf (exchange, code, 2, 16), barsOf (exchange, code, 5, 3) });
     exchange.moveClock (parseTime ("2024-05-12 20:00:00"));
     EXPECT_EQ (exchange.changeCount ("SH600519"), count);
-    exchange.nextDay();
+    exchange.moveClockToNextDay();
     EXPECT_EQ (dateText (exchange.currentDay()), "2024-05-13");
     const auto cleared = exchange.snapshot ("SH600519");
     EXPECT_TRUE (cleared.timeToClear);
@@ -618,7 +618,7 @@ TEST (MarketClock, PastDaysDontTellWhetherSomebodyWatchedThem)
     Exchange watching (settingsAt ("2024-05-08 15:31:00"));
     const std::string codes[] = { "QZ885301", "QZ882001", "SZ399001" };
     std::map<std::string, v1::HisQuote> first;
-    for (int day = 0; day < 8; ++day, watching.nextDay())
+    for (int day = 0; day < 8; ++day, watching.moveClockToNextDay())
     {
         const Exchange fresh (settingsAt (timeText (watching.now())));
         for (const auto& code : codes)
@@ -740,7 +740,7 @@ TEST (MarketThreads, AskAtOnce)
                                       if (i % 100 == 0)
                                           exchange.fieldValues (members, 1000);
                                       if (i == 200 && t == 0)
-                                          exchange.nextDay();
+                                          exchange.moveClockToNextDay();
                                   }
                               });
     for (auto& thread : threads)
