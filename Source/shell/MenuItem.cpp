@@ -2,7 +2,7 @@
 
 #include "QZ_Common/Json.h"
 
-// Reads the entries of a menu file, each with those below it. An entry without "funcid" is for everybody, which is written "0".
+// Reads the entries of a menu file, each with those below it. An entry without "funcid" is open to everybody, like an entry with "0".
 MenuItems readMenuItems (const juce::var& array)
 {
     MenuItems items;
@@ -25,26 +25,27 @@ MenuItems readMenuItems (const juce::var& array)
     return items;
 }
 
-// Numbers the entries by where they stand: the third one at the top has 3, the second one below that 203, and the first one below that 10203.
-void assignMenuIds (MenuItems& items, int factor, int parentId)
+// Numbers the entries by their places. Those at the top get the ids 1, 2, 3 ... and those below entry 3 get 103, 203, 303 ...
+void assignMenuIds (MenuItems& items, int parentId, int distance)
 {
-    int position = 1;
+    int id = parentId;
     for (auto& item : items)
     {
-        item.id = position * factor + parentId;
-        assignMenuIds (item.children, factor * 100, item.id);
-        ++position;
+        id += distance;
+        item.id = id;
+        assignMenuIds (item.children, id, distance * 100);
     }
 }
 
-// The entry with this number, then the menu that it stands in, then the one above that, up to the top. Empty: there is no such entry.
+// The entry with this id, followed by the menus that it stands in, the innermost first. Empty: there is no such entry.
 MenuItems findMenuPath (const MenuItems& items, int id)
 {
     for (const auto& item : items)
     {
         if (item.id == id)
             return { item };
-        if (auto path = findMenuPath (item.children, id); ! path.empty())
+        auto path = findMenuPath (item.children, id);
+        if (! path.empty())
         {
             path.push_back (item);
             return path;

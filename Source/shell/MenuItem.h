@@ -5,6 +5,8 @@
 
 #include <juce_core/juce_core.h>
 
+#include "constants/ConstantText.h"
+
 struct stMenuItem                                        // texts and numbers as in the menu files
 {
     juce::String funcid { "0" }, menu_name {}, menu_shortcut {}, pic_name {}, page_name {}, page_block {}, page_stock {}, extend {};
@@ -19,8 +21,11 @@ using MenuItems = std::vector<stMenuItem>;
 
 MenuItems readMenuItems (const juce::var& array);        // the entries of a menu file
 
-// Numbers by position: the second child of the third top entry has 203.
-void assignMenuIds (MenuItems& items, int factor = 1, int parentId = 0);
+void assignMenuIds (MenuItems& items, int parentId = 0, int distance = 1);       // distance: between the ids of two neighbours
 
-// The entry, then what is above it; empty when the id is not there.
-MenuItems findMenuPath (const MenuItems& items, int id);
+MenuItems findMenuPath (const MenuItems& items, int id); // the entry, then what is above it; empty when the id is not there
+
+template <size_t size> bool isOneOf (const juce::String& name, const ConstantText (&names)[size])
+{
+    return std::any_of (std::begin (names), std::end (names), [&] (ConstantText known) { return known == name; });
+}

@@ -9,28 +9,26 @@
 
 namespace
 {
-constexpr ConstantText hiddenWhenEmpty[] { "系统", "报价", "数据", "分析", "策略", "投顾", "资讯", "工具" };
+// All other menus are commands themselves, and have no entries.
+constexpr ConstantText menusWithEntries[] { "系统", "报价", "数据", "分析", "策略", "投顾", "资讯", "工具" };
 
-// Whether the functions that the server has listed for the user contain this one.
+// Whether the server has listed this function for the user.
 bool hasFunction (const juce::String& code) { return Function_Mgr::getInstance()->getFunction (code).code.isNotEmpty(); }
 bool isGift (const juce::String& code)      { return Function_Mgr::getInstance()->getFunction (code).isGift(); }
 
-// The entries that the user gets, with those below them. Functions that he got as a gift stand first.
-MenuItems filterByRights (const MenuItems& items)
+// Keeps the entries that the user may use, and those that lead to such entries. Functions that he got as a gift stand first in their menu.
+MenuItems filterByRights (MenuItems items)
 {
-    MenuItems gifts, others;
-    for (auto item : items)
+    for (auto& item : items)
+        item.children = filterByRights (std::move (item.children));
+
+    std::erase_if (items, [] (const stMenuItem& item)
     {
-        item.children = filterByRights (item.children);
-        if (! item.needsRight())
-            others.push_back (std::move (item));
-        else if (isGift (item.funcid))
-            gifts.push_back (std::move (item));
-        else if (hasFunction (item.funcid) || ! item.children.empty())
-            others.push_back (std::move (item));
-    }
-    gifts.insert (gifts.end(), std::make_move_iterator (others.begin()), std::make_move_iterator (others.end()));
-    return gifts;
+        const bool mayUse = ! item.needsRight() || hasFunction (item.funcid);
+        return ! mayUse && item.children.empty();
+    });
+    std::ranges::stable_partition (items, [] (const stMenuItem& item) { return isGift (item.funcid); });
+    return items;
 }
 
 // Leaves out the entries that the menu file marks as not visible.
@@ -41,30 +39,28 @@ MenuItems keepVisible (MenuItems items)
         item.children = keepVisible (std::move (item.children));
     return items;
 }
+
+// The warning comes later, since the main window is still being made.
+void reportProblem (const juce::File& file, const juce::String& problem)
+{
+    getLogger().error ("<load_menu>::{}: {}", file.getFullPathName().toStdString(), problem.toStdString());
+    juce::MessageManager::callAsync ([problem] { showWarningTip (problem); });
+}
 }
 
 JUCE_IMPLEMENT_SINGLETON (MenuPropery)
 
-// Reads the menu file. Without it the menu stays empty, and the user is warned.
+// Reads the menu file. If that fails, the menu stays empty, and the user is warned.
 MenuPropery::MenuPropery()
 {
     const auto file = platform::fileInRunFolder (SystemFolder).getChildFile ("system_menu.json");
     const auto json = parseJson (file.loadFileAsString());
-    juce::String problem;
     if (! file.existsAsFile())
-        problem = "菜单文件不存在"_s;
+        reportProblem (file, "菜单文件不存在"_s);
     else if (json.isVoid())
-        problem = "菜单文件格式错误"_s;
-
-    if (problem.isEmpty())
-    {
-        menu = keepVisible (readMenuItems (json.isArray() ? json : json["child"]));
-    }
+        reportProblem (file, "菜单文件格式错误"_s);
     else
-    {
-        getLogger().error ("<load_menu>::{}: {}", file.getFullPathName().toStdString(), problem.toStdString());
-        juce::MessageManager::callAsync ([problem] { showWarningTip (problem); });       // later, since the main window is still being made
-    }
+        menu = keepVisible (readMenuItems (json.isArray() ? json : json["child"]));      // the file holds the entries, or an object with them
 
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this]
     {
@@ -75,17 +71,13 @@ MenuPropery::MenuPropery()
 
 MenuPropery::~MenuPropery() { clearSingletonInstance(); }
 
-// The menu with what the current user may use. Of the menus at the top, those that would open without any entry are left out.
+// The menus of the menu bar, with the entries that the current user may use. A menu that has lost all its entries is left out.
 MenuItems MenuPropery::buildVisibleMenu()
 {
-    auto visible = filterByRights (menu);
-    std::erase_if (visible, [] (const stMenuItem& item)
-    {
-        return item.children.empty() && std::any_of (std::begin (hiddenWhenEmpty), std::end (hiddenWhenEmpty),
-                                                     [&] (ConstantText name) { return name == item.menu_name; });
-    });
-    assignMenuIds (visible);
-    return visible;
+    auto menus = filterByRights (menu);
+    std::erase_if (menus, [] (const stMenuItem& item) { return item.children.empty() && isOneOf (item.menu_name, menusWithEntries); });
+    assignMenuIds (menus);
+    return menus;
 }
 
 std::optional<stMenuItem> MenuPropery::findById (const MenuItems& items, int id)

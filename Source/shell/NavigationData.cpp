@@ -16,7 +16,7 @@ const char* const growthFunction = "10128";              // 成长, which stands
 struct GroupLimit { ConstantText group; int columns; };
 constexpr GroupLimit groupLimits[] { { "看势", 4 }, { "观点", 2 }, { "打榜", 4 }, { "选股", 4 } };
 
-// Two entries share a column of the bar.
+// How many columns the visible entries take in the navigation bar. Two entries share a column.
 int countColumns (const MenuItems& entries)
 {
     const auto numShown = static_cast<int> (std::ranges::count (entries, true, &stMenuItem::visible));
@@ -28,8 +28,8 @@ int countAllColumns (const MenuItems& groups)
     return std::accumulate (groups.begin(), groups.end(), 0, [] (int sum, const stMenuItem& group) { return sum + countColumns (group.children); });
 }
 
-// How many columns the group may have.
-int limitOf (const stMenuItem& group)
+// How many columns a group may take in the navigation bar.
+int getColumnLimit (const stMenuItem& group)
 {
     constexpr int noLimit = std::numeric_limits<int>::max();
     const auto* limit = findRow (groupLimits, &GroupLimit::group, group.menu_name);
@@ -55,7 +55,7 @@ std::set<juce::String> getFunctionsOfUser()
     return codes;
 }
 
-// Those of the functions that no group has an entry for.
+// Those of the functions for which no group has an entry.
 std::set<juce::String> findFunctionsWithoutEntry (const MenuItems& groups, std::set<juce::String> functions)
 {
     for (const auto& group : groups)
@@ -64,60 +64,67 @@ std::set<juce::String> findFunctionsWithoutEntry (const MenuItems& groups, std::
     return functions;
 }
 
-// The navigation as it comes, for users of this level. Each row of the table is a group or page at the top, or an entry of the group before it.
+// The navigation with which users of this level begin. Each row of the table is a group or page at the top, or an entry of the group before it.
 MenuItems buildDefaults (int level)
 {
     MenuItems groups;
     for (const auto& row : NavigationPageTable)
     {
+        const bool isVisibleAtLevel = (row.levels & level) == level;             // both are combinations of bits
         const stMenuItem entry { .funcid = row.id,
                                  .menu_name = row.title,
                                  .page_name = row.page,
                                  .extend = row.address,
                                  .important = row.highlightedLevels,
                                  .eventLevel = row.activity,
-                                 .visible = (row.levels & level) == level };
-        auto& neighbours = row.group ? groups : groups.back().children;
-        neighbours.push_back (entry);
+                                 .visible = isVisibleAtLevel };
+        if (row.group)
+            groups.push_back (entry);
+        else
+            groups.back().children.push_back (entry);
     }
     return groups;
 }
 
-// The navigation as the user has arranged it. His file only says which entries he sees, and in which order. Everything else comes from the defaults.
+// Puts entries into the order of the user's choice, and shows or hides each as he wants. Entries that his choice doesn't name are left out.
+MenuItems arrange (const MenuItems& entries, const MenuItems& choice)
+{
+    MenuItems arranged;
+    for (const auto& chosen : choice)
+        if (const auto* entry = findByName (entries, chosen.menu_name))
+        {
+            arranged.push_back (*entry);
+            arranged.back().visible = chosen.visible;
+        }
+    return arranged;
+}
+
+// The default navigation, arranged as the user has saved it.
 MenuItems mergeSaved (const MenuItems& defaults, const MenuItems& saved)
 {
     MenuItems merged;
     for (auto group : defaults)
-    {
-        const auto* savedGroup = findByName (saved, group.menu_name);
-        if (savedGroup == nullptr)
-            continue;
-
-        const auto defaultEntries = std::exchange (group.children, {});
-        for (const auto& savedEntry : savedGroup->children)
-            if (const auto* entry = findByName (defaultEntries, savedEntry.menu_name))
-            {
-                group.children.push_back (*entry);
-                group.children.back().visible = savedEntry.visible;
-            }
-        merged.push_back (std::move (group));
-    }
+        if (const auto* savedGroup = findByName (saved, group.menu_name))
+        {
+            group.children = arrange (group.children, savedGroup->children);
+            merged.push_back (std::move (group));
+        }
     return merged;
 }
 
-// Hides the first entries of a group that has more columns than it may have.
+// If a group takes more columns than it may take, its first entries are hidden until the others fit.
 void hideWhatHasNoRoom (stMenuItem& group)
 {
     for (auto& entry : group.children)
     {
-        if (countColumns (group.children) <= limitOf (group))
+        if (countColumns (group.children) <= getColumnLimit (group))
             return;
         entry.visible = false;
     }
 }
 
 // Keeps the entries that everybody may use. The others join when the user's rights arrive.
-MenuItems keepFreeEntries (MenuItems groups)
+MenuItems keepEntriesForEverybody (MenuItems groups)
 {
     const auto needsRight = [] (const stMenuItem& item) { return item.needsRight(); };
     std::erase_if (groups, needsRight);
@@ -129,20 +136,22 @@ MenuItems keepFreeEntries (MenuItems groups)
     return groups;
 }
 
-// The entries of these functions. Those that the user got as a gift are shown, and come last.
-MenuItems findEntries (const MenuItems& groups, const std::set<juce::String>& functions)
+// The entries of these functions. Functions that the user got as a gift come last, and their entries are always visible.
+MenuItems findEntriesOf (const std::set<juce::String>& functions, const MenuItems& groups)
 {
     MenuItems found;
     for (const auto& group : groups)
-        std::ranges::copy_if (group.children, std::back_inserter (found), [&] (const auto& entry) { return functions.count (entry.funcid) > 0; });
+        std::ranges::copy_if (group.children, std::back_inserter (found), [&] (const auto& entry) { return functions.contains (entry.funcid); });
     for (auto& entry : found)
-        if (Function_Mgr::getInstance()->getFunction (entry.funcid).isGift())
-            entry.visible = entry.gifted = true;
+    {
+        entry.gifted = Function_Mgr::getInstance()->getFunction (entry.funcid).isGift();
+        entry.visible = entry.visible || entry.gifted;
+    }
     std::ranges::stable_partition (found, [] (const auto& entry) { return ! entry.gifted; });
     return found;
 }
 
-// Whether both have the same entries in the same order, and hide the same ones.
+// Whether two lists have the same entries in the same order, and the same entries are hidden.
 bool areArrangedAlike (const MenuItems& left, const MenuItems& right)
 {
     return std::equal (left.begin(), left.end(), right.begin(), right.end(), [] (const stMenuItem& a, const stMenuItem& b)
@@ -170,7 +179,7 @@ JUCE_IMPLEMENT_SINGLETON (CNavigationData)
 
 CNavigationData::CNavigationData()
 {
-    // The user has got other rights. The navigation is built from his file again, so that an entry that comes back stands where he had put it.
+    // When the user gets other rights, the navigation is built from his file again: an entry that comes back stands where he had put it.
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this]
     {
         loadMenus (level);
@@ -186,9 +195,8 @@ std::optional<MenuItems> CNavigationData::loadSavedNavigation() const
 {
     constexpr auto expectedShape = R"({"content":[{"child":[{}]}]})";            // groups with their entries
     const auto json = readJsonFile (file, expectedShape);
-    if (! json.isObject() || ! json.hasProperty ("productid"))
-        return {};
-    return readMenuItems (json["content"]);
+    const bool wasSaved = json.hasProperty ("productid");                        // saveMenus always writes this property
+    return wasSaved ? std::optional (readMenuItems (json["content"])) : std::nullopt;
 }
 
 // Builds the navigation for the current user, who has this level.
@@ -199,10 +207,11 @@ void CNavigationData::loadMenus (int userLevel)
     defaults = buildDefaults (level);
 
     const auto saved = loadSavedNavigation();
-    current = saved ? mergeSaved (defaults, *saved) : keepFreeEntries (defaults);
+    isArrangedByUser = saved.has_value();
+    current = saved ? mergeSaved (defaults, *saved) : keepEntriesForEverybody (defaults);
+    applyFunctionRights();
     assignMenuIds (current);
     navigationToRestore = current;
-    applyFunctionRights();
 }
 
 // Writes how the user has arranged the navigation. "productid" is his level.
@@ -218,132 +227,113 @@ stMenuItem CNavigationData::findParentById (int id) const
     return path.size() > 1 ? path[1] : stMenuItem();
 }
 
-// Whether the whole navigation has room for the group as the user wants to change it.
+// Whether the whole navigation, with this group as changed, fits into the navigation bar.
 bool CNavigationData::fitsTotalLimit (const stMenuItem& changedGroup) const
 {
-    auto changed = current;
-    if (auto* group = findByName (changed, changedGroup.menu_name))
+    auto navigation = current;
+    if (auto* group = findByName (navigation, changedGroup.menu_name))
         group->children = changedGroup.children;
-    return countAllColumns (changed) <= maximumColumns;
+    return countAllColumns (navigation) <= maximumColumns;
 }
 
-// The user has chosen which entries of a group he sees, and in which order. False: the navigation has no room for so many.
-bool CNavigationData::editGroup (const juce::String& groupName, const MenuItems& children)
+// The user has chosen which entries of a group he sees, and in which order. False: they don't fit into the navigation bar.
+bool CNavigationData::editGroup (const juce::String& groupName, const MenuItems& choice)
 {
     auto* group = findByName (current, groupName);
     if (group == nullptr)
-        return true;                                     // the whole group has gone, and there is nothing to change
+        return true;                                     // the group has gone while the user was choosing
 
     auto edited = *group;
-    edited.children.clear();
-    for (const auto& child : children)
-        if (const auto* entry = findByName (group->children, child.menu_name))   // his rights may have taken the entry away meanwhile
-        {
-            edited.children.push_back (*entry);
-            edited.children.back().visible = child.visible;
-        }
-    for (const auto& entry : group->children)            // and may have brought new ones, which come last
-        if (findByName (children, entry.menu_name) == nullptr)
+    edited.children = arrange (group->children, choice);
+    for (const auto& entry : group->children)            // the user may have got the right to more entries while he was choosing
+        if (findByName (choice, entry.menu_name) == nullptr)
             edited.children.push_back (entry);
 
     if (! fitsTotalLimit (edited))
         return false;
-    const bool hasChanged = ! areArrangedAlike (edited.children, group->children);
-    *group = std::move (edited);
-    if (hasChanged)
+    if (! areArrangedAlike (edited.children, group->children))
+    {
+        *group = std::move (edited);
         saveMenus();
+    }
     return true;
 }
 
 //======================================================================================================================
-// Brings the navigation in step with the functions that the user has a right to.
+// Removes the entries that the user has no right to, and adds those that he has got a right to.
 void CNavigationData::applyFunctionRights()
 {
     const auto functions = getFunctionsOfUser();
-    const bool haveRightsArrived = ! functions.empty();  // each user has some
+    const bool haveRightsArrived = ! functions.empty();  // every user has a right to some functions
     if (! haveRightsArrived)
         return;
 
     removeEntriesWithoutRight (functions);
     addMissingEntries (functions);
-    assignMenuIds (current);
-    navigationToRestore = current;
 }
 
-// Removes what the user has no right to. If several entries lead to the same function, only the first one stays.
 void CNavigationData::removeEntriesWithoutRight (const Functions& functions)
 {
-    std::erase_if (current, [&] (const stMenuItem& page) { return page.needsRight() && ! functions.contains (page.funcid); });
-    Functions seen;
+    const auto isForbidden = [&] (const stMenuItem& item) { return item.needsRight() && ! functions.contains (item.funcid); };
+    std::erase_if (current, isForbidden);
     for (auto& group : current)
-        std::erase_if (group.children, [&] (const stMenuItem& entry)
-        {
-            const bool isFirst = seen.insert (entry.funcid).second;
-            return entry.needsRight() && ! (isFirst && functions.contains (entry.funcid));
-        });
+        std::erase_if (group.children, isForbidden);
 }
 
-// Adds what the user has a right to, and what isn't in the navigation yet.
+// Adds an entry for each function that the user has a right to and that the navigation lacks.
 void CNavigationData::addMissingEntries (const Functions& functions)
 {
     if (functions.contains (growthFunction))
         addGrowthPage();
-    const auto hasRoom = getRoomRule();
-    for (const auto& entry : findEntries (defaults, findFunctionsWithoutEntry (current, functions)))
-        addToItsGroup (entry, hasRoom);
+
+    const auto missingFunctions = findFunctionsWithoutEntry (current, functions);
+    for (const auto& entry : findEntriesOf (missingFunctions, defaults))
+        addToItsGroup (entry);
 }
 
-// 成长 stands at the top, between the groups. If it isn't there, it gets the place that it has in the defaults.
+// Adds the page 成长, unless it is there already. It belongs to no group, and stands among them at the same place as in the defaults.
 void CNavigationData::addGrowthPage()
 {
     const bool isThere = findByFunction (current, growthFunction) != current.end();
     const auto page = findByFunction (defaults, growthFunction);
-    if (isThere || page == defaults.end())
-        return;
-    const auto position = page - defaults.begin();
-    if (position <= std::ssize (current))
-        current.insert (current.begin() + position, *page);
-}
-
-// The rule by which a group has room for an entry. If the user has arranged the navigation himself, only its whole length is limited.
-CNavigationData::RoomRule CNavigationData::getRoomRule() const
-{
-    if (loadSavedNavigation().has_value())
-        return [this] (const stMenuItem& changedGroup) { return fitsTotalLimit (changedGroup); };
-    return [] (const stMenuItem& changedGroup) { return countColumns (changedGroup.children) <= limitOf (changedGroup); };
+    const auto place = page - defaults.begin();
+    if (! isThere && place <= std::ssize (current))
+        current.insert (current.begin() + place, *page);
 }
 
 // Adds an entry to the group that has it in the defaults.
-void CNavigationData::addToItsGroup (const stMenuItem& entry, const RoomRule& hasRoom)
+void CNavigationData::addToItsGroup (const stMenuItem& entry)
 {
-    for (auto& group : current)
+    for (const auto& defaultGroup : defaults)
     {
-        const auto* defaultGroup = findByName (defaults, group.menu_name);
-        if (defaultGroup != nullptr && findByFunction (defaultGroup->children, entry.funcid) != defaultGroup->children.end())
-            return insertEntry (entry, group, hasRoom);
+        const bool hasEntry = findByName (defaultGroup.children, entry.menu_name) != nullptr;
+        auto* group = findByName (current, defaultGroup.menu_name);
+        if (hasEntry && group != nullptr)
+            insertEntry (entry, *group);
     }
 }
 
-// Adds an entry to a group. If there is no room, the last entry that the user could hide himself is hidden for it, or else the new one.
-void CNavigationData::insertEntry (const stMenuItem& entry, stMenuItem& group, const RoomRule& hasRoom)
+// Adds an entry to a group. If there is no room for the entry, it takes the place of the last visible entry, which is hidden and moves to the end.
+// Gifts stay visible: if the group shows only gifts, the new entry itself is hidden.
+void CNavigationData::insertEntry (const stMenuItem& entry, stMenuItem& group)
 {
-    if (findByName (group.children, entry.menu_name) != nullptr)
+    auto& entries = group.children;
+    const bool wasEmpty = countColumns (entries) == 0;
+    entries.push_back (entry);
+    if (wasEmpty || fitsIntoBar (group))
         return;
 
-    auto changed = group;
-    changed.children.push_back (entry);
-    const bool isEmpty = countColumns (group.children) == 0;
-    if (isEmpty || hasRoom (changed))
-    {
-        group = std::move (changed);
-        return;
-    }
+    const auto lastFormerEntry = std::next (entries.rbegin());
+    const auto replaced = std::find_if (lastFormerEntry, entries.rend(), [] (const stMenuItem& other) { return other.visible && ! other.gifted; });
+    if (replaced != entries.rend())
+        std::swap (*replaced, entries.back());
+    entries.back().visible = false;
+}
 
-    auto hiddenEntry = entry;
-    const auto lastToHide = std::find_if (group.children.rbegin(), group.children.rend(),
-                                          [] (const stMenuItem& child) { return child.visible && ! child.gifted; });
-    if (lastToHide != group.children.rend())
-        std::swap (*lastToHide, hiddenEntry);
-    hiddenEntry.visible = false;
-    group.children.push_back (std::move (hiddenEntry));
+// Whether a changed group fits. Each group has a limit of its own until the user arranges the navigation: from then on, only the whole bar has one.
+bool CNavigationData::fitsIntoBar (const stMenuItem& changedGroup) const
+{
+    if (isArrangedByUser)
+        return fitsTotalLimit (changedGroup);
+    return countColumns (changedGroup.children) <= getColumnLimit (changedGroup);
 }

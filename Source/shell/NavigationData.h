@@ -17,8 +17,7 @@ public:
     stMenuItem findParentById (int id) const;            // id -1: none, or a top entry
 
     bool fitsTotalLimit (const stMenuItem& changedGroup) const;
-    // The user's new order and choice for a group, saved at once. Entries that came meanwhile stay. False: too many columns.
-    bool editGroup (const juce::String& groupName, const MenuItems& children);
+    bool editGroup (const juce::String& groupName, const MenuItems& choice);     // saved at once; false: too many columns
 
     std::function<void()> onChanged;                     // the rights have changed the navigation
 
@@ -27,21 +26,21 @@ public:
 private:
     CNavigationData();
     using Functions = std::set<juce::String>;            // their codes
-    using RoomRule = std::function<bool (const stMenuItem& changedGroup)>;
 
     void saveMenus();                                    // for the user whose navigation was loaded
     void applyFunctionRights();
     void removeEntriesWithoutRight (const Functions& functions);
     void addMissingEntries (const Functions& functions);
     void addGrowthPage();
-    RoomRule getRoomRule() const;
-    void addToItsGroup (const stMenuItem& entry, const RoomRule& hasRoom);
-    void insertEntry (const stMenuItem& entry, stMenuItem& group, const RoomRule& hasRoom);
+    void addToItsGroup (const stMenuItem& entry);
+    void insertEntry (const stMenuItem& entry, stMenuItem& group);
+    bool fitsIntoBar (const stMenuItem& changedGroup) const;
     std::optional<MenuItems> loadSavedNavigation() const;
 
     MenuItems defaults, current;
     MenuItems navigationToRestore;                       // by 恢复默认: as last loaded, without what the user has changed since then
     juce::File file;                                     // of the user whose navigation was loaded
     int level = 1;
+    bool isArrangedByUser = false;                       // he has changed the navigation at least once
     CallbackHandle rightsCallback;
 };

@@ -11,14 +11,13 @@
 
 namespace
 {
-constexpr int dialogWidth = 600, dialogHeight = 380, listWidth = 242, listHeight = 298;
-using namespace skin::button;
+constexpr int dialogWidth = 600, dialogHeight = 380, listWidth = 242, listHeight = 298, listOutline = 1, buttonWidth = 80, buttonHeight = 30;
 
 // One of the two lists: the entries of a group that the user sees, or the hidden ones.
 class CLBModel final : public juce::ListBoxModel
 {
 public:
-    explicit CLBModel (std::function<void()> onDoubleClick) : doubleClicked (std::move (onDoubleClick)) {}
+    explicit CLBModel (std::function<void()> functionThatMovesEntry) : moveToOtherList (std::move (functionThatMovesEntry)) {}
 
     int getNumRows() override { return static_cast<int> (entries.size()); }
 
@@ -29,20 +28,28 @@ public:
         g.fillAll (isSelected ? juce::Colour (0xffd1d1d1) : juce::Colours::white);
         g.setColour (juce::Colours::black);
         g.setFont (makeYaHeiFont (18.0f));
-        drawText (g, entries[static_cast<size_t> (row)].menu_name, 28, 0, width - 28, height, juce::Justification::centredLeft, true);
+        constexpr int margin = 28;
+        drawText (g, entries[static_cast<size_t> (row)].menu_name, margin, 0, width - margin, height, juce::Justification::centredLeft, true);
     }
 
-    // Moves the entry to the other list. The toolkit also calls this for a third quick click, which would move the next entry, too.
+    // Moves the entry to the other list. The toolkit also calls this for a third quick click, which is ignored.
     void listBoxItemDoubleClicked (int, const juce::MouseEvent& event) override
     {
         if (! isThirdClick (event))
-            doubleClicked();
+            moveToOtherList();
+    }
+
+    void entriesChanged()
+    {
+        box.updateContent();
+        box.repaint();
     }
 
     MenuItems entries;
+    juce::ListBox box { {}, this };
 
 private:
-    std::function<void()> doubleClicked;
+    std::function<void()> moveToOtherList;
 };
 
 class CNavigationMgrComponent final : public juce::Component
@@ -50,9 +57,9 @@ class CNavigationMgrComponent final : public juce::Component
 public:
     explicit CNavigationMgrComponent (const stMenuItem& editedGroup) : group (editedGroup)
     {
-        for (auto* list : { &hiddenList, &shownList })
+        for (auto* list : { &hidden.box, &shown.box })
         {
-            list->setOutlineThickness (1);
+            list->setOutlineThickness (listOutline);
             list->setColour (juce::ListBox::outlineColourId, juce::Colour (0xffe1e1e1));
             list->setColour (juce::ListBox::backgroundColourId, juce::Colours::white);
             list->setRowHeight (30);
@@ -61,24 +68,24 @@ public:
 
         const std::pair<CHvButtonEx*, std::function<void()>> actions[]
         {
-            { &showButton, [this] { move (hidden, hiddenList, shown, shownList); } },
-            { &hideButton, [this] { move (shown, shownList, hidden, hiddenList); } },
-            { &upButton, [this] { moveWithinList (-1); } },
-            { &downButton, [this] { moveWithinList (1); } },
+            { &showButton, [this] { moveSelectedEntry (hidden, shown); } },
+            { &hideButton, [this] { moveSelectedEntry (shown, hidden); } },
+            { &upButton, [this] { exchangeWithNeighbour (-1); } },
+            { &downButton, [this] { exchangeWithNeighbour (1); } },
             { &restoreButton, [this] { restore(); } },
-            { &okButton, [this] { apply(); } },
+            { &okButton, [this] { saveChoice(); } },
             { &cancelButton, [this] { endDialog (*this, dialogCancel); } },
         };
-        for (const auto& [button, run] : actions)
+        for (const auto& [button, action] : actions)
         {
             const bool isMain = button == &okButton;
-            button->setColour (fill, juce::Colour (isMain ? 0xff169dff : 0xffcccccc));
-            button->setColour (fillOver, juce::Colour (isMain ? 0xff169dff : 0xff999999));
-            button->setColour (fillOn, juce::Colour (isMain ? 0xff169dff : 0xff666666));
-            for (const int colour : { text, textOver, textOn })
-                button->setColour (colour, isMain ? juce::Colours::white : juce::Colours::black);
+            button->setColour (skin::button::fill, juce::Colour (isMain ? 0xff169dff : 0xffcccccc));
+            button->setColour (skin::button::fillOver, juce::Colour (isMain ? 0xff169dff : 0xff999999));
+            button->setColour (skin::button::fillOn, juce::Colour (isMain ? 0xff169dff : 0xff666666));
+            for (const int textColour : { skin::button::text, skin::button::textOver, skin::button::textOn })
+                button->setColour (textColour, isMain ? juce::Colours::white : juce::Colours::black);
             button->setFont (makeYaHeiFont (18.0f));
-            button->onClick = run;
+            button->onClick = action;
             addAndMakeVisible (button);
         }
         fillLists (group.children);
@@ -87,24 +94,28 @@ public:
 
     void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::white); }
 
+    // The lists stand at both sides, and the buttons that change them in the middle. The other buttons are in a row at the bottom.
     void resized() override
     {
-        hiddenList.setBounds (0, 0, listWidth, listHeight);
-        shownList.setBounds (getWidth() - listWidth + 1, 0, listWidth, listHeight);
-        int y = 20;
+        hidden.box.setBounds (0, 0, listWidth, listHeight);
+        shown.box.setBounds (getWidth() - listWidth + listOutline, 0, listWidth, listHeight);
+
+        constexpr int gap = 10;
+        int y = 2 * gap;
         for (auto* button : { &showButton, &hideButton, &upButton, &downButton })
         {
-            button->setBounds ((getWidth() - 80) / 2, y, 80, 30);
-            y += 40;
+            button->setBounds ((getWidth() - buttonWidth) / 2, y, buttonWidth, buttonHeight);
+            y += buttonHeight + gap;
         }
-        const int bottom = getHeight() - 40;
-        restoreButton.setBounds (10, bottom, 80, 30);
-        okButton.setBounds (getWidth() - 180, bottom, 80, 30);
-        cancelButton.setBounds (getWidth() - 90, bottom, 80, 30);
+
+        const int bottomRow = getHeight() - buttonHeight - gap;
+        restoreButton.setBounds (gap, bottomRow, buttonWidth, buttonHeight);
+        cancelButton.setBounds (getWidth() - gap - buttonWidth, bottomRow, buttonWidth, buttonHeight);
+        okButton.setBounds (cancelButton.getX() - gap - buttonWidth, bottomRow, buttonWidth, buttonHeight);
     }
 
 private:
-    // Visible entries stand in one list. The other one offers those that the user may make visible.
+    // Visible entries stand in one list. The other list offers those that the user may make visible.
     void fillLists (const MenuItems& entries)
     {
         shown.entries.clear();
@@ -114,53 +125,48 @@ private:
                 shown.entries.push_back (entry);
             else if (Function_Mgr::getInstance()->checkPermission (entry.funcid) != FunctionRight::notUsable)
                 hidden.entries.push_back (entry);
-        for (auto* list : { &hiddenList, &shownList })
+
+        for (auto* list : { &hidden, &shown })
         {
-            list->updateContent();
-            list->deselectAllRows();
-            list->repaint();
+            list->entriesChanged();
+            list->box.deselectAllRows();
         }
     }
 
-    // Moves the selected entry to the end of the other list.
-    static void move (CLBModel& from, juce::ListBox& fromList, CLBModel& to, juce::ListBox& toList)
+    // Moves the selected entry to the end of the other list, and so shows or hides it in the navigation.
+    static void moveSelectedEntry (CLBModel& from, CLBModel& to)
     {
-        const int row = fromList.getSelectedRow();
-        if (row < 0 || row >= from.getNumRows())
+        const int row = from.box.getSelectedRow();
+        if (row < 0)
             return;
-
-        const auto entry = from.entries[static_cast<size_t> (row)];
+        auto entry = from.entries[static_cast<size_t> (row)];
         if (entry.gifted)
         {
             showBubble ("赠送功能不可以设定隐藏哦，请调整增减项目设置。"_s);
             return;
         }
+
+        entry.visible = ! entry.visible;
         from.entries.erase (from.entries.begin() + row);
         to.entries.push_back (entry);
-        for (auto* list : { &fromList, &toList })
-        {
-            list->updateContent();
-            list->repaint();
-        }
-        if (from.entries.empty())
-            fromList.deselectAllRows();
-        else
-            fromList.selectRow (0);
-        toList.selectRow (to.getNumRows() - 1);
+        from.entriesChanged();
+        to.entriesChanged();
+        from.box.selectRow (0);
+        to.box.selectRow (to.getNumRows() - 1);
     }
 
-    // Moves the selected entry among the visible ones: up by -1, down by 1.
-    void moveWithinList (int step)
+    // Moves the selected entry up or down among the visible entries. Its neighbour is the entry above it (-1) or below it (1).
+    void exchangeWithNeighbour (int direction)
     {
-        const int row = shownList.getSelectedRow(), target = row + step;
-        if (row < 0 || target < 0 || target >= shown.getNumRows())
+        const int row = shown.box.getSelectedRow(), neighbour = row + direction;
+        if (row < 0 || neighbour < 0 || neighbour >= shown.getNumRows())
             return;
-        std::swap (shown.entries[static_cast<size_t> (row)], shown.entries[static_cast<size_t> (target)]);
-        shownList.selectRow (target);
-        shownList.repaint();
+        std::swap (shown.entries[static_cast<size_t> (row)], shown.entries[static_cast<size_t> (neighbour)]);
+        shown.box.selectRow (neighbour);
+        shown.box.repaint();
     }
 
-    // Shows the group as it was before the user changed it.
+    // Shows the group as the program has loaded it, without what the user has changed since then.
     void restore()
     {
         for (const auto& formerGroup : CNavigationData::getInstance()->getNavigationToRestore())
@@ -168,33 +174,26 @@ private:
                 fillLists (formerGroup.children);
     }
 
-    // Saves the user's choice. If the navigation has no room for it, the dialog stays open.
-    void apply()
+    // Saves the user's choice, and closes the dialog. If the entries don't fit into the navigation bar, the dialog stays open.
+    void saveChoice()
     {
-        MenuItems children;
-        for (auto* model : { &shown, &hidden })
-            for (auto entry : model->entries)
-            {
-                entry.visible = model == &shown;
-                children.push_back (std::move (entry));
-            }
-
-        if (CNavigationData::getInstance()->editGroup (group.menu_name, children))
+        auto choice = shown.entries;
+        choice.insert (choice.end(), hidden.entries.begin(), hidden.entries.end());
+        if (CNavigationData::getInstance()->editGroup (group.menu_name, choice))
             endDialog (*this, dialogOk);
         else
             showMessageComponentDialog ({ .heading = "很抱歉，项目超过导航数量限制，请减少自定义导航的显示项目后再操作"_s });
     }
 
     const stMenuItem group;
-    CLBModel hidden { [this] { move (hidden, hiddenList, shown, shownList); } }, shown { [this] { move (shown, shownList, hidden, hiddenList); } };
-    juce::ListBox hiddenList { {}, &hidden }, shownList { {}, &shown };
+    CLBModel hidden { [this] { moveSelectedEntry (hidden, shown); } }, shown { [this] { moveSelectedEntry (shown, hidden); } };
     CHvButtonEx showButton { ">" }, hideButton { "<" }, upButton { "上移"_s }, downButton { "下移"_s }, restoreButton { "恢复默认"_s }, okButton { "确定"_s },
         cancelButton { "取消"_s };
 };
 }
 
-// Lets the user choose which entries of a group he sees in the navigation bar, and in which order. False: he has cancelled.
-bool showNavigationManager (const stMenuItem& group)
+// Lets the user choose in a dialog which entries of a group he sees in the navigation bar, and in which order. False: he has cancelled.
+bool letUserArrangeGroup (const stMenuItem& group)
 {
     CNavigationMgrComponent content (group);
     return runComponentInDialog (content, group.menu_name + "增减项目设置"_s) == dialogOk;

@@ -3,4 +3,4 @@
 
 #include "shell/MenuItem.h"
 
-bool showNavigationManager (const stMenuItem& group);    // modal; true: the navigation has changed
+bool letUserArrangeGroup (const stMenuItem& group);      // modal; true: the navigation has changed

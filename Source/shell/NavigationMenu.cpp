@@ -9,12 +9,10 @@
 
 namespace
 {
-constexpr int stripWidth = 16, addButtonWidth = 18;
+constexpr int stripWidth = 16, addButtonWidth = 18, gap = 1;
 constexpr int widestMargin = 22, smallestMargin = 4;     // of a caption, both sides together
-constexpr float smallestScale = 0.8f;                    // of its characters' width
-constexpr ConstantText groupNames[] { "看势", "观点", "打榜", "选股" };          // these groups have their strip even while they are empty
-
-using namespace skin::button;
+constexpr float normalCharacterWidth = 1.0f, smallestCharacterWidth = 0.8f;
+constexpr ConstantText groupNames[] { "看势", "观点", "打榜", "选股" };
 
 // A button whose caption may be as wide as the button itself.
 class EntryButton : public CHvButton
@@ -39,20 +37,23 @@ public:
     void paintButton (juce::Graphics& g, bool over, bool down) override
     {
         EntryButton::paintButton (g, over, down);
-        g.setColour (findColour (over ? frameOn : frame));
-        g.drawRect (getLocalBounds().withTrimmedBottom (1).toFloat(), 0.5f);
+        g.setColour (findColour (over ? skin::button::frameOn : skin::button::frame));
+        constexpr float lineThickness = 0.5f;
+        g.drawRect (getLocalBounds().withTrimmedBottom (1).toFloat(), lineThickness);
     }
 };
 
 class CAddItemButton final : public CHvButton
 {
 public:
-    // A plus sign in place of a caption: a level line and an upright one.
+    // Draws a plus sign in place of a caption.
     void drawText (juce::Graphics& g, bool over, bool) override
     {
+        const auto centre = getLocalBounds().getCentre();
+        constexpr int horizontalReach = 3, verticalReach = 4;                    // of the lines, from the centre
         g.setColour (getTextColour (over));
-        g.fillRect ((getWidth() - 6) / 2, getHeight() / 2, 7, 1);
-        g.fillRect (getWidth() / 2, (getHeight() - 8) / 2, 1, 9);
+        g.fillRect (centre.x - horizontalReach, centre.y, 2 * horizontalReach + 1, 1);
+        g.fillRect (centre.x, centre.y - verticalReach, 1, 2 * verticalReach + 1);
     }
 };
 }
@@ -62,56 +63,50 @@ public:
 class CNavigationMenu::Item final : public juce::Component
 {
 public:
-    Item (CNavigationMenu& owner, const stMenuItem& group)
-        : isSinglePage (group.children.empty() && std::none_of (std::begin (groupNames), std::end (groupNames),
-                                                                [&] (ConstantText name) { return name == group.menu_name; })),
-          title (isSinglePage ? juce::String() : group.menu_name)
+    Item (CNavigationMenu& owner, const stMenuItem& pageOrGroup)
+        : title (pageOrGroup.menu_name), isGroup (isOneOf (title, groupNames))
     {
-        if (isSinglePage)
-            addEntry (owner, group);
-        for (const auto& entry : group.children)
-            if (entry.visible)
-                addEntry (owner, entry);
-
-        if (! isSinglePage)
+        if (isGroup)
         {
+            for (const auto& entry : pageOrGroup.children)
+                if (entry.visible)
+                    addEntry (owner, entry);
             addButton = std::make_unique<CAddItemButton>();
-            addButton->onClick = [&owner, group] { owner.editGroup (group); };
+            addButton->onClick = [&owner, pageOrGroup] { owner.editGroup (pageOrGroup); };
             addAndMakeVisible (*addButton);
         }
-        lookAndFeelChanged();
+        else
+        {
+            addEntry (owner, pageOrGroup);
+        }
+        updateColours();
     }
 
-    // How much room the captions take: the margin on both sides of each, and the width of their characters.
-    void setSpacing (int margin, float scale)
+    // Changes how much room the captions take. The margin counts for both sides of a caption, and characters are as wide as usual at 1.0.
+    void setSpacing (int margin, float characterWidth)
     {
         textMargin = margin;
         for (auto& entry : buttons)
-            entry.button->setFont (makeYaHeiFont (16.0f).withHorizontalScale (scale));
+            entry.button->setFont (makeYaHeiFont (16.0f).withHorizontalScale (characterWidth));
     }
 
+    // The width that all captions need. The entries of a group stand in columns of two.
     int getPreferredWidth() const
     {
-        if (isSinglePage)
+        if (! isGroup)
             return getButtonWidth (0);
         int width = stripWidth + addButtonWidth;
         for (size_t i = 0; i < buttons.size(); i += 2)
-            width += columnWidth (i) + 1;
+            width += getColumnWidth (i) + gap;
         return width;
     }
 
-    void lookAndFeelChanged() override
-    {
-        for (auto& [button, isHighlighted] : buttons)
-            setColours (*button, isHighlighted);
-        if (addButton != nullptr)
-            setColours (*addButton, false);
-    }
+    void lookAndFeelChanged() override { updateColours(); }
 
-    // The entries of a group stand in columns of two. If the last one has no neighbour below it, it gets the whole height.
+    // The entries of a group stand in columns of two. If the last entry is alone in its column, it gets the whole height.
     void resized() override
     {
-        if (isSinglePage)
+        if (! isGroup)
         {
             buttons.front().button->setBounds (getLocalBounds());
             return;
@@ -121,12 +116,12 @@ public:
         int x = stripWidth;
         for (size_t i = 0; i < buttons.size(); i += 2)
         {
-            const int width = columnWidth (i);
+            const int width = getColumnWidth (i);
             const bool isAlone = i + 1 == buttons.size();
             buttons[i].button->setBounds (x, 0, width, isAlone ? getHeight() : half);
             if (! isAlone)
-                buttons[i + 1].button->setBounds (x, half + 1, width, half);
-            x += width + 1;
+                buttons[i + 1].button->setBounds (x, half + gap, width, half);
+            x += width + gap;
         }
         addButton->setBounds (x, 0, addButtonWidth, getHeight());
     }
@@ -134,13 +129,13 @@ public:
     // A group has a blue strip at its left, with its name written downwards.
     void paint (juce::Graphics& g) override
     {
-        if (isSinglePage)
+        if (! isGroup)
             return;
         g.setColour (juce::Colour (0xff169dff));
         g.fillRect (0, 0, stripWidth, getHeight());
         g.setColour (juce::Colours::white);
         g.setFont (makeYaHeiFont (16.0f));
-        const int lineHeight = getHeight() / juce::jmax (2, title.length());
+        const int lineHeight = getHeight() / title.length();
         for (int i = 0; i < title.length(); ++i)
             drawText (g, title.substring (i, i + 1), 0, i * lineHeight, stripWidth, lineHeight, juce::Justification::centred, false);
     }
@@ -148,24 +143,32 @@ public:
 private:
     struct Entry { std::unique_ptr<CHvButton> button; bool isHighlighted = false; };
 
-    // The entry says for which account levels it is important. These see it highlighted, and for all others it still has an outline.
+    // Makes the button of an entry. Entries that are important for some account levels have an outline. Users of these levels see them highlighted.
     void addEntry (CNavigationMenu& owner, const stMenuItem& entry)
     {
-        const int importantLevels = entry.important;
+        const int importantLevels = entry.important;     // a combination of bits, like the user's level
+        const bool hasOutline = importantLevels != 0;
         const bool isHighlighted = (CUserMgr::getInstance()->getUserLevel() & importantLevels) != 0;
-        const bool hasOutline = ! isSinglePage && importantLevels != 0;
         auto button = hasOutline ? std::make_unique<CBoderLineButton> (entry.menu_name) : std::make_unique<EntryButton> (entry.menu_name);
         button->onClick = [&owner, id = entry.id] { owner.choose (id); };
         addAndMakeVisible (*button);
         buttons.push_back ({ std::move (button), isHighlighted });
     }
 
+    void updateColours()
+    {
+        for (auto& [button, isHighlighted] : buttons)
+            setColours (*button, isHighlighted);
+        if (isGroup)
+            setColours (*addButton, false);
+    }
+
     void setColours (juce::Button& button, bool isHighlighted) const
     {
-        button.setColour (fill, findColour (skin::navigation::background));
-        button.setColour (fillOver, findColour (skin::navigation::background));
-        button.setColour (text, findColour (isHighlighted ? skin::navigation::highlighted : skin::navigation::text));
-        button.setColour (textOver, findColour (isHighlighted ? skin::navigation::highlightedOver : skin::navigation::textOver));
+        for (const int fill : { skin::button::fill, skin::button::fillOver })
+            button.setColour (fill, findColour (skin::navigation::background));
+        button.setColour (skin::button::text, findColour (isHighlighted ? skin::navigation::highlighted : skin::navigation::text));
+        button.setColour (skin::button::textOver, findColour (isHighlighted ? skin::navigation::highlightedOver : skin::navigation::textOver));
     }
 
     int getButtonWidth (size_t index) const
@@ -174,15 +177,15 @@ private:
         return getTextWidth (button.getFont(), button.getButtonText()) + textMargin;
     }
 
-    // Of the column that begins with this button. The wider one of its two buttons counts.
-    int columnWidth (size_t index) const
+    // The width of the column that begins with this button. The wider one of its two buttons counts.
+    int getColumnWidth (size_t index) const
     {
         const bool isAlone = index + 1 == buttons.size();
         return isAlone ? getButtonWidth (index) : juce::jmax (getButtonWidth (index), getButtonWidth (index + 1));
     }
 
-    const bool isSinglePage;
     const juce::String title;
+    const bool isGroup;
     int textMargin = widestMargin;
     std::vector<Entry> buttons;
     std::unique_ptr<CAddItemButton> addButton;
@@ -209,11 +212,12 @@ void CNavigationMenu::reloadMenus()
     rebuild();
 }
 
-// Makes the buttons anew. The old ones are destroyed later, since a click on one of them may have led here.
+// Makes the buttons anew. The old buttons are destroyed later, since a click on one of them may have led here.
 void CNavigationMenu::rebuild()
 {
     removeAllChildren();
-    destroyLater (std::exchange (items, {}));
+    destroyLater (std::move (items));
+    items.clear();
 
     for (const auto& group : CNavigationData::getInstance()->getNavigation())
     {
@@ -226,40 +230,51 @@ void CNavigationMenu::rebuild()
     repaint();
 }
 
-// If the buttons don't fit into the bar, their captions first move closer to each other, then their characters become narrower.
+// Puts the pages and groups side by side.
 void CNavigationMenu::resized()
 {
-    const auto fitsWith = [this] (int margin, float scale)
-    {
-        int width = 0;
-        for (auto& item : items)
-        {
-            item->setSpacing (margin, scale);
-            width += item->getPreferredWidth() + 1;
-        }
-        return width <= getWidth();
-    };
-    int margin = widestMargin;
-    float scale = 1.0f;
-    while (! fitsWith (margin, scale) && scale > smallestScale)
-    {
-        if (margin > smallestMargin)
-            --margin;
-        else
-            scale -= 0.02f;
-    }
-
+    fitCaptions();
     auto area = getLocalBounds();
     for (auto& item : items)
     {
         item->setBounds (area.removeFromLeft (item->getPreferredWidth()));
-        area.removeFromLeft (1);
+        area.removeFromLeft (gap);
     }
+}
+
+// If the captions don't fit into the bar, first the margins between them shrink, and then their characters become narrower.
+void CNavigationMenu::fitCaptions()
+{
+    int margin = widestMargin;
+    float characterWidth = normalCharacterWidth;
+    const auto applySpacing = [&]
+    {
+        for (auto& item : items)
+            item->setSpacing (margin, characterWidth);
+    };
+
+    applySpacing();
+    while (getNeededWidth() > getWidth() && characterWidth > smallestCharacterWidth)
+    {
+        if (margin > smallestMargin)
+            --margin;
+        else
+            characterWidth -= 0.02f;
+        applySpacing();
+    }
+}
+
+int CNavigationMenu::getNeededWidth() const
+{
+    int width = 0;
+    for (auto& item : items)
+        width += item->getPreferredWidth() + gap;
+    return width;
 }
 
 void CNavigationMenu::paint (juce::Graphics& g) { g.fillAll (findColour (skin::navigation::background)); }
 
-// The entry with this number was clicked.
+// The entry with this id was clicked.
 void CNavigationMenu::choose (int id)
 {
     const auto path = findMenuPath (CNavigationData::getInstance()->getNavigation(), id);
@@ -267,9 +282,11 @@ void CNavigationMenu::choose (int id)
         listener->entryChosen (path.front(), path);
 }
 
+// The user has clicked the plus sign of a group. The navigation bar may be gone when he has answered the dialog.
 void CNavigationMenu::editGroup (stMenuItem group)
 {
     const SafePointer<Component> self (this);
-    if (showNavigationManager (group) && self != nullptr)
+    const bool hasChanged = letUserArrangeGroup (group);
+    if (hasChanged && self != nullptr)
         rebuild();
 }

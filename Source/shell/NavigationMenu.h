@@ -27,7 +27,9 @@ private:
     class Item;
 
     void choose (int id);
-    void editGroup (stMenuItem group);                    // by value: its button may go while the dialog is open
+    void editGroup (stMenuItem group);                   // by value: its button may go while the dialog is open
+    void fitCaptions();
+    int getNeededWidth() const;
 
     std::vector<std::unique_ptr<Item>> items;
     Listener* listener = nullptr;
