@@ -328,7 +328,7 @@ void MainContentComponent::restoreWindow()
         window->setMinimised (false);
 }
 
-void MainContentComponent::closeForbiddenPages() { pages.closePagesUnless (isPageAllowed); }
+void MainContentComponent::closeForbiddenPages() { pages.closePagesUnless (maySeePage); }
 
 // After a login, the live room closes. So do the other web windows if the program returns to the home page. Otherwise they stay for the new user.
 void MainContentComponent::updateAccountWindows (bool backToHome)

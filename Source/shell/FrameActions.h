@@ -7,7 +7,7 @@
 #include "shell/PageHost.h"
 #include "shell/framework/MainContent.h"
 
-bool isPageAllowed (const juce::String& file);           // for the current user
+bool maySeePage (const juce::String& file);              // the current user
 
 class FrameActions
 {
@@ -34,17 +34,18 @@ public:
 private:
     // menuTitles: from the top of the menu down to the entry, for usage records.
     void openEntryPage (const stMenuItem& entry, const juce::StringArray& menuTitles);
-    bool openStockViewOf (const stMenuItem& entry, const juce::StringArray& menuTitles);     // false: the entry is no such view
-    void recordVisit (const juce::StringArray& menuTitles);
+    ComponentParams chooseParams (const stMenuItem& entry) const;
+    void showStockView (StockView view, const juce::String& code, const juce::StringArray& menuTitles);
+    void recordNewVisit (const juce::StringArray& menuTitles);
     void runEntryAction (const stMenuItem& entry, const MenuPath& path);
-    bool showFundIndicator (const juce::String& title, const juce::StringArray& menuTitles);
+    bool showIndicatorOf (const juce::String& title, const juce::StringArray& menuTitles);
     void showMinuteIndicator (const juce::String& formula, const juce::StringArray& menuTitles);
     void openKLine (const juce::var& parameters);
     void openRanking (const juce::String& page, size_t board);
     void showPeriod (int shortcut);                      // 91 ... 98
     bool takeKeyForPanelInUse (int keyCode);             // true: the key is dealt with, as in the next function
     bool takeKeyForFrame (const juce::KeyPress& key);
-    void openWatchedStocks (const stMenuItem& entry, const juce::StringArray& menuTitles);
+    void openWatchListCharts (const juce::String& page, const juce::StringArray& menuTitles);
     void switchMinuteAndKLine();
     void showCompanyData (BaseComponent& panel);         // of the security that it shows
     void showRiseFallHistory();

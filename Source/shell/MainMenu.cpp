@@ -17,12 +17,12 @@ enum Pictures
     minimisePicture = 18, restorePicture = 19, maximisePicture = 20, closePicture = 21,
     messagePicture = 24, newMessagePicture = 25
 };
-using namespace skin::button;
 
-constexpr ConstantText rightGroups[] { "投资者教育", "客服" };
-constexpr int menuItemHeight = 28, widestLink = 230;
+constexpr int menuItemHeight = 28;
 
-// Fills a menu, and its submenus. A separator needs an entry above it: the user may have no right to what stands there.
+bool isAtRight (const stMenuItem& menu) { return menu.menu_name == "投资者教育"_s || menu.menu_name == "客服"_s; }
+
+// Fills a menu, and its submenus. A separator that has no entry above it is left out.
 void fillPopupMenu (juce::PopupMenu& menu, const MenuItems& entries)
 {
     bool isAfterEntry = false;
@@ -81,8 +81,8 @@ MainMenuComponent::MainMenuComponent()
     for (const int colour : { skin::link::text, skin::link::textOver })
         marketingLink.setColour (colour, juce::Colours::red);
 
-    news.listener = this;
-    MenuPropery::getInstance()->onChanged = [this] { updateUserState(); };       // the user has got other rights, and so other menus
+    advertisement.listener = this;
+    MenuPropery::getInstance()->onChanged = [this] { updateUserState(); };
     updateUserState();
 }
 
@@ -100,52 +100,52 @@ void MainMenuComponent::setListener (Listener* newListener)
 }
 
 //======================================================================================================================
-// There is another user, or he has got other rights, or the skin has changed. Everything in the bar is made anew.
+// There is another user, or he has got other rights, or the skin has changed. The whole bar shows the new state.
 void MainMenuComponent::updateUserState()
 {
     auto& users = *CUserMgr::getInstance();
-    login.setVisible (users.isVisitor());
-
-    rebuildMenuButtons();
-    if (const auto images = findPictures (logoPicture); ! images.empty())
-        setPictures (logo, images[0], images[0]);
-    updateBackButton();
-    news.request();
-
     const auto* user = users.getCurrentUser();
+    login.setVisible (users.isVisitor());
+    rebuildMenuButtons();
+    advertisement.request();
     setMessageState (user != nullptr && user->hasUnreadMessages);
-    updateUserPortrait();
     updateUserName();
 
-    for (const int colour : { fill, fillOver })
-        userName.setColour (colour, juce::Colours::transparentBlack);
-    userName.setColour (text, findColour (skin::menuBar::userName));
-    userName.setColour (textOver, findColour (skin::menuBar::userNameOver));
-    login.setColour (fill, findColour (skin::menuBar::loginFill));
-    login.setColour (fillOver, findColour (skin::menuBar::loginFillOver));
-    login.setColour (text, findColour (skin::menuBar::loginText));
-    login.setColour (textOver, findColour (skin::menuBar::loginTextOver));
-
+    setPictures (logo, logoPicture);
     setPictures (skin, skinPicture);
     setPictures (minimise, minimisePicture);
-    updateMaximiseButton();
     setPictures (close, closePicture);
+    updateMaximiseButton();
+    updateBackButton();
+    updateColours();
     resized();
     repaint();
 }
 
-// Shows how the user is called. He may have chosen a new name on a web page. Visitors can't, and without a new name, the one in his record stays.
+void MainMenuComponent::updateColours()
+{
+    for (const int fill : { skin::button::fill, skin::button::fillOver })
+        userName.setColour (fill, juce::Colours::transparentBlack);
+    userName.setColour (skin::button::text, findColour (skin::menuBar::userName));
+    userName.setColour (skin::button::textOver, findColour (skin::menuBar::userNameOver));
+    login.setColour (skin::button::fill, findColour (skin::menuBar::loginFill));
+    login.setColour (skin::button::fillOver, findColour (skin::menuBar::loginFillOver));
+    login.setColour (skin::button::text, findColour (skin::menuBar::loginText));
+    login.setColour (skin::button::textOver, findColour (skin::menuBar::loginTextOver));
+}
+
+// Shows the name of the current user. newName: the nickname that he has just chosen, or empty. Visitors can't choose a nickname.
 void MainMenuComponent::updateUserName (const juce::String& newName)
 {
     auto& users = *CUserMgr::getInstance();
-    auto shownName = newName;
+    juce::String shownName;
     if (auto* user = users.getCurrentUser())
     {
-        if (users.isVisitor() || newName.isEmpty())
-            shownName = user->nickName;
-        if (shownName.isEmpty())
-            shownName = user->userName;
-        user->nickName = shownName;
+        if (newName.isNotEmpty() && ! users.isVisitor())
+            user->nickName = newName;
+        if (user->nickName.isEmpty())
+            user->nickName = user->userName;
+        shownName = user->nickName;
     }
     userName.setButtonText (isPhoneNumber (shownName) ? maskPhoneNumber (shownName) : shownName);
     resized();
@@ -164,11 +164,12 @@ void MainMenuComponent::setMessageState (bool unread) { setPictures (messages, u
 void MainMenuComponent::updateBackButton()
 {
     const auto images = findPictures (backPicture);
-    if (listener == nullptr || images.size() < 2)
+    if (listener == nullptr || images.empty())
         return;
-    const auto &greyArrow = images[0], &blueArrow = images[1];
-    const auto& image = listener->backButtonIdle() ? greyArrow : blueArrow;
-    setPictures (back, image, image);
+    const auto& greyArrow = images[0];
+    const auto& blueArrow = images[1];
+    const auto& arrow = listener->backButtonIdle() ? greyArrow : blueArrow;
+    setPictures (back, arrow, arrow);
 }
 
 // The button shows what a click does: the window fills the screen, or returns to its smaller size.
@@ -178,19 +179,16 @@ void MainMenuComponent::updateMaximiseButton()
     setPictures (maximise, window != nullptr && window->isFullScreen() ? restorePicture : maximisePicture);
 }
 
-// The server has sent the advertisement for the menu bar: a link, which depends on the user's level.
+// The server has sent an advertisement for the menu bar: a link, which depends on the user's level. Without a caption, the link is hidden.
 void MainMenuComponent::dataArrived()
 {
-    const auto link = news.getPartForUserLevel();
+    const auto link = advertisement.getPartForUserLevel();
     if (! link.isObject())
         return;
 
     const auto caption = readText (link, "name");
-    if (caption.isNotEmpty())
-    {
-        marketingLink.setButtonText (caption);
-        marketingLink.url = readText (link, "link");
-    }
+    marketingLink.setButtonText (caption);
+    marketingLink.url = readText (link, "link");
     marketingLink.setVisible (caption.isNotEmpty());
     resized();
 }
@@ -199,185 +197,187 @@ void MainMenuComponent::dataArrived()
 // Makes a button for each menu that the user may see. The old buttons are destroyed later, since a click on one of them may have led here.
 void MainMenuComponent::rebuildMenuButtons()
 {
-    for (auto* list : { &leftEntries, &rightEntries })
-    {
-        for (auto& entry : *list)
-            removeChildComponent (entry.button.get());
-        destroyLater (std::exchange (*list, {}));
-    }
+    for (auto& former : menuButtons)
+        removeChildComponent (former.button.get());
+    destroyLater (std::move (menuButtons));
+    menuButtons.clear();
 
-    for (const auto& entry : MenuPropery::getInstance()->buildVisibleMenu())
+    for (const auto& menu : MenuPropery::getInstance()->buildVisibleMenu())
     {
-        const auto normal = loadImageFile (entry.pic_name + "_normal"), over = loadImageFile (entry.pic_name);
-        if (! normal.isValid() || ! over.isValid())
-            continue;                                    // the button needs both pictures
+        const auto normal = loadImageFile (menu.pic_name + "_normal"), underMouse = loadImageFile (menu.pic_name);
+        if (! normal.isValid() || ! underMouse.isValid())
+            continue;
 
         auto button = std::make_unique<juce::ImageButton>();
-        setPictures (*button, normal, over);
-        button->onClick = [this, entry] { entryClicked (entry); };
+        setPictures (*button, normal, underMouse);
+        button->onClick = [this, menu, target = button.get()] { menuButtonClicked (menu, *target); };
         addAndMakeVisible (*button);
-
-        const bool isRight = std::any_of (std::begin (rightGroups), std::end (rightGroups),
-                                          [&] (ConstantText name) { return name == entry.menu_name; });
-        (isRight ? rightEntries : leftEntries).push_back ({ entry, std::move (button) });
+        menuButtons.push_back ({ menu, std::move (button) });
     }
 }
 
-// A click opens the menu of this entry, or closes the one that is open. An entry without a menu is a command itself.
-void MainMenuComponent::entryClicked (const stMenuItem& entry)
+// Opens the menu below this button, or closes the menu that is open. A menu without entries is a command itself.
+void MainMenuComponent::menuButtonClicked (const stMenuItem& menu, const juce::Component& button)
 {
     if (openMenuId != noMenu)
     {
         juce::PopupMenu::dismissAllActiveMenus();
         setOpenMenu (noMenu);
     }
-    else if (! entry.children.empty())
-        openMenu (entry);
+    else if (! menu.children.empty())
+        openMenu (menu, button);
     else if (listener != nullptr)
-        listener->menuCommand (entry, {});
+        listener->menuCommand (menu, {});
 }
 
-juce::Rectangle<int> MainMenuComponent::boundsOfEntry (int id) const
-{
-    for (const auto* list : { &leftEntries, &rightEntries })
-        for (const auto& [entry, button] : *list)
-            if (entry.id == id)
-                return button->getBounds();
-    return {};
-}
-
-// Opens the menu of an entry, right below its button.
-void MainMenuComponent::openMenu (stMenuItem entry)
+// Opens a menu below its button, at the lower edge of the bar.
+void MainMenuComponent::openMenu (const stMenuItem& menu, const juce::Component& button)
 {
     juce::PopupMenu::dismissAllActiveMenus();
-    setOpenMenu (entry.id);
-    CBuriedPointMgr::getInstance()->addRecord (entry.menu_name);
+    setOpenMenu (menu.id);
+    const int menuNumber = openedMenus.startNew();
+    CBuriedPointMgr::getInstance()->addRecord (menu.menu_name);                  // for usage statistics
 
-    juce::PopupMenu menu;
-    fillPopupMenu (menu, entry.children);
-    const auto button = boundsOfEntry (entry.id);
-    menu.showMenuAsync (juce::PopupMenu::Options().withTargetComponent (this)
-                                                  .withTargetScreenArea (localAreaToGlobal (button.withY (0).withHeight (getHeight())))
-                                                  .withMinimumWidth (button.getWidth())
-                                                  .withStandardItemHeight (menuItemHeight),
-                        toMessageThread (*this, [entry, menuNumber = openedMenus.startNew()] (MainMenuComponent& self, int result)
-                        {
-                            self.menuClosed (result, entry, menuNumber);
-                        }));
+    juce::PopupMenu popup;
+    fillPopupMenu (popup, menu.children);
+    const auto areaAboveMenu = button.getBounds().withY (0).withHeight (getHeight());
+    const auto options = juce::PopupMenu::Options().withTargetComponent (this)
+                                                   .withTargetScreenArea (localAreaToGlobal (areaAboveMenu))
+                                                   .withMinimumWidth (button.getWidth())
+                                                   .withStandardItemHeight (menuItemHeight);
+    popup.showMenuAsync (options, toMessageThread (*this, [menu, menuNumber] (MainMenuComponent& self, int chosenId)
+    {
+        self.menuClosed (menu, menuNumber, chosenId);
+    }));
 }
 
-// The menu of this entry has closed. The result is the id of the chosen command, or 0. Another menu may have opened in its place meanwhile.
-void MainMenuComponent::menuClosed (int result, const stMenuItem& entry, int menuNumber)
+// A menu has closed. If the user has chosen one of its entries, the entry is carried out.
+void MainMenuComponent::menuClosed (const stMenuItem& menu, int menuNumber, int chosenId)
 {
-    const bool isAnotherOpen = ! openedMenus.isLatest (menuNumber);
-    if (! isAnotherOpen)
+    const bool hasAnotherOpened = ! openedMenus.isLatest (menuNumber);
+    if (! hasAnotherOpened)
         setOpenMenu (noMenu);
 
-    const auto path = result != 0 ? findMenuPath ({ entry }, result) : MenuItems();
+    const auto path = findMenuPath ({ menu }, chosenId); // empty: the user has chosen nothing
     if (listener != nullptr && ! path.empty())
         listener->menuCommand (path.front(), path);
 }
 
-// Notes which entry's menu is open, or that none is. While one is open, the bar hears all moves of the mouse, for mouseMove.
+// Notes which menu is open. While a menu is open, the bar hears all moves of the mouse, which may lead to the button of another menu.
 void MainMenuComponent::setOpenMenu (int id)
 {
-    const bool wasOpen = openMenuId != noMenu, isOpen = id != noMenu;
     openMenuId = id;
-    if (isOpen && ! wasOpen)
+    if (id != noMenu)
         juce::Desktop::getInstance().addGlobalMouseListener (this);
-    else if (! isOpen)
+    else
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
 }
 
-// A press on an entry has closed its menu. If the mouse had only just opened it, by a first click or on its way to this one, it opens again.
+// A press on the button of an open menu has closed the menu. The menu opens again if the user had opened it only just before: by the first press of
+// a double click, or by moving the mouse over the button.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
     const auto doubleClickTime = static_cast<juce::uint32> (juce::MouseEvent::getDoubleClickTimeout());
-    const bool hasJustPassed = juce::Time::getMillisecondCounter() - timeOfPassing < doubleClickTime;
-    const bool hasJustOpened = event.getNumberOfClicks() > 1 || hasJustPassed;
-    if (! hasJustOpened)
+    const bool hasJustOpenedByMove = juce::Time::getMillisecondCounter() - timeOfOpeningByMove < doubleClickTime;
+    const bool isDoubleClick = event.getNumberOfClicks() > 1;
+    if (! isDoubleClick && ! hasJustOpenedByMove)
         return;
-    for (const auto* list : { &leftEntries, &rightEntries })
-        for (const auto& [entry, button] : *list)
-            if (entry.id == openMenuId && event.eventComponent == button.get())
-                return openMenu (entry);
+
+    for (const auto& [menu, button] : menuButtons)
+        if (menu.id == openMenuId && event.eventComponent == button.get())
+            openMenu (menu, *button);
 }
 
-// A double click on the bar maximises the window, as on a title bar. Those on the entries of an open menu come here, too, and don't count.
+// A double click on the bar maximises the window, as on a title bar. While a menu is open, the bar also hears of double clicks elsewhere.
 void MainMenuComponent::mouseDoubleClick (const juce::MouseEvent& event)
 {
     if (event.eventComponent == this)
         maximise.onClick();
 }
 
-// While a menu is open, the mouse opens that of another entry by passing over it.
+// While a menu is open, the user can open another menu by moving the mouse over its button.
 void MainMenuComponent::mouseMove (const juce::MouseEvent& event)
 {
     if (openMenuId == noMenu)
         return;
     const auto position = event.getEventRelativeTo (this).getPosition();
-    for (const auto& [entry, button] : leftEntries)
-        if (entry.id != openMenuId && ! entry.children.empty() && button->getBounds().contains (position))
+    for (const auto& [menu, button] : menuButtons)
+        if (menu.id != openMenuId && ! menu.children.empty() && button->getBounds().contains (position))
         {
-            openMenu (entry);
-            timeOfPassing = juce::Time::getMillisecondCounter();
+            openMenu (menu, *button);
+            timeOfOpeningByMove = juce::Time::getMillisecondCounter();
             return;
         }
 }
 
 //======================================================================================================================
-int MainMenuComponent::placeWithRightEdge (juce::ImageButton& button, int right) const
+// Places, from left to right: the logo, the way back, menus, the marketing link, more menus, messages, the user, and the buttons of the window.
+void MainMenuComponent::resized()
+{
+    constexpr int margin = 6, gap = 8, smallGap = 5;
+    auto area = getLocalBounds().withTrimmedLeft (margin);
+    for (auto* button : { &logo, &back })
+        button->setBounds (area.removeFromLeft (button->getNormalImage().getWidth()));
+    for (const auto& [menu, button] : menuButtons)
+        if (! isAtRight (menu))
+            button->setBounds (area.removeFromLeft (button->getNormalImage().getWidth()));
+
+    placeWindowButtons();
+    placeUser();
+    placeWithRightEdge (messages, userName.getX() - smallGap);
+    int right = messages.getX() - gap;
+    for (const auto& [menu, button] : menuButtons)
+        if (isAtRight (menu))
+        {
+            placeWithRightEdge (*button, right);
+            right = button->getX() - gap;
+        }
+    placeMarketingLink (area.getX(), right - smallGap);
+}
+
+// Places the buttons that close, maximise and minimise the window into the upper right corner, and the choice of the skin beside them.
+void MainMenuComponent::placeWindowButtons()
+{
+    const int size = close.getNormalImage().getWidth();
+    auto area = getLocalBounds().removeFromTop (size);
+    for (auto* button : { &close, &maximise, &minimise })
+        button->setBounds (area.removeFromRight (size));
+    constexpr int gap = 16;
+    area.removeFromRight (gap);
+    skin.setBounds (area.removeFromRight (skin.getNormalImage().getWidth()));
+}
+
+// Places the user's name at the left of the button for the skin. Visitors have the button "登录" between the two.
+void MainMenuComponent::placeUser()
+{
+    constexpr int loginMargin = 13, loginHeight = 26, nameMargin = 9, nameHeight = 30, loginGap = 14, nameGap = 15;
+    const int loginWidth = getTextWidth (login.getFont(), login.getButtonText()) + 2 * loginMargin;
+    login.setBounds (skin.getX() - loginGap - loginWidth, 2, loginWidth, loginHeight);
+
+    const int nameWidth = getTextWidth (userName.getFont(), userName.getButtonText()) + 2 * nameMargin;
+    const int rightEdge = login.isVisible() ? login.getX() : skin.getX() - nameGap;
+    userName.setBounds (rightEdge - nameWidth, 0, nameWidth, nameHeight);
+}
+
+// Places a button in the middle of the bar's height, so that the button ends at this x.
+void MainMenuComponent::placeWithRightEdge (juce::ImageButton& button, int right) const
 {
     const auto size = button.getNormalImage().getBounds();
     button.setBounds (right - size.getWidth(), (getHeight() - size.getHeight()) / 2, size.getWidth(), size.getHeight());
-    return button.getX();
 }
 
-// The link stands a gap behind the menus. If there is little room, it moves up to them. If there is too little even for that, it isn't in sight.
+// Places the marketing link into the room between the menus, behind a gap if there is room for a gap. A link that doesn't fit at all isn't shown.
 void MainMenuComponent::placeMarketingLink (int left, int right)
 {
-    constexpr int gap = 60, outOfSight = 10000;
-    const int width = juce::jmin (widestLink, getTextWidth (marketingLink.getFont(), marketingLink.getButtonText()) + 12);
-    const int room = right - left;
-    int x = outOfSight;
-    if (width + gap <= room)
-        x = left + gap;
-    else if (width <= room)
-        x = left;
-    marketingLink.setBounds (x, 2, width, getHeight() - 4);
+    constexpr int widestLink = 230, margin = 6, usualGap = 60;
+    const int textWidth = getTextWidth (marketingLink.getFont(), marketingLink.getButtonText());
+    const int width = juce::jmin (widestLink, textWidth + 2 * margin), room = right - left;
+    const int gap = usualGap + width <= room ? usualGap : 0;
+    const bool fits = width <= room;
+    marketingLink.setBounds (left + gap, 2, fits ? width : 0, getHeight() - 4);
 }
 
-void MainMenuComponent::resized()
-{
-    auto area = getLocalBounds().withTrimmedLeft (6);
-    for (auto* button : { &logo, &back })
-        button->setBounds (area.removeFromLeft (button->getNormalImage().getWidth()));
-    for (auto& entry : leftEntries)
-        entry.button->setBounds (area.removeFromLeft (entry.button->getNormalImage().getWidth()));
-
-    const int size = close.getNormalImage().getWidth();
-    auto windowButtons = area.removeFromTop (size);
-    for (auto* button : { &close, &maximise, &minimise })
-        button->setBounds (windowButtons.removeFromRight (size));
-    windowButtons.removeFromRight (16);
-    skin.setBounds (windowButtons.removeFromRight (skin.getNormalImage().getWidth()));
-
-    const int loginWidth = getTextWidth (login.getFont(), login.getButtonText()) + 26;
-    login.setBounds (skin.getX() - loginWidth - 14, 2, loginWidth, 26);
-
-    const int nameWidth = getTextWidth (userName.getFont(), userName.getButtonText()) + 18;
-    userName.setBounds ((login.isVisible() ? login.getX() : skin.getX() - 15) - nameWidth, 0, nameWidth, 30);
-
-    constexpr int buttonGap = 8;
-    int right = placeWithRightEdge (messages, userName.getX() - 5) - buttonGap;
-    for (auto& entry : rightEntries)
-        right = placeWithRightEdge (*entry.button, right) - buttonGap;
-
-    if (marketingLink.isVisible())
-        placeMarketingLink (area.getX(), right - 5);
-}
-
-// The background, and a line between the user's name and the buttons beside it.
+// Paints the background, and a line at the right of the user's name.
 void MainMenuComponent::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::menuBar::background));

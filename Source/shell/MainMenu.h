@@ -6,8 +6,7 @@
 #include "shell/MenuProperty.h"
 #include "widgets/Buttons.h"
 
-enum class TitleButton { webSite = 1, back, marketingLink, messages, portrait, userName, login, registerUser, skin,
-                         minimise, maximise, close };
+enum class TitleButton { webSite, back, marketingLink, messages, userName, login, skin, minimise, maximise, close };
 
 class MainMenuComponent final : public juce::Component, private CMarketingDataBase::Listener
 {
@@ -24,8 +23,8 @@ public:
     ~MainMenuComponent() override;
 
     void updateUserState();                              // everything that depends on the user
-    void updateUserName (const juce::String& name = {}); // empty: the current user's
-    void updateUserPortrait (const juce::String& picture = {});                  // kept in the user's record, unless it is empty
+    void updateUserName (const juce::String& newName = {});                      // empty: he keeps his name
+    void updateUserPortrait (const juce::String& picture);                       // kept in the user's record, unless it is empty
     void setMessageState (bool unread);
     void updateBackButton();
     void updateMaximiseButton();
@@ -41,9 +40,9 @@ public:
     void parentHierarchyChanged() override { updateMaximiseButton(); }
 
 private:
-    struct EntryButton
+    struct MenuButton
     {
-        stMenuItem entry;
+        stMenuItem menu;
         std::unique_ptr<juce::ImageButton> button;
     };
 
@@ -52,22 +51,24 @@ private:
     void mouseMove (const juce::MouseEvent& event) override;
     void mouseDoubleClick (const juce::MouseEvent& event) override;
     void rebuildMenuButtons();
-    void entryClicked (const stMenuItem& entry);
-    void openMenu (stMenuItem entry);                    // by value: the bar may get other entries meanwhile
+    void updateColours();
+    void menuButtonClicked (const stMenuItem& menu, const juce::Component& button);
+    void openMenu (const stMenuItem& menu, const juce::Component& button);
     void setOpenMenu (int id);
-    void menuClosed (int result, const stMenuItem& entry, int menuNumber);
-    int placeWithRightEdge (juce::ImageButton& button, int right) const;         // returns the button's left edge
+    void menuClosed (const stMenuItem& menu, int menuNumber, int chosenId);
+    void placeWindowButtons();
+    void placeUser();
+    void placeWithRightEdge (juce::ImageButton& button, int right) const;
     void placeMarketingLink (int left, int right);
-    juce::Rectangle<int> boundsOfEntry (int id) const;
 
-    std::vector<EntryButton> leftEntries, rightEntries;
+    std::vector<MenuButton> menuButtons;
     juce::ImageButton logo, back, messages, minimise, maximise, close, skin;
     CHvButton userName, login;
     CLinkButton marketingLink { {} };
-    CMarketingDataNews news;
+    CMarketingDataNews advertisement;                    // of the marketing link
     static constexpr int noMenu = -1;
-    int openMenuId = noMenu;                             // of the entry whose menu is open
-    juce::uint32 timeOfPassing = 0;                      // when the mouse last opened a menu by passing over its entry
+    int openMenuId = noMenu;
+    juce::uint32 timeOfOpeningByMove = 0;                // when the mouse last opened a menu by moving over its button
     RequestNumber openedMenus;
     Listener* listener = nullptr;
 };
