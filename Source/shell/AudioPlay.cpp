@@ -8,12 +8,13 @@
 
 static const char* const soundKey = "audioId";
 
-// The sound that the user has chosen for notices, or the standard one if he never chose any.
+// The sound that the user has chosen for notices. Until he chooses, notices come with the standard sound.
 NoticeSound getNoticeSound()
 {
     const auto choice = CustomMgr::getInstance()->getValue (soundKey);
-    const bool isStandard = choice.isVoid() || (int) choice == (int) NoticeSound::standard;
-    return isStandard ? NoticeSound::standard : NoticeSound::none;
+    if (choice.isVoid())
+        return NoticeSound::standard;
+    return (int) choice == (int) NoticeSound::standard ? NoticeSound::standard : NoticeSound::none;
 }
 
 void setNoticeSound (NoticeSound sound) { CustomMgr::getInstance()->setValue (soundKey, (int) sound); }
@@ -33,7 +34,7 @@ public:
         transport.setSource (nullptr);
     }
 
-    // Ends the sound that is still playing, then begins with this file. A file that can't be read is silent.
+    // Plays a sound file. A sound that is still playing ends, even if the new file can't be read.
     void play (const juce::File& file)
     {
         transport.stop();
@@ -49,12 +50,17 @@ public:
     }
 
 private:
+    // If no sound device can be opened, the program stays silent.
     void openDevice()
     {
+        if (isDeviceOpen)
+            return;
         constexpr int inputChannels = 0, outputChannels = 2;
-        if (isOpen || devices.initialiseWithDefaultDevices (inputChannels, outputChannels).isNotEmpty())
-            return;                                      // the text would say what went wrong: the program stays silent
-        isOpen = true;
+        const auto error = devices.initialiseWithDefaultDevices (inputChannels, outputChannels);
+        if (error.isNotEmpty())
+            return;
+
+        isDeviceOpen = true;
         player.setSource (&transport);
         devices.addAudioCallback (&player);
     }
@@ -64,7 +70,7 @@ private:
     juce::AudioSourcePlayer player;
     juce::AudioTransportSource transport;
     std::unique_ptr<juce::AudioFormatReaderSource> source;
-    bool isOpen = false;
+    bool isDeviceOpen = false;
 };
 }
 
@@ -75,9 +81,8 @@ struct CAudioPlay::Player : private juce::Thread
 
     ~Player() override
     {
-        signalThreadShouldExit();
-        notify();
-        stopThread (2000);
+        constexpr int longestWait = 2000;                // milliseconds
+        stopThread (longestWait);
     }
 
     void play (const juce::File& file)
@@ -93,7 +98,8 @@ private:
         SoundOutput output;
         while (! threadShouldExit())
         {
-            if (const auto file = takeNextFile(); file != juce::File())
+            const auto file = takeNextFile();
+            if (file != juce::File())
                 output.play (file);
             wait (-1);                                   // until there is another file, or the thread has to end
         }

@@ -1,33 +1,30 @@
 #include "shell/BackQueue.h"
 
-// A page has opened. The page that it replaces joins the history, unless the same page only shows something else now.
+// A page has opened. If it replaces another page, the other page joins the history, and the user can go back to it.
 void CBackQueue::push (const juce::String& file, const ComponentParams& params)
 {
-    constexpr size_t pagesKept = 20;
-
     if (file.isEmpty())
         return;
 
-    const bool replacesPage = hasCurrentPage() && file != current.pageFile;
-    if (replacesPage)
-    {
-        if (history.size() == pagesKept)
-            history.pop_front();
+    const bool replacesAnotherPage = hasCurrentPage() && file != current.pageFile;
+    if (replacesAnotherPage)
         history.push_back (current);
-    }
+    constexpr size_t longestHistory = 20;
+    if (history.size() > longestHistory)
+        history.pop_front();
+
     current = { .params = params, .pageFile = file };
-    current.params.extend = juce::var();                 // keepState stores the page's state here when the user leaves it
+    current.params.extend = juce::var();                 // the state of the page, which keepState stores when the user leaves the page
 }
 
-// Opens the latest page of the history whose tab is still open, and returns its file. Empty: there is none, and the home page has to open.
+// Goes back to the page that the user visited last, and returns its file. Pages whose tabs were closed are skipped. If no page is left, the
+// result is empty, and the caller opens the home page.
 juce::String CBackQueue::goBack()
 {
     while (! history.empty())
     {
         const auto page = history.back();
         history.pop_back();
-        if (listener == nullptr)
-            return {};
         const bool isAnotherPage = page.pageFile != current.pageFile;
         if (isAnotherPage && listener->openVisitedPage (page))
         {
@@ -49,7 +46,7 @@ bool CBackQueue::hasFormerPages() const
     });
 }
 
-// These pages were closed since the user may not see them any more. Nothing leads back to them.
+// Forgets these pages, which the user may not see any more, so that he can't go back to them.
 void CBackQueue::remove (const juce::StringArray& files)
 {
     std::erase_if (history, [&] (const PageRecord& page) { return files.contains (page.pageFile); });
@@ -65,14 +62,14 @@ void CBackQueue::clear()
 
 PageRecord CBackQueue::getCurrentPage() const { return hasCurrentPage() ? current : defaultPageInfo(); }
 
-// The page on show has changed to another security: going back to the page later finds that one.
+// The page on show has changed to another security. When the user comes back to the page, it shows the same security.
 void CBackQueue::setCurrentCode (const juce::String& code)
 {
     if (hasCurrentPage())
         current.params.code = code;
 }
 
-// The user leaves a page in this state, and finds it like that when he goes back.
+// Stores the state in which the user leaves a page, so that he finds the page like that when he goes back.
 void CBackQueue::keepState (const juce::String& file, const juce::var& state)
 {
     if (file == current.pageFile)

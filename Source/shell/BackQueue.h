@@ -23,8 +23,8 @@ public:
     void setCurrentCode (const juce::String& code);
     void keepState (const juce::String& file, const juce::var& state);           // the state in which the current page is left
     bool hasCurrentPage() const { return current.pageFile.isNotEmpty(); }
-    bool hasFormerPages() const;                                                 // that can still be opened
-    void setListener (Listener* newListener) { listener = newListener; }
+    bool hasFormerPages() const;                                                 // which goBack can open
+    void setListener (Listener* newListener) { listener = newListener; }         // needed before goBack
 
 private:
     PageRecord current;

@@ -27,15 +27,15 @@ void FormulaWindows::commonFlagChanged (const CFormula&, bool) { postToChart (Hu
 
 void FormulaWindows::formulasChanged() { postToChart (HubCommand::formulasChanged); }
 
-// Shows the formula that the user is writing, on the K-line chart of the security on show. False: errorText says why it can't be shown.
+// Shows the editor's formula on the K-line chart, which opens if it isn't on show. False: errorText tells the user what went wrong.
 bool FormulaWindows::previewOnChart (const std::shared_ptr<CFormula>& formula, juce::String& errorText)
 {
-    const auto isChartShown = [this] { return pages.getStockView() == StockView::kLine; };
-    if (! isChartShown())
+    if (pages.getStockView() != StockView::kLine)
         pages.openPage ({ .file = "stock_detail.json", .params = pages.getParamsOfShownPage(),
                           .extend = makeObject ({ { "DetailType", (int) StockView::kLine } }) });
 
-    if (! isChartShown())                                // the page couldn't be opened
+    const bool hasOpened = pages.getStockView() == StockView::kLine;
+    if (! hasOpened)
         errorText = "K线图无法打开！"_s;
     else if (! pages.getContent().showFormula (formula))
         errorText = "K线图现在不能显示该公式！"_s;

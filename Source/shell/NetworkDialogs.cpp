@@ -28,15 +28,18 @@ constexpr HostCheck hostChecks[] =
     { ServerHost::f10, "个股资料服务器", 80 },
 };
 
+constexpr ConstantText marketDataCaption = "行情连接";
+
 juce::String millisecondsSince (double start) { return juce::String (juce::roundToInt (juce::Time::getMillisecondCounterHiRes() - start)) + " 毫秒"_s; }
 
-// Looks the server's address up and connects to it, which can take seconds. Returns what to tell the user.
+// Looks up the address of a server and connects to the server, which can take seconds. Returns what to tell the user.
 juce::String checkHost (const juce::String& host, int port)
 {
     if (host.isEmpty())
         return "未配置"_s;
-    if (host.endsWithIgnoreCase (".test"))
-        return "由程序自带的数据服务应答"_s;             // such a host exists in no network
+    const bool isPartOfProgram = host.endsWithIgnoreCase (".test");              // no network has such servers
+    if (isPartOfProgram)
+        return "由程序自带的数据服务应答"_s;
 
     const auto lookUpStart = juce::Time::getMillisecondCounterHiRes();
     addrinfo* found = nullptr;
@@ -57,7 +60,7 @@ juce::String checkHost (const juce::String& host, int port)
 juce::String getLocalAddresses()
 {
     juce::StringArray addresses;
-    for (auto& address : juce::IPAddress::getAllAddresses (false))
+    for (auto& address : juce::IPAddress::getAllAddresses())
         if (address != juce::IPAddress::local())
             addresses.add (address.toString());
     return addresses.isEmpty() ? "没有网络连接"_s : addresses.joinIntoString (", ");
@@ -71,20 +74,19 @@ public:
     {
         setOkText ("保存"_s);
         setCancelText ("关闭"_s);
-        setSize (600, 370);
 
-        // The rows of the window: this computer's addresses, the servers, the market data.
+        const auto stillChecking = "检测中..."_s;
         rows.push_back ({ "本机地址"_s, getLocalAddresses() });
-        for (auto& check : hostChecks)
-            rows.push_back ({ check.caption, "检测中..."_s });
-        rows.push_back ({ "行情连接"_s, "检测中..."_s });
+        for (auto& server : hostChecks)
+            rows.push_back ({ server.caption, stillChecking });
+        rows.push_back ({ marketDataCaption, stillChecking });
         checkMarketData();
         checkServers();
     }
 
     ~CNetCheckComponent() override { *isClosed = true; }
 
-    // The rows as a text that the user can send to the support.
+    // The results as a text that the user can send to the support.
     juce::String getReport() const
     {
         juce::StringArray lines { juce::Time::getCurrentTime().formatted ("%Y-%m-%d %H:%M:%S"), juce::String (ProgramVersion) };
@@ -117,28 +119,27 @@ private:
         connectMarketForCurrentUser ([panel = SafePointer<CNetCheckComponent> (this), start] (bool connected)
         {
             if (panel != nullptr)
-                panel->showResult (panel->rows.size() - 1, connected ? "正常，"_s + millisecondsSince (start) : "无法连接"_s);
+                panel->showResult (marketDataCaption, connected ? "正常，"_s + millisecondsSince (start) : "无法连接"_s);
         });
     }
 
-    // On a thread of its own, since each check can take seconds. The thread ends after the window, once the check that is running is over.
+    // Checks the servers on a thread of its own, since each check can take seconds. When the window closes, the thread ends after the current check.
     void checkServers()
     {
-        const auto showOnMessageThread = toMessageThread (*this, [] (CNetCheckComponent& self, size_t row, const juce::String& text)
-        {
-            self.showResult (row, text);
-        });
+        const auto showOnMessageThread = toMessageThread (*this, std::mem_fn (&CNetCheckComponent::showResult));
         std::thread ([showOnMessageThread, isClosed = isClosed]
         {
-            constexpr size_t firstRow = 1;               // below this computer's addresses
-            for (size_t i = 0; i < std::size (hostChecks) && ! *isClosed; ++i)
-                showOnMessageThread (firstRow + i, checkHost (getServerHost (hostChecks[i].host), hostChecks[i].port));
+            for (const auto& server : hostChecks)
+                if (! *isClosed)
+                    showOnMessageThread (juce::String (server.caption), checkHost (getServerHost (server.host), server.port));
         }).detach();
     }
 
-    void showResult (size_t row, const juce::String& text)
+    void showResult (const juce::String& caption, const juce::String& result)
     {
-        rows[row].result = text;
+        for (auto& row : rows)
+            if (row.caption == caption)
+                row.result = result;
         repaint();
     }
 
@@ -146,15 +147,10 @@ private:
     std::shared_ptr<std::atomic<bool>> isClosed = std::make_shared<std::atomic<bool>> (false);           // shared with the thread, which lives longer
 };
 
-// How switchNetwork ends the program.
-std::function<void()>& getQuitFunction()
-{
-    static std::function<void()> quit = platform::quitProgram;
-    return quit;
-}
+std::function<void()> endProgram = platform::quitProgram;
 }
 
-// Checks the network in a window, whose button "保存" writes what it says to a file.
+// Checks the network, and shows the results in a window. The button "保存" saves them in a file.
 void showNetCheck()
 {
     if (showMessageComponentDialog ({ .message = "将检测您的网络环境，是否继续？"_s, .cancelText = "取消"_s }) != dialogOk)
@@ -171,14 +167,14 @@ void showNetCheck()
         showWarningTip ("保存失败"_s);
 }
 
-void setQuitFunction (std::function<void()> quit) { getQuitFunction() = std::move (quit); }
+void setQuitFunction (std::function<void()> quit) { endProgram = std::move (quit); }
 
+// Changes between the default and the backup network if the user agrees. The program ends, and uses the other network from its next start on.
 void switchNetwork()
 {
     if (showMessageComponentDialog ({ .title = "网络切换"_s, .message = "切换网络需要关闭程序，确定现在切换吗？"_s, .cancelText = "取消"_s }) != dialogOk)
         return;
 
-    changeNetwork();                                     // stored: the next start uses the other network
-    const auto quit = getQuitFunction();
-    quit();
+    changeNetwork();
+    endProgram();
 }

@@ -7,8 +7,7 @@
 
 void showNetCheck();                                     // asks, then checks name look-up, servers and market data in a window
 
-// Asks, then changes between default and backup network, and ends the program: the next start uses the other network.
-void switchNetwork();
+void switchNetwork();                                    // between default and backup network
 
 // How switchNetwork ends the program. The application sets this to sign the user out first.
 void setQuitFunction (std::function<void()> quit);
