@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
-namespace host
+namespace browser_host
 {
 namespace
 {

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-namespace host
+namespace browser_host
 {
 // Hosts that only the market-data library answers for are asked for under this scheme, through the program.
 constexpr const char* libraryScheme = "tarnwick";

@@ -8,7 +8,7 @@
 #include "browser_host/PageFunctions.h"
 #include "browser_host/Signals.h"
 
-namespace host
+namespace browser_host
 {
 namespace
 {
@@ -97,7 +97,7 @@ Browser::Browser (Settings chosen)
       requests (context, program, settings.hostFolder + "/loadError/black_index.html"), keys (view, window, program), film (view, window, program)
 {
     keys.escapePressed = [this] { goBack(); };
-    keys.showsForeignPage = [this] { return way.showsForeignPage(); };
+    keys.showsForeignPage = [this] { return navigation.showsForeignPage(); };
     watchEngine();
     gtk_style_context_add_provider_for_screen (gdk_screen_get_default(), GTK_STYLE_PROVIDER (background), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
     setSkin (settings.skin);
@@ -133,10 +133,10 @@ void Browser::obey (const std::string& text)
         { "qzLoadString=",  [] (Browser& self, const std::string& value)                                 // as a page of the web server
                             { self.open ("https://" + self.settings.hosts.substr (0, self.settings.hosts.find (',')) + "/", value); } },
         { "qzBrowserId=",   [] (Browser& self, const std::string& value) { self.idOfNextPage = toNumber (value); } },
-        { "qzPlace=",       [] (Browser& self, const std::string& value) { self.way.openNextAt (std::atoi (value.c_str())); } },
+        { "qzPlace=",       [] (Browser& self, const std::string& value) { self.navigation.openNextAt (std::atoi (value.c_str())); } },
         { "qzGoBack",       [] (Browser& self, const std::string&) { self.goBack(); } },
         { "qzReload",       [] (Browser& self, const std::string&) { self.loadAgain(); } },
-        { "qzNewDay",       [] (Browser& self, const std::string&) { self.carryOut (self.way.beginNewDay (self.getAddress())); } },
+        { "qzNewDay",       [] (Browser& self, const std::string&) { self.carryOut (self.navigation.beginNewDay (self.getAddress())); } },
         { "qzFetched=",     [] (Browser& self, const std::string& value) { self.requests.answerArrived (value); } },
         { "qzUserInfo=",    [] (Browser& self, const std::string& value) { self.tellPages ("userInfo", value); } },
         { "qzUserEvent=",   [] (Browser& self, const std::string& value) { self.tellPages ("userEvent", value); } },
@@ -162,7 +162,7 @@ void Browser::obey (const std::string& text)
 void Browser::open (const std::string& address, const std::string& ownText)
 {
     program.setBrowserId (idOfNextPage);
-    carryOut (way.open (address, ownText));
+    carryOut (navigation.open (address, ownText));
 }
 
 void Browser::setSkin (const std::string& name)
@@ -247,10 +247,10 @@ void Browser::goBack()
     std::vector<std::string> history;                    // the page on show, and those before it
     for (int place = 0; auto* page = webkit_back_forward_list_get_nth_item (pages, place); --place)
         history.push_back (webkit_back_forward_list_item_get_uri (page));
-    carryOut (way.goBack (getAddress(), history));
+    carryOut (navigation.goBack (getAddress(), history));
 }
 
-void Browser::loadAgain() { carryOut (way.loadAgain (getAddress())); }
+void Browser::loadAgain() { carryOut (navigation.loadAgain (getAddress())); }
 
 // A page asks something in a widget above it. The engine also has widgets there that nobody sees.
 static bool isQuestion (GtkWidget* part) { return gtk_widget_get_visible (part); }
@@ -365,9 +365,9 @@ void Browser::serverAnswered (WebKitResponsePolicyDecision* response)
 {
     const auto* address = webkit_uri_response_get_uri (webkit_response_policy_decision_get_response (response));
     if (webkit_response_policy_decision_is_main_frame_main_resource (response))
-        way.pageAnswered (address);
+        navigation.pageAnswered (address);
     else
-        way.frameAnswered (address);
+        navigation.frameAnswered (address);
 }
 
 // False: the page on show stays. Some links call the program instead, others are loaded from here by another address.
@@ -381,7 +381,7 @@ bool Browser::mayFollowLink (const std::string& address, WebKitNavigationAction*
     if (address.starts_with (programLinks))
     {
         const bool isFromServer = webkit_navigation_action_is_redirect (action);                 // which may be anybody's
-        if (! way.showsForeignPage() && ! isFromServer)
+        if (! navigation.showsForeignPage() && ! isFromServer)
             program.tell (address);
         return false;
     }
@@ -402,9 +402,9 @@ bool Browser::mayFollowLink (const std::string& address, WebKitNavigationAction*
 void Browser::loadChanged (WebKitLoadEvent event)
 {
     if (event == WEBKIT_LOAD_STARTED)
-        carryOut (way.loadBegan());
+        carryOut (navigation.loadBegan());
     else if (event == WEBKIT_LOAD_COMMITTED)
-        carryOut (way.pageAppeared (getAddress()));
+        carryOut (navigation.pageAppeared (getAddress()));
     else if (event == WEBKIT_LOAD_FINISHED)
     {
         loadEnded();
@@ -419,7 +419,7 @@ void Browser::loadEnded()
 {
     const bool hasAnotherBegun = webkit_web_view_is_loading (view);
     if (! hasAnotherBegun)
-        carryOut (way.loadEnded (getAddress()));
+        carryOut (navigation.loadEnded (getAddress()));
 }
 
 // True: the engine needn't tell of the error.
@@ -428,15 +428,15 @@ bool Browser::loadFailed (WebKitLoadEvent, const char* address, GError* error)
     const bool isNoPage = g_error_matches (error, WEBKIT_POLICY_ERROR, WEBKIT_POLICY_ERROR_FRAME_LOAD_INTERRUPTED_BY_POLICY_CHANGE);
     const bool isReplaced = g_error_matches (error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED);
     if (isNoPage)
-        carryOut (way.loadRefused());
+        carryOut (navigation.loadRefused());
     else if (! isReplaced)
-        carryOut (way.loadFailed (address));
+        carryOut (navigation.loadFailed (address));
     return true;
 }
 
 bool Browser::certificateRefused (const char* address, GTlsCertificate*, GTlsCertificateFlags)
 {
-    carryOut (way.loadFailed (address));
+    carryOut (navigation.loadFailed (address));
     return true;
 }
 
@@ -462,7 +462,7 @@ void Browser::leavePageThatHangs()
         *static_cast<bool*> (found) |= isQuestion (part);
     }, &isWaitingForPage);
     if (isWaitingForPage)
-        carryOut (way.shownPageHangs());
+        carryOut (navigation.shownPageHangs());
 }
 
 // One of the program's own pages has called a function of the object qzClient.
@@ -491,7 +491,7 @@ void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
     }
     const bool wasEndedHere = reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API;
     if (! wasEndedHere)
-        carryOut (way.processBroke (getAddress(), g_get_monotonic_time() / G_TIME_SPAN_SECOND));
+        carryOut (navigation.processBroke (getAddress(), g_get_monotonic_time() / G_TIME_SPAN_SECOND));
 }
 
 // The page says how many pixels the reader has scrolled down, and its address: "700 https://..."
@@ -499,7 +499,7 @@ void Browser::pageScrolled (WebKitJavascriptResult* result)
 {
     char* text = jsc_value_to_string (webkit_javascript_result_get_js_value (result));
     if (const auto* divider = std::strchr (text, ' '))
-        carryOut (way.pageScrolled (divider + 1, std::atoi (text)));
+        carryOut (navigation.pageScrolled (divider + 1, std::atoi (text)));
     g_free (text);
 }
 

@@ -1,13 +1,13 @@
 // One web view in a window of its own, which the program puts where the page belongs. This class passes on what happens in the web
 // engine, and carries out what the program says and what follows for the page:
 //
-//     PageWay         what a page goes through until it is complete, and what is done when it doesn't come, hangs or leads elsewhere
-//     PageRequests    what it fetches through the program
-//     PageKeys        which keys it gets, and which the program gets back
-//     FilmScreen      films that fill the screen
+//     PageNavigation    what a page goes through until it is complete, and what is done when it doesn't come, hangs or leads elsewhere
+//     PageRequests      what it fetches through the program
+//     PageKeys          which keys it gets, and which the program gets back
+//     FilmScreen        films that fill the screen
 //
-// A click on an article: decide, loadChanged and loadEnded tell PageWay, and the program hears OnLoadStart, OnLoadShown and OnLoadEnd.
-// Escape, from PageKeys or from the program as qzGoBack: goBack asks PageWay, which leads to a former page or tells the program.
+// A click on an article: decide, loadChanged and loadEnded tell PageNavigation, and the program hears OnLoadStart, OnLoadShown and OnLoadEnd.
+// Escape, from PageKeys or from the program as qzGoBack: goBack asks PageNavigation, which leads to a former page or tells the program.
 //
 // What the program tells its pages begins with a row in obey. It runs a function of the page, or tellPages keeps it for a function of qzClient:
 // that one has a row in PageFunctions.h, and its answer in PageObject.cpp.
@@ -21,11 +21,11 @@
 #include "browser_host/Addresses.h"
 #include "browser_host/FilmScreen.h"
 #include "browser_host/PageKeys.h"
+#include "browser_host/PageNavigation.h"
 #include "browser_host/PageRequests.h"
-#include "browser_host/PageWay.h"
 #include "browser_host/Program.h"
 
-namespace host
+namespace browser_host
 {
 struct Settings
 {
@@ -88,7 +88,7 @@ private:
     WebKitWebView* const view;
     GtkWidget* const window;                             // inside one of the program's
     GtkCssProvider* const background;                     // the window's colour until the page paints
-    PageWay way { trusted };
+    PageNavigation navigation { trusted };
     PageRequests requests;
     PageKeys keys;
     FilmScreen film;

@@ -7,7 +7,7 @@
 
 #include "browser_host/Signals.h"
 
-namespace host
+namespace browser_host
 {
 FilmScreen::FilmScreen (WebKitWebView* pageView, GtkWidget* windowOfPage, Program& mainProgram)
     : view (pageView), pageWindow (windowOfPage), program (mainProgram)

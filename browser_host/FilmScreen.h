@@ -6,7 +6,7 @@
 
 #include "browser_host/Program.h"
 
-namespace host
+namespace browser_host
 {
 class FilmScreen
 {

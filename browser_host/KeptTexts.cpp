@@ -10,7 +10,7 @@
 #include "browser_host/Addresses.h"
 #include "platform/files/SafeFile.h"
 
-namespace host
+namespace browser_host
 {
 namespace
 {

@@ -4,7 +4,7 @@
 #include <map>
 #include <string>
 
-namespace host
+namespace browser_host
 {
 using KeptTexts = std::map<std::string, std::map<std::string, std::string>>;      // user -> key -> text
 

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-namespace host
+namespace browser_host
 {
 enum class Answer { program, text, number, truth };      // program: the call goes on to the main program
 

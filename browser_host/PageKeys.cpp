@@ -3,7 +3,7 @@
 #include "browser_host/PageFunctions.h"
 #include "browser_host/Signals.h"
 
-namespace host
+namespace browser_host
 {
 PageKeys::PageKeys (WebKitWebView* pageView, GtkWidget* pageWindow, Program& mainProgram)
     : view (pageView), window (pageWindow), program (mainProgram)

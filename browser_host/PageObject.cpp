@@ -14,11 +14,11 @@
 
 namespace
 {
-using host::Answer;
+using browser_host::Answer;
 
 std::map<std::string, std::string> programData;          // what the program lets its pages know, with the names that Browser::obey gives
 std::string keptTextsFile;                               // where pages keep texts beyond their life
-std::unique_ptr<host::TrustedPlaces> trustedPlaces;
+std::unique_ptr<browser_host::TrustedPlaces> trustedPlaces;
 WebKitWebExtension* extension = nullptr;
 
 template <typename Value> struct Unref { void operator() (Value* value) const { g_object_unref (value); } };
@@ -112,7 +112,7 @@ std::string argumentOf (JSCValue* value)
 // another comes into the frame.
 struct Call
 {
-    const host::PageFunction* function;
+    const browser_host::PageFunction* function;
     guint64 page;
     bool allowed;
 };
@@ -135,13 +135,13 @@ std::string answerText (const std::string& name, JSCContext* context, GPtrArray*
     if (name == "getProductName") return userText (context, "product", "productName");
     if (name == "getAppVersion")  return userText (context, "product", "version");
     if (name == "getBrowserInfoWithUser" && count == 1)
-        return host::findKeptText (keptTextsFile, argument (0), messageKey);
+        return browser_host::findKeptText (keptTextsFile, argument (0), messageKey);
     if (name == "getTextWithKey" && count == 2)
-        return host::findKeptText (keptTextsFile, argument (0), argument (1));
+        return browser_host::findKeptText (keptTextsFile, argument (0), argument (1));
 
     const auto keep = [] (const std::string& user, const std::string& key, const std::string& text)
     {
-        if (! user.empty() && ! key.empty() && ! text.empty() && ! host::keepText (keptTextsFile, user, key, text))
+        if (! user.empty() && ! key.empty() && ! text.empty() && ! browser_host::keepText (keptTextsFile, user, key, text))
             g_warning ("A text of a page was not kept");
     };
     if (name == "saveBrowserInfoWithUser" && count == 2)
@@ -174,7 +174,7 @@ bool sendToProgram (const Call& call, GPtrArray* arguments)
     for (guint i = 0; i < arguments->len; ++i)
         text += argumentOf (static_cast<JSCValue*> (arguments->pdata[i])) + ";";
     webkit_web_page_send_message_to_view (page,
-        webkit_user_message_new (host::callMessage, g_variant_new ("(ss)", call.function->name, text.c_str())),
+        webkit_user_message_new (browser_host::callMessage, g_variant_new ("(ss)", call.function->name, text.c_str())),
         nullptr, nullptr, nullptr);
     return true;
 }
@@ -205,7 +205,7 @@ void windowCleared (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* 
     const ScriptValue address (jsc_context_evaluate (context.get(), "location.href", -1));     // the frame may already name the page that comes next
     const bool trusted = trustedPlaces->isTrusted (copyAndFree (jsc_value_to_string (address.get())));
     const ScriptValue object (jsc_value_new_object (context.get(), nullptr, nullptr));
-    for (const auto& function : host::pageFunctions)
+    for (const auto& function : browser_host::pageFunctions)
     {
         auto* call = new Call { &function, webkit_web_page_get_id (page), trusted };       // the script engine deletes it
         const auto release = [] (gpointer pointer) { delete static_cast<Call*> (pointer); };
@@ -232,12 +232,12 @@ bool canType (WebKitWebPage* page)
 // The host asks whether one can type in the page, or has new data of the program.
 gboolean messageArrived (WebKitWebPage* page, WebKitUserMessage* message, gpointer)
 {
-    if (std::strcmp (webkit_user_message_get_name (message), host::typingMessage) == 0)
+    if (std::strcmp (webkit_user_message_get_name (message), browser_host::typingMessage) == 0)
     {
-        webkit_user_message_send_reply (message, webkit_user_message_new (host::typingMessage, g_variant_new_boolean (canType (page))));
+        webkit_user_message_send_reply (message, webkit_user_message_new (browser_host::typingMessage, g_variant_new_boolean (canType (page))));
         return TRUE;
     }
-    if (std::strcmp (webkit_user_message_get_name (message), host::dataMessage) != 0)
+    if (std::strcmp (webkit_user_message_get_name (message), browser_host::dataMessage) != 0)
         return FALSE;
     const char *name, *value;
     g_variant_get (webkit_user_message_get_parameters (message), "(&s&s)", &name, &value);
@@ -262,7 +262,7 @@ extern "C" G_MODULE_EXPORT void webkit_web_extension_initialize_with_user_data (
     g_variant_iter_free (data);
     extension = itsExtension;
     keptTextsFile = file;
-    trustedPlaces = std::make_unique<host::TrustedPlaces> (hosts, folder);
+    trustedPlaces = std::make_unique<browser_host::TrustedPlaces> (hosts, folder);
 
     g_signal_connect (webkit_script_world_get_default(), "window-object-cleared", G_CALLBACK (windowCleared), nullptr);
     g_signal_connect (extension, "page-created", G_CALLBACK (pageCreated), nullptr);

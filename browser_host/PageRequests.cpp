@@ -5,7 +5,7 @@
 
 #include "browser_host/Addresses.h"
 
-namespace host
+namespace browser_host
 {
 namespace
 {

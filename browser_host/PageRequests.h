@@ -9,7 +9,7 @@
 
 #include "browser_host/Program.h"
 
-namespace host
+namespace browser_host
 {
 class PageRequests
 {

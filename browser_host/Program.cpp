@@ -4,7 +4,7 @@
 
 #include <glib-unix.h>
 
-namespace host
+namespace browser_host
 {
 // heard: what the program says; gone: it has ended.
 void Program::listen (std::function<void (const std::string&)> heard, std::function<void()> gone)

@@ -5,9 +5,9 @@
 #include <functional>
 #include <string>
 
-#include "platform/host_channel/HostChannel.h"
+#include "platform/helper_process/HelperChannel.h"
 
-namespace host
+namespace browser_host
 {
 class Program
 {
@@ -24,7 +24,7 @@ private:
     bool read();
     void sendRestLater();
 
-    platform::HostChannel channel { platform::hostDescriptor };
+    platform::HelperChannel channel { platform::helperDescriptor };
     std::function<void (const std::string&)> onMessage;
     std::function<void()> onEnd;
     uint32_t id;

@@ -5,7 +5,7 @@
 
 #include <glib-object.h>
 
-namespace host
+namespace browser_host
 {
 // For connect() below. The last parameter is the function once more: from it, the compiler learns what the function takes and returns.
 template <auto function, typename Owner, typename Result, typename... Arguments>

@@ -35,11 +35,11 @@ int main (int argc, char** argv)
     g_object_set (gtk_settings_get_default(), "gtk-xft-dpi", static_cast<int> (scale * 96 * 1024), nullptr);
 
     std::error_code error;
-    host::Browser browser ({ .browserId = static_cast<uint32_t> (std::strtoul (valueOf (argc, argv, "--msgWindowID").c_str(), nullptr, 10)),
-                             .hosts = valueOf (argc, argv, "--hosts"),
-                             .skin = valueOf (argc, argv, "--style"),
-                             .folder = std::filesystem::current_path (error),
-                             .hostFolder = std::filesystem::read_symlink ("/proc/self/exe", error).parent_path() });
+    browser_host::Browser browser ({ .browserId = static_cast<uint32_t> (std::strtoul (valueOf (argc, argv, "--msgWindowID").c_str(), nullptr, 10)),
+                                     .hosts = valueOf (argc, argv, "--hosts"),
+                                     .skin = valueOf (argc, argv, "--style"),
+                                     .folder = std::filesystem::current_path (error),
+                                     .hostFolder = std::filesystem::read_symlink ("/proc/self/exe", error).parent_path() });
     gtk_main();
     return 0;
 }

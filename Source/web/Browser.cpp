@@ -10,7 +10,7 @@
 #include "constants/Product.h"
 #include "constants/Servers.h"
 #include "platform/desktop_windows/DesktopWindows.h"
-#include "platform/host_channel/HostChannel.h"
+#include "platform/helper_process/HelperChannel.h"
 #include "platform/page_window/PageWindow.h"
 #include "platform/paths/Paths.h"
 #include "platform/readable_watch/ReadableWatch.h"
@@ -96,10 +96,10 @@ struct PageHolder final : juce::XEmbedComponent
 // The program that shows the page. Its messages are read as soon as they come.
 struct CCefBrowser::Host
 {
-    Host (std::unique_ptr<platform::HostProcess> itsProcess, std::function<void()> onReadable)
+    Host (std::unique_ptr<platform::HelperProcess> itsProcess, std::function<void()> onReadable)
         : process (std::move (itsProcess)), watch (process->channel.getDescriptor(), std::move (onReadable)) {}
 
-    const std::unique_ptr<platform::HostProcess> process;
+    const std::unique_ptr<platform::HelperProcess> process;
     const platform::ReadableWatch watch;
 };
 
@@ -125,12 +125,12 @@ bool CCefBrowser::launchHost()
 
     const auto program = platform::fileInRunFolder ("QZ_Browser").getFullPathName();
     const auto idBeforeFirstPage = getFirstIdOfBrowser (id);                     // then each page gets an id of its own
-    auto process = platform::HostProcess::start (program.toStdString(),
-                                                 { "--msgWindowID=" + std::to_string (idBeforeFirstPage),
-                                                   "--hosts=" + joinOwnServers().toStdString(),
-                                                   "--style=" + CLookAndFeelMgr::getInstance()->getStyleName().toStdString(),
-                                                   "--version=" + juce::String (ProgramVersion).toStdString(),
-                                                   "--scale=" + std::to_string (getDesktopScaleFactor()) });
+    auto process = platform::HelperProcess::start (program.toStdString(),
+                                                   { "--msgWindowID=" + std::to_string (idBeforeFirstPage),
+                                                     "--hosts=" + joinOwnServers().toStdString(),
+                                                     "--style=" + CLookAndFeelMgr::getInstance()->getStyleName().toStdString(),
+                                                     "--version=" + juce::String (ProgramVersion).toStdString(),
+                                                     "--scale=" + std::to_string (getDesktopScaleFactor()) });
     if (process == nullptr)
     {
         getLogger().error ("The browser host doesn't start");
@@ -277,8 +277,8 @@ void CCefBrowser::fetch (const juce::String& request)
 {
     const auto number = request.upToFirstOccurrenceOf (";", false, false).toStdString();
     const auto url = request.fromFirstOccurrenceOf (";", false, false);
-    const auto address = host::parseAddress (url.toStdString());
-    if (! host::isLibraryHost (address.host))
+    const auto address = browser_host::parseAddress (url.toStdString());
+    if (! browser_host::isLibraryHost (address.host))
         return sendBytes ("qzFetched=" + number + ";0;");
 
     const auto pathWithoutAnchor = address.rest.substr (0, address.rest.find ('#'));

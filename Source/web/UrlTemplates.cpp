@@ -10,7 +10,7 @@
 
 bool isOwnServer (const juce::String& text)
 {
-    const auto address = host::parseAddress (text.toStdString());
+    const auto address = browser_host::parseAddress (text.toStdString());
     return (address.scheme == "http" || address.scheme == "https") && isConfiguredHost (address.host);
 }
 
@@ -53,7 +53,7 @@ juce::String expandUrl (const juce::String& address, const juce::String& code)
     if (needsSignIn)
         return {};
 
-    const bool isLocalFile = host::parseAddress (url.toStdString()).host.empty();
+    const bool isLocalFile = browser_host::parseAddress (url.toStdString()).host.empty();
     const bool mayKnowInstallation = isOwnPage || isLocalFile;
     const auto watchList = isOwnPage ? getMyStockCodes().joinIntoString (",") : juce::String();
     const auto edition = mayKnowInstallation ? juce::String (editionOfLevel (users.getUserLevel())) : juce::String();

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/desktop_windows/WindowManager.h"
-#include "platform/host_channel/HostChannel.h"
+#include "platform/helper_process/HelperChannel.h"
 
 namespace platform
 {

@@ -2,7 +2,7 @@
 
 #include <poll.h>
 
-#include "platform/host_channel/HostChannel.h"
+#include "platform/helper_process/HelperChannel.h"
 #include "platform/paths/Paths.h"
 
 namespace platform
@@ -14,8 +14,8 @@ WorkbookResult readWorkbook (const juce::File& file, juce::String& text)
     text = {};
     if (! file.hasReadAccess())
         return WorkbookResult::locked;
-    const auto reader = HostProcess::start (fileInRunFolder ("read_workbook").getFullPathName().toStdString(),
-                                            { file.getFullPathName().toStdString() });
+    const auto reader = HelperProcess::start (fileInRunFolder ("read_workbook").getFullPathName().toStdString(),
+                                              { file.getFullPathName().toStdString() });
     if (reader == nullptr)
         return WorkbookResult::damaged;
 

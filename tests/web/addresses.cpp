@@ -38,7 +38,7 @@ TEST (Addresses, APageIsTrustedForItsRealAddress)
     folder.getChildFile ("own.html").create();
     fileInRunFolder ("other.html").create();
     fileInRunFolder ("other.html").createSymbolicLink (folder.getChildFile ("link.html"), true);
-    const host::TrustedPlaces places ("web.tarnwick.test,real.example:8080", folder.getFullPathName().toStdString());
+    const browser_host::TrustedPlaces places ("web.tarnwick.test,real.example:8080", folder.getFullPathName().toStdString());
     const auto file = [&] (const char* name) { return "file://" + folder.getFullPathName().toStdString() + "/" + name; };
 
     for (const auto& own : std::vector<std::string> { "https://web.tarnwick.test/a", "tarnwick://web.tarnwick.test/a",
@@ -54,9 +54,9 @@ TEST (Addresses, APageIsTrustedForItsRealAddress)
                                                         "file:///etc/passwd", "file://web.tarnwick.test/etc/passwd" })
         EXPECT_FALSE (places.isTrusted (other)) << other;
 
-    EXPECT_EQ (host::toLibraryAddress ("http://web.tarnwick.test:80/a?b#c"), "tarnwick://web.tarnwick.test/a?b#c");
-    EXPECT_EQ (host::toLibraryAddress ("https://real.example/a"), "https://real.example/a");
-    EXPECT_EQ (host::toWebAddress ("tarnwick://web.tarnwick.test/a?b"), "https://web.tarnwick.test/a?b");
+    EXPECT_EQ (browser_host::toLibraryAddress ("http://web.tarnwick.test:80/a?b#c"), "tarnwick://web.tarnwick.test/a?b#c");
+    EXPECT_EQ (browser_host::toLibraryAddress ("https://real.example/a"), "https://real.example/a");
+    EXPECT_EQ (browser_host::toWebAddress ("tarnwick://web.tarnwick.test/a?b"), "https://web.tarnwick.test/a?b");
 }
 
 TEST (Addresses, OwnPagesAreFoundInAFolderOfAnyName)
@@ -66,7 +66,7 @@ TEST (Addresses, OwnPagesAreFoundInAFolderOfAnyName)
     folder.setAsCurrentWorkingDirectory();
     const auto address = expandUrl ("#localfile#/own.html?a=#level#");
     here.setAsCurrentWorkingDirectory();
-    EXPECT_TRUE (host::TrustedPlaces ("", pages.getFullPathName().toStdString()).isLocalPage (address.toStdString())) << address;
+    EXPECT_TRUE (browser_host::TrustedPlaces ("", pages.getFullPathName().toStdString()).isLocalPage (address.toStdString())) << address;
     EXPECT_TRUE (address.endsWith ("own.html?a=0"));
 }
 
@@ -74,19 +74,19 @@ TEST (KeptTexts, SurviveWhateverTheyHoldAndWhoeverWritesBesides)
 {
     const auto file = fileInRunFolder ("kept.bin").getFullPathName().toStdString();
     const std::string odd = " a\r\n%41 \xe6\xb5\xa6 %";
-    EXPECT_TRUE (host::keepText (file, "user 1", "key\n", odd));
+    EXPECT_TRUE (browser_host::keepText (file, "user 1", "key\n", odd));
     std::vector<std::thread> writers;
     for (int i = 0; i < 8; ++i)
         writers.emplace_back ([&, i]
         {
             for (int k = 0; k < 10; ++k)
-                host::keepText (file, "writer" + std::to_string (i), std::to_string (k), "text");
+                browser_host::keepText (file, "writer" + std::to_string (i), std::to_string (k), "text");
         });
     for (auto& writer : writers)
         writer.join();
 
-    const auto texts = host::readKeptTexts (file);
-    EXPECT_EQ (host::findKeptText (file, "user 1", "key\n"), odd);
+    const auto texts = browser_host::readKeptTexts (file);
+    EXPECT_EQ (browser_host::findKeptText (file, "user 1", "key\n"), odd);
     ASSERT_EQ (texts.size(), 9u);
     for (int i = 0; i < 8; ++i)
         EXPECT_EQ (texts.at ("writer" + std::to_string (i)).size(), 10u);
@@ -97,11 +97,11 @@ TEST (KeptTexts, FilesOfFormerVersionsAreRead)
     const auto file = fileInRunFolder ("former.bin");
     file.replaceWithText ("20,181,114\n1\n10016\n2\nqz_MessageInfo\n%7B1%\nlast\ntext\n-1");
     const auto path = file.getFullPathName().toStdString();
-    EXPECT_EQ (host::findKeptText (path, "10016", "qz_MessageInfo"), "%7B1%") << "nothing was a code then";
-    EXPECT_TRUE (host::keepText (path, "10016", "new", "x"));
-    EXPECT_EQ (host::findKeptText (path, "10016", "qz_MessageInfo"), "%7B1%");
-    EXPECT_EQ (host::findKeptText (path, "10016", "last"), "text");
-    EXPECT_EQ (host::findKeptText (path, "10016", "none"), "");
+    EXPECT_EQ (browser_host::findKeptText (path, "10016", "qz_MessageInfo"), "%7B1%") << "nothing was a code then";
+    EXPECT_TRUE (browser_host::keepText (path, "10016", "new", "x"));
+    EXPECT_EQ (browser_host::findKeptText (path, "10016", "qz_MessageInfo"), "%7B1%");
+    EXPECT_EQ (browser_host::findKeptText (path, "10016", "last"), "text");
+    EXPECT_EQ (browser_host::findKeptText (path, "10016", "none"), "");
 }
 
 TEST (KeptTexts, ADamagedFileIsSetAside)
@@ -113,12 +113,12 @@ TEST (KeptTexts, ADamagedFileIsSetAside)
         file.replaceWithText (content);
         const auto written = file.loadFileAsString();
         const auto path = file.getFullPathName().toStdString();
-        EXPECT_TRUE (host::keepText (path, "user", "new", "x"));
+        EXPECT_TRUE (browser_host::keepText (path, "user", "new", "x"));
         EXPECT_EQ (former.loadFileAsString(), written);
-        EXPECT_EQ (host::findKeptText (path, "user", "new"), "x");
+        EXPECT_EQ (browser_host::findKeptText (path, "user", "new"), "x");
     }
     const auto file = fileInRunFolder ("folder.bin");
     file.getChildFile ("x").create();
-    EXPECT_TRUE (host::keepText (file.getFullPathName().toStdString(), "user", "new", "x"));
+    EXPECT_TRUE (browser_host::keepText (file.getFullPathName().toStdString(), "user", "new", "x"));
     EXPECT_TRUE (file.getSiblingFile ("folder.bin.bad").getChildFile ("x").existsAsFile());
 }

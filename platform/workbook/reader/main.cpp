@@ -7,7 +7,7 @@
 #include <poll.h>
 #include <sys/resource.h>
 
-#include "platform/host_channel/HostChannel.h"
+#include "platform/helper_process/HelperChannel.h"
 
 namespace
 {
@@ -64,11 +64,11 @@ int main (int argc, char* argv[])
     std::string text;
     if (argc != 2 || ! read (argv[1], text))
         return 1;
-    platform::HostChannel channel (platform::hostDescriptor);
+    platform::HelperChannel channel (platform::helperDescriptor);
     channel.send ({ .text = std::move (text) });
     while (channel.hasUnsent())
     {
-        pollfd waiting { platform::hostDescriptor, POLLOUT, 0 };
+        pollfd waiting { platform::helperDescriptor, POLLOUT, 0 };
         poll (&waiting, 1, -1);
         channel.flush();
     }

@@ -1,10 +1,10 @@
-#include "browser_host/PageWay.h"
+#include "browser_host/PageNavigation.h"
 
 #include <algorithm>
 #include <cstring>
 #include <utility>
 
-namespace host
+namespace browser_host
 {
 namespace
 {
@@ -26,7 +26,7 @@ std::string withoutHeading (const std::string& address)
 
 //======================================================================================================================
 // The program opens a page, or shows a content of its own as if it came from that address.
-Orders PageWay::open (const std::string& address, const std::string& content)
+Orders PageNavigation::open (const std::string& address, const std::string& content)
 {
     openedAddress = toLibraryAddress (address);
     openedContent = content;
@@ -41,7 +41,7 @@ Orders PageWay::open (const std::string& address, const std::string& content)
 }
 
 // Loads the page that the reader has come to once more, and leads him to the same place in it.
-Orders PageWay::loadAgain (const std::string& engineAddress)
+Orders PageNavigation::loadAgain (const std::string& engineAddress)
 {
     if (state == State::engineStarts)
         return {};
@@ -56,14 +56,14 @@ Orders PageWay::loadAgain (const std::string& engineAddress)
 }
 
 // The page that the program opened shows the figures of the new day. An article to which the reader has gone on stays as it is.
-Orders PageWay::beginNewDay (const std::string& engineAddress)
+Orders PageNavigation::beginNewDay (const std::string& engineAddress)
 {
     const bool isOpenedPage = withoutSkin (getPresentAddress (engineAddress)) == withoutSkin (openedAddress);
     return isOpenedPage ? loadAgain (engineAddress) : Orders();
 }
 
 // To the page before the present one; from the page that the program opened, back to the program. history: addresses, the latest one first
-Orders PageWay::goBack (const std::string& engineAddress, const std::vector<std::string>& history)
+Orders PageNavigation::goBack (const std::string& engineAddress, const std::vector<std::string>& history)
 {
     const bool isGoingBack = state == State::wantedPageAsked && wantedPage.order.kind == Order::goBackAgain;
     const bool isStillWhereItWas = ! history.empty() && history.front() == addressLeftByGoingBack;
@@ -88,7 +88,7 @@ Orders PageWay::goBack (const std::string& engineAddress, const std::vector<std:
 }
 
 // The way back leads past pages that told of an error, and past those of others, which can lengthen it without end.
-bool PageWay::mayReturnTo (const std::string& address) const
+bool PageNavigation::mayReturnTo (const std::string& address) const
 {
     const bool isForeign = trusted.isTrusted (openedAddress) && ! trusted.isTrusted (address);
     return address != errorPage && ! isForeign;
@@ -96,24 +96,24 @@ bool PageWay::mayReturnTo (const std::string& address) const
 
 //======================================================================================================================
 // The page that the reader sees or is about to see. While the next page loads, the engine may still name the one on show.
-std::string PageWay::getPresentAddress (const std::string& engineAddress) const
+std::string PageNavigation::getPresentAddress (const std::string& engineAddress) const
 {
     const bool isWantedPage = state == State::engineStarts || state == State::wantedPageLoads || state == State::failed;
     return isWantedPage ? wantedPage.address : engineAddress;
 }
 
-void PageWay::setWantedPage (const std::string& address)
+void PageNavigation::setWantedPage (const std::string& address)
 {
     wantedPage = { address, { Order::load, address, 0, address == openedAddress ? openedContent : "" } };
 }
 
 // A page of others could stop the next one, or lead elsewhere. So it is ended first.
-Orders PageWay::bringWantedPage()
+Orders PageNavigation::bringWantedPage()
 {
     return shownPage == PageKind::foreign ? endPageAndBringWanted() : askForWantedPage();
 }
 
-Orders PageWay::endPageAndBringWanted()
+Orders PageNavigation::endPageAndBringWanted()
 {
     shownPage = PageKind::blank;
     auto orders = askForWantedPage();
@@ -121,7 +121,7 @@ Orders PageWay::endPageAndBringWanted()
     return orders;
 }
 
-Orders PageWay::askForWantedPage()
+Orders PageNavigation::askForWantedPage()
 {
     const auto order = wantedPage.order;
     const bool isAddress = order.kind == Order::load && order.content.empty();
@@ -140,7 +140,7 @@ Orders PageWay::askForWantedPage()
 // The page that is being left can lead elsewhere at the last moment, which stops the wanted one: then a page with another address comes. Another
 // address has two harmless causes, too. A server redirects, which only those of others do. Or the engine writes the wanted address differently; then
 // the same one comes again when the page is asked for once more.
-bool PageWay::hasPageBeforeInterfered (const std::string& address)
+bool PageNavigation::hasPageBeforeInterfered (const std::string& address)
 {
     const auto isOfOtherServer = [] (const std::string& page) { return parseAddress (page).scheme.starts_with ("http"); };
     const bool isWanted = unescaped (address) == unescaped (wantedPage.address);
@@ -154,7 +154,7 @@ bool PageWay::hasPageBeforeInterfered (const std::string& address)
 }
 
 // The page that can't be had stays the wanted one, so that the reader can try again.
-Orders PageWay::showError (const std::string& address)
+Orders PageNavigation::showError (const std::string& address)
 {
     state = State::failed;
     setWantedPage (address);
@@ -163,14 +163,14 @@ Orders PageWay::showError (const std::string& address)
 
 //======================================================================================================================
 // A server has answered with the next page. This comes before the page can call the program.
-void PageWay::pageAnswered (const std::string& address)
+void PageNavigation::pageAnswered (const std::string& address)
 {
     const bool isOwn = trusted.isTrusted (address) || address == errorPage;
     nextPage = isOwn ? PageKind::own : PageKind::foreign;
 }
 
 // A server has answered with a frame of the page on show, which is the program's own only as long as all its frames are.
-void PageWay::frameAnswered (const std::string& address)
+void PageNavigation::frameAnswered (const std::string& address)
 {
     const bool isOwn = trusted.isTrusted (address) || address == errorPage;
     if (! isOwn)
@@ -178,7 +178,7 @@ void PageWay::frameAnswered (const std::string& address)
 }
 
 // The program hears of one start and one end, also when a page that hasn't loaded fully is left for the next one.
-Orders PageWay::loadBegan()
+Orders PageNavigation::loadBegan()
 {
     const bool isStart = state == State::complete || (state == State::wantedPageAsked && wantedPage.address != blankPage);
     if (state == State::wantedPageAsked)
@@ -190,7 +190,7 @@ Orders PageWay::loadBegan()
 }
 
 // The next page has taken the place of the one on show.
-Orders PageWay::pageAppeared (const std::string& address)
+Orders PageNavigation::pageAppeared (const std::string& address)
 {
     if (state == State::wantedPageAsked)                 // the page that is being left has led elsewhere
     {
@@ -214,7 +214,7 @@ Orders PageWay::pageAppeared (const std::string& address)
 
 // The engine gives up a load. The page on show may just have led elsewhere, so the wanted one is asked for again. When that is refused, too,
 // it is a file or the like, and the page on show stays.
-Orders PageWay::loadRefused()
+Orders PageNavigation::loadRefused()
 {
     if (state != State::wantedPageLoads || shownPage == PageKind::blank)
         return {};
@@ -227,7 +227,7 @@ Orders PageWay::loadRefused()
 }
 
 // The engine loads nothing any more.
-Orders PageWay::loadEnded (const std::string& address)
+Orders PageNavigation::loadEnded (const std::string& address)
 {
     switch (state)
     {
@@ -261,7 +261,7 @@ Orders PageWay::loadEnded (const std::string& address)
 }
 
 // The program hears that the page is complete. After a way back or a second load, the reader finds his place in it again.
-Orders PageWay::finishPage (const std::string& address)
+Orders PageNavigation::finishPage (const std::string& address)
 {
     Orders orders { { Order::tell, "OnLoadEnd" } };
     if (returnsToScrollPosition)
@@ -271,7 +271,7 @@ Orders PageWay::finishPage (const std::string& address)
 }
 
 // A page can't be had. That doesn't matter when it is one that the reader has left since.
-Orders PageWay::loadFailed (const std::string& address)
+Orders PageNavigation::loadFailed (const std::string& address)
 {
     if (hasPageBeforeInterfered (address))
         return bringWantedPage();
@@ -282,14 +282,14 @@ Orders PageWay::loadFailed (const std::string& address)
 }
 
 // The page on show hangs or asks something while another one loads. If the reader is leaving it, he needn't wait for it.
-Orders PageWay::shownPageHangs()
+Orders PageNavigation::shownPageHangs()
 {
     const bool isBeingLeft = state == State::wantedPageAsked || state == State::wantedPageLoads;
     return isBeingLeft && shownPage != PageKind::blank ? endPageAndBringWanted() : Orders();
 }
 
 // The process that runs the page has broken down. The page comes back by itself, but not twice within a minute.
-Orders PageWay::processBroke (const std::string& engineAddress, int64_t seconds)
+Orders PageNavigation::processBroke (const std::string& engineAddress, int64_t seconds)
 {
     shownPage = PageKind::blank;
     if (! isWantedPageOnItsWay())
@@ -309,7 +309,7 @@ Orders PageWay::processBroke (const std::string& engineAddress, int64_t seconds)
 
 // The page itself says which one it is: the engine may already name the next one. The program hears how far down the reader is in the page that it
 // opened.
-Orders PageWay::pageScrolled (const std::string& address, int pixels)
+Orders PageNavigation::pageScrolled (const std::string& address, int pixels)
 {
     const auto page = withoutSkin (address);
     scrollPositions[page] = pixels;

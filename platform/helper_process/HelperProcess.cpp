@@ -9,14 +9,14 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "platform/host_channel/HostChannel.h"
+#include "platform/helper_process/HelperChannel.h"
 
 namespace platform
 {
-struct HostProcess::Child
+struct HelperProcess::Child
 {
     // Waits on a thread of its own until the process has ended. Nobody else gets its number before waitpid has been called, which happens under the
-    // lock: otherwise ~HostProcess could kill another process that has this number by then.
+    // lock: otherwise ~HelperProcess could kill another process that has this number by then.
     static void followUntilEnd (std::shared_ptr<Child> child)
     {
         std::thread ([child]
@@ -37,12 +37,12 @@ struct HostProcess::Child
 };
 
 // Starts a program that talks with this one over a line of its own; null: it couldn't be started.
-std::unique_ptr<HostProcess> HostProcess::start (const std::string& program, const std::vector<std::string>& arguments)
+std::unique_ptr<HelperProcess> HelperProcess::start (const std::string& program, const std::vector<std::string>& arguments)
 {
     int ends[2];
     if (socketpair (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
         return nullptr;
-    const auto [ownEnd, hostEnd] = ends;
+    const auto [ownEnd, helperEnd] = ends;
 
     std::vector<char*> words { const_cast<char*> (program.c_str()) };
     for (const auto& argument : arguments)
@@ -51,13 +51,13 @@ std::unique_ptr<HostProcess> HostProcess::start (const std::string& program, con
 
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init (&actions);
-    posix_spawn_file_actions_adddup2 (&actions, hostEnd, hostDescriptor);
-    posix_spawn_file_actions_addclosefrom_np (&actions, hostDescriptor + 1);
+    posix_spawn_file_actions_adddup2 (&actions, helperEnd, helperDescriptor);
+    posix_spawn_file_actions_addclosefrom_np (&actions, helperDescriptor + 1);
 
     auto child = std::make_shared<Child>();
     const int error = posix_spawn (&child->id, program.c_str(), &actions, nullptr, words.data(), environ);
     posix_spawn_file_actions_destroy (&actions);
-    close (hostEnd);
+    close (helperEnd);
     if (error != 0)
     {
         close (ownEnd);
@@ -65,13 +65,13 @@ std::unique_ptr<HostProcess> HostProcess::start (const std::string& program, con
     }
 
     Child::followUntilEnd (child);
-    return std::unique_ptr<HostProcess> (new HostProcess (ownEnd, std::move (child)));
+    return std::unique_ptr<HelperProcess> (new HelperProcess (ownEnd, std::move (child)));
 }
 
-HostProcess::HostProcess (int descriptor, std::shared_ptr<Child> itsChild) : channel (descriptor), child (std::move (itsChild)) {}
+HelperProcess::HelperProcess (int descriptor, std::shared_ptr<Child> itsChild) : channel (descriptor), child (std::move (itsChild)) {}
 
-// The closed line ends the host; one that hangs is ended after two seconds.
-HostProcess::~HostProcess()
+// The closed line ends the helper; one that hangs is ended after two seconds.
+HelperProcess::~HelperProcess()
 {
     std::thread ([child = child]
     {

@@ -11,7 +11,7 @@
 
 #include "browser_host/Addresses.h"
 
-namespace host
+namespace browser_host
 {
 struct Order
 {
@@ -33,10 +33,10 @@ struct Order
 };
 using Orders = std::vector<Order>;                       // to be carried out one after the other
 
-class PageWay
+class PageNavigation
 {
 public:
-    explicit PageWay (const TrustedPlaces& trustedPlaces) : trusted (trustedPlaces) {}
+    explicit PageNavigation (const TrustedPlaces& trustedPlaces) : trusted (trustedPlaces) {}
 
     // What the program and the reader want. engineAddress: what the engine names as the page on show at that moment; it may be the next one
     Orders open (const std::string& address, const std::string& content = {});

@@ -1,5 +1,5 @@
-// The line between the program and a browser host: one socket pair for each host, made before the host starts, so nobody else
-// can speak on it, and the end of either side shows at the other one. Built into both programs; needs nothing but the system.
+// Helpers are programs that this one starts, such as browser hosts, and the line to each of them: one socket pair, made before the helper starts,
+// so nobody else can speak on it, and the end of either side shows at the other one. Built into both programs; needs nothing but the system.
 #pragma once
 
 #include <cstdint>
@@ -12,17 +12,17 @@ namespace platform
 struct ChannelMessage
 {
     uint32_t    browserId = 0;
-    uint64_t    window = 0;               // the host's own
+    uint64_t    window = 0;               // the helper's own
     std::string text;                     // whole, whatever it holds
 };
 
 // One end. Sending never waits: what the other side doesn't take yet is kept and goes out with the next flush.
-class HostChannel
+class HelperChannel
 {
 public:
-    explicit HostChannel (int descriptor);               // owns it
-    ~HostChannel();
-    HostChannel (const HostChannel&) = delete;
+    explicit HelperChannel (int descriptor);             // owns it
+    ~HelperChannel();
+    HelperChannel (const HelperChannel&) = delete;
 
     int  getDescriptor() const { return descriptor; }
     void send (const ChannelMessage& message);
@@ -36,21 +36,21 @@ private:
     size_t sent = 0;
 };
 
-constexpr int hostDescriptor = 3;                        // the host's end of the channel
+constexpr int helperDescriptor = 3;                      // the helper's end of the channel
 constexpr auto pressProperty = "_TARNWICK_PRESS";        // of the screen: time and place of the latest press in the program's own windows
 
-// A host, with the program's end of the channel. Destroying this closes the line, which ends the host.
-class HostProcess
+// A helper, with the program's end of the channel. Destroying this closes the line, which ends the helper.
+class HelperProcess
 {
 public:
-    static std::unique_ptr<HostProcess> start (const std::string& program, const std::vector<std::string>& arguments);   // null: not started
-    ~HostProcess();
+    static std::unique_ptr<HelperProcess> start (const std::string& program, const std::vector<std::string>& arguments); // null: not started
+    ~HelperProcess();
 
-    HostChannel channel;
+    HelperChannel channel;
 
 private:
     struct Child;
-    HostProcess (int descriptor, std::shared_ptr<Child> child);
+    HelperProcess (int descriptor, std::shared_ptr<Child> child);
 
     const std::shared_ptr<Child> child;
 };

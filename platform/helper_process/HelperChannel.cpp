@@ -1,4 +1,4 @@
-#include "platform/host_channel/HostChannel.h"
+#include "platform/helper_process/HelperChannel.h"
 
 #include <cerrno>
 #include <cstring>
@@ -15,15 +15,15 @@ struct Head { uint32_t length, browserId; uint64_t window; };
 constexpr uint32_t longestText = 64'000'000;
 }
 
-HostChannel::HostChannel (int itsDescriptor) : descriptor (itsDescriptor)
+HelperChannel::HelperChannel (int itsDescriptor) : descriptor (itsDescriptor)
 {
     fcntl (descriptor, F_SETFL, fcntl (descriptor, F_GETFL) | O_NONBLOCK);
     fcntl (descriptor, F_SETFD, FD_CLOEXEC);             // else the processes of web pages would keep the line open after their host has ended
 }
 
-HostChannel::~HostChannel() { close (descriptor); }
+HelperChannel::~HelperChannel() { close (descriptor); }
 
-void HostChannel::send (const ChannelMessage& message)
+void HelperChannel::send (const ChannelMessage& message)
 {
     if (message.text.size() > longestText)
         return;
@@ -33,7 +33,7 @@ void HostChannel::send (const ChannelMessage& message)
 }
 
 // Sends as much as the other side takes without waiting. The rest stays for the next call (hasUnsent).
-void HostChannel::flush()
+void HelperChannel::flush()
 {
     while (sent < outgoing.size())
     {
@@ -51,7 +51,7 @@ void HostChannel::flush()
 }
 
 // Adds the messages that are here in full. False: the other side has gone or talks nonsense.
-bool HostChannel::receive (std::vector<ChannelMessage>& arrived)
+bool HelperChannel::receive (std::vector<ChannelMessage>& arrived)
 {
     bool open = true;
     for (char buffer[65536]; open;)

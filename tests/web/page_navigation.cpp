@@ -5,11 +5,11 @@
 
 #include <gtest/gtest.h>
 
-#include "browser_host/PageWay.h"
+#include "browser_host/PageNavigation.h"
 
 namespace
 {
-using namespace host;
+using namespace browser_host;
 
 // Names of the tests: "others..." are pages of another server, all others those of the program.
 std::string toAddress (const std::string& name)
@@ -36,42 +36,42 @@ public:
         std::string event, name;
         words >> event >> name;
         const auto address = toAddress (name);
-        if (event == "open")          return carryOut (way.open (address));
-        if (event == "place")         return way.openNextAt (std::stoi (name)), "";
-        if (event == "back")          return carryOut (way.goBack (getNamed(), { history.begin(), history.end() }));
-        if (event == "again")         return carryOut (way.loadAgain (getNamed()));
-        if (event == "day")           return carryOut (way.beginNewDay (getNamed()));
-        if (event == "heldup")        return carryOut (way.shownPageHangs());
-        if (event == "frame")         return way.frameAnswered (address), "";
-        if (event == "failed")        return carryOut (way.loadFailed (address));
-        if (event == "scrolled")      return carryOut (way.pageScrolled (address, 700));
-        if (event == "broke")         return carryOut (way.processBroke (getNamed(), seconds += 10));
+        if (event == "open")          return carryOut (navigation.open (address));
+        if (event == "place")         return navigation.openNextAt (std::stoi (name)), "";
+        if (event == "back")          return carryOut (navigation.goBack (getNamed(), { history.begin(), history.end() }));
+        if (event == "again")         return carryOut (navigation.loadAgain (getNamed()));
+        if (event == "day")           return carryOut (navigation.beginNewDay (getNamed()));
+        if (event == "heldup")        return carryOut (navigation.shownPageHangs());
+        if (event == "frame")         return navigation.frameAnswered (address), "";
+        if (event == "failed")        return carryOut (navigation.loadFailed (address));
+        if (event == "scrolled")      return carryOut (navigation.pageScrolled (address, 700));
+        if (event == "broke")         return carryOut (navigation.processBroke (getNamed(), seconds += 10));
         if (event == "minute")        return seconds += 60, "";
         if (event == "moved")         return history.push_front (shown = address), "";                // a link to a place within the page
-        if (event == "refused")       return carryOut (way.loadRefused());
-        if (event == "ended")         return carryOut (way.loadEnded (shown));
+        if (event == "refused")       return carryOut (navigation.loadRefused());
+        if (event == "ended")         return carryOut (navigation.loadEnded (shown));
         if (event == "stayed")
         {
             moveInHistory();
             shown = std::exchange (pending, "");
-            return carryOut (way.loadEnded (shown));
+            return carryOut (navigation.loadEnded (shown));
         }
         if (event == "began")
         {
             if (! moveInHistory())
                 pending = "";
-            return carryOut (way.loadBegan());
+            return carryOut (navigation.loadBegan());
         }
         if (event == "appeared")
         {
             if (name != "blank")
-                way.pageAnswered (address);
+                navigation.pageAnswered (address);
             if (history.empty() || history.front() != address)
                 history.push_front (address);
             shown = address;
             const auto named = getNamed();
             pending = "";
-            return carryOut (way.pageAppeared (named));
+            return carryOut (navigation.pageAppeared (named));
         }
         return "no such event";
     }
@@ -117,7 +117,7 @@ private:
     }
 
     const TrustedPlaces places { "web.tarnwick.test", "/nowhere" };
-    PageWay way { places };
+    PageNavigation navigation { places };
     std::deque<std::string> history;
     std::string shown = blankPage, pending;
     int goesBackBy = 0;
@@ -131,7 +131,7 @@ const std::string openArticle = "began > OnLoadStart; appeared article > OnLoadS
 const std::string returnToList = "began > OnLoadStart; appeared list > OnLoadShown; ended > OnLoadEnd, scroll 700; ";
 }
 
-TEST (PageWay, LeadsToTheWantedPageWhateverHappensMeanwhile)
+TEST (PageNavigation, LeadsToTheWantedPageWhateverHappensMeanwhile)
 {
     const std::pair<const char*, std::string> courses[]
     {
@@ -215,26 +215,26 @@ TEST (PageWay, LeadsToTheWantedPageWhateverHappensMeanwhile)
 }
 
 // It would run in the page on show.
-TEST (PageWay, WhatIsNoPageIsNotLoaded)
+TEST (PageNavigation, WhatIsNoPageIsNotLoaded)
 {
     const TrustedPlaces places { "web.tarnwick.test", "/nowhere" };
-    PageWay way (places);
-    way.loadEnded (blankPage);
-    const auto orders = way.open ("javascript:alert()");
+    PageNavigation navigation (places);
+    navigation.loadEnded (blankPage);
+    const auto orders = navigation.open ("javascript:alert()");
     ASSERT_EQ (orders.size(), 3u);
     EXPECT_EQ (orders[0].text, errorPage);
     EXPECT_EQ (orders[1].text, "OnLoadError");
 }
 
-TEST (PageWay, TheFirstPageWaitsForTheEngine)
+TEST (PageNavigation, TheFirstPageWaitsForTheEngine)
 {
     const TrustedPlaces places { "web.tarnwick.test", "/nowhere" };
-    PageWay way (places);
-    EXPECT_EQ (way.open ("https://web.tarnwick.test/first").size(), 1u) << "the place alone";
-    EXPECT_TRUE (way.loadAgain ("").empty());
-    EXPECT_TRUE (way.loadBegan().empty());
-    EXPECT_TRUE (way.pageAppeared (blankPage).empty());
-    const auto orders = way.loadEnded (blankPage);
+    PageNavigation navigation (places);
+    EXPECT_EQ (navigation.open ("https://web.tarnwick.test/first").size(), 1u) << "the place alone";
+    EXPECT_TRUE (navigation.loadAgain ("").empty());
+    EXPECT_TRUE (navigation.loadBegan().empty());
+    EXPECT_TRUE (navigation.pageAppeared (blankPage).empty());
+    const auto orders = navigation.loadEnded (blankPage);
     ASSERT_EQ (orders.size(), 1u);
     EXPECT_EQ (orders[0].text, "tarnwick://web.tarnwick.test/first");
 }
