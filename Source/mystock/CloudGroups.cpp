@@ -12,77 +12,92 @@ namespace
 {
 const juce::String unsentKey = "MyStockChanges";         // in the user's archive
 
+// Splits the codes of a watch list, which the server joins by commas.
 juce::StringArray splitCodes (const juce::String& text)
 {
-    juce::StringArray pieces, codes;
-    pieces.addTokens (text, ",", {});
-    for (const auto& piece : pieces)
-        if (piece.trim().isNotEmpty())
-            codes.addIfNotAlreadyThere (piece.trim());
+    auto codes = juce::StringArray::fromTokens (text, ",", {});
+    codes.trim();
+    codes.removeEmptyStrings();
+    codes.removeDuplicates (false);
     return codes;
 }
+
+// The server's messages about a watch list have a path that ends in "OptionalStock" and the group's name. Other paths name no group.
+juce::String getNameOfChangedGroup (const juce::String& path)
+{
+    const juce::String watchLists = "OptionalStock";
+    auto pieces = juce::StringArray::fromTokens (path, "/\\ ", {});
+    pieces.removeEmptyStrings();
+    const auto lastPiece = pieces[pieces.size() - 1];
+    const bool namesGroup = pieces.contains (watchLists) && lastPiece != watchLists;
+    return namesGroup ? lastPiece : juce::String();
 }
 
-CloudGroups::CloudGroups (const juce::String& user, Groups& localGroups, std::function<void (const Groups&)> changedElsewhere)
-    : userId (user), groups (localGroups), onChanged (std::move (changedElsewhere))
-{
-    for (const auto& group : groups)
-        getState (group.name.text).onServer = { group.name.text, group.codes };
-    restoreUnsent();
-    localGroups = groups;                                // with the changes that were restored
-    connect();
+std::string encodeName (const juce::String& name) { return urlEncode (name).toStdString(); }
 }
 
-CloudGroups::~CloudGroups()
+// Until the server's list comes, the server is taken to have the same groups as this program, apart from changes that were stored as unsent.
+CloudGroups::CloudGroups (const juce::String& user, Groups& groups, std::function<void (const Groups&)> changedElsewhere)
+    : userId (user.toStdString()), localGroups (groups), onChangedElsewhere (std::move (changedElsewhere))
 {
-    cloudWatchLists::unsubscribe (userId.toStdString());
+    for (const auto& group : localGroups)
+        getSyncedGroup (group.name.text).onServer = { group.name.text, group.codes };
+    restoreUnsentChanges();
+    groups = localGroups;                                // now with the unsent changes
+    subscribeAndReadList();
 }
 
-//==============================================================================
-bool CloudGroups::differsFromServer (const SyncState& state) const
+CloudGroups::~CloudGroups() { cloudWatchLists::unsubscribe (userId); }
+
+bool CloudGroups::differsFromServer (const SyncedGroup& group) const
 {
-    const auto* group = findGroup (state.name);
-    return group == nullptr || state.changedMeanwhile || state.onServer.name != state.name || state.onServer.codes != group->codes;
+    const auto* localGroup = findGroup (localGroups, GroupName (group.localName));
+    return localGroup == nullptr || group.changedMeanwhile || group.onServer.name != group.localName || group.onServer.codes != localGroup->codes;
 }
 
-// If the program ended before the server had all changes, the user's archive has the groups as they should be, and as the server had them.
-void CloudGroups::restoreUnsent()
+// The program may have ended before the server had all changes. The archive has the groups as the user left them, and as the server had them.
+void CloudGroups::restoreUnsentChanges()
 {
-    const auto entries = readElements (CustomMgr::getInstance()->getValue (unsentKey), "groups");
-    if (entries.isEmpty())
+    const auto storedGroups = readElements (CustomMgr::getInstance()->getValue (unsentKey), "groups");
+    if (storedGroups.isEmpty())
         return;
-    groups.clear();
-    states.clear();
-    for (const auto& entry : entries)
+
+    localGroups.clear();
+    syncedGroups.clear();
+    for (const auto& storedGroup : storedGroups)
     {
-        states.push_back (readState (entry));
-        const auto group = readCopy (entry);
-        const bool wasDeleted = group.name.isEmpty();
-        if (! wasDeleted)
-            groups.push_back ({ GroupName (group.name), group.codes });
+        auto& group = addSyncedGroup (readText (storedGroup, "name"), readCopy (storedGroup["there"]));
+        group.requested = readCopy (storedGroup["sent"]);
+        if (! group.isDeletedHere())
+            localGroups.push_back ({ GroupName (group.localName), splitCodes (readText (storedGroup, "codes")) });
     }
 }
 
-// While the server lacks a change, the user's archive keeps all groups, as they are here and as the server has them.
-// If the program ends before everything is sent, the next start goes on from there.
-void CloudGroups::storeUnsent()
+// Keeps all groups in the user's archive until the server has every change. If the program ends before, its next start sends the rest.
+void CloudGroups::storeUnsentChanges()
 {
     auto* archive = CustomMgr::getInstance();
-    const bool isAnythingUnsent = std::ranges::any_of (states, [this] (const SyncState& state) { return differsFromServer (state); });
+    const bool isAnythingUnsent = std::ranges::any_of (syncedGroups, [this] (const SyncedGroup& group) { return differsFromServer (group); });
     if (! isAnythingUnsent)
     {
-        if (! archive->getValue (unsentKey).isVoid())
-            archive->setValue (unsentKey, makeObject ({}));              // the changes stored before are on the server now
+        const bool wasAnythingStored = ! archive->getValue (unsentKey).isVoid();
+        if (wasAnythingStored)
+            archive->setValue (unsentKey, makeObject ({}));
         return;
     }
 
-    juce::Array<juce::var> entries;
-    for (const auto& group : groups)
-        entries.add (writeState (getState (group.name.text), group.codes));
-    for (const auto& state : states)
-        if (state.isDeletedHere())
-            entries.add (writeState (state, {}));
-    archive->setValue (unsentKey, makeObject ({ { "groups", entries } }));
+    juce::Array<juce::var> storedGroups;
+    const auto store = [&] (const SyncedGroup& group, const juce::StringArray& localCodes)
+    {
+        storedGroups.add (makeObject ({ { "name", group.localName }, { "codes", localCodes.joinIntoString (",") },
+                                        { "there", writeCopy (group.onServer) }, { "sent", writeCopy (group.requested) } }));
+    };
+    for (const auto& localGroup : localGroups)
+        store (getSyncedGroup (localGroup.name.text), localGroup.codes);
+    for (const auto& group : syncedGroups)
+        if (group.isDeletedHere())
+            store (group, {});
+    archive->setValue (unsentKey, makeObject ({ { "groups", storedGroups } }));
 }
 
 CloudGroups::ServerCopy CloudGroups::readCopy (const juce::var& copy) { return { readText (copy, "name"), splitCodes (readText (copy, "codes")) }; }
@@ -92,109 +107,101 @@ juce::var CloudGroups::writeCopy (const ServerCopy& copy)
     return makeObject ({ { "name", copy.name }, { "codes", copy.codes.joinIntoString (",") } });
 }
 
-// From the user's archive: what the server had of a group, and what a request on its way made of that.
-CloudGroups::SyncState CloudGroups::readState (const juce::var& entry)
-{
-    return { .id = ++latestId, .name = readText (entry, "name"), .onServer = readCopy (entry["there"]), .afterRequest = readCopy (entry["sent"]) };
-}
-
-// For the user's archive: a group with its codes in this program, and what the server has of it.
-juce::var CloudGroups::writeState (const SyncState& state, const juce::StringArray& codes)
-{
-    return makeObject ({ { "name", state.name }, { "codes", codes.joinIntoString (",") },
-                         { "there", writeCopy (state.onServer) }, { "sent", writeCopy (state.afterRequest) } });
-}
-
-//==============================================================================
 // Subscribes to the server's changes of the watch lists, and asks for all of them.
-void CloudGroups::connect()
+void CloudGroups::subscribeAndReadList()
 {
     hasServerList = false;
     mustReadListAgain = false;
-    idBeingSent = 0;
     retryOfRefused.cancel();
     ++connectionNumber;
-
-    const auto answerTo = [this] (auto function)
-    {
-        return toMessageThread (*this, [number = connectionNumber, function]
-            (CloudGroups& self, const std::string& json, const std::string&, dvex::getter_indicator status)
-        {
-            if (number != self.connectionNumber)
-                return;                                  // it comes from an earlier connection
-            if (status == dvex::getter_indicator::failed || status == dvex::getter_indicator::ended)
-                self.reconnectLater();
-            else
-                (self.*function) (json);
-        });
-    };
-    cloudWatchLists::subscribe (userId.toStdString(), answerTo (&CloudGroups::pushArrived));
-    cloudWatchLists::get (userId.toStdString(), answerTo (&CloudGroups::listArrived));
+    cloudWatchLists::subscribe (userId, passAnswerTo (&CloudGroups::pushArrived));
+    cloudWatchLists::get (userId, passAnswerTo (&CloudGroups::listArrived));
 }
 
 // Gives up the connection to the server's watch lists, and opens a new one after a pause.
 void CloudGroups::reconnectLater()
 {
-    if (idBeingSent != 0)
+    if (idBeingSent != noGroup)
         wasAnswerLost = true;
-    ++connectionNumber;                                  // answers that are still on their way are void
+    idBeingSent = noGroup;
     hasServerList = false;
-    idBeingSent = 0;
     retryOfRefused.cancel();
-    cloudWatchLists::unsubscribe (userId.toStdString());
+    ++connectionNumber;
+    cloudWatchLists::unsubscribe (userId);
     connectAgain.schedule();
 }
 
-// The server has sent all its watch lists. They come together with changes that were made here and aren't on the server yet.
-// The groups take the server's order; those that only this program has come last.
+// Makes a callback for the server, which passes the answer to a function of this class. Answers from an earlier connection are ignored.
+JsonCallback CloudGroups::passAnswerTo (void (CloudGroups::*function) (const std::string& json))
+{
+    return toMessageThread (*this, [function, number = connectionNumber]
+        (CloudGroups& self, const std::string& json, const std::string&, dvex::getter_indicator status)
+    {
+        if (number != self.connectionNumber)
+            return;
+        if (status == dvex::getter_indicator::data)
+            (self.*function) (json);
+        else
+            self.reconnectLater();
+    });
+}
+
+// The server has sent all its watch lists. They are joined with the changes that the user made here and that aren't on the server yet.
 void CloudGroups::listArrived (const std::string& json)
 {
-    const auto list = readNested (parseJson (json), "data");
-    auto* object = list.getDynamicObject();
-    if (object == nullptr)
+    const auto answer = readNested (parseJson (json), "data");
+    auto* codesOfGroups = answer.getDynamicObject();
+    if (codesOfGroups == nullptr)
     {
         getLogger().warn ("The server's watch lists can't be read");
         reconnectLater();                                // sending changes without knowing these lists could empty them
         return;
     }
 
-    settleUnansweredRequests (object->getProperties());
+    const auto& serverGroups = codesOfGroups->getProperties();
+    settleUnansweredRequests (serverGroups);
     juce::StringArray order { getMyStockGroupName() };
-    for (const auto& [serverName, codes] : object->getProperties())
+    for (const auto& [serverName, codes] : serverGroups)
     {
-        const auto nameHere = mergeServerGroup (serverName.toString(), splitCodes (codes.toString()));
-        order.addIfNotAlreadyThere (nameHere, true);
+        const auto& group = mergeServerGroup (serverName.toString(), splitCodes (codes.toString()));
+        order.addIfNotAlreadyThere (group.localName, true);
     }
+
+    // The groups take the server's order. Groups that the server doesn't have come last.
     const auto getPlace = [&] (const MyStockGroup& group)
     {
         const int place = order.indexOf (group.name.text, true);
         return place < 0 ? order.size() : place;
     };
-    std::stable_sort (groups.begin(), groups.end(), [&] (const auto& a, const auto& b) { return getPlace (a) < getPlace (b); });
+    std::ranges::stable_sort (localGroups, {}, getPlace);
 
     hasServerList = true;
-    onChanged (groups);
-    sendNext();
-    storeUnsent();
+    onChangedElsewhere (localGroups);
+    sendNextChange();
+    storeUnsentChanges();
 }
 
 // The answers to some requests never came. The server's groups show whether these requests were carried out.
 void CloudGroups::settleUnansweredRequests (const juce::NamedValueSet& serverGroups)
 {
-    const auto isOnServer = [&] (const juce::String& name) { return name.isNotEmpty() && serverGroups.contains (name); };
-    for (auto& state : states)
+    const auto serverHas = [&] (const juce::String& name) { return name.isNotEmpty() && serverGroups.contains (name); };
+    for (auto& group : syncedGroups)
     {
-        const auto requested = std::exchange (state.afterRequest, {});
-        const bool wasMadeOrRenamed = isOnServer (requested.name) && ! isOnServer (state.onServer.name);
+        auto& onServer = group.onServer;
+        const auto& requested = group.requested;
+        const bool wasMadeOrRenamed = serverHas (requested.name) && ! serverHas (onServer.name);
         if (wasMadeOrRenamed)
-            state.onServer.name = requested.name;
+            onServer.name = requested.name;
+        if (! serverHas (onServer.name))
+            onServer = {};
 
-        if (! isOnServer (state.onServer.name))
-            state.onServer = {};                         // a group that is still wanted is made there again
-        else if (requested.name == state.onServer.name && requested.codes == splitCodes (serverGroups[requested.name].toString()))
-            state.onServer.codes = requested.codes;
-        state.wasRefused = false;
-        state.changedMeanwhile = false;
+        const bool hasRequestedName = onServer.exists() && onServer.name == requested.name;
+        if (hasRequestedName && requested.codes == splitCodes (serverGroups[requested.name].toString()))
+            onServer.codes = requested.codes;
+
+        group.requested = {};
+        group.wasRefused = false;
+        group.changedMeanwhile = false;
     }
     forgetDeleted();
 }
@@ -203,158 +210,157 @@ void CloudGroups::settleUnansweredRequests (const juce::NamedValueSet& serverGro
 void CloudGroups::pushArrived (const std::string& json)
 {
     const auto push = parsePush (json);
-    juce::StringArray path;                              // ends in OptionalStock and the group's name
-    path.addTokens (push.path, "/\\ ", {});
-    path.removeEmptyStrings();
-    const bool namesGroup = path.contains ("OptionalStock") && path[path.size() - 1] != "OptionalStock";
-    if (push.kind == NodePush::none || ! namesGroup)
+    const auto serverName = getNameOfChangedGroup (push.path);
+    if (push.kind == NodePush::none || serverName.isEmpty())
         return;
 
-    // A change that comes before the server's list is also in that list. A deletion isn't: the program would make the missing group again.
+    // While the server's list is still to come, a change can be ignored, as the list will have it, too.
+    // A deletion can't be ignored: a group that the list lacks would be sent to the server as a new group.
     const bool isDeletion = push.kind == NodePush::deleted;
-    const bool willComeWithList = ! hasServerList && ! isDeletion;
-    if (willComeWithList)
+    if (! hasServerList && ! isDeletion)
         return;
 
-    const auto serverName = path[path.size() - 1];
-    const auto* state = findOnServer (serverName);
-    const bool isBeingSent = state != nullptr && state->id == idBeingSent;
-    const bool mayBeOutdated = wasAnsweredLately() && ! isBeingSent;
-    if (mayBeOutdated)
-        startTimer (2000);                               // reads the server's list once no such message has come for two seconds
-
+    constexpr int quietTime = 2000;                      // milliseconds without a further message; timerCallback then reads the server's list
+    if (mayBeOutdated (serverName))
+        startTimer (quietTime);
     if (isDeletion)
-        removeHere (serverName);
+        deleteHere (serverName);
     else
         mergeServerGroup (serverName, splitCodes (push.content));
-    onChanged (groups);
-    sendNext();
-    storeUnsent();
+    onChangedElsewhere (localGroups);
+    sendNextChange();
+    storeUnsentChanges();
 }
 
-// Messages about changes came while it was unclear whether they were older than our own changes. It is quiet now, so the server's list tells.
+// A message about a group's change can take ten seconds. So it may be older than a change that the server has accepted from this program.
+// While a change of the same group still waits for the server's answer, nothing has to be checked: its codes are sent again afterwards.
+bool CloudGroups::mayBeOutdated (const juce::String& changedServerGroup)
+{
+    constexpr juce::uint32 slowestMessage = 10'000;      // milliseconds
+    const bool wasAnsweredLately = juce::Time::getMillisecondCounter() - latestAnswerTime < slowestMessage;
+    const auto* group = findOnServer (changedServerGroup);
+    const bool isBeingSent = group != nullptr && group->id == idBeingSent;
+    return wasAnsweredLately && ! isBeingSent;
+}
+
+// Some messages about changes may have been outdated. No further message has come for a while, so the server's list now tells what is true.
 void CloudGroups::timerCallback()
 {
     stopTimer();
     readListAgain();
 }
 
-// Messages about changes can take ten seconds: one that comes now may be older than the server's answer to our latest change.
-bool CloudGroups::wasAnsweredLately() const
-{
-    constexpr juce::uint32 slowestPush = 10'000;         // milliseconds
-    return juce::Time::getMillisecondCounter() - answeredAt < slowestPush;
-}
-
 // Takes over a group's codes from the server. What was changed here and isn't on the server yet stays changed.
-// Returns the group's name in this program, or an empty text if the group was deleted here.
-juce::String CloudGroups::mergeServerGroup (const juce::String& serverName, const juce::StringArray& codes)
+const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes)
 {
-    auto* known = findOnServer (serverName);
-    auto& state = known != nullptr ? *known : linkServerGroup (serverName);
-    const auto formerCodes = state.onServer.codes;
-    state.onServer = { serverName, codes };
-    state.changedMeanwhile = state.id == idBeingSent;
-    if (state.isDeletedHere())
-        return {};
+    auto* knownGroup = findOnServer (serverName);
+    auto& group = knownGroup != nullptr ? *knownGroup : addGroupOfServer (serverName);
+    const auto formerServerCodes = group.onServer.codes;
+    group.onServer = { serverName, serverCodes };
+    group.changedMeanwhile = group.id == idBeingSent;
+    if (group.isDeletedHere())
+        return group;
 
-    if (auto* group = findGroup (state.name))
-        group->codes = joinChanges (formerCodes, group->codes, codes);
+    if (auto* localGroup = findGroup (localGroups, GroupName (group.localName)))
+        localGroup->codes = joinChanges (formerServerCodes, localGroup->codes, serverCodes);
     else
-        groups.push_back ({ GroupName (state.name), codes });
-    return state.name;
+        localGroups.push_back ({ GroupName (group.localName), serverCodes });
+    return group;
 }
 
-// The server has a group that wasn't known to be there. It belongs to the group of the same name here, if there is one.
-CloudGroups::SyncState& CloudGroups::linkServerGroup (const juce::String& serverName)
+// The server has a group that this program didn't know to be there. It belongs to the group of the same name here, if there is one.
+CloudGroups::SyncedGroup& CloudGroups::addGroupOfServer (const juce::String& serverName)
 {
-    auto& state = getState (serverName);
-    const auto formerCopy = std::exchange (state.onServer, {});
+    auto& group = getSyncedGroup (serverName);
+    const auto formerCopy = group.onServer;
+    group.onServer = {};
     if (! formerCopy.exists())
-        return state;
+        return group;
 
-    // The group was renamed here, while another device made one with the new name. The copy under the former name is to be deleted.
-    states.push_back ({ .id = ++latestId, .onServer = formerCopy });
-    return getState (serverName);                        // the vector may have moved its elements
+    // The user gave a group this name here, while another device made a group of this name. The server still has the user's group
+    // under its former name: that copy is to be deleted there.
+    const juce::String noLocalName;
+    addSyncedGroup (noLocalName, formerCopy);
+    return getSyncedGroup (serverName);                  // adding may have moved the groups in memory
 }
 
-// The group was deleted on the server, so it goes here, too. The default group always exists: it only becomes empty.
-void CloudGroups::removeHere (const juce::String& serverName)
+// Another device has deleted the group, so it is deleted here, too. The default group always exists: it only becomes empty.
+void CloudGroups::deleteHere (const juce::String& serverName)
 {
-    auto* state = findOnServer (serverName);
-    if (state == nullptr)
+    auto* group = findOnServer (serverName);
+    if (group == nullptr)
         return;
-    state->onServer = {};
-    if (isDefaultGroup (state->name))
+    group->onServer = {};
+    if (isDefaultGroup (group->localName))
     {
-        if (auto* group = findGroup (state->name))
-            group->codes.clear();
+        if (auto* localGroup = findGroup (localGroups, GroupName (group->localName)))
+            localGroup->codes.clear();
         return;
     }
-    std::erase_if (groups, [&] (const MyStockGroup& group) { return group.name.text == state->name; });
-    state->name.clear();
+    std::erase_if (localGroups, [&] (const MyStockGroup& localGroup) { return localGroup.name.text == group->localName; });
+    group->markDeletedHere();
     forgetDeleted();
 }
 
-//==============================================================================
-void CloudGroups::renamed (const GroupName& oldName, const GroupName& newName)
+// The user has renamed a group in this program. The new name is sent even if the server refused a former change of the group.
+void CloudGroups::userRenamedGroup (const GroupName& oldName, const GroupName& newName)
 {
-    if (auto* state = findState (oldName.text))
-    {
-        state->name = newName.text;
-        state->wasRefused = false;
-    }
+    auto& group = getSyncedGroup (oldName.text);
+    group.localName = newName.text;
+    group.wasRefused = false;
 }
 
-// The user has changed his groups in this program. What the server refused before is tried again for the groups that changed.
-void CloudGroups::changed (const Groups& newGroups)
+// The user has changed his groups in this program. A change is sent even if the server refused a former change of the same group.
+void CloudGroups::userChangedGroups (const Groups& newGroups)
 {
-    for (const auto& group : newGroups)
+    for (const auto& newGroup : newGroups)
     {
-        const auto* former = findGroup (group.name.text);
-        const bool isNewOrChanged = former == nullptr || former->codes != group.codes;
+        const auto* formerGroup = findGroup (localGroups, newGroup.name);
+        const bool isNewOrChanged = formerGroup == nullptr || formerGroup->codes != newGroup.codes;
         if (isNewOrChanged)
-            getState (group.name.text).wasRefused = false;
+            getSyncedGroup (newGroup.name.text).wasRefused = false;
     }
 
-    groups = newGroups;
-    for (auto& state : states)
+    localGroups = newGroups;
+    for (auto& group : syncedGroups)
     {
-        const bool wasDeletedNow = ! state.isDeletedHere() && findGroup (state.name) == nullptr;
+        const bool wasDeletedNow = ! group.isDeletedHere() && findGroup (localGroups, GroupName (group.localName)) == nullptr;
         if (wasDeletedNow)
         {
-            state.name.clear();
-            state.wasRefused = false;
+            group.markDeletedHere();
+            group.wasRefused = false;
         }
     }
     forgetDeleted();
-    sendNext();
-    storeUnsent();
+    sendNextChange();
+    storeUnsentChanges();
 }
 
 void CloudGroups::readListAgain()
 {
     mustReadListAgain = true;
-    sendNext();
+    sendNextChange();
 }
 
 // Sends the next change to the server, one request at a time. Deletions and new names come first, since they make room for other groups.
-void CloudGroups::sendNext()
+void CloudGroups::sendNextChange()
 {
-    if (! hasServerList || idBeingSent != 0)
-        return;                                          // the server's list or answer comes first
+    const bool isWaitingForServer = ! hasServerList || idBeingSent != noGroup;
+    if (isWaitingForServer)
+        return;
     if (mustReadListAgain)
     {
-        connect();
+        subscribeAndReadList();
         return;
     }
-    if (sendDeletion() || sendName() || sendCodes())
+    const bool wasChangeSent = sendDeletion() || sendNewName() || sendNewCodes();
+    if (wasChangeSent)
         return;
 
     if (wasAnswerLost)
     {
         wasAnswerLost = false;
-        connect();                                       // the server's list tells whether that request was carried out
+        subscribeAndReadList();                          // the server may have carried out the unanswered request after it sent its list
         return;
     }
     connectAgain.resetPause();
@@ -364,7 +370,7 @@ void CloudGroups::sendNext()
 // Changes that the server refused are sent again after a pause, which grows from one time to the next.
 void CloudGroups::planRetryOfRefused()
 {
-    const bool wasAnyRefused = std::ranges::any_of (states, &SyncState::wasRefused);
+    const bool wasAnyRefused = std::ranges::any_of (syncedGroups, &SyncedGroup::wasRefused);
     if (! wasAnyRefused)
     {
         retryOfRefused.cancel();
@@ -374,176 +380,172 @@ void CloudGroups::planRetryOfRefused()
         retryOfRefused.schedule();
 }
 
-// Deletes one group on the server that the user deleted here. Returns false if there is none.
+// Deletes a group on the server that the user has deleted here. Returns false if there is no such group.
 bool CloudGroups::sendDeletion()
 {
-    const auto deleted = std::ranges::find_if (states, [] (const SyncState& state) { return state.isDeletedHere() && ! state.wasRefused; });
-    if (deleted == states.end())
+    const auto group = std::ranges::find_if (syncedGroups, [] (const SyncedGroup& g) { return g.isDeletedHere() && ! g.wasRefused; });
+    if (group == syncedGroups.end())
         return false;
-    send (*deleted, {}, [&] (auto answer)
-    {
-        cloudWatchLists::remove (userId.toStdString(), urlEncode (deleted->onServer.name).toStdString(), answer);
-    });
+    const ServerCopy nothing;
+    const auto callback = startRequest (*group, nothing);
+    cloudWatchLists::remove (userId, encodeName (group->onServer.name), callback);
     return true;
 }
 
-// Renames one group on the server that the user renamed here. Returns false if there is none.
-bool CloudGroups::sendName()
+// Renames a group on the server that the user has renamed here. Returns false if there is no such group.
+bool CloudGroups::sendNewName()
 {
-    SyncState* groupInTheWay = nullptr;
-    for (auto& state : states)
+    SyncedGroup* groupInTheWay = nullptr;
+    for (auto& group : syncedGroups)
     {
-        const bool wasRenamed = ! state.isDeletedHere() && state.onServer.exists() && state.onServer.name != state.name;
-        if (! wasRenamed || state.wasRefused)
+        if (! group.isRenamedHere() || group.wasRefused)
             continue;
-        auto* nameOwner = findOnServer (state.name);
-        if (nameOwner == nullptr)
+        auto* ownerOfNewName = findOnServer (group.localName);
+        if (ownerOfNewName == nullptr)
         {
-            sendRename (state, state.name);
+            sendName (group, group.localName);
             return true;
         }
-        if (! nameOwner->wasRefused)
-            groupInTheWay = nameOwner;
+        if (! ownerOfNewName->wasRefused)
+            groupInTheWay = ownerOfNewName;
     }
     if (groupInTheWay == nullptr)
         return false;
 
     // Groups that exchange their names are in each other's way. One of them gets a name for the time being.
     auto spareName = groupInTheWay->onServer.name;
-    while (findOnServer (spareName) != nullptr || findGroup (spareName) != nullptr)
+    while (findOnServer (spareName) != nullptr || findGroup (localGroups, GroupName (spareName)) != nullptr)
         spareName << "~";
-    sendRename (*groupInTheWay, spareName);
+    sendName (*groupInTheWay, spareName);
     return true;
 }
 
-void CloudGroups::sendRename (SyncState& state, const juce::String& newName)
+void CloudGroups::sendName (SyncedGroup& group, const juce::String& newName)
 {
-    send (state, { newName, state.onServer.codes }, [&] (auto answer)
-    {
-        cloudWatchLists::rename (userId.toStdString(), urlEncode (newName).toStdString(), urlEncode (state.onServer.name).toStdString(), answer);
-    });
+    const auto callback = startRequest (group, { newName, group.onServer.codes });
+    cloudWatchLists::rename (userId, encodeName (newName), encodeName (group.onServer.name), callback);
 }
 
-// Sends the codes of one group whose codes on the server are others, or which is new. Returns false if there is none.
-bool CloudGroups::sendCodes()
+// Sends the codes of a group that the server doesn't have, or has with other codes. Returns false if there is no such group.
+bool CloudGroups::sendNewCodes()
 {
-    for (const auto& group : groups)
+    for (const auto& localGroup : localGroups)
     {
-        auto& state = getState (group.name.text);
-        const bool isNew = ! state.onServer.exists();
-        const bool isNameInUse = isNew && findOnServer (state.name) != nullptr;          // by a group that is still to be deleted or renamed there
-        const bool isUpToDate = ! isNew && ! state.changedMeanwhile && state.onServer.codes == group.codes;
-        if (state.wasRefused || isNameInUse || isUpToDate)
-            continue;
-
-        const auto name = isNew ? state.name : state.onServer.name;
-        send (state, { name, group.codes }, [&] (auto answer)
+        auto& group = getSyncedGroup (localGroup.name.text);
+        if (! group.wasRefused && mustSendCodes (group, localGroup.codes))
         {
-            const auto user = userId.toStdString(), encodedName = urlEncode (name).toStdString();
-            if (isNew && group.codes.isEmpty())
-                cloudWatchLists::add (user, encodedName, answer);
-            else
-                cloudWatchLists::replace (user, encodedName, toStdStrings (group.codes), answer);        // also makes a new group
-        });
-        return true;
+            sendCodes (group, localGroup.codes);
+            return true;
+        }
     }
     return false;
 }
 
-// Sends a change of one group to the server. `result` is what the server will have of the group afterwards.
-template <typename Request> void CloudGroups::send (SyncState& state, const ServerCopy& result, Request request)
+// Whether the server needs the group's codes. A new group has to wait until no other group has its name on the server.
+bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArray& codes)
 {
-    state.afterRequest = result;
-    state.changedMeanwhile = false;
-    idBeingSent = state.id;
-    request (toMessageThread (*this, [number = connectionNumber]
-        (CloudGroups& self, const std::string& json, const std::string&, dvex::getter_indicator status)
-    {
-        if (number != self.connectionNumber)
-            return;                                      // the answer comes from an earlier connection
-        if (status != dvex::getter_indicator::data)
-        {
-            self.reconnectLater();
-            return;
-        }
-        const bool accepted = readInt (parseJson (json), "code") == 200;
-        if (! accepted)
-            getLogger().warn ("The server refused a change of the watch lists: {}", json);
-        self.answered (accepted);
-    }));
+    if (group.onServer.exists())
+        return group.changedMeanwhile || group.onServer.codes != codes;
+    const bool isNameFree = findOnServer (group.localName) == nullptr;
+    return isNameFree;
+}
+
+// Gives a group on the server these codes. A group that the server doesn't have is made.
+void CloudGroups::sendCodes (SyncedGroup& group, const juce::StringArray& codes)
+{
+    const bool isNew = ! group.onServer.exists();
+    const auto serverName = isNew ? group.localName : group.onServer.name;
+    const auto callback = startRequest (group, { serverName, codes });
+    if (isNew && codes.isEmpty())
+        cloudWatchLists::add (userId, encodeName (serverName), callback);
+    else
+        cloudWatchLists::replace (userId, encodeName (serverName), toStdStrings (codes), callback);
+}
+
+// Begins to wait for the server's answer to a change of this group. `requested` is what the server will have of the group after the change.
+// Returns the callback for the answer.
+JsonCallback CloudGroups::startRequest (SyncedGroup& group, const ServerCopy& requested)
+{
+    group.requested = requested;
+    group.changedMeanwhile = false;
+    idBeingSent = group.id;
+    return passAnswerTo (&CloudGroups::requestAnswered);
 }
 
 // The server has accepted or refused the change of a watch list that was sent to it. The next change can go.
-void CloudGroups::answered (bool accepted)
+void CloudGroups::requestAnswered (const std::string& json)
 {
-    auto& state = *std::ranges::find (states, idBeingSent, &SyncState::id);
-    const auto sentChange = std::exchange (state.afterRequest, {});
-    idBeingSent = 0;
-    answeredAt = juce::Time::getMillisecondCounter();
+    auto& group = *std::ranges::find (syncedGroups, idBeingSent, &SyncedGroup::id);
+    const auto requested = group.requested;
+    group.requested = {};
+    idBeingSent = noGroup;
+    latestAnswerTime = juce::Time::getMillisecondCounter();
 
-    state.wasRefused = ! accepted;
-    if (accepted)
-        keepAccepted (state, sentChange);
+    const bool wasAccepted = readInt (parseJson (json), "code") == 200;
+    group.wasRefused = ! wasAccepted;
+    if (wasAccepted)
+        keepAccepted (group, requested);
+    else
+        getLogger().warn ("The server refused a change of the watch lists: {}", json);
     forgetDeleted();
-    sendNext();
-    storeUnsent();
+    sendNextChange();
+    storeUnsentChanges();
 }
 
-// The server has carried out a change of a group, so it has now what was sent.
-void CloudGroups::keepAccepted (SyncState& state, const ServerCopy& sent)
+// The server has carried out a change of a group: it now has what was requested, unless another device changed the group at the same time.
+void CloudGroups::keepAccepted (SyncedGroup& group, const ServerCopy& accepted)
 {
-    if (! state.changedMeanwhile)
+    if (! group.changedMeanwhile)
     {
-        state.onServer = sent;
+        group.onServer = accepted;
         return;
     }
-
-    // Another device changed the group at the same time. Only the name is certain: sendCodes sends the codes again.
-    state.onServer.name = sent.name;
-    if (! sent.exists())
-        mustReadListAgain = true;                        // it was deleted from here, but the other device may have made it again
+    // Nobody knows which change came last, so only the group's new name is certain. sendNewCodes sends the codes again.
+    group.onServer.name = accepted.name;
+    const bool wasDeletion = ! accepted.exists();
+    if (wasDeletion)
+        mustReadListAgain = true;                        // the other device may have made the group again
 }
 
-// Forgets groups that are gone both here and on the server. While a request waits for its answer, its group may still be on the server.
+// Forgets groups that are gone both here and on the server.
 void CloudGroups::forgetDeleted()
 {
-    std::erase_if (states, [this] (const SyncState& state)
+    std::erase_if (syncedGroups, [this] (const SyncedGroup& group)
     {
-        const bool isAnswerMissing = state.afterRequest.exists() || state.id == idBeingSent;
-        return state.isDeletedHere() && ! state.onServer.exists() && ! isAnswerMissing;
+        const bool isWaitingForAnswer = group.requested.exists() || group.id == idBeingSent;
+        const bool mayBeOnServer = group.onServer.exists() || isWaitingForAnswer;
+        return group.isDeletedHere() && ! mayBeOnServer;
     });
 }
 
-//==============================================================================
-CloudGroups::SyncState* CloudGroups::findState (const juce::String& name)
+CloudGroups::SyncedGroup& CloudGroups::addSyncedGroup (const juce::String& localName, const ServerCopy& onServer)
 {
-    const auto found = std::ranges::find_if (states, [&] (const SyncState& state) { return state.name.equalsIgnoreCase (name); });
-    return found == states.end() ? nullptr : &*found;
+    ++latestId;
+    syncedGroups.push_back ({ .id = latestId, .localName = localName, .onServer = onServer });
+    return syncedGroups.back();
 }
 
-// The group that has this name on the server, or will have it after the request that is on its way. For the server, "a" and "A" are two names.
-CloudGroups::SyncState* CloudGroups::findOnServer (const juce::String& serverName)
+CloudGroups::SyncedGroup* CloudGroups::findSyncedGroup (const juce::String& localName)
 {
-    const auto found = std::ranges::find_if (states, [&] (const SyncState& state)
+    const auto found = std::ranges::find_if (syncedGroups, [&] (const SyncedGroup& group) { return group.localName.equalsIgnoreCase (localName); });
+    return found == syncedGroups.end() ? nullptr : &*found;
+}
+
+// The group that has this name on the server, or gets it by the request that is on its way. For the server, "a" and "A" are two names.
+CloudGroups::SyncedGroup* CloudGroups::findOnServer (const juce::String& serverName)
+{
+    const auto found = std::ranges::find_if (syncedGroups, [&] (const SyncedGroup& group)
     {
-        return state.onServer.name == serverName || state.afterRequest.name == serverName;
+        return group.onServer.name == serverName || group.requested.name == serverName;
     });
-    return found == states.end() ? nullptr : &*found;
+    return found == syncedGroups.end() ? nullptr : &*found;
 }
 
-// What is known about a group here and on the server. A group that wasn't known gets an entry.
-CloudGroups::SyncState& CloudGroups::getState (const juce::String& name)
+// Finds what is known about the user's group of this name. A group that wasn't known is added.
+CloudGroups::SyncedGroup& CloudGroups::getSyncedGroup (const juce::String& localName)
 {
-    if (auto* state = findState (name))
-        return *state;
-    states.push_back ({ .id = ++latestId, .name = name });
-    return states.back();
+    if (auto* group = findSyncedGroup (localName))
+        return *group;
+    const ServerCopy notOnServer;
+    return addSyncedGroup (localName, notOnServer);
 }
-
-const MyStockGroup* CloudGroups::findGroup (const juce::String& name) const
-{
-    const auto found = std::ranges::find_if (groups, [&] (const MyStockGroup& group) { return group.name.text.equalsIgnoreCase (name); });
-    return found == groups.end() ? nullptr : &*found;
-}
-
-MyStockGroup* CloudGroups::findGroup (const juce::String& name) { return const_cast<MyStockGroup*> (std::as_const (*this).findGroup (name)); }

@@ -14,13 +14,14 @@ class CloudGroups final : private juce::Timer
 public:
     using Groups = std::vector<MyStockGroup>;
 
-    // `groups` is the local copy; changes that the server hasn't confirmed are put back into it. `onChanged` gets the groups
-    // whenever the server or another device changed them.
-    CloudGroups (const juce::String& userId, Groups& groups, std::function<void (const Groups&)> onChanged);
+    // `groups` is the local copy; changes that the server hasn't confirmed are put back into it. `onChangedElsewhere` gets the
+    // groups whenever the server or another device changed them.
+    CloudGroups (const juce::String& userId, Groups& groups, std::function<void (const Groups&)> onChangedElsewhere);
     ~CloudGroups() override;
 
-    void renamed (const GroupName& oldName, const GroupName& newName);           // to be called before `changed`
-    void changed (const Groups& groups);                                         // by the user of this program
+    // What the user of this program did. A new name has to be reported before the groups that bear it.
+    void userRenamedGroup (const GroupName& oldName, const GroupName& newName);
+    void userChangedGroups (const Groups& newGroups);
 
 private:
     struct ServerCopy                                    // a group as the server has it
@@ -30,67 +31,71 @@ private:
         bool exists() const { return name.isNotEmpty(); }
     };
 
-    struct SyncState                                     // what is known about one group here and on the server
+    struct SyncedGroup                                   // what is known about one group here and on the server
     {
         int id = 0;                                      // stays when the name changes
-        juce::String name {};                            // in this program; empty: deleted here, but not on the server yet
+        juce::String localName {};                       // in this program; empty: deleted here, but not on the server yet
         ServerCopy onServer {};
-        ServerCopy afterRequest {};                      // what the request on its way makes of `onServer`
+        ServerCopy requested {};                         // what the server has once it carried out the request that is on its way
         bool wasRefused = false;                         // not sent again before the next change or the next reading of the list
         bool changedMeanwhile = false;                   // another device changed it while a request was on its way: nobody knows which came later
-        bool isDeletedHere() const { return name.isEmpty(); }
+
+        bool isDeletedHere() const { return localName.isEmpty(); }
+        bool isRenamedHere() const { return ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
+        void markDeletedHere()     { localName.clear(); }
     };
 
-    void restoreUnsent();
-    void storeUnsent();
+    void restoreUnsentChanges();
+    void storeUnsentChanges();
     static ServerCopy readCopy (const juce::var& copy);
     static juce::var writeCopy (const ServerCopy& copy);
-    SyncState readState (const juce::var& entry);
-    static juce::var writeState (const SyncState& state, const juce::StringArray& codes);
-    bool differsFromServer (const SyncState& state) const;
+    bool differsFromServer (const SyncedGroup& group) const;
 
-    void connect();
+    void subscribeAndReadList();
     void reconnectLater();
     void listArrived (const std::string& json);
     void settleUnansweredRequests (const juce::NamedValueSet& serverGroups);
     void pushArrived (const std::string& json);
     void timerCallback() override;
-    bool wasAnsweredLately() const;
-    juce::String mergeServerGroup (const juce::String& serverName, const juce::StringArray& codes);
-    SyncState& linkServerGroup (const juce::String& serverName);
-    void removeHere (const juce::String& serverName);
+    bool mayBeOutdated (const juce::String& changedServerGroup);
+    const SyncedGroup& mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes);
+    SyncedGroup& addGroupOfServer (const juce::String& serverName);
+    void deleteHere (const juce::String& serverName);
 
     void readListAgain();
-    void sendNext();
+    void sendNextChange();
     bool sendDeletion();                                 // this and the next ones: true when a request was sent
-    bool sendName();
-    bool sendCodes();
-    void sendRename (SyncState& state, const juce::String& newName);
-    template <typename Request> void send (SyncState& state, const ServerCopy& result, Request request);
-    void answered (bool accepted);
-    void keepAccepted (SyncState& state, const ServerCopy& sent);
+    bool sendNewName();
+    bool sendNewCodes();
+    void sendName (SyncedGroup& group, const juce::String& newName);
+    void sendCodes (SyncedGroup& group, const juce::StringArray& codes);
+    bool mustSendCodes (const SyncedGroup& group, const juce::StringArray& codes);
+    JsonCallback startRequest (SyncedGroup& group, const ServerCopy& requested);
+    JsonCallback passAnswerTo (void (CloudGroups::*function) (const std::string& json));
+    void requestAnswered (const std::string& json);
+    void keepAccepted (SyncedGroup& group, const ServerCopy& accepted);
     void planRetryOfRefused();
     void forgetDeleted();
 
-    SyncState* findState (const juce::String& name);
-    SyncState* findOnServer (const juce::String& serverName);
-    SyncState& getState (const juce::String& name);
-    const MyStockGroup* findGroup (const juce::String& name) const;
-    MyStockGroup* findGroup (const juce::String& name);
+    SyncedGroup& addSyncedGroup (const juce::String& localName, const ServerCopy& onServer);
+    SyncedGroup* findSyncedGroup (const juce::String& localName);
+    SyncedGroup* findOnServer (const juce::String& serverName);
+    SyncedGroup& getSyncedGroup (const juce::String& localName);
 
-    const juce::String userId;
-    Groups groups;
-    std::function<void (const Groups&)> onChanged;
-    std::vector<SyncState> states;
-    int latestId = 0;
-    int idBeingSent = 0;                                 // of the group whose request is on its way; 0: none is
-    juce::uint32 answeredAt = 0;                         // the last request, on the toolkit's clock
+    const std::string userId;
+    Groups localGroups;                                  // as the user sees them in this program
+    std::function<void (const Groups&)> onChangedElsewhere;
+    std::vector<SyncedGroup> syncedGroups;
+    static constexpr int noGroup = 0;
+    int latestId = noGroup;
+    int idBeingSent = noGroup;                           // of the group whose request waits for its answer
+    juce::uint32 latestAnswerTime = 0;                   // to a request, on the toolkit's clock
     bool hasServerList = false;
     bool mustReadListAgain = false;                      // before the next request
     // A request without an answer may have been carried out after the list was read: once all is sent, the list is read again.
     bool wasAnswerLost = false;
     int  connectionNumber = 0;                           // answers from earlier connections are void
-    Renewal connectAgain { [this] { connect(); } };
+    Renewal connectAgain { [this] { subscribeAndReadList(); } };
     Renewal retryOfRefused { [this] { readListAgain(); } };
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CloudGroups)

@@ -2,20 +2,20 @@
 
 #include "shell/framework/PageCommands.h"
 
+bool isDefaultGroup (const juce::String& name) { return name.equalsIgnoreCase (getMyStockGroupName()); }
+
 namespace
 {
-juce::StringArray without (juce::StringArray list, const juce::StringArray& others)
+juce::StringArray without (juce::StringArray codes, const juce::StringArray& unwantedCodes)
 {
-    for (const auto& code : others)
-        list.removeString (code, true);
-    return list;
+    for (const auto& code : unwantedCodes)
+        codes.removeString (code, true);
+    return codes;
 }
 
-// The codes of `list` that `others` has, too, in the order of `list`.
-juce::StringArray keepShared (const juce::StringArray& list, const juce::StringArray& others) { return without (list, without (list, others)); }
+// The codes that are in both lists, in the order of the first.
+juce::StringArray keepShared (const juce::StringArray& first, const juce::StringArray& second) { return without (first, without (first, second)); }
 }
-
-bool isDefaultGroup (const juce::String& name) { return name.equalsIgnoreCase (getMyStockGroupName()); }
 
 // A watch list was changed in this program (`here`) and on another device (`there`) since both had the codes `before`.
 // The result has what either side added, and lacks what either side removed.
@@ -26,22 +26,16 @@ juce::StringArray joinChanges (const juce::StringArray& before, const juce::Stri
     if (there == before)
         return here;
 
-    const auto addedHere = without (without (here, before), there);
     const auto removedHere = without (before, here);
-    const auto keptThere = without (there, removedHere);
-    const bool isOrderUnchangedHere = keepShared (here, before) == keepShared (before, here);
-    juce::StringArray result;
-    if (isOrderUnchangedHere)
-    {
-        result = addedHere;
-        result.addArray (keptThere);
-        return result;
-    }
+    const auto addedHere = without (without (here, before), there);
+    auto joinedCodes = addedHere;
+    joinedCodes.addArray (without (there, removedHere));
+    const bool wasOrderChangedHere = keepShared (here, before) != keepShared (before, here);
+    if (! wasOrderChangedHere)
+        return joinedCodes;
 
     // The user has dragged codes to other places here. His order stays, and the codes that the other device added come first.
-    result = without (keptThere, here);
-    for (const auto& code : here)
-        if (keptThere.contains (code, true) || addedHere.contains (code, true))
-            result.add (code);
-    return result;
+    auto codesInUserOrder = without (joinedCodes, here);
+    codesInUserOrder.addArray (keepShared (here, joinedCodes));
+    return codesInUserOrder;
 }

@@ -11,8 +11,14 @@ struct MyStockGroup
     bool isNamed (const GroupName& other) const { return name.text.equalsIgnoreCase (other.text); }
 };
 
+// The group of this name in a vector of groups, or null.
+template <typename Groups> auto* findGroup (Groups& groups, const GroupName& name)
+{
+    const auto found = std::ranges::find_if (groups, [&] (const MyStockGroup& group) { return group.isNamed (name); });
+    return found == groups.end() ? nullptr : &*found;
+}
+
 bool isDefaultGroup (const juce::String& name);          // 自选股, which always exists
 
-// `before` is what both sides started from. What either added or removed since then stays added or removed, and the order
-// is this side's if this side changed it.
+// Joins what two devices made of the same list. The order is this device's if the user has changed it here.
 juce::StringArray joinChanges (const juce::StringArray& before, const juce::StringArray& here, const juce::StringArray& there);

@@ -15,23 +15,33 @@ namespace
 // Visitors have no watch lists of their own.
 constexpr int levelsWithWatchLists = account_levels::registered | account_levels::trial | account_levels::paid8 | account_levels::paid16
                                      | account_levels::paid32 | account_levels::paid64 | account_levels::paid128;
-constexpr int widestName = 10;                           // Chinese characters
+constexpr int widestName = 20;                           // in letters; a Chinese character is as wide as two
 
 GroupName defaultGroup() { return GroupName (getMyStockGroupName()); }
 
-// Under which the library keeps the copy of the user's groups on this machine. Visitors, and nobody, share one.
+// The library keeps a copy of each user's groups on this machine. This is the key of the present user's copy. All visitors share one key.
 std::string getLocalKey()
 {
-    const std::string sharedKey = " ";
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const bool isVisitor = CUserMgr::getInstance()->getUserLevel() == account_levels::visitor;
-    return user != nullptr && ! isVisitor ? user->userName.toStdString() : sharedKey;
+    if (user == nullptr || isVisitor)
+        return " ";
+    return user->userName.toStdString();
+}
+
+int getWidthInLetters (const juce::String& text)
+{
+    constexpr juce::juce_wchar firstChineseCharacter = 0x2e80;
+    int width = 0;
+    for (const auto character : text)
+        width += character < firstChineseCharacter ? 1 : 2;
+    return width;
 }
 }
 
 CMyStockMgr::CMyStockMgr()
 {
-    userEnds = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { cloud = nullptr; });       // ends the link to the server
+    userEnds = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { cloud = nullptr; });
     userBegins = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { reload(); });
     reload();
 }
@@ -42,71 +52,59 @@ CMyStockMgr::~CMyStockMgr()
     clearSingletonInstance();
 }
 
-//==============================================================================
-const MyStockGroup* CMyStockMgr::find (const GroupName& name) const
-{
-    const auto found = std::find_if (groups.begin(), groups.end(), [&] (const MyStockGroup& g) { return g.isNamed (name); });
-    return found == groups.end() ? nullptr : &*found;
-}
-
-MyStockGroup* CMyStockMgr::find (const GroupName& name) { return const_cast<MyStockGroup*> (std::as_const (*this).find (name)); }
-
 juce::StringArray CMyStockMgr::getGroupStocks (const GroupName& name) const
 {
-    const auto* group = find (name);
+    const auto* group = findGroup (groups, name);
     return group != nullptr ? group->codes : juce::StringArray();
 }
 
 juce::String CMyStockMgr::getGroupCodes (const GroupName& group) const { return getGroupStocks (group).joinIntoString (","); }
 
-bool CMyStockMgr::isMyStock (const juce::String& code) const
-{
-    return allCodes.contains (code.toUpperCase());
-}
+bool CMyStockMgr::isMyStock (const juce::String& code) const { return codesOfAllGroups.contains (code.toUpperCase()); }
 
 bool CMyStockMgr::isInGroup (const juce::String& code, const GroupName& name) const
 {
-    const auto* group = find (name);
+    const auto* group = findGroup (groups, name);
     return group != nullptr && code.isNotEmpty() && group->codes.contains (code, true);
 }
 
-// The code that stands `step` places behind this one in the group, or before it if `step` is negative. The first code follows the last.
-// The code itself is returned if it isn't in the group, or if the step is longer than the group.
+// The code that stands `step` places behind the given code in the group, or before it if `step` is negative. The first code follows the last.
+// A code that isn't in the group is returned itself.
 juce::String CMyStockMgr::getAdjacentStock (const juce::String& code, const GroupName& group, int step) const
 {
     const auto codes = getGroupStocks (group);
-    const int position = codes.indexOf (code, true), count = codes.size();
-    if (position < 0 || std::abs (step) > count)
+    const int position = codes.indexOf (code, true);
+    if (position < 0)
         return code;
-    return codes[(position + step + count) % count];
+    return codes[juce::negativeAwareModulo (position + step, codes.size())];
 }
 
-//==============================================================================
-// Whether the present user may change watch lists.
+// Returns `done` if the present user may change watch lists, or else why he may not.
 WatchListResult CMyStockMgr::checkUserRight() const
 {
     const int level = CUserMgr::getInstance()->getUserLevel();
-    if ((level & levelsWithWatchLists) == level)
-        return WatchListResult::done;
-    return level == account_levels::visitor ? WatchListResult::signInNeeded : WatchListResult::notAllowed;
+    if (level == account_levels::visitor)
+        return WatchListResult::signInNeeded;
+    const bool hasOtherLevel = (level & ~levelsWithWatchLists) != 0;
+    return hasOtherLevel ? WatchListResult::notAllowed : WatchListResult::done;
 }
 
-// Changes the codes of a group if the user may do so and the group exists. Everybody who shows the group is told, unless nothing has changed.
-WatchListResult CMyStockMgr::changeCodes (const GroupName& name, const std::function<WatchListResult (juce::StringArray&)>& change)
+// Changes the codes of a group by the function `editCodes`, if the user may do so and the group exists.
+// Everybody who shows the group is told, unless nothing has changed.
+WatchListResult CMyStockMgr::changeCodes (const GroupName& name, const std::function<WatchListResult (juce::StringArray&)>& editCodes)
 {
-    if (const auto right = checkUserRight(); right != WatchListResult::done)
-        return right;
-    auto* group = find (name);
+    if (const auto userRight = checkUserRight(); userRight != WatchListResult::done)
+        return userRight;
+    auto* group = findGroup (groups, name);
     if (group == nullptr)
         return WatchListResult::noGroup;
 
     auto codes = group->codes;
-    const auto result = change (codes);
+    const auto result = editCodes (codes);
     if (result == WatchListResult::done && codes != group->codes)
     {
         group->codes = codes;
-        const auto exactName = group->name;
-        saveAndTell (WatchListChange::changed, exactName, exactName);
+        saveAndTell (WatchListChange::changed, group->name, group->name);
     }
     return result;
 }
@@ -129,21 +127,22 @@ WatchListResult CMyStockMgr::addStocks (const juce::StringArray& added, const Gr
 {
     return changeCodes (group, [&] (juce::StringArray& codes)
     {
-        if (codes.size() + added.size() > maxStocks)     // also counts codes that are in the group already
+        if (codes.size() + added.size() > maxStocks)
             return WatchListResult::full;
-        for (int i = added.size(); --i >= 0;)            // from the last to the first, as each goes to the top
+        for (int i = added.size() - 1; i >= 0; --i)      // each code goes to the top, so the last code is added first
             if (added[i].isNotEmpty() && ! codes.contains (added[i], true))
                 codes.insert (0, added[i]);
         return WatchListResult::done;
     });
 }
 
+// Also returns `noGroup` if the group doesn't have the code.
 WatchListResult CMyStockMgr::removeStock (const juce::String& code, const GroupName& group)
 {
     return changeCodes (group, [&] (juce::StringArray& codes)
     {
         if (! codes.contains (code, true))
-            return WatchListResult::noGroup;             // also stands for a group without this code
+            return WatchListResult::noGroup;
         codes.removeString (code, true);
         return WatchListResult::done;
     });
@@ -168,65 +167,61 @@ WatchListResult CMyStockMgr::setGroupStocks (const juce::StringArray& newCodes, 
     });
 }
 
-//==============================================================================
-// Whether a group can get this name.
+// Returns `done` if a group can get this name, or else why not. `full` means that the name is too long.
 WatchListResult CMyStockMgr::checkGroupName (const GroupName& name) const
 {
     if (name.text.isEmpty())
         return WatchListResult::emptyName;
-    constexpr juce::juce_wchar firstWideCharacter = 0x2e80;              // Chinese characters are twice as wide as letters
-    int width = 0;                                       // in letters
-    for (auto character = name.text.getCharPointer(); ! character.isEmpty();)
-        width += character.getAndAdvance() < firstWideCharacter ? 1 : 2;
-    if (width > 2 * widestName)
-        return WatchListResult::full;                    // the name is too long
-    if (hasGroup (name))
-        return WatchListResult::present;
-    return isDefaultGroup (name.text) ? WatchListResult::reservedName : WatchListResult::done;
+    if (getWidthInLetters (name.text) > widestName)
+        return WatchListResult::full;
+    return hasGroup (name) ? WatchListResult::present : WatchListResult::done;
 }
 
 // A free name for a new group: 新建组1 to 新建组10 in turn. Empty if none of them is free.
-juce::String CMyStockMgr::proposeGroupName (const juce::StringArray& taken)
+juce::String CMyStockMgr::proposeGroupName (const juce::StringArray& otherTakenNames)
 {
-    for (int tries = 0; tries <= maxGroups; ++tries)
+    for (int tries = 0; tries < maxGroups; ++tries)
     {
         lastProposedNumber = lastProposedNumber % maxGroups + 1;
         const auto name = "新建组"_s + juce::String (lastProposedNumber);
-        if (! hasGroup (GroupName (name)) && ! taken.contains (name, true))
+        if (! hasGroup (GroupName (name)) && ! otherTakenNames.contains (name, true))
             return name;
     }
     return {};
 }
 
+// Makes a group with a proposed name, unless the user may have no further group. Then no name is proposed, as each proposal uses up a name.
 std::optional<GroupName> CMyStockMgr::createGroup()
 {
     if (checkUserRight() != WatchListResult::done || (int) groups.size() >= maxGroups)
         return {};
     const GroupName name (proposeGroupName());
-    return createGroup (name) == WatchListResult::done ? std::optional (name) : std::nullopt;
+    if (createGroup (name) != WatchListResult::done)
+        return {};
+    return name;
 }
 
 WatchListResult CMyStockMgr::createGroup (const GroupName& name)
 {
-    if (const auto right = checkUserRight(); right != WatchListResult::done)
-        return right;
+    if (const auto userRight = checkUserRight(); userRight != WatchListResult::done)
+        return userRight;
     if ((int) groups.size() >= maxGroups)
         return WatchListResult::full;
-    if (const auto check = checkGroupName (name); check != WatchListResult::done)
-        return check;
+    if (const auto nameResult = checkGroupName (name); nameResult != WatchListResult::done)
+        return nameResult;
     groups.push_back ({ name });
     saveAndTell (WatchListChange::created, name, name);
     return WatchListResult::done;
 }
 
-WatchListResult CMyStockMgr::deleteGroup (const GroupName& group)
+WatchListResult CMyStockMgr::deleteGroup (GroupName name)
 {
-    if (const auto right = checkUserRight(); right != WatchListResult::done)
-        return right;
-    if (isDefaultGroup (group.text))
+    if (const auto userRight = checkUserRight(); userRight != WatchListResult::done)
+        return userRight;
+    if (isDefaultGroup (name.text))
         return WatchListResult::reservedName;
-    const auto name = group;                             // `group` may lie in the element that is erased
-    if (std::erase_if (groups, [&] (const MyStockGroup& g) { return g.isNamed (name); }) == 0)
+    const auto numDeleted = std::erase_if (groups, [&] (const MyStockGroup& group) { return group.isNamed (name); });
+    if (numDeleted == 0)
         return WatchListResult::noGroup;
     saveAndTell (WatchListChange::deleted, name, name);
     return WatchListResult::done;
@@ -234,30 +229,29 @@ WatchListResult CMyStockMgr::deleteGroup (const GroupName& group)
 
 WatchListResult CMyStockMgr::renameGroup (const GroupName& oldName, const GroupName& newName)
 {
-    if (const auto right = checkUserRight(); right != WatchListResult::done)
-        return right;
-    if (const auto check = checkGroupName (newName); check != WatchListResult::done)
-        return check;
+    if (const auto userRight = checkUserRight(); userRight != WatchListResult::done)
+        return userRight;
+    if (const auto nameResult = checkGroupName (newName); nameResult != WatchListResult::done)
+        return nameResult;
     if (isDefaultGroup (oldName.text))
         return WatchListResult::reservedName;
-    auto* group = find (oldName);
+    auto* group = findGroup (groups, oldName);
     if (group == nullptr)
         return WatchListResult::noGroup;
 
-    const auto former = group->name;
+    const auto formerName = group->name;
     group->name = newName;
 
-    // A page that the user left knows the group by its former name, and looks up the new one here. The new name must not lead on to another.
+    // A page that the user left before knows the group by its former name, and finds the new name in this table.
     auto& newNames = getWatchLists().newNames;
-    newNames.erase (newName.text);
-    newNames[former.text] = newName.text;
+    newNames.erase (newName.text);                       // by which another group was known earlier
+    newNames[formerName.text] = newName.text;
     if (cloud != nullptr)
-        cloud->renamed (former, newName);
-    saveAndTell (WatchListChange::changed, GroupName (newName), former);
+        cloud->userRenamedGroup (formerName, newName);
+    saveAndTell (WatchListChange::changed, newName, formerName);
     return WatchListResult::done;
 }
 
-//==============================================================================
 int CMyStockMgr::addCallback (std::function<void (WatchListChange, const GroupName&, const GroupName&)> onChanged)
 {
     return getWatchLists().changed.add (std::move (onChanged));
@@ -268,35 +262,35 @@ void CMyStockMgr::removeCallback (int id) { getWatchLists().changed.remove (id);
 // The user has changed a group: this machine and the server keep that, and everybody who shows groups is told.
 void CMyStockMgr::saveAndTell (WatchListChange change, const GroupName& group, const GroupName& previousName)
 {
+    collectCodes();
     saveLocalCopy();
     if (cloud != nullptr)
-        cloud->changed (groups);
+        cloud->userChangedGroups (groups);
     getWatchLists().changed.call (change, group, previousName);
 }
 
-// For isMyStock, which lists ask for each row.
-void CMyStockMgr::rememberAllCodes()
+// Lists ask isMyStock for each row, so the codes of all groups are collected once.
+void CMyStockMgr::collectCodes()
 {
-    allCodes.clear();
+    codesOfAllGroups.clear();
     for (const auto& group : groups)
         for (const auto& code : group.codes)
-            allCodes.insert (code.toUpperCase());
+            codesOfAllGroups.insert (code.toUpperCase());
 }
 
 void CMyStockMgr::saveLocalCopy()
 {
-    rememberAllCodes();
     v1::QZdata_clearMyStockInfo (localKey);
     for (const auto& group : groups)
     {
-        std::vector<v1::ObjInfo> records (static_cast<size_t> (group.codes.size()));
-        for (size_t i = 0; i < records.size(); ++i)
-            records[i].code = group.codes[(int) i].toStdString();
-        v1::QZdata_putMyStockInfo (localKey, group.name.text.toStdString(), records);
+        std::vector<v1::ObjInfo> securities;
+        for (const auto& code : group.codes)
+            securities.push_back ({ .code = code.toStdString() });
+        v1::QZdata_putMyStockInfo (localKey, group.name.text.toStdString(), securities);
     }
 }
 
-// Takes the present user's groups from the copy on this machine. If he is signed in, they are then kept the same as on the server.
+// Takes the present user's groups from the copy on this machine. If he is signed in, the server's groups are joined with them from then on.
 void CMyStockMgr::reload()
 {
     cloud = nullptr;                                     // ends the connection of the former user
@@ -305,11 +299,11 @@ void CMyStockMgr::reload()
     getWatchLists().newNames.clear();
     loadLocalCopy();
 
-    auto* users = CUserMgr::getInstance();
-    if (users->isSignedIn() && users->getCurrentUser() != nullptr && users->getCurrentUser()->userId.isNotEmpty())
-        cloud = std::make_unique<CloudGroups> (users->getCurrentUser()->userId, groups,
-                                               [this] (const auto& newGroups) { applyServerGroups (newGroups); });
-    rememberAllCodes();
+    const auto* user = CUserMgr::getInstance()->getCurrentUser();
+    const bool hasGroupsOnServer = CUserMgr::getInstance()->isSignedIn() && user != nullptr && user->userId.isNotEmpty();
+    if (hasGroupsOnServer)
+        cloud = std::make_unique<CloudGroups> (user->userId, groups, [this] (const auto& newGroups) { applyServerGroups (newGroups); });
+    collectCodes();
 }
 
 void CMyStockMgr::loadLocalCopy()
@@ -321,45 +315,45 @@ void CMyStockMgr::loadLocalCopy()
         loadGroup (name);
 }
 
-// Reads a group from the copy on this machine, where the default group has a name of its own.
+// Reads a group from the copy on this machine, in which the default group may be called "__default".
 void CMyStockMgr::loadGroup (const std::string& storedName)
 {
-    const auto name = storedName == "__default" ? defaultGroup() : GroupName (juce::String (storedName));
+    const bool isDefault = storedName == "__default";
+    const auto name = isDefault ? defaultGroup() : GroupName (juce::String (storedName));
     if (name.text.isEmpty())
         return;
-    std::vector<v1::ObjInfo> records;
-    v1::QZdata_getMyStockInfoWithName (localKey, storedName, std::numeric_limits<int>::max(), records);
     if (! hasGroup (name))
         groups.push_back ({ name });
-    auto& codes = find (name)->codes;
+    constexpr int noLimit = std::numeric_limits<int>::max();
+    std::vector<v1::ObjInfo> securities;
+    v1::QZdata_getMyStockInfoWithName (localKey, storedName, noLimit, securities);
+    auto& codes = findGroup (groups, name)->codes;
     codes.clear();
-    for (const auto& record : records)                   // also codes that the exchange doesn't know today
-        if (! record.code.empty())
-            codes.add (juce::String (record.code));
+    for (const auto& security : securities)
+        if (! security.code.empty())
+            codes.add (juce::String (security.code));
 }
 
 // The server or another device has changed the user's groups. Listeners are told of each group that was deleted, made or changed.
-void CMyStockMgr::applyServerGroups (const std::vector<MyStockGroup>& newGroups)
+// A listener may change the groups again, so this function works on copies.
+void CMyStockMgr::applyServerGroups (std::vector<MyStockGroup> newGroups)
 {
-    const auto formerGroups = std::exchange (groups, newGroups);
+    const auto formerGroups = groups;
+    groups = newGroups;
+    collectCodes();
     saveLocalCopy();
 
-    const juce::ScopedValueSetter<bool> whileListenersAreTold (changedElsewhere, true);
+    const juce::ScopedValueSetter<bool> trueUntilReturn (changedElsewhere, true);
     auto& listeners = getWatchLists().changed;
-    const auto findIn = [] (const std::vector<MyStockGroup>& list, const MyStockGroup& group)
-    {
-        return std::find_if (list.begin(), list.end(), [&] (const MyStockGroup& g) { return g.isNamed (group.name); });
-    };
-    const auto currentGroups = groups;                   // a copy, as a listener may change the groups
     for (const auto& group : formerGroups)
-        if (findIn (currentGroups, group) == currentGroups.end())
+        if (findGroup (newGroups, group.name) == nullptr)
             listeners.call (WatchListChange::deleted, group.name, group.name);
-    for (const auto& group : currentGroups)
+    for (const auto& group : newGroups)
     {
-        const auto former = findIn (formerGroups, group);
-        if (former == formerGroups.end())
+        const auto* formerGroup = findGroup (formerGroups, group.name);
+        if (formerGroup == nullptr)
             listeners.call (WatchListChange::created, group.name, group.name);
-        else if (former->codes != group.codes)
+        else if (formerGroup->codes != group.codes)
             listeners.call (WatchListChange::changed, group.name, group.name);
     }
 }

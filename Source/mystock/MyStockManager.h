@@ -27,14 +27,14 @@ public:
     const std::vector<MyStockGroup>& getGroups() const { return groups; }
     juce::StringArray getGroupStocks (const GroupName& group) const;
     juce::String getGroupCodes (const GroupName& group) const;                              // joined by ","
-    bool hasGroup (const GroupName& group) const { return find (group) != nullptr; }
+    bool hasGroup (const GroupName& group) const { return findGroup (groups, group) != nullptr; }
 
     std::optional<GroupName> createGroup();              // with a free name; none: 10 exist, or the user may not
     WatchListResult createGroup (const GroupName& name);
-    WatchListResult deleteGroup (const GroupName& group);
+    WatchListResult deleteGroup (GroupName name);
     WatchListResult renameGroup (const GroupName& oldName, const GroupName& newName);
     WatchListResult checkGroupName (const GroupName& name) const;
-    juce::String proposeGroupName (const juce::StringArray& taken = {});                    // "新建组2"
+    juce::String proposeGroupName (const juce::StringArray& otherTakenNames = {});          // "新建组2"
     WatchListResult checkUserRight() const;              // signInNeeded: visitor or nobody
 
     void reload();                                       // for the current user
@@ -48,18 +48,16 @@ public:
     JUCE_DECLARE_SINGLETON (CMyStockMgr, true)
 
 private:
-    const MyStockGroup* find (const GroupName& name) const;
-    MyStockGroup* find (const GroupName& name);
-    WatchListResult changeCodes (const GroupName& group, const std::function<WatchListResult (juce::StringArray& codes)>& change);
+    WatchListResult changeCodes (const GroupName& group, const std::function<WatchListResult (juce::StringArray& codes)>& editCodes);
     void saveAndTell (WatchListChange change, const GroupName& group, const GroupName& previousName);
-    void applyServerGroups (const std::vector<MyStockGroup>& newGroups);
-    void rememberAllCodes();
+    void applyServerGroups (std::vector<MyStockGroup> newGroups);
+    void collectCodes();
     void saveLocalCopy();
     void loadLocalCopy();
     void loadGroup (const std::string& storedName);
 
     std::vector<MyStockGroup> groups;                    // the default group comes first
-    std::unordered_set<juce::String> allCodes;           // in capitals: lists ask for each row
+    std::unordered_set<juce::String> codesOfAllGroups;   // in capitals
     std::unique_ptr<CloudGroups> cloud;                  // null: nobody, or a visitor
     std::string localKey;                                // the user whose groups the local copy holds
     int lastProposedNumber = 1;                          // 2 in "新建组2"
