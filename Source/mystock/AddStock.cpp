@@ -13,7 +13,7 @@ constexpr int mostMatches = 50;
 constexpr int searchHeight = 30, margin = 20, bottomHeight = 57;
 constexpr int searchPicture = 14, clearPicture = 15, clearOverPicture = 16, importPicture = 43, backPicture = 44, uploadPicture = 124;
 
-// The keyboard stays in the search field when such a button is clicked.
+// Gives a button its pictures. When the button is clicked, the search field keeps the keyboard.
 void setUpButton (juce::ImageButton& button, const juce::Image& normal, const juce::Image& over)
 {
     setPictures (button, normal, over);
@@ -97,8 +97,7 @@ void CodeListComponent::parentHierarchyChanged()
         editor.grabKeyboardFocus();
 }
 
-//======================================================================================================================
-// Lists what matches the typed text. As long as nothing is typed, the list shows what the user added today.
+// Lists what matches the typed text. As long as nothing is typed, the list shows what the user added today, or else explains what can be searched.
 void CodeListComponent::search (const juce::String& typed)
 {
     searchedText = typed;
@@ -112,31 +111,31 @@ void CodeListComponent::search (const juce::String& typed)
     const auto addedToday = KeyboardSpiritHistory::getInstance()->getRecords (addDialogHistory, pickedShares | pickedSectors | pickedIndices);
     if (! addedToday.empty())
         list.setResults (addedToday);
-    setState (addedToday.empty() ? State::tip : State::history);
+    setState (addedToday.empty() ? State::explanation : State::history);
 }
 
 void CodeListComponent::setState (State newState)
 {
     state = newState;
-    if (state != State::loading)
+    const bool isImporting = state == State::loading;
+    if (! isImporting)
     {
-        parseStockFromFile::getInstance()->cancel();     // nobody waits for the import any more
+        parseStockFromFile::getInstance()->cancel();
         stopTimer();
     }
     clearButton.setVisible (editor.getText().isNotEmpty());
-    backButton.setVisible (state == State::upload || state == State::loading || state == State::imported);
+    backButton.setVisible (state == State::upload || isImporting || state == State::imported);
     searchIcon.setVisible (! backButton.isVisible());
     list.setVisible (state == State::history || state == State::search || state == State::imported);
     uploadButton.setVisible (state == State::upload);
     toggleAllButton.setVisible (state == State::imported);
-    progressBar.setVisible (state == State::loading);
-    resized();                                           // the field and the list are larger in some states
+    progressBar.setVisible (isImporting);
+    resized();
     repaint();
 }
 
 void CodeListComponent::showToggleText() { toggleAllButton.setButtonText (buttonAddsAll ? "全部添加"_s : "全部删除"_s); }
 
-//======================================================================================================================
 void CodeListComponent::chooseFile()
 {
     const platform::FileQuestion question { .title = "打开"_s, .start = juce::File::getSpecialLocation (juce::File::userDesktopDirectory),
@@ -178,7 +177,6 @@ void CodeListComponent::showImport (parseStockFromFile::em_ReturnStyle result, c
     showQZMessageBox ("提示"_s, getImportMessage (result));
 }
 
-//======================================================================================================================
 void CodeListComponent::textEditorTextChanged (juce::TextEditor&) { searchNewText(); }
 
 void CodeListComponent::searchNewText()
@@ -187,13 +185,13 @@ void CodeListComponent::searchNewText()
         search (editor.getText());
 }
 
-// Up, Down and Return are for the list below the search field. Returns false for other keys, and if the list has no use for the key.
+// Gives Up, Down and Return to the list below the search field. Returns whether the list used the key.
 bool CodeListComponent::passToList (const juce::KeyPress& key)
 {
-    searchNewText();                                     // the toolkit reports typed text too late: the list may still have the former matches
+    searchNewText();                                     // the toolkit may not have reported the latest letters yet
     const int code = key.getKeyCode();
     if (code == juce::KeyPress::returnKey)
-        editor.selectAll();                              // the next code is typed over this one, also when that found nothing or can't be added
+        editor.selectAll();                              // the user can type the next code over this code
     const bool isForList = code == juce::KeyPress::upKey || code == juce::KeyPress::downKey || code == juce::KeyPress::returnKey;
     return isForList && list.isVisible() && list.keyPressed (key);
 }
@@ -262,7 +260,7 @@ void CodeListComponent::paint (juce::Graphics& g)
     };
     switch (state)
     {
-        case State::tip:
+        case State::explanation:
             g.setColour (juce::Colour (hintText));
             g.setFont (makeYaHeiFont (18.0f));
             drawLines (g, wrapText (makeYaHeiFont (18.0f), "提示：\n\n可搜索内容：股票代码、股票名称简拼、板块"_s, (float) frame.getWidth() - 40.0f), frame.reduced (20),

@@ -12,7 +12,7 @@
 class CodeListComponent : public juce::Component, private juce::TextEditor::Listener, private juce::KeyListener, private juce::Timer
 {
 public:
-    enum class State { tip, history, search, upload, loading, imported };
+    enum class State { explanation, history, search, upload, loading, imported };
 
     explicit CodeListComponent (const GroupName& group);
     ~CodeListComponent() override;
@@ -41,7 +41,7 @@ private:
     bool keyPressed (const juce::KeyPress& key, juce::Component*) override { return passToList (key); }  // typed into the search field
     void timerCallback() override;
 
-    State state = State::tip;
+    State state = State::explanation;
     juce::String searchedText;
     CCodeList list;
     CCustomTextEditor editor;

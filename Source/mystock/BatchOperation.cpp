@@ -47,23 +47,23 @@ BatchOperationPanel::BatchOperationPanel()
 
 BatchOperationPanel::~BatchOperationPanel() { clearSingletonInstance(); }
 
-// Lists the codes. Those that the user had selected on the page are ticked, and the first of them is in sight.
+// Lists the codes. The codes that the user had selected on the page are ticked, and the first of them is in sight.
 void BatchOperationPanel::setStocks (const juce::StringArray& codes, const juce::StringArray& selected, const GroupName& fromGroup)
 {
+    std::set<juce::String> selectedInCapitals;
+    for (const auto& code : selected)
+        selectedInCapitals.insert (code.toUpperCase());
     group = fromGroup;
     rows.clear();
-    std::set<juce::String> ticked;
-    for (const auto& code : selected)
-        ticked.insert (code.toUpperCase());
     for (const auto& code : codes)
-        rows.push_back ({ code, findName (code), ticked.contains (code.toUpperCase()) });
+        rows.push_back ({ .code = code, .name = findName (code), .ticked = selectedInCapitals.contains (code.toUpperCase()) });
     list.updateContent();
     const int firstSelectedRow = codes.indexOf (selected[0], true);
     list.scrollToEnsureRowIsOnscreen (std::max (0, firstSelectedRow));
-    showTicks();
+    refreshTitleAndList();
 }
 
-// canRemove: the codes are from a watch-list group, so they can be taken out of that.
+// Opens the dialog. With `canRemove`, the codes are from a watch-list group, and the user can remove them from it.
 void BatchOperationPanel::showPanel (bool canRemove)
 {
     auto& removeButton = *buttons.front();
@@ -77,8 +77,8 @@ juce::String BatchOperationPanel::getTitle() const
     return "代码批量操作["_s + juce::String (ticked) + "/" + juce::String (rows.size()) + "]";
 }
 
-// After a change of the ticks: the window's title counts them.
-void BatchOperationPanel::showTicks()
+// Shows the rows' ticks as they are now. The window's title counts them.
+void BatchOperationPanel::refreshTitleAndList()
 {
     if (auto* window = findParentComponentOfClass<juce::DocumentWindow>())
         window->setName (getTitle());
@@ -98,7 +98,7 @@ void BatchOperationPanel::setTicks (const std::function<bool (int)>& isTicked)
 {
     for (int row = 0; row < getNumRows(); ++row)
         rows[(size_t) row].ticked = isTicked (row);
-    showTicks();
+    refreshTitleAndList();
 }
 
 // Ticks the rows that the user sees, and removes all other ticks. A row counts if at least half of it is in sight.
@@ -106,8 +106,8 @@ void BatchOperationPanel::tickVisibleRows()
 {
     const int first = list.getRowContainingPosition (0, rowHeight / 2);
     const int last = list.getRowContainingPosition (0, list.getHeight() - rowHeight / 2);
-    const bool endsInSight = last < 0;                   // no row reaches down to the bottom of the list
-    setTicks ([=] (int row) { return row >= first && (endsInSight || row <= last); });
+    const bool isLastRowInSight = last < 0;              // no row reaches down to the bottom of the list
+    setTicks ([=] (int row) { return row >= first && (isLastRowInSight || row <= last); });
 }
 
 void BatchOperationPanel::removeTicked()
@@ -122,17 +122,17 @@ void BatchOperationPanel::removeTicked()
         return;
     std::erase_if (rows, [] (const Row& row) { return row.ticked; });
     list.updateContent();
-    showTicks();
+    refreshTitleAndList();
 }
 
-// The user chooses a group, which gets the ticked shares. If that doesn't succeed, the dialog stays open with its ticks for another try.
+// The user chooses a group, which gets the ticked shares. If no group could take them, the dialog stays open with its ticks for another try.
 void BatchOperationPanel::addTicked()
 {
     auto* chooser = ChooseBlockPanel::getInstance();
     chooser->addCodes (getTickedCodes());
     const SafePointer alive (this);
-    const bool offersDefaultGroup = group.text.isEmpty();            // the shares aren't from a watch list
-    const bool wasConfirmed = chooser->showPanel (offersDefaultGroup);
+    const bool includeDefault = group.text.isEmpty();    // the shares aren't from a watch list
+    const bool wasConfirmed = chooser->showPanel (includeDefault);
     if (alive == nullptr || ! wasConfirmed)
         return;
     const bool wereAdded = chooser->getSelectedGroupName().text.isNotEmpty() && ! chooser->ranOutOfRoom();
@@ -140,8 +140,7 @@ void BatchOperationPanel::addTicked()
         endDialog (*this, dialogOk);
 }
 
-//======================================================================================================================
-// A click ticks a row or removes its tick. The second click of a double click would undo that, so it doesn't count,
+// A click ticks a row or removes its tick. The second click of a double click would undo the first, so it doesn't count,
 // unless the mouse wheel has brought another row under the mouse.
 void BatchOperationPanel::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
@@ -149,7 +148,7 @@ void BatchOperationPanel::listBoxItemClicked (int row, const juce::MouseEvent& e
     clickedRow = row;
     if (juce::isPositiveAndBelow (row, getNumRows()) && ! isSecondClickOnRow)
         rows[(size_t) row].ticked = ! rows[(size_t) row].ticked;
-    showTicks();
+    refreshTitleAndList();
 }
 
 void BatchOperationPanel::paintListBoxItem (int index, juce::Graphics& g, int width, int height, bool)

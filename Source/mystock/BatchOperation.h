@@ -32,7 +32,7 @@ private:
     void tickVisibleRows();
     void removeTicked();
     void addTicked();
-    void showTicks();
+    void refreshTitleAndList();
 
     std::vector<Row> rows;
     int clickedRow = -1;

@@ -2,7 +2,6 @@
 
 #include "mystock/GroupNames.h"
 #include "mystock/MyStockManager.h"
-#include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchListActions.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
@@ -21,23 +20,13 @@ ChooseBlockPanel::ChooseBlockPanel()
     newButton.onClick = [this] { startNewGroup(); };
     renameButton.onClick = [this] { startRenaming(); };
     deleteButton.onClick = [this] { deleteSelected(); };
-    okButton.onClick = [this]
-    {
-        finishEditing();
-        if (mustChooseGroup && findRow (selectedName) < 0)
-        {
-            showQZMessageBox ("提示"_s, "请选择板块"_s);
-            return;
-        }
-        apply();
-        endDialog (*this, dialogOk);
-    };
+    okButton.onClick = [this] { confirm(); };
     cancelButton.onClick = [this] { endDialog (*this, dialogClosed); };
     cancelButton.styleAsCancel();
     for (auto* button : { &newButton, &renameButton, &deleteButton, &okButton, &cancelButton })
     {
         button->setFont (makeYaHeiFont (16.0f));
-        button->setMouseClickGrabsKeyboardFocus (false); // a name being typed is finished by the button, not lost
+        button->setMouseClickGrabsKeyboardFocus (false); // otherwise a name that is being typed would be lost
         addAndMakeVisible (button);
     }
 
@@ -48,33 +37,47 @@ ChooseBlockPanel::ChooseBlockPanel()
     editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
     editor.addListener (this);
     addChildComponent (editor);
-    setWantsKeyboardFocus (true);                        // for the list
+    setWantsKeyboardFocus (true);
     setSize (360, 380);
 }
 
 ChooseBlockPanel::~ChooseBlockPanel() { clearSingletonInstance(); }
 
-// Opens the dialog and waits until it is closed. includeDefault: 自选股 can be chosen, too, which can't be renamed or deleted.
+// Opens the dialog and waits until it is closed. Returns whether the user confirmed it.
+// With `includeDefault`, he has to choose a group, which may also be the default group 自选股.
 bool ChooseBlockPanel::showPanel (bool includeDefault)
 {
     refresh (includeDefault);
     mustChooseGroup = includeDefault || ! codesToAdd.isEmpty();
     const bool wasConfirmed = runComponentInDialog (*this, "选择板块"_s) == dialogOk;
     editor.setVisible (false);
-    codesToAdd.clear();                                  // they are still there if the user cancelled
+    codesToAdd.clear();
     return wasConfirmed;
+}
+
+// 确 定: carries out what the user did in the dialog, unless he still has to choose a group for his shares.
+void ChooseBlockPanel::confirm()
+{
+    finishEditing();
+    if (mustChooseGroup && findRow (selectedName) < 0)
+    {
+        showQZMessageBox ("提示"_s, "请选择板块"_s);
+        return;
+    }
+    apply();
+    endDialog (*this, dialogOk);
 }
 
 GroupName ChooseBlockPanel::getSelectedGroupName() const { return GroupName (findRow (selectedName) >= 0 ? selectedName : juce::String()); }
 
 void ChooseBlockPanel::addCodes (const juce::StringArray& codes) { codesToAdd.addArray (codes); }
 
-// Lists the groups as they are now, without what was begun in the dialog and not confirmed.
+// Lists the groups as they are now. What the user did in the dialog earlier, and didn't confirm, is forgotten.
 void ChooseBlockPanel::refresh (bool includeDefault)
 {
     rows.clear();
     deletedGroups.clear();
-    editedRow = -1;
+    editedRow = noRow;
     groupWasFull = false;
     editor.setVisible (false);
     for (const auto& group : CMyStockMgr::getInstance()->getGroups())
@@ -99,7 +102,7 @@ void ChooseBlockPanel::select (int row)
     repaint();
 }
 
-//======================================================================================================================
+// 新增板块: lists a new group with a proposed name, over which the user can type another name.
 void ChooseBlockPanel::startNewGroup()
 {
     finishEditing();
@@ -109,9 +112,9 @@ void ChooseBlockPanel::startNewGroup()
         showQZMessageBox ("提示"_s, "请先登录！"_s);
         return;
     }
-    const bool isDefaultListed = findRow (getMyStockGroupName()) >= 0;
-    const int numGroups = (int) rows.size() + (isDefaultListed ? 0 : 1);             // the default group always exists
-    if (numGroups >= CMyStockMgr::maxGroups)
+    const auto numOwnGroups = std::ranges::count_if (rows, [] (const Row& row) { return ! isDefaultGroup (row.name); });
+    constexpr int mostOwnGroups = CMyStockMgr::maxGroups - 1;            // beside the default group
+    if (numOwnGroups >= mostOwnGroups)
     {
         showQZMessageBox ("提示"_s, "最多只能创建9个组合，谢谢！"_s);
         return;
@@ -148,7 +151,7 @@ void ChooseBlockPanel::deleteSelected()
     if (! rows[(size_t) row].isNew())
         deletedGroups.add (rows[(size_t) row].formerName);
     rows.erase (rows.begin() + row);
-    select (-1);                                         // the user has to choose another group himself
+    select (noRow);
 }
 
 // Lets the user type a name into the row.
@@ -186,41 +189,35 @@ void ChooseBlockPanel::finishEditing()
     enterName (editor.getText());
 }
 
-// Gives the row that is being named its new name. An empty name or that of another group isn't taken: the row keeps the one it has.
+// Gives the row that is being named its new name. If the name is empty, or another group has it, the row keeps its former name.
+// A new group then has a proposed name, so the user isn't told that the typed name is taken.
 void ChooseBlockPanel::enterName (const juce::String& name)
 {
     const int row = editedRow;
-    editedRow = -1;                                      // the name is no longer being typed
-    if (! juce::isPositiveAndBelow (row, (int) rows.size()))
-        return;
-
+    editedRow = noRow;
+    const bool hasProposedName = rows[(size_t) row].isNew();
     const int rowOfName = findRow (name);
-    const bool isOtherGroup = rowOfName >= 0 && rowOfName != row;
-    const bool isTaken = isOtherGroup || isDefaultGroup (name);
-    if (name.isNotEmpty() && ! isTaken)
+    const bool isNameOfOtherRow = rowOfName >= 0 && rowOfName != row;
+    const bool isTaken = isNameOfOtherRow || isDefaultGroup (name);
+    if (name.isEmpty())
+        showQZMessageBox ("提示"_s, "名称不能为空！"_s);
+    else if (! isTaken)
     {
         rows[(size_t) row].name = name;
         select (row);
-        return;
     }
-    repaint();
-    if (name.isEmpty())
-        showQZMessageBox ("提示"_s, "名称不能为空！"_s);
-    else if (! rows[(size_t) row].isNew())               // a new group keeps its proposed name without a message
+    else if (! hasProposedName)
         showQZMessageBox ("提示"_s, "板块名称已存在！"_s);
 }
 
-//======================================================================================================================
 // Carries out what the user did in the dialog. If it was opened to find a group for some codes, the chosen group gets them.
 void ChooseBlockPanel::apply()
 {
     applyGroups();
-    const auto codes = std::exchange (codesToAdd, {});
     const auto target = getSelectedGroupName();
-    if (codes.isEmpty() || target.text.isEmpty())
+    if (codesToAdd.isEmpty() || target.text.isEmpty())
         return;
-
-    const auto result = CMyStockMgr::getInstance()->addStocks (codes, target);
+    const auto result = CMyStockMgr::getInstance()->addStocks (codesToAdd, target);
     groupWasFull = result == WatchListResult::full;
     const auto* messageIfFull = listsAreFull;
     reportGroupChange (*this, result, GroupChange::add, messageIfFull);
@@ -230,7 +227,7 @@ void ChooseBlockPanel::apply()
 void ChooseBlockPanel::applyGroups()
 {
     auto* manager = CMyStockMgr::getInstance();
-    for (const auto& name : std::exchange (deletedGroups, {}))
+    for (const auto& name : deletedGroups)
         manager->deleteGroup (GroupName (name));
     renameGroups();
     for (const auto& row : rows)
@@ -238,7 +235,7 @@ void ChooseBlockPanel::applyGroups()
             manager->createGroup (GroupName (row.name));
 }
 
-// A group can't take a name that another group still has. So it waits until that one is renamed, too.
+// Gives the groups the new names that the user typed in the dialog. A group has to wait while another group still has its new name.
 void ChooseBlockPanel::renameGroups()
 {
     auto* manager = CMyStockMgr::getInstance();
@@ -247,38 +244,42 @@ void ChooseBlockPanel::renameGroups()
         if (! row.isNew() && row.formerName != row.name)
             waitingRows.push_back (&row);
 
-    const auto renameUnlessTaken = [manager] (Row* row)
-    {
-        const auto result = manager->renameGroup (GroupName (row->formerName), GroupName (row->name));
-        return result != WatchListResult::present;       // after any other failure, another try would fail, too
-    };
     while (! waitingRows.empty())
     {
-        const auto numSettled = std::erase_if (waitingRows, renameUnlessTaken);
-        if (numSettled > 0)
-            continue;
+        std::vector<Row*> stillWaiting;
+        for (auto* row : waitingRows)
+        {
+            const auto result = manager->renameGroup (GroupName (row->formerName), GroupName (row->name));
+            if (result == WatchListResult::present)
+                stillWaiting.push_back (row);
+        }
 
-        // The groups exchange their names, so each waits for another. One of them takes a free name for the time being.
-        auto& row = *waitingRows.front();
-        const auto freeName = manager->proposeGroupName();
-        if (freeName.isEmpty() || manager->renameGroup (GroupName (row.formerName), GroupName (freeName)) != WatchListResult::done)
-            break;
-        row.formerName = freeName;
+        // If no group could be renamed, the groups exchange their names. One group then takes a free name for the time being.
+        if (stillWaiting.size() == waitingRows.size())
+        {
+            auto& row = *stillWaiting.front();
+            const GroupName freeName (manager->proposeGroupName());
+            if (manager->renameGroup (GroupName (row.formerName), freeName) != WatchListResult::done)
+                return;
+            row.formerName = freeName.text;
+        }
+        waitingRows = stillWaiting;
     }
 }
 
-//======================================================================================================================
 juce::Rectangle<int> ChooseBlockPanel::getRowBounds (int row) const { return { 5, 5 + rowPitch * row, getWidth() - buttonColumn - 10, rowHeight }; }
 
+// Return confirms the dialog. Up and Down select another group. Without a selected group, Up begins at the bottom.
 bool ChooseBlockPanel::keyPressed (const juce::KeyPress& key)
 {
-    const int row = findRow (selectedName), last = (int) rows.size() - 1;
+    const int selectedRow = findRow (selectedName);
+    const int lastRow = (int) rows.size() - 1;
     if (key == juce::KeyPress::returnKey)
         okButton.triggerClick();
-    else if (last >= 0 && key == juce::KeyPress::downKey)
-        select (juce::jmin (row + 1, last));
-    else if (last >= 0 && key == juce::KeyPress::upKey)
-        select (row < 0 ? last : juce::jmax (row - 1, 0));
+    else if (key == juce::KeyPress::downKey && ! rows.empty())
+        select (juce::jmin (selectedRow + 1, lastRow));
+    else if (key == juce::KeyPress::upKey && ! rows.empty())
+        select (selectedRow < 0 ? lastRow : juce::jmax (selectedRow - 1, 0));
     else
         return false;
     return true;

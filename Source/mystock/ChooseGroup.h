@@ -46,6 +46,7 @@ private:
     void editName (int row);
     juce::Rectangle<int> getRowBounds (int row) const;
     void finishEditing();
+    void confirm();
     void applyGroups();
     void renameGroups();
     void textEditorReturnKeyPressed (juce::TextEditor&) override { finishEditing(); }
@@ -55,9 +56,10 @@ private:
     std::vector<Row> rows;
     juce::StringArray deletedGroups, codesToAdd;
     juce::String selectedName;                           // the mark follows the name
-    int editedRow = -1;
+    static constexpr int noRow = -1;
+    int editedRow = noRow;                               // whose name is being typed
     bool groupWasFull = false;
-    bool mustChooseGroup = false;                           // the shares need a group to go to; else the dialog only manages groups
+    bool mustChooseGroup = false;                        // the shares need a group to go to; else the dialog only manages groups
     CCustomTextEditor editor;
     DoubleClickCountsOnce<CHvButton> newButton, renameButton, deleteButton, okButton, cancelButton;
 };

@@ -9,14 +9,15 @@
 
 namespace
 {
-constexpr juce::uint32 addColour = 0xff2864f0, takeOutColour = 0xff3a486d, kindColour = 0xff666666, selectedGround = 0xffd5d5d5, ground = 0xfffafafa;
-constexpr int codeWidth = 100, nameWidth = 120, kindWidth = 50, margin = 8, actionX = 280;
+constexpr juce::uint32 addingColour = 0xff2864f0, removingColour = 0xff3a486d, categoryColour = 0xff666666;
+constexpr juce::uint32 selectedGround = 0xffd5d5d5, ground = 0xfffafafa;
+constexpr int codeWidth = 100, nameWidth = 120, categoryWidth = 50, margin = 8, actionX = 280;
 }
 
 CCodeList::CCodeList (const GroupName& newGroup) : group (newGroup)
 {
     list.setModel (this);
-    list.setWantsKeyboardFocus (false);                  // the search field keeps it, and hands on the keys for the list
+    list.setWantsKeyboardFocus (false);                  // the search field keeps the keyboard, and hands on the keys for the list
     list.setRowHeight (30);
     list.setColour (juce::ListBox::backgroundColourId, juce::Colour (ground));
     list.setColour (juce::ListBox::outlineColourId, {});
@@ -36,16 +37,15 @@ void CCodeList::setResults (const std::vector<v1::ObjInfo>& newResults)
 
 bool CCodeList::isInGroup (int row) const { return CMyStockMgr::getInstance()->isInGroup (juce::String (results[(size_t) row].code), group); }
 
-// Returns whether a change of the group was made; if not, tells the user why. The list itself shows a change that was made.
-bool CCodeList::checkDone (WatchListResult result)
+// If shares couldn't be added to the group or removed from it, the user is told why.
+void CCodeList::reportFailure (WatchListResult result)
 {
     const auto* messageIfFull = groupIsFull;
     if (result != WatchListResult::done)
         reportGroupChange (*this, result, GroupChange::add, messageIfFull);
-    return result == WatchListResult::done;
 }
 
-// Adds the security in this row to the group, or takes it out if it is there.
+// Adds the security in this row to the group, or removes it if the group has it already.
 void CCodeList::toggle (int row)
 {
     if (! juce::isPositiveAndBelow (row, getNumResults()))
@@ -53,31 +53,33 @@ void CCodeList::toggle (int row)
     const auto security = results[(size_t) row];
     const auto code = juce::String (security.code);
     auto* manager = CMyStockMgr::getInstance();
-    const bool add = ! manager->isInGroup (code, group);
-    const auto result = add ? manager->addStock (code, group) : manager->removeStock (code, group);
-    if (! checkDone (result))
+    const bool isToBeAdded = ! isInGroup (row);
+    const auto result = isToBeAdded ? manager->addStock (code, group) : manager->removeStock (code, group);
+    reportFailure (result);
+    if (result != WatchListResult::done)
         return;
-    if (add)
+    if (isToBeAdded)
         KeyboardSpiritHistory::getInstance()->addRecord (security, addDialogHistory);
     if (onToggled)
         onToggled();
 }
 
-// Adds as many of the listed securities as the group has room for. Returns false, after a message, if that weren't all.
+// Adds as many of the listed securities as the group has room for. Returns whether all were added; if not, the user is told why.
 bool CCodeList::addAll()
 {
     auto* manager = CMyStockMgr::getInstance();
-    juce::StringArray missingCodes;
-    for (const auto& security : results)
-        if (const auto code = juce::String (security.code); ! manager->isInGroup (code, group))
-            missingCodes.add (code);
+    juce::StringArray codes;
+    for (int row = 0; row < getNumResults(); ++row)
+        if (! isInGroup (row))
+            codes.add (juce::String (results[(size_t) row].code));
 
     const int room = juce::jmax (0, CMyStockMgr::maxStocks - manager->getGroupStocks (group).size());
-    const int numTooMany = juce::jmax (0, missingCodes.size() - room);
-    missingCodes.removeRange (room, numTooMany);
-    const auto result = manager->addStocks (missingCodes, group);
-    const bool wereSomeLeftOut = result == WatchListResult::done && numTooMany > 0;
-    return checkDone (wereSomeLeftOut ? WatchListResult::full : result);
+    const bool isRoomForAll = codes.size() <= room;
+    codes.removeRange (room, codes.size());
+    const auto result = manager->addStocks (codes, group);
+    const bool wereSomeLeftOut = result == WatchListResult::done && ! isRoomForAll;
+    reportFailure (wereSomeLeftOut ? WatchListResult::full : result);
+    return result == WatchListResult::done && isRoomForAll;
 }
 
 bool CCodeList::removeAll()
@@ -85,10 +87,11 @@ bool CCodeList::removeAll()
     juce::StringArray codes;
     for (const auto& security : results)
         codes.add (juce::String (security.code));
-    return checkDone (CMyStockMgr::getInstance()->removeStocks (codes, group));
+    const auto result = CMyStockMgr::getInstance()->removeStocks (codes, group);
+    reportFailure (result);
+    return result == WatchListResult::done;
 }
 
-//======================================================================================================================
 // A click on 添加 or 删除, at the right of a row. The second click of a double click would undo the first, so it doesn't count.
 void CCodeList::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
@@ -111,18 +114,17 @@ void CCodeList::paintListBoxItem (int row, juce::Graphics& g, int width, int hei
         g.fillAll (juce::Colour (selectedGround));
 
     const auto& security = results[(size_t) row];
-    const bool isThere = isInGroup (row);
-    const juce::Colour colour (isThere ? takeOutColour : addColour);
+    const bool canBeRemoved = isInGroup (row);
     auto area = juce::Rectangle<int> (width, height).reduced (margin, 0);
     g.setFont (makeYaHeiFont (18.0f));
-    g.setColour (colour);
+    g.setColour (juce::Colour (canBeRemoved ? removingColour : addingColour));
     drawText (g, juce::String (security.shortCode), area.removeFromLeft (codeWidth), juce::Justification::centredLeft, true);
     drawText (g, juce::String (security.name), area.removeFromLeft (nameWidth), juce::Justification::centredLeft, true);
-    drawText (g, isThere ? "删除"_s : "添加"_s, area.removeFromRight (area.getWidth() - kindWidth), juce::Justification::centredRight);
-    g.setColour (juce::Colour (kindColour));
-    for (const auto& category : SearchCategories)
-        if (category.kind == security.kind)
-            drawText (g, category.caption, area, juce::Justification::centredLeft);
+    const auto categoryArea = area.removeFromLeft (categoryWidth);
+    drawText (g, canBeRemoved ? "删除"_s : "添加"_s, area, juce::Justification::centredRight);
+    g.setColour (juce::Colour (categoryColour));
+    if (const auto* category = findRow (SearchCategories, &stSearchCategory::kind, security.kind))
+        drawText (g, category->caption, categoryArea, juce::Justification::centredLeft);
 }
 
 // From the search field, which has the keyboard.

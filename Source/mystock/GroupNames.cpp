@@ -10,8 +10,8 @@ constexpr int longestName = 4;
 constexpr juce::uint32 outline = 0xffa9b0c4, focusedOutline = 0xff1f76c4, textColour = 0xff333333;
 }
 
-// What of a typed or pasted text may go into a group's name: no blanks, no slashes, which separate names on the server,
-// and only as much as the name has room for.
+// Takes out of a typed or pasted text what a group's name can't have: blanks, slashes, which separate names on the server,
+// and characters beyond the longest name.
 juce::String CInputMyStockBlockFilter::filterNewText (juce::TextEditor& editor, const juce::String& newText)
 {
     const int numReplaced = editor.getHighlightedRegion().getLength();
@@ -28,7 +28,6 @@ void CInputMyStockBlockTip::paint (juce::Graphics& g)
     drawText (g, "最多为4个汉字"_s, getLocalBounds(), juce::Justification::centred, true);
 }
 
-//======================================================================================================================
 CRenameMyStockBlock::CRenameMyStockBlock (const juce::String& oldName, std::function<bool (const juce::String&)> isTaken)
     : isNameTaken (std::move (isTaken)), okButton ("确 定"_s), cancelButton ("取 消"_s)
 {
@@ -70,7 +69,7 @@ void CRenameMyStockBlock::confirm()
 {
     if (getText().isEmpty())
         tip.showTip (&editor, "板块名称为空！"_s);
-    else if (isNameTaken && isNameTaken (getText()))
+    else if (isNameTaken (getText()))
         tip.showTip (&editor, "存在同名板块！"_s);
     else
         endDialog (*this, dialogOk);

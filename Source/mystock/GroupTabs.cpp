@@ -14,6 +14,8 @@ namespace
 {
 constexpr int addGroupWidth = 30, addStockWidth = 110, rightMargin = 5;
 const juce::String groupIdPrefix = "group:";             // before the name, in the ids of group tabs
+
+TabItem makeGroupTab (const GroupName& group) { return { .id = groupIdPrefix + group.text, .text = group.text }; }
 }
 
 class CMyStockTabBarComponent::AddGroupButton : public juce::Button
@@ -44,19 +46,12 @@ public:
     }
 };
 
-//======================================================================================================================
 CMyStockTabBarComponent::CMyStockTabBarComponent (TabBarListener* pageListener, bool withAddButton)
     : CTabBarButtonWithPopupMenu (pageListener), addGroupButton (std::make_unique<DoubleClickCountsOnce<AddGroupButton>>()),
       addStockButton (std::make_unique<AddStockButton>())
 {
     addGroupButton->onClick = [this] { createGroup(); };
-    addStockButton->onClick = [this]
-    {
-        finishNaming();
-        constexpr int noTab = -1;
-        if (listener != nullptr)
-            listener->tabClicked ({ *this, noTab, {}, {} }, TabClickKind::addStock);
-    };
+    addStockButton->onClick = [this] { addStockClicked(); };
     addAndMakeVisible (*addGroupButton);
     addChildComponent (*addStockButton);
     addStockButton->setVisible (withAddButton);
@@ -85,18 +80,17 @@ void CMyStockTabBarComponent::loadTabs (const juce::var& description)
     reloadGroupTabs();
 }
 
-// Makes the tabs of the present user's groups anew. The tab that was on stays on if there is still one of that name.
+// Makes the tabs of the present user's groups anew. The current tab stays on if the present user has a group of the same name, too.
 void CMyStockTabBarComponent::reloadGroupTabs()
 {
-    nameEditor.setVisible (false);                       // the former user may have been typing a name
-    nameTip.setVisible (false);
+    hideNameEditor();
     const auto formerTabText = getCurrentTabText();
-    for (int i = getNumTabs(); --i >= 0;)
+    for (int i = getNumTabs() - 1; i >= 0; --i)
         if (isGroupTab (i))
             removeTab (i);
     for (const auto& group : CMyStockMgr::getInstance()->getGroups())
         if (! isDefaultGroup (group.name.text))
-            addTab ({ .id = groupIdPrefix + group.name.text, .text = group.name.text });
+            addTab (makeGroupTab (group.name));
     const bool wasCurrentTabRemoved = getCurrentIndex() < 0;
     if (wasCurrentTabRemoved && getNumTabs() > 0)
         markGroup (GroupName (formerTabText));
@@ -104,21 +98,21 @@ void CMyStockTabBarComponent::reloadGroupTabs()
 
 bool CMyStockTabBarComponent::isGroupTab (int index) const { return getTab (index).id.startsWith (groupIdPrefix); }
 
-// Each group that the user made has a tab of its own. The default group has a fixed tab, which bears its name.
+// Each group that the user made has a tab of its own. The default group 自选股 has a fixed tab with its name. Returns -1 if there is no tab.
 int CMyStockTabBarComponent::findGroupTab (const GroupName& group) const
 {
     for (int i = 0; i < getNumTabs(); ++i)
     {
         const auto& tab = getTab (i);
-        const bool isTabOfGroup = isGroupTab (i) ? tab.id.equalsIgnoreCase (groupIdPrefix + group.text)
-                                                 : isDefaultGroup (group.text) && tab.text == getMyStockGroupName();
-        if (isTabOfGroup)
+        const bool isOwnTab = tab.id.equalsIgnoreCase (groupIdPrefix + group.text);
+        const bool isFixedTab = isDefaultGroup (group.text) && tab.text == getMyStockGroupName();
+        if (isOwnTab || isFixedTab)
             return i;
     }
     return -1;
 }
 
-// The list shows this group now, so its tab is turned on. A group that has no tab any more is replaced by the default group.
+// Turns on the tab of the group that the list shows now, or the default group's tab if this group has none. Shares can be added to any group.
 void CMyStockTabBarComponent::markGroup (const GroupName& group)
 {
     int index = findGroupTab (group);
@@ -129,93 +123,98 @@ void CMyStockTabBarComponent::markGroup (const GroupName& group)
     addStockButton->setVisible (true);
 }
 
-//======================================================================================================================
+// A click turns the tab on. A right click on the current tab only opens the tab's menu: the list keeps its order and its selected row.
 void CMyStockTabBarComponent::handleTabClick (int index)
 {
-    const auto clickedId = getTab (index).id;
     finishNaming();
-    const bool isAlreadyShown = clickedId == getCurrentTabName();
-    if (rightClicks.isButtonDown && isAlreadyShown)
-        return;                                          // a right click opens the tab's menu, and the list keeps its order and marked row
+    const bool isAlreadyOn = index == getCurrentIndex();
+    if (rightClicks.isButtonDown && isAlreadyOn)
+        return;
     CTabBarButtonWithPopupMenu::handleTabClick (index);
 }
 
 // Tells the page which list the clicked tab stands for.
 void CMyStockTabBarComponent::tellListener (int index)
 {
-    const bool listsRecentShares = index == 0;           // what the user looked at; nothing can be added there
-    addStockButton->setVisible (! listsRecentShares);
+    constexpr int recentlyViewedTab = 0;                 // nothing can be added to that list
+    addStockButton->setVisible (index != recentlyViewedTab);
     if (! isGroupTab (index))
-        return CTabBarButtonWithPopupMenu::tellListener (index);
-    if (listener != nullptr)
+        CTabBarButtonWithPopupMenu::tellListener (index);
+    else if (listener != nullptr)
         listener->tabClicked (makeEvent (index), TabClickKind::watchListGroup);
 }
 
-// A group was made, deleted or renamed, here or on another device of the user: the tabs follow.
+// 添加自选股: the page lets the user add shares to the group on show.
+void CMyStockTabBarComponent::addStockClicked()
+{
+    finishNaming();
+    const TabEvent noTab { .bar = *this, .index = -1, .id = {}, .text = {} };
+    if (listener != nullptr)
+        listener->tabClicked (noTab, TabClickKind::addStock);
+}
+
+// A group was made, deleted, renamed or got other codes, here or on another device of the user: the tabs follow.
 void CMyStockTabBarComponent::groupChanged (WatchListChange change, const GroupName& group, const GroupName& previousName)
 {
     if (change == WatchListChange::created)
     {
-        addTab ({ .id = groupIdPrefix + group.text, .text = group.text });
+        addTab (makeGroupTab (group));
         const int newTab = findGroupTab (group);
         const bool wasMadeHere = ! CMyStockMgr::getInstance()->isChangedElsewhere();
         if (newTab >= 0 && wasMadeHere)
-            handleTabClick (newTab);                     // the user goes to what he made
+            handleTabClick (newTab);
         return;
     }
 
     const int index = findGroupTab (previousName);
     if (index < 0)
         return;
-    if (change == WatchListChange::deleted && isGroupTab (index))
+    const bool wasRenamed = group.text != previousName.text;
+    if (change == WatchListChange::deleted)
         removeGroupTab (index);
-    else if (group.text != previousName.text)
-        changeTab (index, groupIdPrefix + group.text, group.text);
+    else if (wasRenamed)
+        changeTab (index, makeGroupTab (group).id, group.text);
 }
 
-// The group is gone. If its list was on show, that of the default group takes its place.
+// Removes the tab of a group that was deleted. If this tab was on, the default group's tab is turned on.
 void CMyStockTabBarComponent::removeGroupTab (int index)
 {
-    const bool isBeingNamed = namedGroup.text.equalsIgnoreCase (getTab (index).text);
-    if (isBeingNamed)
+    const bool isNameBeingTyped = namedGroup.text.equalsIgnoreCase (getTab (index).text);
+    if (isNameBeingTyped)
     {
         namedGroup = GroupName();
-        nameEditor.setVisible (false);
-        nameTip.setVisible (false);
+        hideNameEditor();
     }
-    const bool wasShown = index == getCurrentIndex();
+    const bool wasOn = index == getCurrentIndex();
     removeTab (index);
-    if (wasShown)
+    if (wasOn)
         markGroup (GroupName (getMyStockGroupName()));
 }
 
-// The button "+": makes a group with a proposed name, over which the user can type another one.
+// The button "+": makes a group with a proposed name, over which the user can type another name.
 void CMyStockTabBarComponent::createGroup()
 {
     finishNaming();
-    const auto right = CMyStockMgr::getInstance()->checkUserRight();
-    if (right == WatchListResult::signInNeeded)
-        return requestLoginDialog ("自选股"_s);
-    if (right != WatchListResult::done)
+    auto* manager = CMyStockMgr::getInstance();
+    const auto userRight = manager->checkUserRight();
+    if (userRight == WatchListResult::signInNeeded)
+        requestLoginDialog ("自选股"_s);
+    if (userRight != WatchListResult::done)
         return;
-    if (const auto group = CMyStockMgr::getInstance()->createGroup())
-        startNaming (*group);
+    if (const auto newGroup = manager->createGroup())
+        startNaming (*newGroup);
     else
         showQZMessageBox ("提示"_s, "最多只能创建9个组合，谢谢！"_s);
 }
 
-// Whether another group has this name. The group that gets the name may also keep its own.
-bool CMyStockTabBarComponent::isNameTaken (const juce::String& name, const juce::String& ownName) const
+bool CMyStockTabBarComponent::isNameOfTab (const juce::String& name) const
 {
-    if (name == ownName)
-        return false;
     for (int i = 0; i < getNumTabs(); ++i)
         if (getTab (i).text.equalsIgnoreCase (name))
             return true;
     return false;
 }
 
-//======================================================================================================================
 // Lets the user type a name into the group's tab.
 void CMyStockTabBarComponent::startNaming (const GroupName& group)
 {
@@ -223,10 +222,16 @@ void CMyStockTabBarComponent::startNaming (const GroupName& group)
     nameEditor.setText (group.text, false);
     nameEditor.setVisible (true);
     if (auto* parent = getParentComponent())
-        parent->addChildComponent (nameTip);             // outside of this bar, which has no room for the hint
+        parent->addChildComponent (nameTip);
     placeNameEditor();
     nameEditor.grabKeyboardFocus();
     nameEditor.selectAll();
+}
+
+void CMyStockTabBarComponent::hideNameEditor()
+{
+    nameEditor.setVisible (false);
+    nameTip.setVisible (false);
 }
 
 // The field for a group's name covers the group's tab. A hint stands above the bar, or below if the bar is at the top edge.
@@ -260,43 +265,41 @@ void CMyStockTabBarComponent::textEditorFocusLost (juce::TextEditor&)
         finishNaming();
 }
 
-// The group gets the name that the user has typed into its tab. If that is empty or another group's, the group keeps the name it has.
+// The group gets the name that the user has typed into its tab, unless the field is empty or another tab has that name.
 void CMyStockTabBarComponent::finishNaming()
 {
     if (! nameEditor.isVisible())
         return;
-    const auto group = std::exchange (namedGroup, GroupName());
-    const auto text = nameEditor.getText();
-    nameEditor.setVisible (false);
-    nameTip.setVisible (false);
-    if (text.isNotEmpty() && text != group.text && ! isNameTaken (text, group.text))
-        CMyStockMgr::getInstance()->renameGroup (group, GroupName (text));
+    const auto group = namedGroup;
+    const GroupName newName (nameEditor.getText());
+    namedGroup = GroupName();
+    hideNameEditor();
+    if (newName.text.isNotEmpty() && ! isNameOfTab (newName.text))
+        CMyStockMgr::getInstance()->renameGroup (group, newName);
 }
 
-//======================================================================================================================
-// A right click on a group's tab opens a menu. A long press counts, too; a drag doesn't.
+// A right click on a group's tab opens a menu, even if the button was held down for a while. A drag opens no menu.
 void CMyStockTabBarComponent::RightClicks::mouseUp (const juce::MouseEvent& event)
 {
-    isButtonDown = false;                                // handleTabClick, which asks for this, was called before
-    if (! event.mods.isPopupMenu() || event.source.hasMovedSignificantlySincePressed())
+    isButtonDown = false;
+    const bool wasRightClick = event.mods.isPopupMenu() && ! event.source.hasMovedSignificantlySincePressed();
+    const bool wasInTextField = event.eventComponent == &tabBar.nameEditor;          // which has a menu of its own
+    if (! wasRightClick || wasInTextField)
         return;
-    if (event.eventComponent == &owner.nameEditor)
-        return;                                          // the text field has a menu of its own
-    const auto place = event.getEventRelativeTo (&owner).getPosition();
-    for (int i = 0; i < owner.getNumTabs(); ++i)
-        if (owner.isGroupTab (i) && owner.getTabBounds (i).contains (place))
-        {
-            // The click first turns the tab on, then the menu opens.
-            callLater (owner, [&bar = owner, id = owner.getTab (i).id] { bar.showGroupTabMenu (bar.findTab (id)); });
-            return;
-        }
+    const auto place = event.getEventRelativeTo (&tabBar).getPosition();
+    for (int i = 0; i < tabBar.getNumTabs(); ++i)
+    {
+        const bool wasTabClicked = tabBar.isGroupTab (i) && tabBar.getTabBounds (i).contains (place);
+        if (wasTabClicked)
+            callLater (tabBar, [&bar = tabBar, id = tabBar.getTab (i).id] { bar.showGroupTabMenu (bar.findTab (id)); });
+    }
 }
 
 // The menu of a group's tab: the group can be deleted or renamed.
 void CMyStockTabBarComponent::showGroupTabMenu (int index)
 {
     if (index < 0)
-        return;                                          // the group was deleted meanwhile
+        return;                                          // the group may have been deleted since the click
     enum { remove = 1, rename = 2 };
     const GroupName group (getTab (index).text);
     CBuryPopupMenu menu (this);
@@ -314,22 +317,20 @@ void CMyStockTabBarComponent::showGroupTabMenu (int index)
     {
         const auto name = askForGroupName (group.text, [alive, group] (const juce::String& text)
         {
-            return alive != nullptr && alive->isNameTaken (text, group.text);
+            return alive != nullptr && text != group.text && alive->isNameOfTab (text);
         });
         if (name.isNotEmpty())
             CMyStockMgr::getInstance()->renameGroup (group, GroupName (name));
     }
 }
 
-//======================================================================================================================
 int CMyStockTabBarComponent::getExtraWidth() const { return addGroupWidth + addStockWidth + rightMargin; }
 
-void CMyStockTabBarComponent::placeExtras (juce::Rectangle<int> rest)
+// Places the buttons "+" and 添加自选股 behind the tabs.
+void CMyStockTabBarComponent::placeExtras (juce::Rectangle<int> areaBehindTabs)
 {
-    if (addGroupButton == nullptr)
-        return;                                          // the base class calls this from its constructor, when there are no buttons yet
-    addGroupButton->setBounds (rest.removeFromLeft (addGroupWidth));
-    addStockButton->setBounds (rest.withTrimmedRight (rightMargin).removeFromRight (addStockWidth));
+    addGroupButton->setBounds (areaBehindTabs.removeFromLeft (addGroupWidth));
+    addStockButton->setBounds (areaBehindTabs.withTrimmedRight (rightMargin).removeFromRight (addStockWidth));
     placeNameEditor();
 }
 

@@ -22,17 +22,17 @@ protected:
     void tellListener (int index) override;
     void handleTabClick (int index) override;
     int  getExtraWidth() const override;
-    void placeExtras (juce::Rectangle<int> rest) override;
+    void placeExtras (juce::Rectangle<int> areaBehindTabs) override;
 
 private:
     class AddGroupButton;
     class AddStockButton;
     struct RightClicks : juce::MouseListener             // on tabs
     {
-        explicit RightClicks (CMyStockTabBarComponent& bar) : owner (bar) {}
+        explicit RightClicks (CMyStockTabBarComponent& owner) : tabBar (owner) {}
         void mouseDown (const juce::MouseEvent& event) override { isButtonDown = event.mods.isPopupMenu(); }
         void mouseUp (const juce::MouseEvent&) override;
-        CMyStockTabBarComponent& owner;
+        CMyStockTabBarComponent& tabBar;
         bool isButtonDown = false;
     };
 
@@ -42,12 +42,14 @@ private:
     void removeGroupTab (int index);
     void createGroup();
     void showGroupTabMenu (int index);
-    bool isNameTaken (const juce::String& name, const juce::String& ownName) const;
+    bool isNameOfTab (const juce::String& name) const;
+    void addStockClicked();
 
     // Typing a new group's name into its tab
     void startNaming (const GroupName& group);
     void finishNaming();
     void placeNameEditor();
+    void hideNameEditor();
     void textEditorReturnKeyPressed (juce::TextEditor&) override { finishNaming(); }
     void textEditorEscapeKeyPressed (juce::TextEditor&) override;
     void textEditorFocusLost (juce::TextEditor&) override;

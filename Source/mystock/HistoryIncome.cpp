@@ -23,7 +23,6 @@ constexpr Figure tables[2][4] {                          // while the price fall
 const juce::String noFigure = "一"_s;                    // a dash
 
 juce::Colour black (float alpha) { return juce::Colours::black.withAlpha (alpha); }
-juce::String dayOf (const juce::String& time) { return time.upToFirstOccurrenceOf (" ", false, false); }
 }
 
 selfStockIncome::selfStockIncome (const juce::String& code)
@@ -42,19 +41,22 @@ selfStockIncome::selfStockIncome (const juce::String& code)
         }));
 }
 
-// Indices and B shares have no such statistics. Empty for all other securities.
+// Why there are no statistics of rises and falls for this security. Empty: there are statistics.
 juce::String selfStockIncome::getReasonForNoStatistics() const
 {
     if (info.checkType (bShare))
         return "不适用于B股"_s;
-    return info.isIndex() ? "不适用于指数"_s : juce::String();
+    if (info.isIndex())
+        return "不适用于指数"_s;
+    return {};
 }
 
+// The server has answered with the statistics of this security, or with nothing that can be used.
 void selfStockIncome::answerArrived (const std::string& json)
 {
     const auto answer = parseJson (json);
-    const auto list = readElements (readNested (answer, "data"), "list");
     const bool wasAnswered = readText (answer, "msg") == "成功"_s && readBool (answer, "state");
+    const auto list = readElements (readNested (answer, "data"), "list");
     if (wasAnswered && ! list.isEmpty() && readText (list[0], "secCode") == juce::String (info.code))
         figures = list[0];
     else
@@ -62,16 +64,17 @@ void selfStockIncome::answerArrived (const std::string& json)
     repaint();
 }
 
-// A figure as the dialog shows it: a number of times or days, or a percentage.
+// A figure as the dialog shows it: a date without the time, a number of times or days, or a percentage.
 juce::String selfStockIncome::getText (const juce::Identifier& key) const
 {
     if (! hasFigures())
         return noFigure;
+    if (key.toString().endsWith ("Date"))
+        return readText (figures, key).upToFirstOccurrenceOf (" ", false, false);
     const bool isCount = key.toString().endsWith ("Times") || key.toString() == "days";
     return isCount ? juce::String (readInt (figures, key)) : formatFixed (readDouble (figures, key), 2) + "%";
 }
 
-//======================================================================================================================
 void selfStockIncome::paint (juce::Graphics& g)
 {
     auto area = getLocalBounds();
@@ -81,9 +84,10 @@ void selfStockIncome::paint (juce::Graphics& g)
     g.setColour (black (0.1f));
     g.fillRect (area);
     area.reduce (21, 10);
-    const int height = (area.getHeight() - 5) / 2;       // two tables with a gap between them
-    paintTable (g, area.removeFromTop (height), rising);
-    area.removeFromTop (5);
+    constexpr int gap = 5;
+    const int tableHeight = (area.getHeight() - gap) / 2;
+    paintTable (g, area.removeFromTop (tableHeight), rising);
+    area.removeFromTop (gap);
     paintTable (g, area, falling);
 }
 
@@ -94,10 +98,9 @@ void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area
     g.setFont (font);
     g.setColour (juce::Colours::black);
     const auto line = area.reduced (29, 0).withY (10).withHeight (22);
-    const auto firstDay = hasFigures() ? dayOf (readText (figures, "firstDate")) : noFigure;
-    const auto latestDay = hasFigures() ? dayOf (readText (figures, "latestDate")) : noFigure;
-    drawText (g, "起止时间: "_s + firstDay + " 至 "_s + latestDay, line, juce::Justification::centredLeft);
-    drawText (g, "统计交易天数: "_s + getText ("days") + (hasFigures() ? "天"_s : juce::String()), line, juce::Justification::centredRight);
+    const auto unit = hasFigures() ? "天"_s : juce::String();
+    drawText (g, "起止时间: "_s + getText ("firstDate") + " 至 "_s + getText ("latestDate"), line, juce::Justification::centredLeft);
+    drawText (g, "统计交易天数: "_s + getText ("days") + unit, line, juce::Justification::centredRight);
 
     juce::AttributedString sentence;
     const auto add = [&] (const juce::String& text, juce::uint32 colour) { sentence.append (text, font, juce::Colour (colour)); };
@@ -106,33 +109,32 @@ void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area
     add (",对股票 "_s, 0xff000000);
     add (juce::String (info.name) + "(" + juce::String (info.shortCode) + ")", risingColour);
     add (" 进行涨跌统计"_s, 0xff000000);
-    sentence.setFont (fitFont (font, sentence.getText(), (float) line.getWidth()));      // sectors have long names
+    sentence.setFont (fitFont (font, sentence.getText(), (float) line.getWidth()));
     sentence.setWordWrap (juce::AttributedString::none);
     sentence.draw (g, line.translated (0, 26).toFloat());
 
     const auto reason = getReasonForNoStatistics();
     const auto whyEmpty = reason.isNotEmpty() ? reason : notice;
-    if (whyEmpty.isNotEmpty())
-    {
-        g.setColour (black (0.4f));
-        drawText (g, whyEmpty, area.withTop (60).withTrimmedBottom (36), juce::Justification::centred);
-    }
-    else
-    {
+    g.setColour (black (0.4f));
+    if (whyEmpty.isEmpty())
         paintTotalGain (g, area);
-    }
+    else
+        drawText (g, whyEmpty, area.withTop (60).withTrimmedBottom (36), juce::Justification::centred);
     g.setColour (black (0.4f));
     g.setFont (makeYaHeiFont (16.0f));
     drawText (g, "注 : 按除权价格计算"_s, area.removeFromBottom (28).reduced (25, 0), juce::Justification::centredRight);
 }
 
+// The gain of all signals together, in red or green, and its caption in grey.
 void selfStockIncome::paintTotalGain (juce::Graphics& g, juce::Rectangle<int> area) const
 {
-    const bool rose = hasFigures() && readDouble (figures, "totalEarning") > 0;
-    g.setColour (hasFigures() ? juce::Colour (rose ? risingColour : fallingColour) : black (0.4f));
+    const bool rose = readDouble (figures, "totalEarning") > 0;
+    const juce::Colour gainColour (rose ? risingColour : fallingColour);
+    const auto grey = black (0.4f);
+    g.setColour (hasFigures() ? gainColour : grey);
     g.setFont (makeYaHeiFont (44.0f));
     drawText (g, getText ("totalEarning"), area.withTop (62).withHeight (48), juce::Justification::centred);
-    g.setColour (black (0.4f));
+    g.setColour (grey);
     g.setFont (makeYaHeiFont (17.0f));
     drawText (g, "累计涨幅"_s, area.withTop (112).withHeight (20), juce::Justification::centred);
 }
@@ -142,17 +144,18 @@ void selfStockIncome::paintTable (juce::Graphics& g, juce::Rectangle<int> area, 
 {
     const bool isRising = phase == rising;
     const int width = area.getWidth() / 5;               // of the title and of each figure
-    auto title = area.removeFromLeft (width);
     {
         juce::Path outline;
-        outline.addRoundedRectangle (area.getUnion (title).toFloat(), 10.0f);
+        outline.addRoundedRectangle (area.toFloat(), 10.0f);
         const juce::Graphics::ScopedSaveState state (g);
-        g.reduceClipRegion (outline);                    // ends before the texts are drawn, which would become thinner
+        g.reduceClipRegion (outline);                    // not for the texts, which would become thinner
         g.setColour (juce::Colours::white);
-        g.fillRect (area);
+        g.fillRect (area.withTrimmedLeft (width));
         g.setColour (juce::Colour (isRising ? risingColour : fallingColour));
-        g.fillRect (title);
+        g.fillRect (area.withWidth (width));
     }
+
+    const auto title = area.removeFromLeft (width);
     if (const auto picture = findPicture (isRising ? upPicture : downPicture); picture.isValid())
     {
         g.setOpacity (1.0f);
@@ -162,13 +165,13 @@ void selfStockIncome::paintTable (juce::Graphics& g, juce::Rectangle<int> area, 
     g.setFont (makeYaHeiFont (18.0f));
     drawText (g, isRising ? "上升阶段"_s : "下降阶段"_s, title.withTrimmedTop (52), juce::Justification::centred);
 
-    const auto& lastFigure = *std::rbegin (tables[phase]);
+    const auto* lastFigure = std::end (tables[phase]) - 1;
     for (const auto& figure : tables[phase])
     {
-        const bool isLast = &figure == &lastFigure;
-        auto cell = isLast ? area : area.removeFromLeft (width);
-        if (! isLast)
+        auto cell = area;
+        if (&figure != lastFigure)
         {
+            cell = area.removeFromLeft (width);
             g.setColour (black (0.1f));
             g.fillRect (cell.removeFromRight (1));
         }

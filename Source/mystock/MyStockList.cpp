@@ -5,6 +5,7 @@
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
+#include "mystock/Dialogs.h"
 #include "mystock/GroupTabs.h"
 #include "mystock/MyStockManager.h"
 #include "shell/framework/PageCommands.h"
@@ -15,7 +16,7 @@ constexpr int headerHeight = 26, rowNumberColumn = 1;
 }
 
 MyStockComponent::MyStockComponent (const PanelContext& context)
-    : CQuotationViewWithResult (context), codeToMark (context.params.code), waitsForGroup (context.waitsForCommand)
+    : CQuotationViewWithResult (context), codeToSelect (context.params.code), isGroupNamedByCommand (context.waitsForCommand)
 {
     placeholder.onAdd = [this] { addStock(); };
     addChildComponent (placeholder);
@@ -32,16 +33,18 @@ void MyStockComponent::applyLayoutParams (const juce::var& settings)
     if (! isReopened())
     {
         setSortField (settings.getProperty ("sortTitleId", 0));
-        placeToRestore = { .blockId = model->getBlock().blockId, .code = codeToMark };           // selects the share for which the page was opened
+        placeToRestore = { .blockId = model->getBlock().blockId, .code = codeToSelect };
     }
-    if (! static_cast<bool> (settings.getProperty ("showNumber", true)))
+    const bool showsRowNumbers = settings.getProperty ("showNumber", true);
+    if (! showsRowNumbers)
         getTable().getView().setColumnVisible (rowNumberColumn, false);
-
     getTable().getView().setRowDragEnabled (isInUserOrder());
+    if (isGroupNamedByCommand)
+        return;
 
-    const auto group = listStateToRestore.getProperty ("Group", settings["SourceLinkage"]).toString();
-    if (! waitsForGroup)
-        showGroup (GroupName (group.isEmpty() ? getMyStockGroupName() : getPresentGroupName (group)));
+    const auto groupOfLayout = settings["SourceLinkage"];
+    const auto group = listStateToRestore.getProperty ("Group", groupOfLayout).toString();
+    showGroup (GroupName (group.isEmpty() ? getMyStockGroupName() : getPresentGroupName (group)));
 }
 
 // Lists the codes of a group, and turns on its tab. A group that no longer exists is replaced by the default group.
@@ -53,26 +56,30 @@ void MyStockComponent::showGroup (const GroupName& group)
     const auto name = manager->hasGroup (group) ? group : GroupName (getMyStockGroupName());
     if (auto* tabs = findGroupTabs())
         tabs->markGroup (name);
-    if (name.text.equalsIgnoreCase (shownGroup.text))
-        return showCodes();                              // keeps the selected row, which a new list wouldn't
+    const bool isAlreadyShown = name.text.equalsIgnoreCase (shownGroup.text);
+    if (isAlreadyShown)
+    {
+        refreshCodes();
+        return;
+    }
 
     shownGroup = name;
     const auto codes = manager->getGroupStocks (shownGroup);
     setResultStocks (toStdStrings (codes));
     if (codes.isEmpty())
-        showInLinkedPanels ({});                         // they have nothing to show
+        emptyLinkedPanels();
     updatePlaceholder();
 }
 
-// The codes of the group on show may have changed. The list keeps its order on screen and its selection.
-void MyStockComponent::showCodes()
+// Lists the codes of the shown group again, as they may have changed. If the selected row is gone, its neighbour is selected.
+void MyStockComponent::refreshCodes()
 {
     const auto codes = CMyStockMgr::getInstance()->getGroupStocks (shownGroup);
     const bool wasEmpty = model->getNumRows() == 0;
     const auto formerSelection = getTable().getSelectedRows();
     refreshResultStocks (toStdStrings (codes));
     if (codes.isEmpty() && ! wasEmpty)
-        showInLinkedPanels ({});
+        emptyLinkedPanels();
     else
         selectNeighbourOfDeleted (formerSelection);
     updatePlaceholder();
@@ -92,22 +99,19 @@ void MyStockComponent::updatePlaceholder()
     resized();
 }
 
-// A group was made, deleted, renamed or got other codes. That matters only if this list shows it.
+// A group was made, deleted, renamed or got other codes. If this list shows the group, it follows the change.
 void MyStockComponent::groupChanged (WatchListChange change, const GroupName& group, const GroupName& previousName)
 {
-    const bool isShown = previousName.text.equalsIgnoreCase (shownGroup.text);
-    if (! isShown)
-        return;
-    if (change == WatchListChange::deleted)
+    const bool wasShown = previousName.text.equalsIgnoreCase (shownGroup.text);
+    if (wasShown && change == WatchListChange::deleted)
         showGroup (GroupName (getMyStockGroupName()));
-    else if (change == WatchListChange::changed)
+    else if (wasShown && change == WatchListChange::changed)
     {
         shownGroup = group;
-        showCodes();
+        refreshCodes();
     }
 }
 
-//======================================================================================================================
 // Another user has signed in. The list shows his group of the same name, or else his default group.
 void MyStockComponent::onLoginChanged()
 {
@@ -125,7 +129,7 @@ juce::var MyStockComponent::getPageState() const
 void MyStockComponent::reloadData()
 {
     CQuotationViewWithResult::reloadData();
-    showCodes();
+    refreshCodes();
 }
 
 void MyStockComponent::commandArrived (const ComponentCommand& command)
@@ -142,11 +146,10 @@ void MyStockComponent::addStock()
     if (CUserMgr::getInstance()->isVisitor())
         requestLoginDialog ("自选股"_s);
     else
-        runCallback (getWatchLists().showAddStockDialog, GroupName (shownGroup));
+        showAddStockDialog (shownGroup);
 }
 
-//======================================================================================================================
-// What a page that is opened from here has to know: the share to show, the group, and the rows of this list in their order on screen.
+// Describes a share of this list for the page that is opened for it. The page also gets the group and all codes, in their order on screen.
 ComponentParams MyStockComponent::makeGroupParams (const juce::String& code) const
 {
     ComponentParams result { .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = ComponentParams::watchListGroup };
@@ -161,14 +164,11 @@ const ComponentParams& MyStockComponent::getComponentParams()
     return params;
 }
 
-// The other panels of the page show the share that is selected here. An empty code empties them.
+// The panels of the page that are linked to this list show a share. Without a code they become empty.
 void MyStockComponent::showInLinkedPanels (const juce::String& code)
 {
-    if (rowSelectedHook)
-        rowSelectedHook (code, {});
-    else
-        postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text,
-                                .typeLinkage = ComponentParams::watchListGroup });
+    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text,
+                            .typeLinkage = ComponentParams::watchListGroup });
 }
 
 void MyStockComponent::openStock (const juce::String& code)
@@ -184,7 +184,6 @@ void MyStockComponent::openBatchOperation()
     getWatchLists().openBatchOperation (CMyStockMgr::getInstance()->getGroupStocks (shownGroup), getSelectedCodes(), shownGroup);
 }
 
-//======================================================================================================================
 void MyStockComponent::sortByColumn (int columnId, bool descending)
 {
     CQuotationViewWithResult::sortByColumn (columnId, descending);
@@ -195,7 +194,8 @@ void MyStockComponent::sortByColumn (int columnId, bool descending)
 void MyStockComponent::rowMoved (int from, int to)
 {
     auto codes = CMyStockMgr::getInstance()->getGroupStocks (shownGroup);
-    if (! isInUserOrder() || from == to || ! juce::isPositiveAndBelow (from, codes.size()) || ! juce::isPositiveAndBelow (to, codes.size()))
+    const bool areRowsInGroup = juce::isPositiveAndBelow (from, codes.size()) && juce::isPositiveAndBelow (to, codes.size());
+    if (! isInUserOrder() || ! areRowsInGroup)
         return;
     codes.move (from, to);
     CMyStockMgr::getInstance()->setGroupStocks (codes, shownGroup);

@@ -36,15 +36,16 @@ private:
     ComponentParams makeGroupParams (const juce::String& code) const;
     void groupChanged (WatchListChange change, const GroupName& group, const GroupName& previousName);
     bool isInUserOrder() const { return model->getBlock().sortField == 0; }
-    void showCodes();                                                // after a change: the selection and the order on screen stay
+    void refreshCodes();
+    void emptyLinkedPanels() { showInLinkedPanels ({}); }
     void updatePlaceholder();
     void addStock();
     void showBackgroundMenu();
     CMyStockTabBarComponent* findGroupTabs() const;
 
     GroupName shownGroup;
-    const juce::String codeToMark;                                   // the page was opened for it
-    const bool waitsForGroup;                                        // shows nothing until a command names the group
+    const juce::String codeToSelect;                                 // of the share for which the page was opened
+    const bool isGroupNamedByCommand;                                // shows nothing before that command
     bool isSmallList = false;                                        // on the home page
     CAddMyStockComponent placeholder;
     CallbackHandle changes;

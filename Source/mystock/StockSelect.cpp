@@ -27,7 +27,7 @@ constexpr BlockKind blockKinds[]
 class CStockSelect::BlockItem : public juce::TreeViewItem
 {
 public:
-    explicit BlockItem (const juce::String& newText, std::function<void()> onClick = {}) : text (newText), show (std::move (onClick)) {}
+    explicit BlockItem (const juce::String& newText, std::function<void()> onClick = {}) : text (newText), showList (std::move (onClick)) {}
 
     BlockItem& add (const juce::String& itemText, std::function<void()> onClick = {})
     {
@@ -41,12 +41,14 @@ public:
     juce::String getUniqueName() const override { return text; }
     int getItemHeight() const override { return 24; }
 
+    // A left click shows the list that belongs to this entry of the tree. An entry without a list opens or closes.
     void itemClicked (const juce::MouseEvent& event) override
     {
-        if (show && ! event.mods.isPopupMenu())
-            show();
-        else if (! show)
+        const bool hasList = showList != nullptr;
+        if (! hasList)
             setOpen (! isOpen());
+        else if (! event.mods.isPopupMenu())
+            showList();
     }
 
     void paintItem (juce::Graphics& g, int width, int height) override
@@ -70,10 +72,9 @@ public:
 
 private:
     juce::String text;
-    std::function<void()> show;
+    std::function<void()> showList;
 };
 
-//======================================================================================================================
 CStockSelect::CStockSelect()
     : icon (loadImageFile ("popup_icon_shares_default")), root (std::make_unique<BlockItem> ("板块"_s)),
       searchList ({ .historyKind = stockChooserHistory, .showCategory = false, .categoryMask = searchedShares | searchedSectors | searchedIndices,
@@ -150,15 +151,14 @@ CStockSelect::CStockSelect()
 
 CStockSelect::~CStockSelect() { tree.setRootItem (nullptr); }
 
-//======================================================================================================================
-// Fills the list beside the tree. Nothing in it is chosen yet.
+// Lists these securities beside the tree. No security is chosen yet.
 void CStockSelect::showCodes (const juce::StringArray& codes)
 {
-    members.clear();
+    listedSecurities.clear();
     for (const auto& code : codes)
     {
         const auto name = findName (code);
-        members.push_back ({ code.toStdString(), (name.isEmpty() ? code : name).toStdString() });
+        listedSecurities.push_back ({ code.toStdString(), (name.isEmpty() ? code : name).toStdString() });
     }
     chosenIndex = -1;
     grid.deselectAllRows();
@@ -181,15 +181,16 @@ void CStockSelect::showGroup (const GroupName& group) { showCodes (CMyStockMgr::
 
 void CStockSelect::choose (int index)
 {
-    chosenIndex = juce::isPositiveAndBelow (index, (int) members.size()) ? index : -1;
+    chosenIndex = juce::isPositiveAndBelow (index, (int) listedSecurities.size()) ? index : -1;
     grid.repaint();
 }
 
-// Closes the dialog with the security that is chosen in the list. Returns false, after a message, if there is none.
+// Closes the dialog with the security that is chosen in the list. If no security is chosen, the user is told, and the dialog stays open.
 bool CStockSelect::confirm()
 {
-    const auto security = chosenIndex >= 0 ? findSecurity (members[(size_t) chosenIndex].code) : v1::ObjInfo();
-    if (security.name.empty())
+    const auto security = chosenIndex >= 0 ? findSecurity (listedSecurities[(size_t) chosenIndex].code) : v1::ObjInfo();
+    const bool isAnyChosen = ! security.name.empty();
+    if (! isAnyChosen)
     {
         showMessageComponentDialog ({ .heading = "请先选择股票"_s });
         return false;
@@ -202,8 +203,8 @@ bool CStockSelect::confirm()
 void CStockSelect::accept (const v1::ObjInfo& security)
 {
     result = { .code = juce::String (security.code), .name = juce::String (security.name) };
-    for (const auto& member : members)
-        result.codes.add (juce::String (member.code));
+    for (const auto& listedSecurity : listedSecurities)
+        result.codes.add (juce::String (listedSecurity.code));
     endDialog (*this, dialogOk);
 }
 
@@ -235,9 +236,8 @@ void CStockSelect::editorClicked()
     searchList.loadHistory (pickedShares | pickedSectors | pickedIndices);
 }
 
-//======================================================================================================================
 // Each row of the list has four securities beside each other. The last row may have fewer.
-int CStockSelect::getNumRows() { return ((int) members.size() + columns - 1) / columns; }
+int CStockSelect::getNumRows() { return ((int) listedSecurities.size() + columns - 1) / columns; }
 
 // Which of the four securities in a row lies at x.
 int CStockSelect::getIndexAt (int row, int x) const
@@ -260,7 +260,7 @@ void CStockSelect::paintListBoxItem (int row, juce::Graphics& g, int width, int 
     for (int column = 0; column < columns; ++column)
     {
         const int index = row * columns + column;
-        if (index >= (int) members.size())
+        if (index >= (int) listedSecurities.size())
             return;
         auto cell = juce::Rectangle<int> (column * (width / columns), 0, width / columns, height);
         if (index == chosenIndex)
@@ -273,10 +273,11 @@ void CStockSelect::paintListBoxItem (int row, juce::Graphics& g, int width, int 
         if (icon.isValid())
             g.drawImageAt (icon, cell.getX(), (height - icon.getHeight()) / 2);
         g.setColour (juce::Colour (textColour));
-        drawText (g, juce::String (members[(size_t) index].name), cell.withTrimmedLeft (20), juce::Justification::centredLeft, true);
+        drawText (g, juce::String (listedSecurities[(size_t) index].name), cell.withTrimmedLeft (20), juce::Justification::centredLeft, true);
     }
 }
 
+// The lines between the tree, the list and the search field, and the caption of the field.
 void CStockSelect::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);

@@ -42,8 +42,8 @@ private:
     void onItemChosen (const v1::ObjInfo& item, const juce::String&) override { accept (item); }
 
     ChosenStock result;
-    std::vector<v1::Minimal> members;
-    int chosenIndex = -1;                                // of the members; -1: none
+    std::vector<v1::Minimal> listedSecurities;           // beside the tree
+    int chosenIndex = -1;                                // of the listed securities; -1: none
     juce::Image icon;
 
     juce::TreeView tree;
