@@ -4,7 +4,6 @@
 #include "QZ_Common/Securities.h"
 #include "constants/Labels.h"
 #include "constants/Tables.h"
-#include "mystock/SearchHistory.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -12,12 +11,13 @@ namespace
 {
 constexpr int titleHeight = 30, labelHeight = 25, rowHeight = 24, mostMatches = 50, margin = 10;
 
-// What kind of thing a row offers, as the user reads it: 股票, 指标 or, for a sector, 概念, 地域 or 行业.
-juce::String getCategory (const v1::ObjInfo& item)
+// What the user reads beside a match: 股票 or 指标 for instance, or the kind of a sector: 概念, 地域 or 行业.
+juce::String getCategory (const v1::ObjInfo& match)
 {
-    if (const auto sectorKind = item.isBlock() ? findSectorKind (item.code) : juce::String(); sectorKind.isNotEmpty())
+    const auto sectorKind = match.isBlock() ? findSectorKind (match.code) : juce::String();
+    if (sectorKind.isNotEmpty())
         return sectorKind;
-    const auto* category = findRow (SearchCategories, &stSearchCategory::kind, item.kind);
+    const auto* category = findRow (SearchCategories, &stSearchCategory::kind, match.kind);
     return category != nullptr ? juce::String (category->caption) : juce::String();
 }
 }
@@ -26,15 +26,14 @@ keyboardspirit::keyboardspirit (const SpiritOptions& newOptions)
     : options (newOptions), helpText ("1、支持输入代码、名称、简拼、功能快捷键关键字搜索\n2、支持搜索股票、指标、板块等"_s)
 {
     setOpaque (true);
-    setWantsKeyboardFocus (false);                       // the search field keeps the keyboard, also when the list is clicked
-    setMouseClickGrabsKeyboardFocus (false);
     list.setModel (this);
     list.setRowHeight (rowHeight);
     list.setColour (juce::ListBox::backgroundColourId, {});
     list.setColour (juce::ListBox::outlineColourId, {});
     list.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xff9c9fa9));
     list.getViewport()->setScrollBarThickness (8);
-    for (auto* part : { static_cast<juce::Component*> (&list), static_cast<juce::Component*> (list.getViewport()) })
+    // The search field keeps the keyboard, also when the list is clicked.
+    for (auto* part : std::initializer_list<juce::Component*> { this, &list, list.getViewport() })
     {
         part->setWantsKeyboardFocus (false);
         part->setMouseClickGrabsKeyboardFocus (false);
@@ -49,28 +48,28 @@ void keyboardspirit::setHelpText (const juce::String& text) { helpText = text; }
 
 void keyboardspirit::setTitleShown (bool shown)
 {
-    titleShown = shown;
+    showsTitle = shown;
     resized();
 }
 
 // Puts the list above or below its search field. A list without a parent becomes a window of its own, which stays on the screen.
-void keyboardspirit::place (const juce::Component& field, juce::Point<int> size, bool above)
+void keyboardspirit::place (const juce::Component& field, juce::Point<int> size, bool isAbove)
 {
-    constexpr int gap = 2;
-    const auto beside = [&] (juce::Rectangle<int> target, juce::Rectangle<int> room)
+    const auto getBounds = [&] (juce::Rectangle<int> fieldBounds, juce::Rectangle<int> surroundings)
     {
-        const int y = above ? target.getY() - size.y - gap : target.getBottom();
-        return juce::Rectangle<int> (target.getX(), y, size.x, size.y).constrainedWithin (room);
+        constexpr int gapAboveField = 2;
+        const int y = isAbove ? fieldBounds.getY() - gapAboveField - size.y : fieldBounds.getBottom();
+        return juce::Rectangle<int> (fieldBounds.getX(), y, size.x, size.y).constrainedWithin (surroundings);
     };
     if (auto* parent = getParentComponent())
     {
-        setBounds (beside (parent->getLocalArea (&field, field.getLocalBounds()), parent->getLocalBounds()));
+        setBounds (getBounds (parent->getLocalArea (&field, field.getLocalBounds()), parent->getLocalBounds()));
         return;
     }
 
-    const auto target = field.getScreenBounds();
-    if (const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForRect (target))
-        setBounds (beside (target, display->userArea));
+    const auto fieldOnScreen = field.getScreenBounds();
+    if (const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForRect (fieldOnScreen))
+        setBounds (getBounds (fieldOnScreen, display->userArea));
     if (! isOnDesktop())
     {
         addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses);
@@ -78,7 +77,6 @@ void keyboardspirit::place (const juce::Component& field, juce::Point<int> size,
     }
 }
 
-//======================================================================================================================
 int keyboardspirit::getNumRows() { return juce::jmin (options.rowLimit, (int) rows.size()); }
 
 void keyboardspirit::setRows (const std::vector<v1::ObjInfo>& newRows, bool selectsFirst)
@@ -95,14 +93,13 @@ void keyboardspirit::setRows (const std::vector<v1::ObjInfo>& newRows, bool sele
     list.getViewport()->setViewPosition (0, 0);          // the user may have scrolled in the former matches
     resized();
     repaint();
-    list.repaint();
 }
 
 // Lists what matches the typed text. The best match is selected, so that Return takes it.
 void keyboardspirit::search (const juce::String& text)
 {
     constexpr bool selectsFirst = true;
-    historyShown = false;
+    showsHistory = false;
     searchedText = text;
     v1::QZdata_SpiritChange (text.toStdString(), mostMatches,
                              [this] (const std::vector<v1::ObjInfo>& found) { setRows (found, selectsFirst); }, options.categoryMask);
@@ -111,19 +108,21 @@ void keyboardspirit::search (const juce::String& text)
 // Lists what the user picked from earlier searches today. If there is nothing yet, a help text stands in its place.
 void keyboardspirit::loadHistory (int kindMask)
 {
-    typedText = searchedText = {};
-    historyShown = true;
+    typedText.clear();
+    searchedText.clear();
+    showsHistory = true;
     setRows (KeyboardSpiritHistory::getInstance()->getRecords (options.historyKind, kindMask), options.markHistory);
     setVisible (! rows.empty() || helpText.isNotEmpty());
     toFront (false);
 }
 
-// A key was pressed in the search field, which says `text` now. Returns whether the key needs nothing else to be done.
+// A key was pressed in the search field, which now says `text`. Returns true if the key was used, so that nobody else needs it.
 bool keyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& text)
 {
     const int code = key.getKeyCode();
-    if (code <= 0)
-        return false;                                    // the toolkit doesn't know this key
+    const bool isKnownKey = code > 0;
+    if (! isKnownKey)
+        return false;
     typedText = text;
     if (isVisible() && handleKeyOfOpenList (code))
         return true;
@@ -131,19 +130,19 @@ bool keyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& t
         return false;
 
     // A list that was closed is searched anew, also for the same text: it begins with its first row again.
-    const bool showsMatches = isVisible() && ! historyShown && searchedText == text;
-    if (! showsMatches)
+    const bool areMatchesShown = isVisible() && ! showsHistory && searchedText == text;
+    if (! areMatchesShown)
         search (text);
     setVisible (true);
     toFront (false);
-    return code > juce::KeyPress::spaceKey && code < 127;                // a character was typed
+    const bool wasCharacterTyped = code > juce::KeyPress::spaceKey && code < 127;
+    return wasCharacterTyped;
 }
 
-// Return picks the selected row, Escape closes the list, and the arrow keys select another row. Deleting the last letter closes it, too.
+// Return picks the selected row, Escape closes the list, and the arrow keys select another row. Deleting the last letter also closes the list.
 bool keyboardspirit::handleKeyOfOpenList (int keyCode)
 {
     using Key = juce::KeyPress;
-    const int row = list.getSelectedRow();
     const bool wasTextDeleted = typedText.isEmpty() && (keyCode == Key::backspaceKey || keyCode == Key::deleteKey);
     if (keyCode == Key::returnKey)
     {
@@ -155,19 +154,13 @@ bool keyboardspirit::handleKeyOfOpenList (int keyCode)
         setVisible (false);
         return true;
     }
-    if (keyCode == Key::upKey || keyCode == Key::leftKey)
-    {
-        if (row > 0)
-            list.selectRow (row - 1);
-        return true;
-    }
-    if (keyCode == Key::downKey || keyCode == Key::rightKey)
-    {
-        if (row + 1 < getNumRows())
-            list.selectRow (row + 1);
-        return true;
-    }
-    return false;
+
+    const bool goesUp = keyCode == Key::upKey || keyCode == Key::leftKey;
+    const bool goesDown = keyCode == Key::downKey || keyCode == Key::rightKey;
+    const int nextRow = list.getSelectedRow() + (goesUp ? -1 : 1);
+    if ((goesUp || goesDown) && juce::isPositiveAndBelow (nextRow, getNumRows()))
+        list.selectRow (nextRow);
+    return goesUp || goesDown;
 }
 
 // Closes the list and tells the listener what the user has chosen. Without a match for his text, no row is selected.
@@ -188,7 +181,6 @@ void keyboardspirit::pickSelectedRow()
         listener->onItemChosen (item, text);
 }
 
-//======================================================================================================================
 // One click is enough in the list of earlier picks, if the search field wants that. Matches need a double click.
 void keyboardspirit::listBoxItemClicked (int row, const juce::MouseEvent&)
 {
@@ -219,14 +211,12 @@ juce::MouseCursor keyboardspirit::getMouseCursorForRow (int)
     return canClickRows() ? juce::MouseCursor::PointingHandCursor : juce::MouseCursor::NormalCursor;
 }
 
-//======================================================================================================================
-// The colour that the owner has set. Without one, it is transparent, and the list has the skin's.
+// The colours that the owner of this list has set. A transparent colour stands for the skin's colour.
 juce::Colour keyboardspirit::getBackground() const
 {
     return options.background.isTransparent() ? findColour (skin::keyboardSpirit::background) : options.background;
 }
 
-// As for the background: the owner's colour, or the skin's.
 juce::Colour keyboardspirit::getTextColour() const
 {
     return options.text.isTransparent() ? findColour (skin::keyboardSpirit::titleText) : options.text;
@@ -258,10 +248,9 @@ void keyboardspirit::paintListBoxItem (int index, juce::Graphics& g, int width, 
 void keyboardspirit::paint (juce::Graphics& g)
 {
     auto area = getLocalBounds();
-    const auto text = getTextColour();
     g.fillAll (getBackground());
     g.setFont (makeYaHeiFont (16.0f));
-    if (titleShown)
+    if (showsTitle)
     {
         const auto title = area.removeFromTop (titleHeight);
         g.setColour (findColour (skin::keyboardSpirit::title));
@@ -270,61 +259,58 @@ void keyboardspirit::paint (juce::Graphics& g)
         drawText (g, "键盘精灵"_s, title.reduced (margin, 0), juce::Justification::centredLeft);
     }
 
-    g.setColour (text.withAlpha (0.6f));
-    if (historyShown && ! rows.empty())
-        drawText (g, options.historyCaption, area.removeFromTop (labelHeight).reduced (margin, 0), juce::Justification::centredLeft);
-    else if (historyShown)
+    g.setColour (getTextColour().withAlpha (0.6f));
+    if (showsHistory && rows.empty())
         drawLines (g, wrapText (makeYaHeiFont (16.0f), helpText, (float) (area.getWidth() - 2 * margin)),
                    area.reduced (margin), juce::Justification::topLeft);
+    else if (showsHistory)
+        drawText (g, options.historyCaption, area.removeFromTop (labelHeight).reduced (margin, 0), juce::Justification::centredLeft);
     else if (rows.empty())
-    {
-        const auto line = area.removeFromTop (titleHeight);
-        g.setColour (text);
-        drawText (g, "“"_s + typedText + "”未找到匹配项"_s, line.reduced (margin, 0), juce::Justification::centredLeft, true);
-        g.setColour (juce::Colour (0xff999999));
-        g.fillRect (line.getX(), line.getBottom(), line.getWidth(), 1);
-    }
+        paintNothingFound (g, area.removeFromTop (titleHeight));
     g.setColour (findColour (skin::keyboardSpirit::outline));
     g.drawRect (getLocalBounds());
+}
+
+// Says that nothing matches the typed text, with a grey line below.
+void keyboardspirit::paintNothingFound (juce::Graphics& g, juce::Rectangle<int> area) const
+{
+    g.setColour (getTextColour());
+    drawText (g, "“"_s + typedText + "”未找到匹配项"_s, area.reduced (margin, 0), juce::Justification::centredLeft, true);
+    g.setColour (juce::Colour (0xff999999));
+    g.fillRect (area.getX(), area.getBottom(), area.getWidth(), 1);
 }
 
 void keyboardspirit::resized()
 {
     auto area = getLocalBounds();
-    if (titleShown)
+    if (showsTitle)
         area.removeFromTop (titleHeight);
-    if (historyShown && ! rows.empty())
+    if (showsHistory && ! rows.empty())
         area.removeFromTop (labelHeight);
     list.setBounds (area.reduced (1));
 }
 
 void keyboardspirit::lookAndFeelChanged() { repaint(); }
 
-//======================================================================================================================
 CFundKeyboardspirit::CFundKeyboardspirit (const SpiritOptions& fundOptions) : keyboardspirit (fundOptions)
 {
     setHelpText ("1、支持输入代码、名称、简拼搜索\n2、支持搜索股票、板块、概念"_s);
     setTitleShown (false);
 }
 
-// A key was pressed in a page's search field, which says `text` now. While the list is closed, Return opens it with the matches,
-// or ends the search if the field is empty. All other keys are as in any search field, but the page doesn't get them, too.
+// A key was pressed in a page's search field, which now says `text`. While the list is closed, Return opens it with the matches, or ends the search
+// if the field is empty. All other keys do the same as in any search field. The page gets none of the keys, so the result is always true.
 bool CFundKeyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& text)
 {
     const bool isReturnInClosedList = ! isVisible() && key.getKeyCode() == juce::KeyPress::returnKey;
-    if (! isReturnInClosedList)
-    {
-        keyboardspirit::handleKey (key, text);
-        return key.getKeyCode() > 0;                     // 0: the toolkit doesn't know the key
-    }
-    if (text.isEmpty())
+    if (isReturnInClosedList && text.isEmpty())
     {
         if (listener != nullptr)
             listener->onNothingChosen ({});
         return true;
     }
-    keyboardspirit::handleKey (key, text);               // opens the list
-    if (listener != nullptr)
+    keyboardspirit::handleKey (key, text);
+    if (isReturnInClosedList && listener != nullptr)
         listener->onTextCommitted (text);
-    return false;
+    return true;
 }

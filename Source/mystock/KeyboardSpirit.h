@@ -37,7 +37,7 @@ public:
     void search (const juce::String& text);
 
     // Beside its field: within the parent, or as a window of its own that stays on the screen.
-    void place (const juce::Component& field, juce::Point<int> size, bool above);
+    void place (const juce::Component& field, juce::Point<int> size, bool isAbove);
     void setTitleShown (bool shown);
     void setHelpText (const juce::String& text);         // shown while there are no earlier picks; empty: the list then stays closed
 
@@ -55,11 +55,12 @@ public:
 private:
     bool handleKeyOfOpenList (int keyCode);
     void setRows (const std::vector<v1::ObjInfo>& newRows, bool selectsFirst);
-    bool canClickRows() const { return historyShown && options.clickableHistory; }
+    bool canClickRows() const { return showsHistory && options.clickableHistory; }
     void pickSelectedRow();
     void pickWhenClickIsOver();
     juce::Colour getBackground() const;
     juce::Colour getTextColour() const;
+    void paintNothingFound (juce::Graphics&, juce::Rectangle<int> area) const;
     void paintListBoxItem (int row, juce::Graphics&, int width, int height, bool selected) override;
     void listBoxItemClicked (int row, const juce::MouseEvent&) override;
     juce::MouseCursor getMouseCursorForRow (int row) override;
@@ -68,7 +69,7 @@ private:
     std::vector<v1::ObjInfo> rows;
     std::vector<juce::String> categories;                     // of the rows
     juce::String typedText, searchedText, helpText;
-    bool titleShown = true, historyShown = false;
+    bool showsTitle = true, showsHistory = false;
     juce::ListBox list;
     RowHover hover { list };
 };

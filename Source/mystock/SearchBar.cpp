@@ -6,17 +6,18 @@
 
 namespace
 {
-constexpr int fieldWidth = 212, fieldHeight = 24, widestMargin = 15, listHeight = 207;
+constexpr int fieldWidth = 212, fieldHeight = 24, largestMargin = 15, listHeight = 207;
+constexpr juce::uint32 highlightBlue = 0xff169dff;
 }
 
-CSearchBar::CSearchBar (bool withReset)
-    : list ({ .historyKind = searchBarHistory, .categoryMask = searchedShares | searchedSectors, .clickableHistory = true, .rowLimit = 10 }),
+CSearchBar::CSearchBar (bool hasResetButton)
+    : matchList ({ .historyKind = searchBarHistory, .categoryMask = searchedShares | searchedSectors, .clickableHistory = true, .rowLimit = 10 }),
       resetButton ("重置"_s)
 {
-    list.listener = this;
+    matchList.listener = this;
     editor.listener = this;
-    editor.setKeyboardSpirit (&list);
-    editor.keepFocusWhenEmpty = true;                    // Return in the empty field ends a search
+    editor.setKeyboardSpirit (&matchList);
+    editor.keepFocusWhenEmpty = true;
     editor.setBorder ({});
     editor.setIndents (6, 0);
     addAndMakeVisible (editor);
@@ -29,7 +30,7 @@ CSearchBar::CSearchBar (bool withReset)
             onReset();
     };
     addChildComponent (resetButton);
-    resetButton.setVisible (withReset);
+    resetButton.setVisible (hasResetButton);
     CSearchBar::lookAndFeelChanged();
 }
 
@@ -38,8 +39,8 @@ void CSearchBar::lookAndFeelChanged()
     const auto text = findColour (skin::statusBar::searchText);
     editor.setColour (juce::TextEditor::backgroundColourId, findColour (skin::statusBar::searchField));
     editor.setColour (juce::TextEditor::outlineColourId, findColour (skin::window::border));
-    editor.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (0xff169dff));
-    editor.setColour (juce::TextEditor::highlightColourId, juce::Colour (0xff169dff));
+    editor.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (highlightBlue));
+    editor.setColour (juce::TextEditor::highlightColourId, juce::Colour (highlightBlue));
     editor.setColour (juce::TextEditor::highlightedTextColourId, juce::Colours::white);
     editor.setColour (juce::TextEditor::textColourId, text);
     editor.setColour (juce::CaretComponent::caretColourId, text);
@@ -50,7 +51,8 @@ void CSearchBar::lookAndFeelChanged()
 void CSearchBar::resized()
 {
     const int spareHeight = juce::jmax (0, getHeight() - fieldHeight);
-    auto area = getLocalBounds().reduced (8, juce::jmin (widestMargin, spareHeight / 2));
+    const int marginAboveAndBelow = juce::jmin (largestMargin, spareHeight / 2);
+    auto area = getLocalBounds().reduced (8, marginAboveAndBelow);
     editor.setBounds (area.removeFromLeft (fieldWidth));
     area.removeFromLeft (7);
     resetButton.setBounds (area.removeFromLeft (44));
@@ -63,52 +65,53 @@ void CSearchBar::showText (const juce::String& text)
     editor.showText (text);
 }
 
-void CSearchBar::placePopup() { list.place (editor, { editor.getWidth(), listHeight }, false); }
+void CSearchBar::placePopup() { matchList.place (editor, { editor.getWidth(), listHeight }, false); }
 
-// A key was pressed in the search field, which says `text` now. Returns whether the page must not get the key, too.
+// A key was pressed in the search field, which now says `text`. Returns false if the page is to get the key, too.
 bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)
 {
     if (key == juce::KeyPress::escapeKey)
         return handleEscape();
     if (text.isEmpty())
         endShownSearch();
-    const bool isForPage = ! list.isVisible() && (key == juce::KeyPress::upKey || key == juce::KeyPress::downKey);
-    if (isForPage)
+    // While no matches are listed, Up and Down select another row in the page's own list.
+    const bool isArrowKey = key == juce::KeyPress::upKey || key == juce::KeyPress::downKey;
+    if (isArrowKey && ! matchList.isVisible())
     {
-        editor.giveFocusBack();                          // to the lists below, where the key selects another row
+        editor.giveFocusBack();
         return false;
     }
     placePopup();
-    return list.handleKey (key, text);
+    return matchList.handleKey (key, text);
 }
 
-// Escape ends the search on show and closes the list of matches. If there was neither, the page gets the key, which leaves the page.
+// Escape ends the search whose result is on show, and closes the list of matches. Returns false if there was nothing to end and to close.
 bool CSearchBar::handleEscape()
 {
     const bool endedSearch = endShownSearch();
-    const bool closedList = list.isVisible();
-    list.setVisible (false);
+    const bool closedList = matchList.isVisible();
+    matchList.setVisible (false);
     return endedSearch || closedList;
 }
 
-// The page no longer shows the result of a search. Returns false if it showed none.
+// Tells the page not to show the result of a search any longer. Returns false if the page shows no such result.
 bool CSearchBar::endShownSearch()
 {
     if (editor.textOfShownSearch.isEmpty())
         return false;
     editor.textOfShownSearch.clear();
-    if (onEmptied)
-        onEmptied();
+    if (onSearchEnded)
+        onSearchEnded();
     return true;
 }
 
 void CSearchBar::editorClicked()
 {
     placePopup();
-    list.loadHistory (pickedShares | pickedSectors);
+    matchList.loadHistory (pickedShares | pickedSectors);
 }
 
-// The field then shows what the user searched by: the code of the share, or its name.
+// The user has chosen a share. If he typed its code, the field shows the whole code, and otherwise its name.
 void CSearchBar::onItemChosen (const v1::ObjInfo& item, const juce::String& typedText)
 {
     const bool typedCode = typedText.containsOnly ("shSH0123456789");
@@ -117,7 +120,7 @@ void CSearchBar::onItemChosen (const v1::ObjInfo& item, const juce::String& type
         onStockChosen (item);
 }
 
-// Return was pressed, but nothing matches the text, or the field is empty.
+// The user pressed Return, but nothing matches the typed text, or the field is empty.
 void CSearchBar::onNothingChosen (const juce::String& typedText)
 {
     showText (typedText);

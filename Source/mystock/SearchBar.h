@@ -8,13 +8,13 @@
 class CSearchBar : public juce::Component, private MyEditor::Listener, private keyboardspirit::Listener
 {
 public:
-    explicit CSearchBar (bool withReset = true);
+    explicit CSearchBar (bool hasResetButton = true);
 
     void showText (const juce::String& text);            // the text of a search whose result is on show: doesn't search again
     juce::String getText() const { return editor.getText(); }
 
     std::function<void (const v1::ObjInfo& item)> onStockChosen;
-    std::function<void()> onEmptied;                     // the text of a search that stood there was deleted, or left by Escape
+    std::function<void()> onSearchEnded;                 // the text of the search on show was deleted, or left by Escape
     std::function<void()> onCleared;                     // an empty text was confirmed
     std::function<void()> onReset;
     const juce::Component* noticeArea = this;            // "nothing found" stands in its middle for a moment
@@ -32,7 +32,7 @@ private:
     void onNothingChosen (const juce::String& typedText) override;
     void onTextCommitted (const juce::String& text) override;
 
-    CFundKeyboardspirit list;
+    CFundKeyboardspirit matchList;
     CFundEditor editor;
     CHvButton resetButton;
 };

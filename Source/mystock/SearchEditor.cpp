@@ -17,11 +17,7 @@ private:
     using ComponentMovementWatcher::componentVisibilityChanged;
     void componentMovedOrResized (bool, bool) override { owner.hideList(); }
     void componentPeerChanged() override               { owner.hideList(); }
-    void componentVisibilityChanged() override
-    {
-        if (! owner.isShowing())
-            owner.hideList();
-    }
+    void componentVisibilityChanged() override         { owner.hideList(); }
 
     MyEditor& owner;
 };
@@ -38,50 +34,50 @@ MyEditor::MyEditor() : movementWatcher (std::make_unique<MovementWatcher> (*this
 
 MyEditor::~MyEditor()
 {
-    movementWatcher = nullptr;                           // it would react when the toolkit takes this field off its page
     if (statusSearchEditor == this)
         statusSearchEditor = nullptr;
 }
 
-// Whether a key that is typed anywhere in the window begins a search: codes, names and initials begin with a digit or letter.
+// Whether a key that is typed anywhere in the window begins a search: codes, names and their initials begin with a digit, a letter or *.
 bool MyEditor::beginsSearch (const juce::KeyPress& key)
 {
     const auto character = key.getTextCharacter();
-    // The names of some shares begin with *ST.
-    return character == '*' || (character < 128 && juce::CharacterFunctions::isLetterOrDigit (character));
+    const bool isAscii = character < 128;
+    return character == '*' || (isAscii && juce::CharacterFunctions::isLetterOrDigit (character));
 }
 
-void MyEditor::setKeyboardSpirit (keyboardspirit* newList) { list = newList; }
+void MyEditor::setKeyboardSpirit (keyboardspirit* newList) { matchList = newList; }
+bool MyEditor::isListOpen() const { return matchList != nullptr && matchList->isVisible(); }
 
 void MyEditor::hideList()
 {
-    if (list != nullptr)
-        list->setVisible (false);
+    if (matchList != nullptr)
+        matchList->setVisible (false);
 }
 
-// Changes the text without a search. If the user is in the field, the text is selected, so that he can type the next one over it.
+// Changes the text without a search. If the user is in the field, the text is selected, so that he can type the next text over it.
 void MyEditor::showText (const juce::String& text)
 {
-    reportedText = text;                                 // the listener isn't told
+    reportedText = text;                                 // reportNewText doesn't report this text
     setText (text, false);
     const int numSelected = hasKeyboardFocus (false) ? getTotalNumChars() : 0;
     setHighlightedRegion ({ 0, numSelected });
 }
 
-// The search is over: the keyboard returns to where the user was before, or else to the page.
+// The search is over: the keyboard returns to where the user was before, or else to the page around the bar with this field.
 void MyEditor::giveFocusBack()
 {
+    const SafePointer<Component> formerOwner (focusBeforeSearch);        // a copy, as focusLost clears this member
+    giveAwayKeyboardFocus();                             // otherwise the page would leave the keyboard to this field
     auto* bar = getParentComponent();
-    const SafePointer<Component> formerOwner (focusBeforeSearch);        // focusLost clears the member
-    giveAwayKeyboardFocus();                             // a page hands the keyboard on to its list only when this field has let go of it
+    auto* page = bar != nullptr ? bar->getParentComponent() : nullptr;
     if (formerOwner != nullptr && formerOwner->isShowing())
         formerOwner->grabKeyboardFocus();
-    else if (auto* page = bar != nullptr ? bar->getParentComponent() : nullptr; page != nullptr && page->isShowing())
+    else if (page != nullptr && page->isShowing())
         page->grabKeyboardFocus();
 }
 
-//======================================================================================================================
-// Return, Escape, Up and Down go to the listener. All other keys change the text, of which the listener hears by reportNewText.
+// Return, Escape, Up and Down go to the listener, which shows the matches of the text. All other keys change the text.
 bool MyEditor::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
@@ -93,28 +89,35 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
         return CCustomTextEditor::keyPressed (key);
 
     const SafePointer<MyEditor> alive (this);
-    reportNewText();                                     // the toolkit does so too late: the listener would miss the last letters
+    reportNewText();                                     // otherwise the listener wouldn't know the latest letters yet
     if (alive == nullptr)
         return true;
     const auto text = reportedText;
-    if (endsTyping)
-        showText ({});
-    const bool wasUsed = listener != nullptr && listener->editorKeyPressed (key, text);
-    if (alive == nullptr)
-        return true;
-
-    const bool isListOpen = list != nullptr && list->isVisible();
-    if (endsTyping && isEmpty() && ! keepFocusWhenEmpty && ! isListOpen && hasKeyboardFocus (true))
-        giveFocusBack();
-    const bool isForDialog = keepFocusWhenEmpty && text.isEmpty();       // in an empty field, Return and Escape confirm or close the dialog
-    return wasUsed || (endsTyping && ! isForDialog);
+    return endsTyping ? finishTyping (key, text) : listener->editorKeyPressed (key, text);
 }
 
-// Tells the listener the text if it is new. The listener expects a key with it: the last letter, or Backspace if the text was deleted.
+// Return or Escape was pressed. The listener may close the dialog with this field, open the list of matches, or show another text in the field.
+// If it does nothing of this, the search is over. Returns false if the key is meant for the dialog around an empty field.
+bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& typedText)
+{
+    const SafePointer<MyEditor> alive (this);
+    showText ({});
+    const bool wasUsed = listener->editorKeyPressed (key, typedText);
+    if (alive == nullptr)
+        return true;
+    const bool isSearchOver = isEmpty() && ! isListOpen();
+    if (isSearchOver && ! keepFocusWhenEmpty && hasKeyboardFocus (true))
+        giveFocusBack();
+    const bool isForDialog = keepFocusWhenEmpty && typedText.isEmpty();
+    return wasUsed || ! isForDialog;
+}
+
+// Tells the listener the text if it is new, together with a key: the last letter, or Backspace if the user has deleted the text.
+// A user who has deleted the text doesn't search any more, so the keyboard returns to where he was before.
 void MyEditor::reportNewText()
 {
     const auto text = toSearchText (getText());
-    if (text == reportedText || listener == nullptr)
+    if (text == reportedText)
         return;
     reportedText = text;
 
@@ -125,15 +128,15 @@ void MyEditor::reportNewText()
         giveFocusBack();
 }
 
-// A click into the empty field lists earlier picks. A click on a text lists its matches again.
+// A click into the empty field lists what the user chose earlier. A click on a text lists its matches again.
 void MyEditor::mouseUp (const juce::MouseEvent& event)
 {
     CCustomTextEditor::mouseUp (event);
-    if (listener == nullptr || event.mods.isPopupMenu())
+    if (event.mods.isPopupMenu())
         return;
     if (isEmpty())
         listener->editorClicked();
-    else if (list != nullptr && ! list->isVisible())
+    else if (! isListOpen())
         showMatches();
 }
 
@@ -143,11 +146,11 @@ void MyEditor::showMatches() { listener->editorKeyPressed (juce::KeyPress (juce:
 void MyEditor::focusGained (FocusChangeType cause)
 {
     CCustomTextEditor::focusGained (cause);
-    if (getText().isNotEmpty() && listener != nullptr && cause == focusChangedByMouseClick)
+    if (getText().isNotEmpty() && cause == focusChangedByMouseClick)
         showMatches();
 }
 
-// The user left the field. What he typed and didn't search for is replaced by the search whose result is on show.
+// The user left the field. It shows the text of the search whose result is on show, even if he has typed another text since.
 void MyEditor::focusLost (FocusChangeType cause)
 {
     showText (textOfShownSearch);
@@ -168,7 +171,6 @@ void MyEditor::lookAndFeelChanged()
     icon.setImage (loadImageFile ("keyspirit_search"));
 }
 
-//======================================================================================================================
 namespace
 {
 // The status bar's search field takes what is typed anywhere in the window. It must not do so while the user types into a page's search field.
@@ -181,7 +183,7 @@ void letStatusBarTakeKeys (bool take)
 
 CFundEditor::~CFundEditor() { letStatusBarTakeKeys (true); }
 
-// The first click into the field selects its text. A right click must not, because the toolkit would then open no menu.
+// The first click into the field selects its text. A right click must not select the text, because the toolkit would then open no menu.
 void CFundEditor::mouseDown (const juce::MouseEvent& event)
 {
     const bool opensMenu = event.mods.isPopupMenu();
@@ -201,9 +203,6 @@ void CFundEditor::focusGained (FocusChangeType cause)
 {
     letStatusBarTakeKeys (false);
     MyEditor::focusGained (cause);
-    const bool isListOpen = getList() != nullptr && getList()->isVisible();
-    if (isListOpen && listener != nullptr)
-        listener->placePopup();
 }
 
 void CFundEditor::focusLost (FocusChangeType cause)

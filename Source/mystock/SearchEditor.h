@@ -31,7 +31,7 @@ public:
     SafePointer<juce::Component> focusBeforeSearch;      // had the keyboard when the first of them was typed
     static bool beginsSearch (const juce::KeyPress& key);                        // when it is typed elsewhere
     static MyEditor* statusSearchEditor;                 // the status bar's; null before it exists
-    Listener* listener = nullptr;
+    Listener* listener = nullptr;                        // to be set by the owner before the field is used
 
     bool keyPressed (const juce::KeyPress&) override;
     void mouseUp (const juce::MouseEvent&) override;
@@ -40,18 +40,17 @@ public:
     void resized() override;
     void lookAndFeelChanged() override;
 
-protected:
-    keyboardspirit* getList() const { return list; }
-
 private:
     class MovementWatcher;                               // hides the list when the field moves or goes
 
     void textEditorTextChanged (juce::TextEditor&) override { reportNewText(); }
     void reportNewText();
+    bool finishTyping (const juce::KeyPress& key, const juce::String& typedText);
+    bool isListOpen() const;
     void hideList();
     void showMatches();                                  // those of the text, in a list that was closed
 
-    keyboardspirit* list = nullptr;
+    keyboardspirit* matchList = nullptr;
     juce::String reportedText;                           // the listener knows this one
     juce::ImageComponent icon;
     std::unique_ptr<MovementWatcher> movementWatcher;

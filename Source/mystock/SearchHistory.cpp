@@ -32,17 +32,10 @@ juce::String currentUser()
     return user != nullptr ? user->userName : juce::String();
 }
 
-// The texts and numbers of a pick, in the order in which the file has them. Reading and writing use the same functions.
-template <typename Info, typename Apply> void eachText (Info& info, Apply apply)
-{
-    for (auto* text : { &info.code, &info.name, &info.shortCode, &info.extra })
-        apply (*text);
-}
-template <typename Info, typename Apply> void eachNumber (Info& info, Apply apply)
-{
-    for (auto* number : { &info.kind, &info.subKind, &info.sharesPerLot, &info.decimals, &info.type, &info.connect })
-        apply (*number);
-}
+// The texts and numbers of a security that the file has, in this order.
+using Info = v1::ObjInfo;
+constexpr std::string Info::* storedTexts[] { &Info::code, &Info::name, &Info::shortCode, &Info::extra };
+constexpr int Info::* storedNumbers[] { &Info::kind, &Info::subKind, &Info::sharesPerLot, &Info::decimals, &Info::type, &Info::connect };
 }
 
 KeyboardSpiritHistory::KeyboardSpiritHistory() { load(); }
@@ -61,20 +54,21 @@ bool KeyboardSpiritHistory::isToday (const Day& day) const
 // What the present user picked today from one of the searches, newest first.
 std::vector<v1::ObjInfo> KeyboardSpiritHistory::getRecords (int historyKind, int kindMask) const
 {
-    std::vector<v1::ObjInfo> result;
-    const auto user = users.find (currentUser());
-    if (user == users.end() || ! isToday (user->second))
-        return result;
-    for (const auto& record : user->second.records)
+    const auto found = latestDays.find (currentUser());
+    if (found == latestDays.end() || ! isToday (found->second))
+        return {};
+    const auto& today = found->second;
+    std::vector<v1::ObjInfo> picks;
+    for (const auto& record : today.records)
         if (record.historyKind == historyKind && isWanted (record.info, kindMask))
-            result.push_back (record.info);
-    return result;
+            picks.push_back (record.info);
+    return picks;
 }
 
 // Puts a pick at the top of the user's list for today. If he picked the same before, that entry goes.
 void KeyboardSpiritHistory::addRecord (const v1::ObjInfo& pick, int historyKind)
 {
-    auto& day = users[currentUser()];
+    auto& day = latestDays[currentUser()];
     if (! isToday (day))
         day = { getNow().toMilliseconds(), {} };
     std::erase_if (day.records, [&] (const Record& record) { return record.info.code == pick.code; });
@@ -84,7 +78,6 @@ void KeyboardSpiritHistory::addRecord (const v1::ObjInfo& pick, int historyKind)
     save();
 }
 
-//======================================================================================================================
 // Reads what each user picked. A file in an unknown format is set aside, not overwritten.
 void KeyboardSpiritHistory::load()
 {
@@ -98,20 +91,23 @@ void KeyboardSpiritHistory::load()
         setFileAside (historyFile());
         return;
     }
-    for (int usersLeft = in.readInt(); usersLeft > 0 && ! in.isExhausted(); --usersLeft)
+    const int numUsers = in.readInt();
+    for (int i = 0; i < numUsers && ! in.isExhausted(); ++i)
     {
         const auto user = in.readString();
-        Day day { in.readInt64(), {} };
-        for (int recordsLeft = in.readInt(); recordsLeft > 0 && ! in.isExhausted(); --recordsLeft)
+        Day day { .started = in.readInt64(), .records = {} };
+        const int numRecords = in.readInt();
+        for (int j = 0; j < numRecords && ! in.isExhausted(); ++j)
         {
-            Record record;
-            eachText (record.info, [&] (std::string& text) { text = in.readString().toStdString(); });
-            eachNumber (record.info, [&] (int& number) { number = in.readInt(); });
+            auto& record = day.records.emplace_back();
+            for (const auto text : storedTexts)
+                record.info.*text = in.readString().toStdString();
+            for (const auto number : storedNumbers)
+                record.info.*number = in.readInt();
             record.info.limit = in.readDouble();
             record.historyKind = in.readInt();
-            day.records.push_back (std::move (record));
         }
-        users[user] = std::move (day);
+        latestDays[user] = day;
     }
 }
 
@@ -119,16 +115,18 @@ void KeyboardSpiritHistory::save() const
 {
     juce::MemoryOutputStream out;
     out.writeInt (fileFormat);
-    out.writeInt ((int) users.size());
-    for (const auto& [user, day] : users)
+    out.writeInt ((int) latestDays.size());
+    for (const auto& [user, day] : latestDays)
     {
         out.writeString (user);
         out.writeInt64 (day.started);
         out.writeInt ((int) day.records.size());
         for (const auto& record : day.records)
         {
-            eachText (record.info, [&] (const std::string& text) { out.writeString (juce::String (text)); });
-            eachNumber (record.info, [&] (int number) { out.writeInt (number); });
+            for (const auto text : storedTexts)
+                out.writeString (juce::String (record.info.*text));
+            for (const auto number : storedNumbers)
+                out.writeInt (record.info.*number);
             out.writeDouble (record.info.limit);
             out.writeInt (record.historyKind);
         }

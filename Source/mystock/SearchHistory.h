@@ -34,5 +34,5 @@ private:
     void load();
     void save() const;
 
-    std::map<juce::String, Day> users;
+    std::map<juce::String, Day> latestDays;              // on which each user picked something
 };

@@ -13,38 +13,41 @@ namespace
 {
 constexpr juce::int64 largestFile = 20 * 1024 * 1024;
 using Result = parseStockFromFile::em_ReturnStyle;
+constexpr auto wasRead = Result::recognised;
 
 // Asks the library each beginning of a name or code once: long lists repeat them.
 class Lookup
 {
 public:
-    // isBeginning: some name or code begins with the text. exact: the security whose name or code the text is.
-    struct Answer { bool isBeginning = false; std::optional<v1::ObjInfo> exact {}; };
+    // Whether some name or code begins with the text, and the security whose whole name or code the text is.
+    struct Answer { bool isBeginningOfName = false; std::optional<v1::ObjInfo> security {}; };
 
     const Answer& find (const juce::String& text)
     {
-        const auto [entry, isNew] = answers.try_emplace (text);
-        if (isNew)
-            entry->second = askLibrary (text);
-        return entry->second;
+        auto known = answers.find (text);
+        if (known == answers.end())
+            known = answers.emplace (text, askLibrary (text)).first;
+        return known->second;
     }
 
 private:
+    // Asks the market library which security has this text for its name or code, and whether any name or code begins with this text.
     static Answer askLibrary (const juce::String& text)
     {
-        constexpr int mostMatches = 2;                   // the best ones come first
+        constexpr int mostMatches = 2;
+        std::vector<v1::ObjInfo> bestMatches;
+        v1::QZdata_SpiritChange (text.toStdString(), mostMatches, [&] (const auto& matches) { bestMatches = matches; },
+                                 searchedShares | searchedSectors | searchedIndices);
         Answer answer;
-        v1::QZdata_SpiritChange (text.toStdString(), mostMatches, [&] (const std::vector<v1::ObjInfo>& matches)
+        for (const auto& match : bestMatches)
         {
-            for (const auto& match : matches)
-            {
-                const bool isWithinName = juce::String (match.name).indexOfIgnoreCase (text) > 0;
-                if (! match.code.empty() && ! isWithinName)
-                    answer.isBeginning = true;
-                if (! answer.exact && (isSame (match.code, text) || isSame (match.shortCode, text) || isSame (match.name, text)))
-                    answer.exact = match;
-            }
-        }, searchedShares | searchedSectors | searchedIndices);
+            const bool isInMiddleOfName = juce::String (match.name).indexOfIgnoreCase (text) > 0;
+            if (! match.code.empty() && ! isInMiddleOfName)
+                answer.isBeginningOfName = true;
+            const bool isWholeName = isSame (match.code, text) || isSame (match.shortCode, text) || isSame (match.name, text);
+            if (isWholeName && ! answer.security)
+                answer.security = match;
+        }
         return answer;
     }
 
@@ -57,8 +60,8 @@ bool isDigit (juce::juce_wchar c)   { return c >= '0' && c <= '9'; }
 bool isChinese (juce::juce_wchar c) { return c >= 0x4e00 && c <= 0x9fff; }
 bool isBlank (juce::juce_wchar c)   { return c == ' ' || c == '\r' || c == '\n'; }
 
-// Whether a digit follows a digit at this place, or a Chinese character another one: a number or name goes on there.
-bool goesOnAt (const std::wstring& text, size_t place, bool (*isOfKind) (juce::juce_wchar))
+// Whether a place lies between two digits, or between two Chinese characters: a number or name goes on there.
+bool isBetween (const std::wstring& text, size_t place, bool (*isOfKind) (juce::juce_wchar))
 {
     return place > 0 && place < text.size() && isOfKind (text[place - 1]) && isOfKind (text[place]);
 }
@@ -69,42 +72,36 @@ struct Word
     const v1::ObjInfo* security;                         // whose name or code this is as a whole
 };
 
-// The longest piece of the text with which some name or code begins. If the piece is only the beginning of a name, it has no security,
-// even where a shorter piece would have one: the text meant something else.
+// Reads the text from `start` on, as long as some name or code begins with what was read.
 Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
 {
-    Word word { start, nullptr };
+    Word word { .end = start, .security = nullptr };
     juce::String candidate;
-    for (; word.end < text.size(); ++word.end)
+    while (word.end < text.size())
     {
         candidate += juce::String::charToString (text[word.end]);
         const auto& answer = lookup.find (candidate);
-        if (! answer.isBeginning)
+        if (! answer.isBeginningOfName)
             break;
-        word.security = answer.exact ? &*answer.exact : nullptr;
+        word.security = answer.security ? &*answer.security : nullptr;
+        ++word.end;
     }
     return word;
 }
 
 juce::String getType (const juce::File& file) { return file.getFileExtension().toLowerCase(); }
 
-// A text file can be in UTF-16, in UTF-8, or in GBK, as Chinese programs write it.
+// Text files are in UTF-16, in UTF-8, or in GBK, as Chinese programs write them.
 juce::String decode (const juce::MemoryBlock& bytes)
 {
+    if (bytes.isEmpty())
+        return {};
     const auto* data = static_cast<const char*> (bytes.getData());
     const auto size = (int) bytes.getSize();
-    if (juce::CharPointer_UTF16::isByteOrderMarkBigEndian (data) || juce::CharPointer_UTF16::isByteOrderMarkLittleEndian (data)
-        || juce::CharPointer_UTF8::isValidString (data, size))
+    const bool isUtf16 = juce::CharPointer_UTF16::isByteOrderMarkBigEndian (data) || juce::CharPointer_UTF16::isByteOrderMarkLittleEndian (data);
+    if (isUtf16 || juce::CharPointer_UTF8::isValidString (data, size))
         return juce::String::createStringFromData (data, size);
     return decodeGbk (std::string (data, bytes.getSize()));
-}
-
-Result readWorkbook (const juce::File& file, juce::String& text)
-{
-    const auto result = platform::readWorkbook (file, text);
-    if (result == platform::WorkbookResult::locked)
-        return Result::inUse;
-    return result == platform::WorkbookResult::done ? Result::recognised : Result::unreadable;
 }
 
 Result readTextFile (const juce::File& file, juce::String& text)
@@ -112,19 +109,29 @@ Result readTextFile (const juce::File& file, juce::String& text)
     juce::MemoryBlock bytes;
     if (! file.loadFileAsData (bytes))
         return Result::inUse;
-    text = bytes.isEmpty() ? juce::String() : decode (bytes);
-    return Result::recognised;
+    text = decode (bytes);
+    return wasRead;
+}
+
+Result readWorkbook (const juce::File& file, juce::String& text)
+{
+    const auto result = platform::readWorkbook (file, text);
+    if (result == platform::WorkbookResult::locked)
+        return Result::inUse;
+    return result == platform::WorkbookResult::done ? wasRead : Result::unreadable;
 }
 
 Result readPicture (const juce::File& file, juce::String& text, const IsCancelled& isCancelled)
 {
     const auto languageFolder = platform::fileInRunFolder ("system/parsePic");
     const auto result = platform::recognizeText (file, languageFolder, isCancelled, text);
-    if (result == platform::RecognitionResult::unavailable)
-        getLogger().warn ("Pictures can't be read: the text recognition or its language data is missing");
+    if (result == platform::RecognitionResult::done)
+        return wasRead;
     if (result == platform::RecognitionResult::unreadable)
         return Result::unreadable;
-    return result == platform::RecognitionResult::done ? Result::recognised : Result::failed;
+    if (result == platform::RecognitionResult::unavailable)
+        getLogger().warn ("Pictures can't be read: the text recognition or its language data is missing");
+    return Result::failed;
 }
 
 Result readText (const juce::File& file, juce::String& text, const IsCancelled& isCancelled)
@@ -138,14 +145,13 @@ Result readText (const juce::File& file, juce::String& text, const IsCancelled& 
 }
 }
 
-//======================================================================================================================
+// Finds the securities that a text names by code or name: each once, sorted by code.
 std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancelled& isCancelled)
 {
     const std::wstring characters (text.toWideCharPointer());
     Lookup lookup;
     std::vector<v1::ObjInfo> found;
-    size_t endOfLatestFound = 0;
-    size_t start = 0;
+    size_t start = 0, endOfLatestFound = 0;
     while (start < characters.size() && ! (isCancelled && isCancelled()))
     {
         if (isBlank (characters[start]))
@@ -153,11 +159,11 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
             ++start;
             continue;
         }
+
+        // 600000 isn't meant in 6000001. And where only 银行 could be read of a bank's name, the sector 银行 isn't meant.
         const auto [end, security] = readWord (characters, start, lookup);
-        // 6000001 doesn't name 600000.
-        const bool isPartOfNumber = goesOnAt (characters, end, isDigit);
-        // Of a bank's name in a picture, perhaps only 银行 could be read, which is a sector's name, too.
-        const bool isRestOfName = start > endOfLatestFound && goesOnAt (characters, start, isChinese);
+        const bool isPartOfNumber = isBetween (characters, end, isDigit);
+        const bool isRestOfName = start > endOfLatestFound && isBetween (characters, start, isChinese);
         if (security != nullptr && ! isPartOfNumber && ! (isRestOfName && security->isIndex()))
         {
             found.push_back (*security);
@@ -172,7 +178,7 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
     return found;
 }
 
-// Finds the securities in a text, workbook or picture. Runs on a thread of its own, as a picture takes seconds.
+// Finds the securities in a user's text file, workbook or picture. A picture takes seconds.
 Result importStocks (const juce::File& file, std::vector<v1::ObjInfo>& found, const IsCancelled& isCancelled)
 {
     static const juce::StringArray types { ".xls", ".txt", ".csv", ".png", ".jpg", ".jpeg", ".gif", ".bmp" };
@@ -183,48 +189,48 @@ Result importStocks (const juce::File& file, std::vector<v1::ObjInfo>& found, co
     if (! types.contains (getType (file)))
         return Result::unsupported;
     juce::String text;
-    if (const auto result = readText (file, text, isCancelled); result != Result::recognised)
+    if (const auto result = readText (file, text, isCancelled); result != wasRead)
         return result;
     found = extractStocks (text, isCancelled);
     return found.empty() ? Result::nothingFound : Result::recognised;
 }
 
-//======================================================================================================================
 parseStockFromFile::~parseStockFromFile()
 {
     cancel();
-    threads.removeAllJobs (true, 10'000);
+    constexpr int longestWait = 10'000;                  // milliseconds
+    threads.removeAllJobs (true, longestWait);
     clearSingletonInstance();
 }
 
 // Gives up the import that runs. It stops soon, and its callback is never called.
 void parseStockFromFile::cancel()
 {
-    if (cancelled != nullptr)
-        *cancelled = true;
-    cancelled = nullptr;
+    if (isImportCancelled != nullptr)
+        *isImportCancelled = true;
+    isImportCancelled = nullptr;
 }
 
-// Reads a user's file in the background. The callback gets the result on the message thread.
+// Reads a user's file in the background. The callback gets the result on the message thread, unless the import is cancelled before.
 void parseStockFromFile::start (const juce::File& file, Callback callback)
 {
     cancel();
-    cancelled = std::make_shared<std::atomic<bool>> (false);
-    threads.addJob ([file, callback = std::move (callback), givenUp = cancelled]
+    isImportCancelled = std::make_shared<std::atomic<bool>> (false);
+    threads.addJob ([file, callback = std::move (callback), isCancelled = isImportCancelled]
     {
         std::vector<v1::ObjInfo> found;
         auto result = failed;
         try
         {
-            result = importStocks (file, found, [&] { return givenUp->load(); });
+            result = importStocks (file, found, [&] { return isCancelled->load(); });
         }
         catch (const std::exception& error)
         {
             getLogger().warn ("Importing a list failed: {}", error.what());
         }
-        juce::MessageManager::callAsync ([callback, givenUp, result, found]
+        juce::MessageManager::callAsync ([callback, isCancelled, result, found]
         {
-            if (! *givenUp)
+            if (! *isCancelled)
                 callback (result, found);
         });
     });

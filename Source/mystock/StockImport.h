@@ -20,7 +20,7 @@ public:
     JUCE_DECLARE_SINGLETON (parseStockFromFile, true)
 
 private:
-    std::shared_ptr<std::atomic<bool>> cancelled;        // of the import that runs
+    std::shared_ptr<std::atomic<bool>> isImportCancelled;        // of the latest import
     juce::ThreadPool threads { 1 };
 };
 

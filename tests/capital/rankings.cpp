@@ -308,7 +308,7 @@ TEST_F (Rankings, AFruitlessSearchComesBackWithoutAShareAndEndsWithTheFormerOne)
     runMessageLoop (500);
     EXPECT_FALSE (stocks (*back).isVisible());
     EXPECT_EQ (announced()[announced().size() - 1], juce::String()) << "also once the amounts are there";
-    dynamic_cast<CSearchBar*> (back->getChildComponent (0))->onEmptied();
+    dynamic_cast<CSearchBar*> (back->getChildComponent (0))->onSearchEnded();
     EXPECT_TRUE (waitUntil ([&] { return back->getStockCode() == chosen && announced()[announced().size() - 1] == chosen; }));
 }
 

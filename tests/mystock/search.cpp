@@ -146,7 +146,7 @@ TEST_F (Search, TheBarShowsWhatWasChosenAsItWasTyped)
     bar.setSize (400, 60);
     juce::StringArray events;
     bar.onStockChosen = [&] (const v1::ObjInfo& info) { events.add (info.code); };
-    bar.onEmptied = [&] { events.add ("emptied"); };
+    bar.onSearchEnded = [&] { events.add ("emptied"); };
     bar.onCleared = [&] { events.add ("cleared"); };
     auto& editor = getChild<MyEditor> (bar);
     const auto enter = [&] (const char* text)
