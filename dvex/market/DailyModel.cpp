@@ -460,12 +460,12 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touche
 }
 
 // The days of a share, from `first` on, that aren't made up: their minutes come from a file, or somebody's trade has changed them.
-DailyModel::SettledDays DailyModel::settledDaysOf (const Share& share, int first) const
+DailyModel::GivenDays DailyModel::givenDaysOf (const Share& share, int first) const
 {
-    if (! anySettled)
+    if (! isAnyDayGiven)
         return {};
     std::shared_lock lock (mutex);
-    return { settledDays.lower_bound ({ share.number, first }), settledDays.lower_bound ({ share.number + 1, 0 }) };
+    return { givenDays.lower_bound ({ share.number, first }), givenDays.lower_bound ({ share.number + 1, 0 }) };
 }
 
 // A day before its first trade, with its price limits. What a company pays or gives on an ex-rights day makes its shares cheaper.
@@ -509,7 +509,7 @@ std::vector<DayBar> DailyModel::makeDays (const Share& share, int first, int las
         return bars;
     bars.reserve (static_cast<size_t> (last - first + 1));
     const int start = std::max (listedDay (share), first - settlingDays);
-    const auto settledDaysOfShare = settledDaysOf (share, start);
+    const auto givenDaysOfShare = givenDaysOf (share, start);
     const double turnover = usualTurnover (share);
     Segment segment;
     fillSegment (share, start / segmentDays, start, last, segment);
@@ -520,9 +520,9 @@ std::vector<DayBar> DailyModel::makeDays (const Share& share, int first, int las
         if (day % segmentDays == 0 && day > start)
             fillSegment (share, day / segmentDays, start, last, segment);
         auto bar = beginDay (share, day, close, segment.exRights);
-        const auto settledDay = settledDaysOfShare.find ({ share.number, day });
-        if (settledDay != settledDaysOfShare.end())
-            bar = settledDay->second->bar;               // given by a file, or changed by somebody's trade
+        const auto givenDay = givenDaysOfShare.find ({ share.number, day });
+        if (givenDay != givenDaysOfShare.end())
+            bar = givenDay->second->bar;                 // given by a file, or changed by somebody's trade
         else if (! segment.isSuspendedOn (day))
         {
             bar.traded = true;
@@ -560,8 +560,8 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded)
         return {};
-    if (const auto settledDay = settled (share, bar.day))
-        return settledDay->flows;                        // given by a file, or changed by somebody's trade
+    if (const auto givenDay = findGivenDay (share, bar.day))
+        return givenDay->flows;                          // given by a file, or changed by somebody's trade
     Random random (randomBits (seedOf (share), flowSizes, static_cast<uint64_t> (bar.day)));
     double lean = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();         // of large orders: above 0 they buy more
     if (share.scenario == Scenario::limitBroken && bar.day == programStartDay)
@@ -573,21 +573,21 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
 }
 
 // Keeps a day that isn't made up. Later days follow from its close.
-void DailyModel::settle (const Share& share, SettledDay day)
+void DailyModel::setGivenDay (const Share& share, GivenDay day)
 {
     std::unique_lock lock (mutex);
-    settledDays[{ share.number, day.bar.day }] = std::make_shared<const SettledDay> (std::move (day));
-    anySettled = true;
+    givenDays[{ share.number, day.bar.day }] = std::make_shared<const GivenDay> (std::move (day));
+    isAnyDayGiven = true;
 }
 
 // A day that isn't made up: its minutes come from a file, or somebody's trade has changed it. Null for all others.
-std::shared_ptr<const SettledDay> DailyModel::settled (const Share& share, int day) const
+std::shared_ptr<const GivenDay> DailyModel::findGivenDay (const Share& share, int day) const
 {
-    if (! anySettled)
+    if (! isAnyDayGiven)
         return nullptr;
     std::shared_lock lock (mutex);
-    const auto found = settledDays.find ({ share.number, day });
-    return found == settledDays.end() ? nullptr : found->second;
+    const auto found = givenDays.find ({ share.number, day });
+    return found == givenDays.end() ? nullptr : found->second;
 }
 
 // Counts prices in steps so small that all prices of a file are whole numbers of them: 0.01 yuan, or down to 0.0001.

@@ -71,7 +71,7 @@ class DayPath;
 class Random;
 
 // A day that isn't made up: its minutes are given in a file, or somebody's trade has changed it.
-struct SettledDay
+struct GivenDay
 {
     DayBar bar;
     Flows  flows {};
@@ -106,8 +106,8 @@ public:
 
     const int programStartDay;                                   // when something happens to the shares with a scenario
 
-    void settle (const Share& share, SettledDay day);
-    std::shared_ptr<const SettledDay> settled (const Share& share, int day) const;
+    void setGivenDay (const Share& share, GivenDay day);
+    std::shared_ptr<const GivenDay> findGivenDay (const Share& share, int day) const;
 
 private:
     struct Segment;
@@ -126,8 +126,8 @@ private:
     void   shapeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const;
     void   shapePrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const;
     void   shapeVolume (const Share& share, double usualTurnover, bool isSealed, Random& random, DayBar& bar) const;
-    using SettledDays = std::map<std::pair<int, int>, std::shared_ptr<const SettledDay>>;                // by share and day
-    SettledDays settledDaysOf (const Share& share, int first) const;
+    using GivenDays = std::map<std::pair<int, int>, std::shared_ptr<const GivenDay>>;                    // by share and day
+    GivenDays givenDaysOf (const Share& share, int first) const;
 
     const FixedHistory& files;
     const uint64_t seed;
@@ -136,8 +136,8 @@ private:
     std::unique_ptr<IndustryPath[]> industryPaths;   // made when a share of the industry is first looked at
     std::vector<int> firstPaymentDays;               // by year: when the season of dividends begins
     mutable std::shared_mutex mutex;
-    SettledDays settledDays;
-    std::atomic<bool> anySettled { false };
+    GivenDays givenDays;
+    std::atomic<bool> isAnyDayGiven { false };
 };
 
 std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPercent, int first, int last);

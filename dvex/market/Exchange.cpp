@@ -21,11 +21,11 @@ struct Exchange::Inside
             if (directory.find (code) == nullptr)
                 settings.log (code + ": no such security, file skipped");
         for (const auto& file : files.minuteFiles())
-            settleMinutes (file, settings);
+            takeMinutesFromFile (file, settings);
     }
 
     // A day whose minutes are given in a file. Its bar is what they add up to.
-    void settleMinutes (const FixedHistory::MinuteFile& file, const Settings& settings)
+    void takeMinutesFromFile (const FixedHistory::MinuteFile& file, const Settings& settings)
     {
         const auto* share = directory.findShare (file.code);
         const int day = tradingDayNumber (file.day);
@@ -35,11 +35,11 @@ struct Exchange::Inside
             settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
             return;
         }
-        SettledDay settled;
-        settled.bar = bars[0];
-        settled.path = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, settled.bar, share->key));
-        settled.flows = model.flowsOf (*share, settled.bar);
-        model.settle (*share, std::move (settled));
+        GivenDay given;
+        given.bar = bars[0];
+        given.path = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, given.bar, share->key));
+        given.flows = model.flowsOf (*share, given.bar);
+        model.setGivenDay (*share, std::move (given));
     }
 
     // What a company paid for each share on an ex-rights day. It depends on the close of the day before.

@@ -24,7 +24,7 @@ struct ShareDays::State
     int      windowStart = 0, windowEnd = 0;
     uint64_t pathKey = 0;
     int      firstPriceOfDay = 0;
-    std::shared_ptr<const DayPath> settledPath;          // the whole day, if its minutes are from a file, or somebody has traded by hand
+    std::shared_ptr<const DayPath> givenPath;            // the whole day, if its minutes are from a file, or somebody has traded by hand
     std::shared_ptr<const DayPath> pathForTrades;        // the whole day, kept once its trades are asked for
 
     // What the minutes that are over add up to.
@@ -154,8 +154,8 @@ std::shared_ptr<const DayPath> ShareDays::path (const Share& share, const DayBar
 {
     if (! bar.traded)
         return nullptr;
-    if (const auto settled = model.settled (share, bar.day); settled != nullptr && settled->path != nullptr)
-        return settled->path;
+    if (const auto given = model.findGivenDay (share, bar.day); given != nullptr && given->path != nullptr)
+        return given->path;
     return std::make_shared<const DayPath> (makePath (share, bar));
 }
 
@@ -166,8 +166,8 @@ std::shared_ptr<const DayPath> ShareDays::presentPath (const Share& share, int d
     std::lock_guard lock (state.mutex);
     if (state.day != day)
         beginDay (state, share, day);
-    if (state.settledPath != nullptr || ! state.facts.bar.traded)
-        return state.settledPath;
+    if (state.givenPath != nullptr || ! state.facts.bar.traded)
+        return state.givenPath;
     if (state.pathForTrades == nullptr)
         state.pathForTrades = std::make_shared<const DayPath> (makePath (share, state.facts.bar));
     return state.pathForTrades;
@@ -188,25 +188,25 @@ DayPath ShareDays::makePath (const Share& share, const DayBar& bar) const
 // The last price of each minute: much sooner than the whole path. In a minute without trade it may differ a little.
 void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<int, tradingMinutesPerDay>& pricesOut) const
 {
-    if (const auto settled = model.settled (share, bar.day); settled != nullptr && settled->path != nullptr)
+    if (const auto given = model.findGivenDay (share, bar.day); given != nullptr && given->path != nullptr)
         for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-            pricesOut[m] = (*settled->path)[static_cast<int> (m)].last;
+            pricesOut[m] = (*given->path)[static_cast<int> (m)].last;
     else
         DayPath::findPrices (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share), pricesOut);
 }
 
 int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) const
 {
-    if (const auto settled = model.settled (share, bar.day); settled != nullptr && settled->path != nullptr)
-        return (*settled->path)[minute].last;
+    if (const auto given = model.findGivenDay (share, bar.day); given != nullptr && given->path != nullptr)
+        return (*given->path)[minute].last;
     return DayPath::findPrice (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share), minute);
 }
 
 // The minutes from `first` to `last`, and the one before. If they aren't kept, the day is made again: `scratch` holds it as long as they are used.
 PathView ShareDays::viewOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& scratch) const
 {
-    if (state.settledPath != nullptr)
-        return state.settledPath->view();
+    if (state.givenPath != nullptr)
+        return state.givenPath->view();
     const bool areKept = std::max (0, first - 1) >= state.windowStart && last < state.windowEnd;
     if (areKept)
         return { state.window.data(), state.windowStart, state.pathKey, nullptr };
@@ -229,7 +229,7 @@ void ShareDays::minutes (const Share& share, int day, int first, int last, Part&
     std::lock_guard lock (state.mutex);
     if (state.day != day)
         beginDay (state, share, day);
-    out.whole = state.settledPath;
+    out.whole = state.givenPath;
     if (out.whole != nullptr)
     {
         out.view = out.whole->view();
@@ -313,7 +313,7 @@ void ShareDays::beginDay (State& state, const Share& share, int day) const
 {
     auto& facts = state.facts = {};
     state.day = day;
-    state.settledPath = state.pathForTrades = nullptr;
+    state.givenPath = state.pathForTrades = nullptr;
     state.windowStart = state.windowEnd = 0;
     state.forgetSums();
 
@@ -339,8 +339,8 @@ void ShareDays::beginDay (State& state, const Share& share, int day) const
     lookBack (facts, share, days);
 
     state.bitsOfFlows = randomBitsOfFlows (share, facts.bar.day);
-    if (const auto settled = model.settled (share, facts.bar.day); settled != nullptr)
-        state.settledPath = settled->path;
+    if (const auto given = model.findGivenDay (share, facts.bar.day); given != nullptr)
+        state.givenPath = given->path;
     state.flows = flowCursor (share, facts.bar);
 }
 
@@ -388,7 +388,7 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
     const auto path = viewOf (state, share, firstNeeded, std::min (progress.minute, tradingMinutesPerDay - 1), scratch);
 
     state.addMinutes (path, progress.minute, withSlots);
-    snapshot.open = state.settledPath != nullptr ? path.firstPriceOf (0) : state.firstPriceOfDay;
+    snapshot.open = state.givenPath != nullptr ? path.firstPriceOf (0) : state.firstPriceOfDay;
     snapshot.high = state.finished.high;
     snapshot.low = state.finished.low;
     snapshot.last = snapshot.nextPrice = path[progress.minute - 1].last;
@@ -462,7 +462,7 @@ bool ShareDays::trade (const Share& share, int day, Progress progress, double pr
     const auto flowsBefore = model.flowsOf (share, facts.bar);
     const auto pathBefore = path (share, facts.bar);
     const int newPrice = static_cast<int> (roundedPrice), priceBefore = (*pathBefore)[progress.minute].last;
-    SettledDay changed;
+    GivenDay changed;
     changed.bar = facts.bar;
     changed.path = std::make_shared<const DayPath> (pathBefore->withTrade (progress, newPrice, lots, changed.bar));
 
@@ -474,10 +474,10 @@ bool ShareDays::trade (const Share& share, int day, Progress progress, double pr
     changed.flows[2 * sizeOfOrder + (newPrice >= priceBefore ? 0 : 1)] += amount;
 
     facts.bar = changed.bar;
-    state.settledPath = changed.path;
+    state.givenPath = changed.path;
     state.forgetSums();
     state.flows = FlowCursor (changed.flows, facts.bar.upperLimit, facts.bar.lowerLimit);
-    model.settle (share, std::move (changed));
+    model.setGivenDay (share, std::move (changed));
     ++manualTrades;
     return true;
 }

@@ -52,7 +52,7 @@ Account accountOfToken (Library& library, const Fields& fields)
 // Refuses the request unless it has the verification code that was sent to its phone for this purpose. A code can be used once.
 void needCode (Library& library, const Fields& fields, const std::string& purpose)
 {
-    if (! library.codes.take (needPhone (fields), purpose, need (fields, "code")))
+    if (! library.verificationCodes.take (needPhone (fields), purpose, need (fields, "code")))
         throw wrongCode;
 }
 
@@ -120,7 +120,7 @@ json::Value loginByCode (Library& library, const Fields& fields)
 
 json::Value loginByWeChat (Library& library, const Fields& fields)
 {
-    const auto unionid = library.codes.takeWeChat (need (fields, "wxcode"));
+    const auto unionid = library.verificationCodes.takeWeChat (need (fields, "wxcode"));
     if (unionid.empty())
         throw wrongCode;
     auto account = library.accounts.find ([&] (const Account& a) { return a.unionid == unionid; });
@@ -160,7 +160,7 @@ json::Value logout (Library& library, const Fields& fields)
 
 json::Value sendCode (Library& library, const std::string& phone, const std::string& purpose)
 {
-    if (! library.codes.make (phone, purpose))
+    if (! library.verificationCodes.make (phone, purpose))
         throw Refusal { 429, "获取验证码过于频繁，请稍后再试" };
     return json::Object { { "wait", 60 }, { "notice", "短信是模拟的：用程序文件夹里的 dvexctl codes 查看" } };
 }
@@ -190,7 +190,7 @@ json::Value sendPlainCode (Library& library, const Fields& fields)
 {
     const auto& phone = needPhone (fields);
     const auto purpose = codePurpose (library, fields, phone);
-    if (library.codes.needsPicture (phone))
+    if (library.verificationCodes.needsPicture (phone))
         throw Refusal { 410, "请输入图片中的验证码" };
     return sendCode (library, phone, purpose);
 }
@@ -199,7 +199,7 @@ json::Value sendCodeWithPicture (Library& library, const Fields& fields)
 {
     const auto& phone = needPhone (fields);
     const auto purpose = codePurpose (library, fields, phone);
-    if (! library.codes.takePicture (phone, need (fields, "picture")))
+    if (! library.verificationCodes.takePicture (phone, need (fields, "picture")))
         throw Refusal { 410, "图片验证码错误" };
     return sendCode (library, phone, purpose);
 }

@@ -52,7 +52,7 @@ public:
     HttpClient http;
     service::AccountStore accounts;
     std::atomic<int> connectionCalls = 0;                // calls of WaitForConnected so far
-    service::VerificationCodes codes;
+    service::VerificationCodes verificationCodes;
     service::Adviser adviser;
 
 private:

@@ -160,7 +160,7 @@ void PoolUpdates::announce (Library& library, bool toNobody)
         {
             const auto stamp = pool->computedAt (library);
             if (std::exchange (announced[pool->node], stamp) != stamp && ! toNobody)
-                family.push ({}, service::node ("/celue/" + pool->node, contentOf (stamp)));
+                family.pushToSubscribers ({}, service::nodeMessage ("/celue/" + pool->node, contentOf (stamp)));
         }
 }
 

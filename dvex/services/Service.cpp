@@ -232,7 +232,7 @@ void Family::unsubscribe (const Arguments& arguments)
 }
 
 // Sends a text to the subscription with these arguments, if there is one.
-void Family::push (const Arguments& arguments, const std::string& text)
+void Family::pushToSubscribers (const Arguments& arguments, const std::string& text)
 {
     const auto library = Library::running();
     if (! library || ! library->connection.isConnected())
@@ -243,7 +243,7 @@ void Family::push (const Arguments& arguments, const std::string& text)
 }
 
 // Sends a text to all subscriptions of this family, or to those whose arguments are wanted.
-void Family::pushToAll (const std::string& text, const std::function<bool (const Arguments&)>& wanted)
+void Family::pushToAllSubscribers (const std::string& text, const std::function<bool (const Arguments&)>& wanted)
 {
     const auto library = Library::running();
     if (! library || ! library->connection.isConnected())
@@ -256,13 +256,13 @@ void Family::pushToAll (const std::string& text, const std::function<bool (const
 }
 
 // The text of a push: a node of the server's tree was created, changed or deleted.
-std::string node (const std::string& path, const std::string& content, NodeEvent event)
+std::string nodeMessage (const std::string& path, const std::string& content, NodeEvent event)
 {
     const json::Object data { { "success", true }, { "nodePath", path }, { "nodeContent", content } };
     return json::Object { { "code", static_cast<int> (event) }, { "data", data } }.text();
 }
 
-std::string success() { return json::Object { { "code", 200 }, { "msg", "成功" } }.text(); }
+std::string successAnswer() { return json::Object { { "code", 200 }, { "msg", "成功" } }.text(); }
 std::string dataAnswer (const json::Value& data) { return json::Object { { "code", 200 }, { "data", data } }.text(); }
 std::string refusal (int code, const std::string& message) { return json::Object { { "code", code }, { "msg", message } }.text(); }
 }

@@ -54,8 +54,8 @@ public:
     void subscribe (const Arguments& arguments, TextCallback callback);
     void subscribe (const Arguments& arguments, JsonCallback callback) { subscribe (arguments, toTextCallback (std::move (callback))); }
     void unsubscribe (const Arguments& arguments);
-    void push (const Arguments& arguments, const std::string& text);
-    void pushToAll (const std::string& text, const std::function<bool (const Arguments&)>& wanted = {});
+    void pushToSubscribers (const Arguments& arguments, const std::string& text);
+    void pushToAllSubscribers (const std::string& text, const std::function<bool (const Arguments&)>& wanted = {});
 
     const std::string name;
     std::atomic<uint64_t> pushes { 0 };
@@ -66,9 +66,9 @@ public:
 
 // The form of most pushes: what happened to a node of the server's tree.
 enum class NodeEvent { changed = 1101, deleted = 1102, created = 1103 };
-std::string node (const std::string& path, const std::string& content, NodeEvent event = NodeEvent::created);
+std::string nodeMessage (const std::string& path, const std::string& content, NodeEvent event = NodeEvent::created);
 
-std::string success();                                   // {"code":200,"msg":"成功"}
+std::string successAnswer();                             // {"code":200,"msg":"成功"}
 std::string dataAnswer (const json::Value& data);        // {"code":200,"data":...}
 std::string refusal (int code, const std::string& message);
 

@@ -18,7 +18,7 @@ static Family rightsChanged { "yhqx" }, otherDevice { "sso" };
 // Tells the user's other devices that he signed in on this one.
 void announceSignIn (const std::string& userid, const std::string& device, const std::string& deviceName)
 {
-    otherDevice.pushToAll (node ("/sso/" + userid, deviceName), [&] (const Arguments& subscriber)
+    otherDevice.pushToAllSubscribers (nodeMessage ("/sso/" + userid, deviceName), [&] (const Arguments& subscriber)
     {
         return subscriber[0] == userid && subscriber[1] != device;
     });
@@ -26,7 +26,7 @@ void announceSignIn (const std::string& userid, const std::string& device, const
 
 void announceRights (const Account& account)
 {
-    rightsChanged.push ({ account.userid }, node ("/power/" + account.userid, std::to_string (account.level)));
+    rightsChanged.pushToSubscribers ({ account.userid }, nodeMessage ("/power/" + account.userid, std::to_string (account.level)));
 }
 
 // Sends a request to the account server: to the simulated one, or to a real host.
@@ -79,9 +79,9 @@ static Account presentAccount (Library& library)
 // Simulates two people who scan the WeChat code to sign in: somebody new, and somebody who has an account.
 void offerWeChatCodes (Library& library)
 {
-    library.codes.offerWeChat ("wechat-newcomer-" + randomText (6), "somebody new");
+    library.verificationCodes.offerWeChat ("wechat-newcomer-" + randomText (6), "somebody new");
     if (const auto known = library.accounts.find ([] (const Account& a) { return ! a.unionid.empty(); }))
-        library.codes.offerWeChat (known->unionid, known->username);
+        library.verificationCodes.offerWeChat (known->unionid, known->username);
 }
 
 static const Command accountCommands[] {
@@ -96,7 +96,7 @@ static const Command accountCommands[] {
     { "codes", "", "verification codes that are valid now", 0, [] (Library& library, const Arguments&)
       {
           offerWeChatCodes (library);
-          return library.codes.list();
+          return library.verificationCodes.list();
       } },
     { "elsewhere login", "", "the present user signs in on another device", 0, [] (Library& library, const Arguments&) -> json::Value
       {

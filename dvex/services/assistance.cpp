@@ -34,7 +34,7 @@ json::Value askUser (Library& library, Request request, const std::string& phone
     else
         message.add ("start_time", market::timeText (library.exchange.now()));
     const auto key = keyOfPhone (account->phone);
-    family.push ({ key }, node ("/" + family.name + "/" + key, message.text()));
+    family.pushToSubscribers ({ key }, nodeMessage ("/" + family.name + "/" + key, message.text()));
     return json::Object { { "phone", account->phone }, { "room_id", room->id } };
 }
 

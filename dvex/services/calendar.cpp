@@ -15,7 +15,7 @@ void pushTradingDays (const market::Exchange& exchange)
     json::Array days;
     for (const auto midnight : exchange.tradingDays())
         days.add (midnight + noon);
-    tradingDays.push ({}, service::node ("/calendar", days.text()));
+    tradingDays.pushToSubscribers ({}, service::nodeMessage ("/calendar", days.text()));
 }
 
 void watch (service::Library& library, const service::Arguments&, service::Look look)

@@ -42,7 +42,7 @@ void watch (Library& library, const service::Arguments& arguments, service::Look
     constexpr int64_t fiveMinutes = 5 * 60;
     if (look.hasNewPeriodBegun (fiveMinutes))
         for (const auto& [name, content] : categoriesOf (library))
-            advice.push (arguments, service::node ("/cwkz/" + name, content.text));
+            advice.pushToSubscribers (arguments, service::nodeMessage ("/cwkz/" + name, content.text));
 }
 }
 

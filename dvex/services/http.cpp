@@ -130,7 +130,7 @@ static std::string answerGet (Library& library, const std::string& host, const s
     const auto fields = runtime::formFields (question == std::string::npos ? "" : address.substr (question + 1));
 
     if (path == "/captcha")
-        return digitsPicture (library.codes.makePicture (runtime::fieldOf (fields, "phone")));
+        return digitsPicture (library.verificationCodes.makePicture (runtime::fieldOf (fields, "phone")));
     if (path == "/api/getVideo")
         return json::Object { { "data", json::Array().add (json::Object { { "url", "https://" + host + "/films/lesson.webm" } }) } }.text();
     constexpr std::string_view figures = "/figures/";

@@ -15,7 +15,7 @@ void watch (service::Library& library, const service::Arguments& arguments, serv
     const auto& exchange = library.exchange;
     constexpr int64_t fiveMinutes = 5 * 60;
     if (look.hasNewPeriodBegun (fiveMinutes) && (exchange.isTrading (look.before) || exchange.isTrading (look.now)))
-        updates.push (arguments, service::node ("/ldqk/zijin_bs", std::to_string (look.now * 1000)));
+        updates.pushToSubscribers (arguments, service::nodeMessage ("/ldqk/zijin_bs", std::to_string (look.now * 1000)));
 }
 
 json::Value toJson (const market::DayBuyers& entry)

@@ -156,9 +156,9 @@ static json::Value push (Library&, const Arguments& words)
         {
             const bool hasArguments = words.size() > 2;
             if (! hasArguments)
-                family->pushToAll (words.back());
+                family->pushToAllSubscribers (words.back());
             else
-                family->push ({ words.begin() + 1, words.end() - 1 }, words.back());
+                family->pushToSubscribers ({ words.begin() + 1, words.end() - 1 }, words.back());
             return done;
         }
     throw CommandError ("There is no family " + words[0]);

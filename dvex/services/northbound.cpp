@@ -52,15 +52,15 @@ struct MinuteFeed
         const bool isShanghai = channel == channelName (true);
         const auto minutes = minutesOf (library, isShanghai);
         if (! minutes.empty() && minutes.back().time > look.before)
-            subscriptions.push (channel, writeMessage (minutes));
+            subscriptions.pushToSubscribers (channel, writeMessage (minutes));
     }
 
     const WriteMessage writeMessage;
     service::Family subscriptions;
 };
 
-MinuteFeed amountFeed { "bxzj::text", [] (const auto& minutes) { return service::node ("/bxzj/text", amountsOf (minutes).text); } };
-MinuteFeed pointFeed { "bxzj::line", [] (const auto& minutes) { return service::node ("/bxzj/line", pointOf (minutes.back()).text); } };
+MinuteFeed amountFeed { "bxzj::text", [] (const auto& minutes) { return service::nodeMessage ("/bxzj/text", amountsOf (minutes).text); } };
+MinuteFeed pointFeed { "bxzj::line", [] (const auto& minutes) { return service::nodeMessage ("/bxzj/line", pointOf (minutes.back()).text); } };
 }
 
 // Today's northbound amounts in the channel through Shanghai or Shenzhen.

@@ -28,14 +28,14 @@ static Family news { "ssxw", watch };
 static void watch (Library& library, const Arguments& arguments, Look look)
 {
     if (! library.articles.codesSince (market::Subject::news, look.before + 1).empty())
-        news.push (arguments, json::Object { { "ShangShiGongSiXinWen", headlines (library) } }.text());
+        news.pushToSubscribers (arguments, json::Object { { "ShangShiGongSiXinWen", headlines (library) } }.text());
 }
 }
 
 void ssxw::get (JsonCallback callback)
 {
     service::answer ("ssxw::get", {}, std::move (callback),
-                     [] (service::Library& library) { return service::node ("/news", service::headlines (library).text); });
+                     [] (service::Library& library) { return service::nodeMessage ("/news", service::headlines (library).text); });
 }
 void ssxw::subscribe (JsonCallback callback) { service::news.subscribe ({}, std::move (callback)); }
 void ssxw::unsubscribe() { service::news.unsubscribe ({}); }

@@ -23,7 +23,7 @@ const service::Command notice { "notice", "<type> <title> <content> [<id>]", "a 
     const bool hasId = words.size() > 3 && ! words[3].empty();
     const auto id = hasId ? words[3] : newestArticleFor (library, words[0]);
     const auto content = json::Object { { "id", id }, { "type", words[0] }, { "title", words[1] }, { "content", words[2] } }.text();
-    messages.pushToAll (service::node ("/message/3", content));
+    messages.pushToAllSubscribers (service::nodeMessage ("/message/3", content));
     return json::Object { { "sent", true }, { "id", id } };
 } };
 }

@@ -66,11 +66,11 @@ void announce (const std::string& userId, const Combination& combination, NodeEv
     const auto path = "/" + userId + "/YiJianSanDiao";
     if (event == NodeEvent::created)
     {
-        changes.push ({ userId }, node (path, json::Object { { combination.key, recordOf (combination) } }.text(), event));
+        changes.pushToSubscribers ({ userId }, nodeMessage (path, json::Object { { combination.key, recordOf (combination) } }.text(), event));
         return;
     }
     const auto content = event == NodeEvent::deleted ? "" : recordOf (combination).add ("addTime", combination.key).text();
-    changes.push ({ userId }, node (path + "/" + combination.key, content, event));
+    changes.pushToSubscribers ({ userId }, nodeMessage (path + "/" + combination.key, content, event));
 }
 
 std::string refused (ChangeResult result)
@@ -181,7 +181,7 @@ void yjsd::remove (const std::string& userId, const std::string& key, JsonCallba
     answer ("yjsd::remove", { userId, key }, std::move (callback), once ([=] (Library& library)
     {
         const auto result = removeKey (library, userId, key);
-        return result == accepted ? success() : refused (result);
+        return result == accepted ? successAnswer() : refused (result);
     }));
 }
 
@@ -193,7 +193,7 @@ void yjsd::rename (const std::string& userId, const std::string& key, const std:
     {
         auto combination = wanted;
         const auto result = key.empty() ? notFound : put (library, userId, combination);
-        return result == accepted ? success() : refused (result);
+        return result == accepted ? successAnswer() : refused (result);
     }));
 }
 

@@ -45,7 +45,10 @@ void watch (service::Library& library, const service::Arguments& arguments, serv
 {
     constexpr int64_t hour = 3600;
     if (look.hasNewPeriodBegun (hour))
-        lessons.push (arguments, service::node ("/zbj/" + arguments.front(), "[" + lessonOf (library, arguments.front()).text() + "]"));
+    {
+        const auto& channel = arguments.front();
+        lessons.pushToSubscribers (arguments, service::nodeMessage ("/zbj/" + channel, "[" + lessonOf (library, channel).text() + "]"));
+    }
 }
 }
 

@@ -59,7 +59,7 @@ void watchShares (service::Library& library, const service::Arguments& arguments
     for (size_t i = firstNewEvent; i < present->events.size(); ++i)
         rows.add (std::to_string (++count), recordOf (present->events[i], i + 1));
     if (count > 0)
-        shares.push (arguments, service::node ("/ztzb/stock", rows.text()));
+        shares.pushToSubscribers (arguments, service::nodeMessage ("/ztzb/stock", rows.text()));
 }
 
 // Pushes the sectors whose limit-ups changed since the last push.
@@ -80,7 +80,7 @@ void watchSectors (service::Library& library, const service::Arguments& argument
             rows.add (std::to_string (++number), recordOf (sector));
     }
     if (number > 0)
-        sectors.push (arguments, service::node ("/ztzb/block", rows.text()));
+        sectors.pushToSubscribers (arguments, service::nodeMessage ("/ztzb/block", rows.text()));
 }
 }
 

@@ -59,7 +59,7 @@ void request (const std::string& call, const runtime::Arguments& arguments, Json
         if (group.empty() || group.find_first_of (" /\\") != std::string::npos)
             return refusal (invalidName, "板块名称无效");
         const auto result = store().change (library, userId, [&] (Groups& groups) { return apply (groups, group); });
-        return result == accepted ? success() : refusal (result, result == nameTaken ? "存在同名板块" : "没有这个板块");
+        return result == accepted ? successAnswer() : refusal (result, result == nameTaken ? "存在同名板块" : "没有这个板块");
     }));
 }
 
@@ -87,7 +87,7 @@ const Command elsewhere { "elsewhere group", "<name> [codes]", "another device s
             groups.push_back ({ words[0], codes });
         return known ? NodeEvent::changed : NodeEvent::created;
     });
-    changes.push ({ userId }, node (pathOf (userId, words[0]), runtime::joined (codes, ","), event));
+    changes.pushToSubscribers ({ userId }, nodeMessage (pathOf (userId, words[0]), runtime::joined (codes, ","), event));
     return json::Object { { "userid", userId }, { "group", words[0] }, { "codes", codes.size() } };
 } };
 }

@@ -51,8 +51,11 @@ void putAboveMenus (Window dialog)
     belowDialog.sibling = findFrame (dialog);
     belowDialog.stack_mode = Below;
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
-        if (auto* peer = juce::ComponentPeer::getPeer (i); ! isManaged (*peer) && peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
+    {
+        auto* peer = juce::ComponentPeer::getPeer (i);
+        if (! isManagedByDesktop (*peer) && peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
             XConfigureWindow (getDisplay(), getWindow (*peer), CWSibling | CWStackMode, &belowDialog);
+    }
 }
 }
 
@@ -76,7 +79,7 @@ struct DesktopWindows::Watch
     bool willOpen (Window window)
     {
         auto* peer = findPeer (window);
-        if (peer == nullptr || ! isManaged (*peer))
+        if (peer == nullptr || ! isManagedByDesktop (*peer))
             return true;
         if (! peer->getComponent().isVisible())
             return false;                                // release 8 of the toolkit brings hidden windows forward, too
@@ -167,7 +170,7 @@ struct DesktopWindows::Watch
     bool mayComeForward (const XClientMessageEvent& request)
     {
         const auto window = request.window;
-        if (auto* peer = findPeer (window); peer != nullptr && ! isManaged (*peer))          // the window manager leaves call-outs and menus alone
+        if (auto* peer = findPeer (window); peer != nullptr && ! isManagedByDesktop (*peer))    // the window manager leaves call-outs and menus alone
         {
             if (! peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
                 bringForward (window);
@@ -228,7 +231,7 @@ struct DesktopWindows::Watch
     {
         minimisedWindows.forgetFrontWindow();
         windowKeys.pressed (time);
-        if (const auto* peer = findPeer (window); peer != nullptr && isManaged (*peer))
+        if (const auto* peer = findPeer (window); peer != nullptr && isManagedByDesktop (*peer))
             dialogOwners.windowUsed (getWindow (*peer));
     }
 
@@ -264,7 +267,7 @@ struct DesktopWindows::Watch
     void windowOpened (Window window)
     {
         auto* peer = findPeer (window);
-        if (peer == nullptr || ! isManaged (*peer))
+        if (peer == nullptr || ! isManagedByDesktop (*peer))
             return;
         if (! peer->getComponent().isVisible())
             return unmap (window);                       // the program closed it while it was opening, and X ignored that
@@ -409,7 +412,7 @@ struct DesktopWindows::Watch
 
     Replaced<juce::X11Symbols::XUnmapWindow> unmapWindow { table.xUnmapWindow, [] (::Display*, Window window)
     {
-        if (const auto* peer = findPeer (window); peer != nullptr && ! isManaged (*peer))
+        if (const auto* peer = findPeer (window); peer != nullptr && ! isManagedByDesktop (*peer))
             instance->windowKeys.giveBack (window, instance->dialogOwners.getLastUsed());
         instance->unmap (window);
     } };
@@ -555,7 +558,7 @@ void DesktopWindows::keepUncovered (juce::Component& window)
 void DesktopWindows::pageClicked (const juce::Component& page, juce::uint32 time)
 {
     auto* peer = page.getPeer();
-    if (Watch::instance == nullptr || peer == nullptr || ! isManaged (*peer))
+    if (Watch::instance == nullptr || peer == nullptr || ! isManagedByDesktop (*peer))
         return;
     Watch::instance->doubleClicks.pageClicked (time);
     Watch::instance->minimisedWindows.forgetFrontWindow();

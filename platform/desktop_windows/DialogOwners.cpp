@@ -91,7 +91,7 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
     {
         auto* window = dynamic_cast<juce::TopLevelWindow*> (component);
         auto* peer = window != nullptr && window->isVisible() ? window->getPeer() : nullptr;
-        if (peer == nullptr || ! isManaged (*peer) || isMinimised (getWindow (*peer)))
+        if (peer == nullptr || ! isManagedByDesktop (*peer) || isMinimised (getWindow (*peer)))
             continue;
         if (canOwn (*peer, dialog) && ! belongsTo (getWindow (*peer), getWindow (dialog)))       // two windows can't own each other
             return getHelperOrItself (getWindow (*peer));                        // the dialog is to lie above both
@@ -132,7 +132,7 @@ static void moveAbove (Window dialog, Window owner)
 static bool isOpenDialog (juce::ComponentPeer& peer)
 {
     const auto* window = dynamic_cast<juce::TopLevelWindow*> (&peer.getComponent());
-    return window != nullptr && window->isVisible() && isManaged (peer) && isDialog (peer);
+    return window != nullptr && window->isVisible() && isManagedByDesktop (peer) && isDialog (peer);
 }
 
 // Whether a dialog stays with its owner. It needs another one when the owner has closed, or when the user has minimised the owner alone and the

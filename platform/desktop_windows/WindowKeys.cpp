@@ -25,7 +25,7 @@ void WindowKeys::give (Window window, int revert, Time time)
 
     if (time != CurrentTime)
         lastGiven = time;
-    const bool isCallOut = peer != nullptr && ! isManaged (*peer);
+    const bool isCallOut = peer != nullptr && ! isManagedByDesktop (*peer);
     const auto partForKeys = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0;
     XSetInputFocus (getDisplay(), partForKeys != 0 ? partForKeys : window, revert, isCallOut ? time : lastGiven);
 }
@@ -54,7 +54,7 @@ void WindowKeys::giveToOverlookedCallOut (Window opener)
     int revert = 0;
     XGetInputFocus (getDisplay(), &callOut, &revert);
     const auto* peer = findPeer (callOut);
-    if (peer == nullptr || isManaged (*peer) || callOut == helpedCallOut)
+    if (peer == nullptr || isManagedByDesktop (*peer) || callOut == helpedCallOut)
         return;
     helpedCallOut = callOut;                             // only once, or it might never end
     XSetInputFocus (getDisplay(), opener, revert, CurrentTime);
@@ -80,7 +80,7 @@ static bool passToWaitingDialog (juce::ComponentPeer& window, Window lastUsed)
     if (! window.getComponent().isCurrentlyBlockedByAnotherModalComponent() || ! window.isFocused())
         return false;
     auto* dialog = juce::Component::getCurrentlyModalComponent()->getPeer();
-    if (dialog == nullptr || ! isManaged (*dialog))
+    if (dialog == nullptr || ! isManagedByDesktop (*dialog))
         return false;
     auto* lastUsedPeer = findPeer (lastUsed);
     const bool wasInDialog = lastUsedPeer != nullptr && belongsTo (lastUsed, getWindow (*dialog));

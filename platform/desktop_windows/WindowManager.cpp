@@ -105,7 +105,7 @@ void setWindowProperty (Window window, const char* property, Atom type, const st
 
 juce::ComponentPeer* findPeer (Window window) { return juce::getPeerFor (window); }
 Window getWindow (const juce::ComponentPeer& peer) { return reinterpret_cast<Window> (peer.getNativeHandle()); }
-bool isManaged (const juce::ComponentPeer& peer) { return (peer.getStyleFlags() & juce::ComponentPeer::windowIsTemporary) == 0; }
+bool isManagedByDesktop (const juce::ComponentPeer& peer) { return (peer.getStyleFlags() & juce::ComponentPeer::windowIsTemporary) == 0; }
 bool takesKeys (const juce::ComponentPeer& peer) { return (peer.getStyleFlags() & juce::ComponentPeer::windowIgnoresKeyPresses) == 0; }
 
 std::vector<Window> getWindowOrder()

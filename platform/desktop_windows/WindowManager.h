@@ -11,7 +11,7 @@ namespace platform
 ::Display* getDisplay();
 juce::ComponentPeer* findPeer (Window window);           // `window` may also be the child window that receives the keys. Null: another program's
 Window getWindow (const juce::ComponentPeer& peer);
-bool isManaged (const juce::ComponentPeer& peer);        // menus, tips and the like are left alone
+bool isManagedByDesktop (const juce::ComponentPeer& peer);       // menus, tips and the like are left alone
 bool takesKeys (const juce::ComponentPeer& peer);        // it wasn't made with windowIgnoresKeyPresses
 std::vector<unsigned long> getWindowProperty (Window window, const char* property, Atom type);  // windows and atoms are numbers, too
 void setWindowProperty (Window window, const char* property, Atom type, const std::vector<unsigned long>& numbers);

@@ -23,7 +23,7 @@ static bool fillsScreen (juce::Rectangle<int> bounds)
 bool WindowPlaces::willMove (Window window, juce::Rectangle<int> bounds)
 {
     const auto* peer = findPeer (window);
-    if (peer == nullptr || ! isManaged (*peer))
+    if (peer == nullptr || ! isManagedByDesktop (*peer))
         return true;
     auto& place = places[window];
     const bool isIgnored = place.ignoresNextMove || isTellingToolkit;
@@ -151,7 +151,7 @@ template <typename Action>
 void WindowPlaces::forEachOnScreen (Action action)
 {
     for (auto& [window, place] : places)
-        if (auto* peer = findPeer (window); peer != nullptr && isManaged (*peer) && ! peer->isFullScreen())
+        if (auto* peer = findPeer (window); peer != nullptr && isManagedByDesktop (*peer) && ! peer->isFullScreen())
             if (auto* component = dynamic_cast<juce::TopLevelWindow*> (&peer->getComponent()); component != nullptr && component->isVisible())
                 action (*component, place);
 }
