@@ -446,24 +446,29 @@ const std::vector<FixedBar>* BlockDays::fixedBarsOf (int block) const
     return model.fixedHistory().empty() ? nullptr : model.fixedHistory().fixedBarsOf (directory.block (block).code);
 }
 
-// Makes the kept history of a block begin at `first` or earlier. A new day, or a manual trade, begins it anew.
+// Makes the kept history of a block reach back to the day before `first`: that day's close is the one that `first` is compared with.
+// On a new day, or after a manual trade, the history begins anew.
 void BlockDays::extendHistory (State& state, int block, int first, int present) const
 {
+    const int dayBefore = std::max (1, first - 1);
     const bool isOutdated = state.historyPresent != present || state.historyTradeCount != shares.manualTradeCount();
     if (isOutdated || state.history.empty())
     {
-        state.history = compute (block, std::max (1, first - 1), present - 1, present);
+        state.history = compute (block, dayBefore, present - 1, present);
         state.historyPresent = present;
         state.historyTradeCount = shares.manualTradeCount();
         return;
     }
-    const int firstKnown = state.history.front().bar.day;
-    if (firstKnown <= first)
+    const int firstKept = state.history.front().bar.day;
+    if (firstKept <= dayBefore)
         return;
-    // Who asks for one more day often goes on with those before it. The first known day had no day before it to be compared with: it is replaced.
-    auto earlier = compute (block, std::max (1, std::min (first - 1, firstKnown - daysAhead)), firstKnown, present);
-    earlier.insert (earlier.end(), std::next (state.history.begin()), state.history.end());
-    state.history = std::move (earlier);
+
+    // Whoever asks for one more day often goes on with those before it, so some more are computed at once.
+    const int newFirst = std::max (1, std::min (dayBefore, firstKept - daysAhead));
+    // The first kept day is computed again: until now, there was no day before it to be compared with.
+    auto history = compute (block, newFirst, firstKept, present);
+    history.insert (history.end(), std::next (state.history.begin()), state.history.end());
+    state.history = std::move (history);
 }
 
 std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpan shown) const

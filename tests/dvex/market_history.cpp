@@ -148,6 +148,16 @@ TEST (MarketHistory, IsReadInPieces)
     EXPECT_TRUE (exchange.minutes ("SZ000002", parseTime ("2022-05-10")).minutes.empty());
 }
 
+TEST (MarketHistory, ASectorBeginsItsDayAtTheCloseBefore)
+{
+    const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
+    const auto* sector = "QZ881140";
+    const auto day = parseTime ("2024-04-18"), nextDay = parseTime ("2024-04-19");
+    exchange.minutes (sector, nextDay);                          // whoever goes back day by day asks for the later one first
+    const double previousClose = exchange.minutes (sector, day).head.previousClose;
+    EXPECT_EQ (previousClose, exchange.dayBars (sector, 1, day).back().close);
+}
+
 TEST (MarketHistory, AdjustedPricesHaveNoJump)
 {
     const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
