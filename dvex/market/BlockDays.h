@@ -100,7 +100,7 @@ private:
     enum class Content { everything, levels };                                  // levels: closes and opens are enough
     std::vector<BlockDay> compute (int block, int first, int last, int present, Content content = Content::everything) const;
     Sums   sumUpDays (int block, int first, int last, int present, Content content) const;
-    void   addMemberDays (Sums& sums, const Share& share, double part, int first, int last, int present, Content content) const;
+    void   addMemberDays (Sums& sums, const Share& share, double weight, int first, int last, int present, Content content) const;
     std::vector<DayBar> memberDays (const Share& share, int first, int last, int present,
                                     DailyModel::Content content = DailyModel::Content::wholeBars) const;
     std::vector<MemberDay> followMembers (int block, int day, int present) const;
@@ -108,8 +108,9 @@ private:
     void   addValuesByMinute (const Share& share, int first, int present, std::vector<MinuteValues>& values) const;
     void   findRanges (const std::vector<int>& members, std::span<BlockDay> days, int present) const;
     std::vector<int> largestMembers (int block) const;
-    void   completeRanges (std::vector<BlockDay>& history, int block, int from, int to, int present) const;
+    void   completeRanges (std::vector<BlockDay>& days, int block, DaySpan shown, int present) const;
     void   extendHistory (State& state, int block, int first, int present) const;
+    std::vector<BlockDay> historyFrom (State& state, int block, int first, int present) const;
     double startingPoints (int block) const;                                    // around the beginning of 2024
     double usualValueOf (int block) const;
     double pointsPerValue (int block, double paid) const;                       // paid: the members' dividends since 2024 began, by weight

@@ -90,5 +90,6 @@ struct BlockDays::State
     int historyPresent = -1;              // days before it are in `history`
     unsigned historyTradeCount = 0;
     std::vector<BlockDay> history;
+    void keepRanges (const std::vector<BlockDay>& days, int present, unsigned trades);
 };
 } // namespace market
