@@ -11,8 +11,6 @@ namespace market
 {
 namespace
 {
-constexpr int poolDays = 20;
-constexpr double mainForceBuys = 0.13, mainForceFast = 0.17, mainForceLeads = 0.29, bestChoice = 0.05;   // parts of all trade
 constexpr double clearlyMore = 0.003;                    // by which northbound investors raise their part of a share
 enum Subject : uint64_t { holding = 0xd1, plans = 0xd6, seatNames = 0xd8, seatSuccess = 0xd9 };
 enum Flag { northboundFlag = 32, seatsFlag = 64, mainForceFlag = 128, executivesFlag = 256 };
@@ -22,53 +20,55 @@ uint64_t bitsOf (int number) { return static_cast<uint64_t> (number); }
 
 constexpr std::array posts { "董事长", "总经理", "董事", "监事", "财务总监", "董事会秘书" };
 
-// What a company's executives do within a stretch of ten days. Most do nothing.
+// What a company's executives trade within ten days: each of some executives does the same on each day from `firstDay` to `lastDay`.
 struct ExecutivePlan
 {
-    static constexpr int stretch = 10;
-    enum Action { oneBuysForDays, severalBuy, oneBuysOnce, oneSells, nothing } action;
-    uint64_t bits;
-    size_t   post, buyers;                // post: of the executive who trades, or the first of several
-    int      firstDay, daysOfBuying;      // firstDay: within the stretch
+    static constexpr int length = 10;     // days
+    uint64_t bits = 0;
+    size_t   executives = 0;              // how many of them trade; 0 is usual
+    size_t   firstPost = 0;               // of the first one: the others have the posts behind it
+    int      firstDay = 0, lastDay = 0;
+    bool     areBuying = false;
 };
 
-// What the executives of a company trade within the ten days that a day belongs to, drawn at random.
+// Draws the plan for the ten days that a day belongs to.
 ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
-    using Plan = ExecutivePlan;
-    const auto bits = randomBits (model.seedOf (share), plans, bitsOf (day / Plan::stretch)), turn = bits % 200;
-    return { .action = turn == 0 ? Plan::oneBuysForDays : turn == 1 ? Plan::severalBuy : turn == 2 ? Plan::oneBuysOnce
-                     : turn < 12 ? Plan::oneSells : Plan::nothing,
-             .bits = bits,
-             .post = (bits >> 24) % posts.size(),
-             .buyers = 2 + (bits >> 32) % 3,
-             .firstDay = static_cast<int> (bits >> 16 & 0xff) % 6,
-             .daysOfBuying = 2 + static_cast<int> (bits >> 32 & 0xff) % 3 };
+    const int number = day / ExecutivePlan::length;
+    const auto bits = randomBits (model.seedOf (share), plans, bitsOf (number));
+    ExecutivePlan plan { .bits = bits, .firstPost = (bits >> 24) % posts.size() };
+    plan.firstDay = plan.lastDay = number * ExecutivePlan::length + static_cast<int> (bits >> 16 & 0xff) % 6;
+
+    const auto draw = bits % 200;                        // 0 to 2: they buy; 3 to 11: one of them sells; from 12 on: nobody trades
+    plan.areBuying = draw < 3;
+    if (draw < 12)
+        plan.executives = 1;
+    if (draw == 0)                                       // one buys on several days
+        plan.lastDay += 1 + static_cast<int> (bits >> 32 & 0xff) % 3;
+    if (draw == 1)                                       // several buy on the same day
+        plan.executives = 2 + (bits >> 32) % 3;
+    return plan;
 }
 
-// No two executives have the same name.
-
+// The name of the executive who has a post in a company. No two executives have the same name.
 std::string executiveName (const Share& share, size_t post)
 {
-    constexpr std::array families { "王", "李", "张", "刘", "陈", "杨", "赵", "黄", "周", "吴", "徐", "孙", "胡", "朱", "高",
-                                    "林", "何", "郭", "马", "罗", "梁", "宋", "郑", "谢", "韩", "唐", "冯", "于", "董", "萧",
-                                    "程", "曹", "袁", "邓", "许", "傅", "沈", "曾", "彭", "吕", "苏", "卢", "蒋", "蔡", "贾",
-                                    "丁", "魏", "薛", "叶", "阎", "余", "潘", "杜", "戴", "夏", "钟", "汪", "田", "任", "姜" };
+    constexpr std::array families { "王", "李", "张", "刘", "陈", "杨", "赵", "黄", "周", "吴", "徐", "孙", "胡", "朱", "高", "林", "何", "郭", "马", "罗",
+                                    "梁", "宋", "郑", "谢", "韩", "唐", "冯", "于", "董", "萧", "程", "曹", "袁", "邓", "许", "傅", "沈", "曾", "彭", "吕",
+                                    "苏", "卢", "蒋", "蔡", "贾", "丁", "魏", "薛", "叶", "阎", "余", "潘", "杜", "戴", "夏", "钟", "汪", "田", "任", "姜" };
     constexpr std::array first { "建", "文", "晓", "志", "思", "静", "明", "雨", "海", "国", "永", "丽", "俊",
                                  "春", "庆", "嘉", "立", "宏", "世", "玉", "家", "子", "秀", "光", "兴", "德" };
     constexpr std::array second { "国", "博", "岚", "强", "远", "宜", "哲", "桐", "平", "军", "华", "梅", "峰",
                                   "林", "芳", "琪", "伟", "涛", "杰", "珍", "辉", "轩", "英", "荣", "成", "敏" };
-    constexpr size_t count = families.size() * first.size() * second.size();
-    const auto place = (static_cast<size_t> (share.number) * posts.size() + post) * 7919 % count;   // 7919 has no factor in common with `count`
-    return std::string (families[place % families.size()]) + first[place / families.size() % first.size()]
-         + second[place / families.size() / first.size()];
+    constexpr size_t nameCount = families.size() * first.size() * second.size();
+    const auto executive = static_cast<size_t> (share.number) * posts.size() + post;
+    const auto name = executive * 7919 % nameCount;      // 7919 has no factor in common with `nameCount`, so each executive has another name
+    const auto givenName = name / families.size();
+    return std::string (families[name % families.size()]) + first[givenName % first.size()] + second[givenName / first.size()];
 }
 
-// One well-known share serves as an example: everybody buys it on the day on which the exchange was started, and on the day before.
-bool isExampleOfPurchases (const Share& share, int day, int startDay)
-{
-    return share.scenario == Scenario::limitBroken && (day == startDay || day == startDay - 1);
-}
+// One well-known share is the example in which users can see what buyers do: all kinds of them buy it on the day before the exchange was started.
+bool isExampleOfPurchases (const Share& share, int day, int startDay) { return share.scenario == Scenario::limitBroken && day == startDay - 1; }
 } // namespace
 
 Buyers::Buyers (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b)
@@ -92,12 +92,19 @@ template <typename Found, typename Search> std::vector<Found> Buyers::search (co
     });
     std::vector<Found> found;
     for (auto& part : parts)
-        found.insert (found.end(), std::make_move_iterator (part.begin()), std::make_move_iterator (part.end()));
+        std::ranges::move (part, std::back_inserter (found));
     return found;
 }
 
-//======================================================================================================================
-// Northbound investors
+// Looks through the A share with this code. Nothing is found if there is none.
+template <typename Found, typename Search> std::vector<Found> Buyers::searchOne (const std::string& code, const Search& searchShare) const
+{
+    std::vector<Found> found;
+    const auto* share = directory.findShare (code);
+    if (share != nullptr && ! share->isBShare())
+        searchShare (*share, found);
+    return found;
+}
 
 // The part of a share that northbound investors hold, 1% to 8%. Some of it always stays, and the rest changes by what can be bought in a day.
 double Buyers::northboundPart (const Share& share, int day) const
@@ -111,10 +118,12 @@ double Buyers::northboundPart (const Share& share, int day) const
 
 std::vector<std::string> Buyers::northboundChoice (int64_t time) const
 {
-    const int last = tradingDayNumber (time) - 1;        // holdings are published the next morning
     std::vector<std::string> chosen;
+    const int last = tradingDayNumber (time) - 1;        // holdings are published the next morning
+    if (last < 5)
+        return chosen;
     for (const auto& share : directory.shares())
-        if (share.isInStockConnect && last >= 5 && northboundPart (share, last) - northboundPart (share, last - 5) > clearlyMore)
+        if (share.isInStockConnect && northboundPart (share, last) - northboundPart (share, last - 5) > clearlyMore)
             chosen.push_back (share.info->code);
     return chosen;
 }
@@ -123,22 +132,21 @@ std::vector<std::string> Buyers::northboundChoice (int64_t time) const
 Buyers::Money Buyers::mainForceOf (const Share& share, const DayBar& bar, int64_t time) const
 {
     auto flows = model.flowsOf (share, bar);
-    double amount = static_cast<double> (bar.amount);
-    if (const auto progress = progressAt (midnightOf (bar.day), time); progress < wholeDay)
+    auto amount = bar.amount;
+    const auto progress = progressAt (midnightOf (bar.day), time);
+    if (progress < wholeDay)                             // it is today, and trade goes on
     {
         const auto snapshot = shares.snapshot (share, bar.day, progress, ShareDays::flows);
         flows = snapshot.flows;
-        amount = static_cast<double> (snapshot.amount);
+        amount = snapshot.amount;
     }
-    return { bar.scale.yuan (1) * static_cast<double> (mainForceNetOf (flows)),
-             bar.scale.yuan (1) * static_cast<double> (flows[superLargeIn] + flows[largeIn]),
-             bar.scale.yuan (1) * amount };
+    const double yuanPerUnit = bar.scale.yuan (1);
+    return { .net = yuanPerUnit * static_cast<double> (mainForceNetOf (flows)),
+             .bought = yuanPerUnit * static_cast<double> (flows[superLargeIn] + flows[largeIn]),
+             .amount = yuanPerUnit * static_cast<double> (amount) };
 }
 
-//======================================================================================================================
-// Seats
-
-// The indices that shares are measured against. Many days at once cost little more than a single one.
+// Learns how the indices moved that shares are measured against. Many days at once cost little more than a single one.
 void Buyers::learnIndices (int first, int last) const
 {
     const auto isKnown = [this] (int day) { return ! std::isnan (indexChanges[static_cast<size_t> (day)].back()); };
@@ -149,32 +157,44 @@ void Buyers::learnIndices (int first, int last) const
         --last;
     if (first > last)
         return;
-    size_t market = 0;
-    for (const auto* index : { "SZ399106", "SH000001" })
+
+    constexpr std::array indices { "SZ399106", "SH000001" };             // Shenzhen, Shanghai
+    for (size_t market = 0; market < indices.size(); ++market)
     {
         auto day = static_cast<size_t> (first);
-        for (const double change : blocks.changes (directory.findBlock (index), first, last))
-            indexChanges[day++][market] = change;
-        ++market;
+        for (const double change : blocks.changes (directory.findBlock (indices[market]), first, last))
+        {
+            indexChanges[day][market] = change;
+            ++day;
+        }
     }
 }
 
 // How far the index that a share is measured against moved on a day. It is computed when a day is first asked for.
 double Buyers::indexChange (const Share& share, int day) const
 {
-    const auto& changes = indexChanges[static_cast<size_t> (day)];
-    const bool isKnown = ! std::isnan (changes[share.isInShanghai]);
+    const auto& change = indexChanges[static_cast<size_t> (day)][share.isInShanghai ? 1 : 0];
+    const bool isKnown = ! std::isnan (change);
     if (! isKnown)
-        learnIndices (day, day);                         // fills `changes`
-    return changes[share.isInShanghai];
+        learnIndices (day, day);                         // sets `change`
+    return change;
 }
 
-// The part of its circulating shares that was traded on a day; 0 where it must be below 20%, which doesn't matter to anybody. Before 2024 there were
-// fewer shares, but never less than a fifth. So less than 4% of those of 2024 were always below 20%, and the true number needn't be looked up.
+// The part of a company's circulating shares that was traded on a day. If it must be below 20%, it matters to nobody, and may be given as 0.
 double Buyers::turnoverIfLarge (const Share& share, const DayBar& bar) const
 {
     const double traded = static_cast<double> (bar.scale.shares (bar.lots));
-    return traded < 0.04 * share.circulatingShares ? 0 : traded / model.circulatingShares (share, bar.day);
+    // Before 2024 there were fewer shares, but never less than a fifth of those of 2024. 4% is a fifth of 20%.
+    const bool mustBeSmall = traded < 0.04 * share.circulatingShares;
+    return mustBeSmall ? 0 : traded / model.circulatingShares (share, bar.day);
+}
+
+// How much more than its index a share rose on a day; below 0: less. If it must be less than 7% either way, it matters to nobody, and is given as 0.
+double Buyers::deviationIfLarge (const Share& share, const DayBar& bar) const
+{
+    constexpr double large = 0.07, farthestIndex = 0.05; // no index ever moves more than 5% in a day
+    const bool mustBeSmall = std::abs (bar.change()) < large - farthestIndex;
+    return mustBeSmall ? 0 : bar.change() - indexChange (share, bar.day);
 }
 
 // Why the exchange publishes which trading seats bought and sold most of a share on a day; null: it doesn't.
@@ -182,76 +202,91 @@ const char* Buyers::reasonOf (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded || bar.previousClose <= 0)
         return nullptr;
-    const double change = bar.change(), range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
+    const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
     const double turnover = turnoverIfLarge (share, bar);
-    if (share.limitPercent == 20)                        // these may move twice as far as others
+    if (share.limitPercent == 20)                        // such shares may move twice as far as others
     {
-        if (change >= 0.15)  return "日涨幅达15%";
-        if (change <= -0.15) return "日跌幅达15%";
-        if (range >= 0.3)    return "日振幅值达30%";
-        if (turnover >= 0.3) return "日换手率达30%";
+        if (bar.change() >= 0.15)  return "日涨幅达15%";
+        if (bar.change() <= -0.15) return "日跌幅达15%";
+        if (range >= 0.3)          return "日振幅值达30%";
+        if (turnover >= 0.3)       return "日换手率达30%";
         return nullptr;
     }
-    // Other shares are measured against their index. It never moves more than 5% in a day, so for small changes it needn't be looked up.
-    constexpr double largestDeviation = 0.07, farthestIndex = 0.05;
-    const bool mayDeviate = std::abs (change) >= largestDeviation - farthestIndex;
-    const double deviation = mayDeviate ? change - indexChange (share, bar.day) : 0;
-    if (deviation >= largestDeviation)  return "日涨幅偏离值达7%";
-    if (deviation <= -largestDeviation) return "日跌幅偏离值达7%";
-    if (range >= 0.15)                  return "日振幅值达15%";
-    if (turnover >= 0.2)                return "日换手率达20%";
-    const bool isExample = isExampleOfPurchases (share, bar.day, model.programStartDay) && bar.day < model.programStartDay;
-    return isExample ? "重点监控证券" : nullptr;
+
+    const double deviation = deviationIfLarge (share, bar);
+    if (deviation >= 0.07)  return "日涨幅偏离值达7%";
+    if (deviation <= -0.07) return "日跌幅偏离值达7%";
+    if (range >= 0.15)      return "日振幅值达15%";
+    if (turnover >= 0.2)    return "日换手率达20%";
+    return isExampleOfPurchases (share, bar.day, model.programStartDay) ? "重点监控证券" : nullptr;              // "watched closely"
 }
 
+// The latest day whose trading seats are published, which happens after its close; 0: none.
 int64_t Buyers::newestDayWithSeats (int64_t time) const
 {
     const int day = tradingDayNumber (time);
-    return day < 1 ? 0 : midnightOf (time - midnightOf (day) >= clock_times::close ? day : day - 1);
+    if (day < 1)
+        return 0;
+    const bool isClosed = time - midnightOf (day) >= clock_times::close;
+    return midnightOf (isClosed ? day : day - 1);
+}
+
+// Draws the name of a trading seat: a broker's branch in a town, or the name that all institutions trade under.
+static std::string seatName (uint64_t bits, bool buys)
+{
+    constexpr std::array names { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", institutionSeat, institutionSeat };
+    constexpr std::array towns { "上海", "深圳", "杭州", "宁波", "成都", "厦门", "苏州", "长沙" };
+    // Institutions sell more often than they buy, as most of these shares have risen: buyers never get the last name.
+    const std::string name = names[bits % (buys ? names.size() - 1 : names.size())];
+    return name == institutionSeat ? name : name + towns[(bits >> 8) % towns.size()] + "营业部";
+}
+
+// The five trading seats that bought most of a share on a day, or sold most, the largest first. Together they traded less than `amount`.
+static std::vector<ShareWithSeats::Seat> largestSeats (uint64_t seedOfShare, int day, bool buys, double amount)
+{
+    std::vector<ShareWithSeats::Seat> seats;
+    for (uint64_t draw = 0; seats.size() < 5; ++draw)
+    {
+        const auto bits = randomBits (seedOfShare, seatNames, bitsOf (day) * 64 + draw * 2 + buys);
+        const auto name = seatName (bits, buys);
+        const bool isThere = std::ranges::find (seats, name, &ShareWithSeats::Seat::name) != seats.end();
+        if (isThere && name != institutionSeat)          // several institutions may trade under the same name
+            continue;
+        const double money = std::floor (amount * (0.2 + 0.25 * randomFraction (randomBits (bits))));
+        amount -= money;
+        seats.push_back ({ name, money });
+    }
+    std::ranges::stable_sort (seats, std::greater(), &ShareWithSeats::Seat::money);
+    return seats;
 }
 
 // The five trading seats that bought most of a share on a day, and the five that sold most. Most of the largest orders came from them.
 std::vector<ShareWithSeats::Seat> Buyers::seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const
 {
-    // Sellers may draw the last one, too, so that institutions sell more often than they buy: most of these shares have risen.
-    constexpr std::array houses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", institutionSeat, institutionSeat };
-    constexpr std::array towns { "上海", "深圳", "杭州", "宁波", "成都", "厦门", "苏州", "长沙" };
-    constexpr size_t eachSide = 5;
-    std::vector<ShareWithSeats::Seat> seats;
-    for (const bool buys : { true, false })
-    {
-        std::vector<ShareWithSeats::Seat> side;
-        double left = 0.9 * bar.scale.yuan (flows[buys ? superLargeIn : superLargeOut]);
-        for (uint64_t draw = 0; side.size() < eachSide; ++draw)
-        {
-            const auto bits = randomBits (model.seedOf (share), seatNames, bitsOf (bar.day) * 64 + draw * 2 + buys);
-            std::string name = houses[bits % (houses.size() - (buys ? 1 : 0))];
-            if (name != institutionSeat)
-                name += towns[(bits >> 8) % towns.size()] + std::string ("营业部");
-            const bool isThere = std::ranges::find (side, name, &ShareWithSeats::Seat::name) != side.end();
-            if (isThere && name != institutionSeat)      // several institutions may trade under the same name
-                continue;
-            const double money = std::floor (left * (0.2 + 0.25 * randomFraction (randomBits (bits))));
-            left -= money;
-            side.push_back ({ name, money });
-        }
-        std::ranges::stable_sort (side, std::greater(), &ShareWithSeats::Seat::money);
-        for (const auto& [name, money] : side)
-            seats.push_back ({ name, buys ? money : -money });
-    }
+    constexpr bool buyers = true, sellers = false;
+    constexpr double partOfLargestOrders = 0.9;
+    const auto seed = model.seedOf (share);
+    auto seats = largestSeats (seed, bar.day, buyers, partOfLargestOrders * bar.scale.yuan (flows[superLargeIn]));
+    for (const auto& [name, money] : largestSeats (seed, bar.day, sellers, partOfLargestOrders * bar.scale.yuan (flows[superLargeOut])))
+        seats.push_back ({ name, -money });
     return seats;
 }
 
-void Buyers::addIfSeatsArePublished (const Share& share, const DayBar& bar, std::vector<ShareWithSeats>& found) const
+// Adds the days from `first` to `last` for which the exchange publishes the trading seats of a share.
+void Buyers::addDaysWithSeats (const Share& share, int first, int last, std::vector<ShareWithSeats>& found) const
 {
-    const auto* reason = reasonOf (share, bar);
-    if (reason == nullptr)
-        return;
-    const auto flows = model.flowsOf (share, bar);
-    found.push_back ({ share.info->code, midnightOf (bar.day), reason, bar.scale.price (bar.close), 100 * bar.change(),
-                       100 * static_cast<double> (bar.scale.shares (bar.lots)) / model.circulatingShares (share, bar.day),
-                       bar.scale.yuan (bar.amount),
-                       bar.scale.yuan (mainForceNetOf (flows)), seatsOf (share, bar, flows) });
+    for (const auto& bar : model.days (share, first, last))
+    {
+        const auto* reason = reasonOf (share, bar);
+        if (reason == nullptr)
+            continue;
+        const auto flows = model.flowsOf (share, bar);
+        const double traded = static_cast<double> (bar.scale.shares (bar.lots));
+        found.push_back ({ .code = share.info->code, .day = midnightOf (bar.day), .reason = reason,
+                           .price = bar.scale.price (bar.close), .change = 100 * bar.change(),
+                           .turnover = 100 * traded / model.circulatingShares (share, bar.day), .amount = bar.scale.yuan (bar.amount),
+                           .mainForceNet = bar.scale.yuan (mainForceNetOf (flows)), .seats = seatsOf (share, bar, flows) });
+    }
 }
 
 std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t day) const
@@ -259,53 +294,48 @@ std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t day) const
     const int number = tradingDayNumber (day);
     auto list = search<ShareWithSeats> ([&] (const Share& share, std::vector<ShareWithSeats>& found)
     {
-        for (const auto& bar : model.days (share, number, number))
-            addIfSeatsArePublished (share, bar, found);
+        addDaysWithSeats (share, number, number, found);
     });
     std::stable_sort (list.begin(), list.end(), [] (const auto& a, const auto& b) { return a.amount > b.amount; });
     return list;
 }
 
-std::vector<ShareWithSeats> Buyers::sharesWithSeats (const std::string& code, int64_t first, int64_t last) const
+std::vector<ShareWithSeats> Buyers::sharesWithSeats (const std::string& code, int64_t firstDay, int64_t lastDay) const
 {
-    std::vector<ShareWithSeats> list;
-    if (const auto* share = directory.findShare (code); share != nullptr && ! share->isBShare())
+    const int first = std::max (0, tradingDayNumber (firstDay)), last = tradingDayNumber (lastDay);
+    return searchOne<ShareWithSeats> (code, [&] (const Share& share, std::vector<ShareWithSeats>& found)
     {
-        learnIndices (std::max (0, tradingDayNumber (first)), tradingDayNumber (last));  // all at once costs far less than one by one
-        for (const auto& bar : model.days (*share, std::max (0, tradingDayNumber (first)), tradingDayNumber (last)))
-            addIfSeatsArePublished (*share, bar, list);
-    }
-    return list;
+        learnIndices (first, last);                      // all at once costs far less than one by one
+        addDaysWithSeats (share, first, last, found);
+    });
 }
 
-//======================================================================================================================
-// Unusual movements
-
-// Each day counts once, so whether it belongs to a movement may depend on days before it. Twelve are enough to tell.
+// Whether a day belongs to a movement may depend on days before it, as each day counts once. Twelve are enough to tell.
 constexpr int daysBeforeSwings = 12;
 
-// Adds the movements away from the index that the company had to announce: two or three days with an unusual sum. Each day counts once.
+// Adds the movements away from the index that a company had to announce: two or three days in a row whose deviations have an unusual sum.
 void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swing>& found) const
 {
-    constexpr size_t mostDays = 3;
-    const double unusual = share.limitPercent == 5 ? 12 : share.limitPercent == 20 ? 30 : 20;            // percent
-    std::vector<double> deviations;                      // of the days since the last movement
+    double unusual = 20;                                 // percent; it depends on how far a share may move in a day
+    if (share.limitPercent == 5)
+        unusual = 12;
+    if (share.limitPercent == 20)
+        unusual = 30;
+    std::vector<double> deviations;                      // in percent, of the days since the last movement
     for (const auto& bar : model.days (share, std::max (0, first - daysBeforeSwings), last, DailyModel::Content::closesOnly))
     {
         if (! bar.traded)
             continue;
         deviations.push_back (100 * (bar.change() - indexChange (share, bar.day)));
-        double sum = deviations.back();
-        for (size_t days = 2; days <= std::min (mostDays, deviations.size()); ++days)
-        {
-            sum += deviations[deviations.size() - days];
-            if (std::abs (sum) < unusual)
-                continue;
-            if (bar.day >= first)
-                found.push_back ({ share.info->code, midnightOf (bar.day), static_cast<int> (days), sum });
-            deviations.clear();
-            break;
-        }
+        const auto count = deviations.size();
+        const double twoDays = count < 2 ? 0 : deviations[count - 1] + deviations[count - 2];
+        const double threeDays = count < 3 ? 0 : twoDays + deviations[count - 3];
+        const bool areTwoUnusual = std::abs (twoDays) >= unusual;
+        if (! areTwoUnusual && std::abs (threeDays) < unusual)
+            continue;
+        deviations.clear();                              // each day counts once
+        if (bar.day >= first)
+            found.push_back ({ share.info->code, midnightOf (bar.day), areTwoUnusual ? 2 : 3, areTwoUnusual ? twoDays : threeDays });
     }
 }
 
@@ -313,12 +343,8 @@ std::vector<Swing> Buyers::swings (int64_t firstDay, int64_t lastDay, const std:
 {
     const int first = firstTradingDayFrom (firstDay), last = tradingDayNumber (lastDay);
     learnIndices (std::max (0, first - daysBeforeSwings), last);
-    if (code.empty())
-        return search<Swing> ([&] (const Share& share, std::vector<Swing>& found) { addSwings (share, first, last, found); });
-    std::vector<Swing> found;
-    if (const auto* share = directory.findShare (code); share != nullptr && ! share->isBShare())
-        addSwings (*share, first, last, found);
-    return found;
+    const auto searchShare = [&] (const Share& share, std::vector<Swing>& found) { addSwings (share, first, last, found); };
+    return code.empty() ? search<Swing> (searchShare) : searchOne<Swing> (code, searchShare);
 }
 
 double Buyers::indexChangeOf (const std::string& code, int64_t day) const
@@ -326,58 +352,54 @@ double Buyers::indexChangeOf (const std::string& code, int64_t day) const
     return indexChange (*directory.findShare (code), tradingDayNumber (day));
 }
 
-//======================================================================================================================
-// Executives
-
 // The last day that has seen a trade.
 static int newestTradedDay (int64_t time)
 {
     const int day = tradingDayNumber (time);
-    return std::max (0, day >= 0 && progressAt (midnightOf (day), time).minute > 0 ? day : day - 1);
+    const bool hasTradeBegun = day >= 0 && progressAt (midnightOf (day), time).minute > 0;
+    return std::max (0, hasTradeBegun ? day : day - 1);
 }
 
-// What the executives of a company traded of its share on a day, as their plan for these ten days says.
+// What the executives of a company traded of its share on a day, as their plan says.
 std::vector<ExecutiveTrade> Buyers::tradesOf (const Share& share, const DayBar& bar) const
 {
     std::vector<ExecutiveTrade> trades;
     if (! bar.traded || bar.lots == 0)
         return trades;
-    const auto plan = planOf (model, share, bar.day);
-    const int dayOfPlan = bar.day % ExecutivePlan::stretch - plan.firstDay;              // 0: the first one
-    constexpr int buys = 1, sells = -1;
-    const auto add = [&] (size_t post, int sign)
+    auto plan = planOf (model, share, bar.day);
+    const int startDay = model.programStartDay;
+    // One share serves as an example: its chairman buys on the day before the exchange was started, and on that day.
+    const bool isExample = isExampleOfPurchases (share, bar.day, startDay) || isExampleOfPurchases (share, bar.day - 1, startDay);
+    if (isExample)
+        plan = { .bits = plan.bits, .executives = 1, .firstPost = 0, .firstDay = bar.day, .lastDay = bar.day, .areBuying = true };
+    if (bar.day < plan.firstDay || bar.day > plan.lastDay)
+        return trades;
+
+    for (size_t i = 0; i < plan.executives; ++i)
     {
+        const auto post = (plan.firstPost + i) % posts.size();
         const auto bits = randomBits (plan.bits, bitsOf (bar.day), post);
-        const double price = bar.scale.price (bar.open);     // the open, as it stays the same all day
+        const double traded = 100.0 * static_cast<double> (50 + bits % 5000);            // in lots of 100 shares
+        const double price = bar.scale.price (bar.open);                                 // the open, as it stays the same all day
         trades.push_back ({ share.info->code, midnightOf (bar.day), executiveName (share, post), posts[post],
-                            sign * 100.0 * static_cast<double> (50 + bits % 5000), price });
-    };
-    if (isExampleOfPurchases (share, bar.day, model.programStartDay))
-        add (0, buys);
-    else if (plan.action == ExecutivePlan::oneBuysForDays && dayOfPlan >= 0 && dayOfPlan < plan.daysOfBuying)
-        add (plan.post, buys);
-    else if (plan.action == ExecutivePlan::severalBuy && dayOfPlan == 0)
-        for (size_t i = 0; i < plan.buyers; ++i)
-            add ((plan.post + i) % posts.size(), buys);
-    else if (plan.action == ExecutivePlan::oneBuysOnce && dayOfPlan == 0)
-        add (plan.post, buys);
-    else if (plan.action == ExecutivePlan::oneSells && dayOfPlan == 0)
-        add (plan.post, sells);
+                            plan.areBuying ? traded : -traded, price });
+    }
     return trades;
 }
 
-// Adds what a company's executives traded. The days of the share take time to find, so only those with a plan to trade are looked at.
+// Adds what a company's executives traded from one day to another.
 void Buyers::addTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& found) const
 {
     int day = first;
     while (day <= last)
     {
-        const int nextStretch = (day / ExecutivePlan::stretch + 1) * ExecutivePlan::stretch;
-        const bool isExample = share.scenario == Scenario::limitBroken;
-        if (isExample || planOf (model, share, day).action != ExecutivePlan::nothing)
-            for (const auto& bar : model.days (share, day, std::min (last, nextStretch - 1)))
+        const int nextPlan = (day / ExecutivePlan::length + 1) * ExecutivePlan::length;
+        const bool isExample = share.scenario == Scenario::limitBroken;  // its chairman also trades without a plan
+        const bool mayTrade = isExample || planOf (model, share, day).executives > 0;
+        if (mayTrade)                                    // else the days of the share, which take time to find, aren't needed
+            for (const auto& bar : model.days (share, day, std::min (last, nextPlan - 1)))
                 std::ranges::move (tradesOf (share, bar), std::back_inserter (found));
-        day = nextStretch;
+        day = nextPlan;
     }
 }
 
@@ -391,9 +413,10 @@ std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t first, int64_t time
 
 std::vector<ExecutiveTrade> Buyers::executiveTradesOf (const std::string& code, int64_t first, int64_t time) const
 {
-    std::vector<ExecutiveTrade> list;
-    if (const auto* share = directory.findShare (code); share != nullptr && ! share->isBShare())
-        addTrades (*share, firstTradingDayFrom (first), newestTradedDay (time), list);
+    auto list = searchOne<ExecutiveTrade> (code, [&] (const Share& share, std::vector<ExecutiveTrade>& found)
+    {
+        addTrades (share, firstTradingDayFrom (first), newestTradedDay (time), found);
+    });
     std::ranges::reverse (list);
     return list;
 }
@@ -411,128 +434,127 @@ std::optional<Purchase> Buyers::purchaseOf (Buyer kind, const Share& share, cons
     return {};
 }
 
-// Nothing, unless the main force has bought much more of the share than it has sold.
+// What the main force bought of a share on a day. Nothing, unless it bought much more than it sold.
 std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const DayBar& bar, int64_t time) const
 {
+    constexpr double much = 0.13, fast = 0.17, leading = 0.29;           // parts of all trade
     const auto money = mainForceOf (share, bar, time);
-    if (! (money.net > mainForceBuys * money.amount))
+    if (money.net <= much * money.amount)
         return {};
     return Purchase { .day = midnightOf (bar.day), .money = money.net,
-                      .meetsFirst = money.net > mainForceFast * money.amount, .meetsSecond = money.bought > mainForceLeads * money.amount };
+                      .meetsFirst = money.net > fast * money.amount, .meetsSecond = money.bought > leading * money.amount };
 }
 
-// What the published trading seats bought. Some are known for success in the short term, others in the medium term, for some months each.
+// What the published trading seats bought of a share on a day. Some seats are known for success in the short term, others in the medium term.
 std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
 {
     const bool arePublished = reasonOf (share, bar) != nullptr && midnightOf (bar.day) <= newestDayWithSeats (time);
     if (! arePublished)
         return {};
-    const bool isExample = isExampleOfPurchases (share, bar.day, model.programStartDay)          // with both kinds of seats
-                           && bar.day < model.programStartDay;
-    Purchase purchase { .day = midnightOf (bar.day) };
+    const bool isExample = isExampleOfPurchases (share, bar.day, model.programStartDay);         // one share always has both kinds
+    Purchase purchase { .day = midnightOf (bar.day), .meetsFirst = isExample, .meetsSecond = isExample };
     for (const auto& seat : seatsOf (share, bar, model.flowsOf (share, bar)))
     {
         if (seat.money <= 0)                             // it has sold
             continue;
-        constexpr int daysOfSuccess = 60;
-        const auto bits = randomBits (hashText (seat.name), seatSuccess, bitsOf (bar.day / daysOfSuccess));
-        const bool isSuccessfulSoon = bits % 8 == 0, isSuccessfulLater = (bits >> 8) % 8 == 0;
         purchase.money += seat.money;
-        purchase.meetsFirst |= isSuccessfulSoon || isExample;
-        purchase.meetsSecond |= isSuccessfulLater || isExample;
+        constexpr int daysOfSuccess = 60;                // then others are successful
+        const auto bits = randomBits (hashText (seat.name), seatSuccess, bitsOf (bar.day / daysOfSuccess));
+        const bool isSuccessfulSoon = bits % 8 == 0;
+        const bool isSuccessfulLater = (bits >> 8) % 8 == 0;
+        purchase.meetsFirst |= isSuccessfulSoon;
+        purchase.meetsSecond |= isSuccessfulLater;
     }
     return purchase;
 }
 
-// What the executives of a company bought of its share. It is worth more if one of them also bought on the day before, or if several did so.
+// What the executives of a company bought of its share on a day. It counts for more if one bought on days in a row, or if several bought.
 std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (bar.day > newestTradedDay (time))
         return {};
-    Purchase purchase { .day = midnightOf (bar.day) };
-    std::vector<std::string> buyers;
-    for (const auto& trade : tradesOf (share, bar))
-        if (trade.shares > 0)
-        {
-            purchase.money += trade.shares * trade.price;
-            buyers.push_back (trade.name);
-        }
-    if (buyers.empty())
+    auto trades = tradesOf (share, bar);
+    const auto hasSold = [] (const ExecutiveTrade& trade) { return trade.shares < 0; };
+    std::erase_if (trades, hasSold);
+    if (trades.empty())
         return {};
+    Purchase purchase { .day = midnightOf (bar.day), .meetsSecond = trades.size() > 1 };
+    for (const auto& trade : trades)
+        purchase.money += trade.shares * trade.price;
+    const auto& buyer = trades.front().name;             // only one who buys alone does so on days in a row
     for (const auto& dayBefore : model.days (share, bar.day - 1, bar.day - 1))
         for (const auto& trade : tradesOf (share, dayBefore))
-            purchase.meetsFirst |= trade.shares > 0 && trade.name == buyers[0];
-    purchase.meetsSecond = buyers.size() > 1;
+            purchase.meetsFirst |= trade.name == buyer && ! hasSold (trade);
     return purchase;
 }
 
-constexpr int daysOfMainForce = 5;
+constexpr int daysOfBestChoice = 5;
 
 // Whether the main force bought clearly more of a share than it sold, in the five days that end with the last of these bars.
 bool Buyers::hasMainForceBought (const Share& share, std::span<const DayBar> bars, int64_t time) const
 {
     double net = 0, amount = 0;
-    const auto first = std::ranges::lower_bound (bars, bars.back().day - daysOfMainForce + 1, {}, &DayBar::day);
-    for (const auto& bar : std::span (first, bars.end()))
-        if (bar.traded)
-        {
-            const auto money = mainForceOf (share, bar, time);
-            net += money.net;
-            amount += money.amount;
-        }
-    return net > bestChoice * amount;
+    const int firstDay = bars.back().day - daysOfBestChoice + 1;
+    for (const auto& bar : bars)
+    {
+        if (bar.day < firstDay || ! bar.traded)
+            continue;
+        const auto money = mainForceOf (share, bar, time);
+        net += money.net;
+        amount += money.amount;
+    }
+    return net > 0.05 * amount;                          // clearly: 5% of all trade
 }
 
-std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t first, int64_t last, int64_t time) const
+// Every purchase by one kind of buyer from one day to another, by share and day.
+std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstDay, int64_t lastDay, int64_t time) const
 {
-    const int from = std::max (2, tradingDayNumber (first)), to = tradingDayNumber (last);
+    const int first = std::max (2, firstTradingDayFrom (firstDay));      // no index has a change before day 2
+    const int last = tradingDayNumber (lastDay);
     if (kind == Buyer::seats)
-        learnIndices (from, to);
+        learnIndices (first, last);                      // all at once costs far less than one by one
     return search<Purchase> ([&] (const Share& share, std::vector<Purchase>& found)
     {
-        const auto bars = model.days (share, std::max (0, from - daysOfMainForce + 1), to);
+        const auto bars = model.days (share, std::max (0, first - daysOfBestChoice + 1), last);
         for (size_t i = 0; i < bars.size(); ++i)
         {
-            const auto& bar = bars[i];
-            const bool isAskedFor = bar.day >= from && midnightOf (bar.day) >= first;
-            auto purchase = isAskedFor ? purchaseOf (kind, share, bar, time) : std::nullopt;
+            if (bars[i].day < first)                     // it is only there for the best choice
+                continue;
+            auto purchase = purchaseOf (kind, share, bars[i], time);
             if (! purchase)
                 continue;
             purchase->code = share.info->code;
-            purchase->isBestChoice = purchase->meetsAny() && hasMainForceBought (share, std::span (bars).first (i + 1), time);
+            const auto barsUntilThen = std::span (bars).first (i + 1);
+            purchase->isBestChoice = purchase->meetsAny() && hasMainForceBought (share, barsUntilThen, time);
             found.push_back (std::move (*purchase));
         }
     });
 }
 
-// One entry for each share, with the sum of its purchases.
+// The shares that one kind of buyer bought lately, each with the sum of its purchases. Of the main force, only the newest day counts.
 std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
 {
+    constexpr int poolDays = 20;
     const auto newestDay = kind == Buyer::seats ? newestDayWithSeats (time) : midnightOf (newestTradedDay (time));
-    const auto first = kind == Buyer::mainForce ? newestDay : midnightOf (std::max (0, tradingDayNumber (newestDay) - poolDays + 1));
+    const auto firstDay = kind == Buyer::mainForce ? newestDay : midnightOf (std::max (0, tradingDayNumber (newestDay) - poolDays + 1));
     std::vector<Purchase> pool;
-    for (auto& purchase : purchases (kind, first, newestDay, time))              // by share, and then by day
+    for (auto& purchase : purchases (kind, firstDay, newestDay, time))           // by share, and then by day
     {
         const bool isNewest = purchase.day == newestDay;
-        purchase.newest = isNewest ? purchase.money : 0;
-        if (kind == Buyer::seats && ! isNewest)
+        if (isNewest)
+            purchase.newest = purchase.money;
+        else if (kind == Buyer::seats)
         {
-            if (! purchase.meetsSecond)                  // only success in the medium term makes an older purchase count
+            // An older purchase only counts if one of the seats is successful in the medium term.
+            if (! purchase.meetsSecond)
                 continue;
             purchase.meetsFirst = false;
         }
-        if (pool.empty() || pool.back().code != purchase.code)
-        {
+        const bool isFirstOfShare = pool.empty() || pool.back().code != purchase.code;
+        if (isFirstOfShare)
             pool.push_back (std::move (purchase));
-            continue;
-        }
-        auto& sum = pool.back();
-        sum.day = purchase.day;
-        sum.money += purchase.money;
-        sum.newest = purchase.newest;
-        sum.meetsFirst |= purchase.meetsFirst;
-        sum.meetsSecond |= purchase.meetsSecond;
-        sum.isBestChoice |= purchase.isBestChoice;
+        else
+            pool.back() += purchase;
     }
     return pool;
 }
@@ -541,10 +563,12 @@ std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
 int Buyers::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
 {
     int flags = 0;
-    for (const auto& [kind, flag] : { std::pair (Buyer::seats, seatsFlag), std::pair (Buyer::mainForce, mainForceFlag),
-                                      std::pair (Buyer::executives, executivesFlag) })
-        if (purchaseOf (kind, share, bar, time))
-            flags |= flag;
+    if (purchaseOf (Buyer::seats, share, bar, time))
+        flags |= seatsFlag;
+    if (purchaseOf (Buyer::mainForce, share, bar, time))
+        flags |= mainForceFlag;
+    if (purchaseOf (Buyer::executives, share, bar, time))
+        flags |= executivesFlag;
     const bool isHoldingPublished = share.isInStockConnect && bar.traded && bar.day > 0 && bar.day < tradingDayNumber (time);
     if (isHoldingPublished && northboundPart (share, bar.day) - northboundPart (share, bar.day - 1) > clearlyMore)
         flags |= northboundFlag;

@@ -28,6 +28,15 @@ struct Purchase
     bool meetsFirst = false, meetsSecond = false;
     bool isBestChoice = false;           // it meets a condition, and the main force bought more than it sold in five days
     bool meetsAny() const { return meetsFirst || meetsSecond; }
+    void operator+= (const Purchase& later)              // of the same share
+    {
+        day = later.day;
+        money += later.money;
+        newest = later.newest;
+        meetsFirst |= later.meetsFirst;
+        meetsSecond |= later.meetsSecond;
+        isBestChoice |= later.isBestChoice;
+    }
 };
 
 // A share on a day for which the exchange published the seats with the largest trades.
@@ -82,9 +91,10 @@ private:
     void   learnIndices (int first, int last) const;
     double indexChange (const Share& share, int day) const;
     double turnoverIfLarge (const Share& share, const DayBar& bar) const;
+    double deviationIfLarge (const Share& share, const DayBar& bar) const;
     const char* reasonOf (const Share& share, const DayBar& bar) const;
     void addSwings (const Share& share, int first, int last, std::vector<Swing>& found) const;
-    void addIfSeatsArePublished (const Share& share, const DayBar& bar, std::vector<ShareWithSeats>& found) const;
+    void addDaysWithSeats (const Share& share, int first, int last, std::vector<ShareWithSeats>& found) const;
     std::vector<ShareWithSeats::Seat> seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const;
     std::vector<ExecutiveTrade> tradesOf (const Share& share, const DayBar& bar) const;
     void   addTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& found) const;      // ascending
@@ -94,7 +104,8 @@ private:
     std::optional<Purchase> purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const;
     std::optional<Purchase> purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const;
     bool   hasMainForceBought (const Share& share, std::span<const DayBar> bars, int64_t time) const;
-    template <typename Found, typename Search> std::vector<Found> search (const Search& search) const;
+    template <typename Found, typename Search> std::vector<Found> search (const Search& searchShare) const;
+    template <typename Found, typename Search> std::vector<Found> searchOne (const std::string& code, const Search& searchShare) const;
 
     const Directory& directory;
     const DailyModel& model;
