@@ -1,7 +1,7 @@
 #include "Charts.h"
 
 #include <algorithm>
-#include <tuple>
+#include <ranges>
 
 #include "ChartRecords.h"
 
@@ -24,9 +24,9 @@ void append (v1::HisQuote& bar, const v1::HisQuote& next)
     bar.amount += next.amount;
     bar.afterHoursVolume += next.afterHoursVolume;
     bar.afterHoursAmount += next.afterHoursAmount;
-    const bool both = hasFlows (bar) && hasFlows (next);
+    const bool areFlowsKnown = hasFlows (bar) && hasFlows (next);
     for (const auto field : flowFields)
-        bar.*field = both ? bar.*field + next.*field : -DBL_MAX;
+        bar.*field = areFlowsKnown ? bar.*field + next.*field : -DBL_MAX;
 }
 
 // Of a share, the average price of its trades. An index has none: for it, the average of its open, high, low and close.
@@ -35,16 +35,20 @@ enum class Average { ofTrades, ofFourPrices };
 // `adjustment` is the factor by which the prices of the bar were adjusted.
 void setAverage (v1::HisQuote& bar, Average kind, double adjustment = 1)
 {
-    const double average = kind == Average::ofFourPrices || bar.volume == 0 ? (bar.open + bar.high + bar.low + bar.close) / 4
-        : bar.amount / static_cast<double> (bar.volume) * adjustment;
+    double average = (bar.open + bar.high + bar.low + bar.close) / 4;
+    if (kind == Average::ofTrades && bar.volume > 0)
+        average = bar.amount / static_cast<double> (bar.volume) * adjustment;
     bar.averagePrice = std::clamp (average, bar.low, bar.high);
 }
 
-// Which of the longer periods a day belongs to.
+// The number of the week, month or quarter that a day belongs to.
 int periodOf (int64_t midnight, int period)
 {
-    if (period == weekPeriod)                            // from Monday on: the first day that is counted was a Thursday
-        return static_cast<int> (((midnight + 8 * 3600) / secondsPerDay + 3) / 7);
+    if (period == weekPeriod)
+    {
+        const auto daysSince1970 = (midnight + 8 * 3600) / secondsPerDay;        // Beijing is 8 hours ahead
+        return static_cast<int> ((daysSince1970 + 3) / 7);                       // a week begins on Monday, but 1970 began on a Thursday
+    }
     const int month = monthNumber (midnight);
     return period == monthPeriod ? month : month / 3;
 }
@@ -54,14 +58,14 @@ std::vector<v1::HisQuote> joined (const std::vector<v1::HisQuote>& days, int per
 {
     std::vector<v1::HisQuote> longer;
     int latest = -1;                                     // the week, month or quarter of the last bar
-    for (const auto& bar : days)
+    for (const auto& day : days)
     {
-        const int belongsTo = periodOf (bar.time, period);
-        if (belongsTo == latest)
-            append (longer.back(), bar);
+        const int number = periodOf (day.time, period);
+        if (number == latest)
+            append (longer.back(), day);
         else
-            longer.push_back (bar);
-        latest = belongsTo;
+            longer.push_back (day);
+        latest = number;
     }
     for (auto& bar : longer)
         setAverage (bar, kindOfAverage);
@@ -75,24 +79,25 @@ std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& p
     return share != nullptr ? daysOfShare (*share, present, first) : daysOfBlock (directory.findBlock (info.code), present, first, last, shown);
 }
 
+// The days on which a share was traded, the present one as far as it has come.
 std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present& present, int first) const
 {
     const bool isFromFile = model.isFromFile (share);
     std::vector<Day> list;
     for (const auto& bar : model.days (share, first, present.day))
     {
-        Day day { bar, {}, false, {} };
-        const bool isRecent = bar.day > present.day - minuteDaysKept;
-        const bool isStillGrowing = bar.day == present.day && ! isFromFile && bar.traded;
-        if (isStillGrowing && ! takePresentDay (day, share, present))
+        if (! bar.traded)
             continue;
-        if (! isStillGrowing && bar.traded)
+        Day day { .bar = bar };
+        day.hasFlows = ! share.isBShare() && bar.day > present.day - minuteDaysKept;
+        const bool isOver = bar.day < present.day || isFromFile;
+        if (isOver)
         {
-            if (isRecent)
-                day.flows = model.flowsOf (share, bar);
+            day.flows = day.hasFlows ? model.flowsOf (share, bar) : Flows();
             day.after = quotes.afterHours (share, bar, afterHoursMinutes);
         }
-        day.hasFlows = ! share.isBShare() && bar.traded && isRecent;
+        else if (! takePresentDay (day, share, present))
+            continue;
         if (day.hasFlows)
             day.flows = inWholeYuan (day.flows, bar.scale, day.bar.amount);
         list.push_back (day);
@@ -127,97 +132,93 @@ std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present,
     const bool isPresentDayMissing = blocks.fixedBarsOf (block) == nullptr && present.progress.minute > 0 && last >= present.day;
     if (! isPresentDayMissing)
         return list;
-    const bool withRange = shown.first < present.day;
+    const bool withRange = shown.first <= present.day && shown.last >= present.day;
     const auto snapshot = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withRange);
-    auto day = dayOf (*snapshot, present.day);
+    if (! snapshot->opened)
+        return list;
+    auto bar = dayOf (*snapshot, present.day).bar;
     if (! withRange)
-        std::tie (day.bar.low, day.bar.high) = std::minmax (day.bar.open, day.bar.close);
-    if (snapshot->opened)
-        list.push_back ({ day.bar, day.flows, day.flows != Flows(), {} });       // nothing is known of the flows of an index of B shares
+    {
+        bar.high = std::max (bar.open, bar.close);
+        bar.low = std::min (bar.open, bar.close);
+    }
+    list.push_back ({ bar, snapshot->flows, snapshot->flows != Flows(), {} });   // nothing is known of the flows of an index of B shares
     return list;
 }
 
-// On an ex-rights day, a share falls by the dividend, or because there are more shares from then on. The factor of such a day makes prices before and
-// after it comparable. Forward: the prices before that day are multiplied by it. Backward: those from that day on are divided by it.
-class Charts::Adjuster
+// Which bars somebody asks for, and what their prices are adjusted by.
+struct Charts::Question
 {
-public:
-    Adjuster (const Charts& charts, const v1::ObjInfo& info, int oldest, int newest, Adjustment wanted) : adjustment (wanted)
-    {
-        const auto* share = charts.directory.findShare (info.code);
-        if (adjustment == Adjustment::none || share == nullptr)
-            return;
-        for (const auto& event : charts.model.exRights (*share, oldest + 1, newest))
-            for (const auto& bar : charts.model.days (*share, event.day, event.day))
-                exRightsFactors.emplace_back (bar.day, bar.exRightsFactor);
-    }
-
-    // What the prices of a day are multiplied by.
-    double factorOf (int day) const
-    {
-        double factor = 1;
-        for (const auto& [exRightsDay, itsFactor] : exRightsFactors)
-            if (adjustment == Adjustment::forward && exRightsDay > day)
-                factor *= itsFactor;
-            else if (adjustment == Adjustment::backward && exRightsDay <= day)
-                factor /= itsFactor;
-        return factor;
-    }
-
-private:
-    Adjustment adjustment;
-    std::vector<std::pair<int, double>> exRightsFactors; // by day
+    const v1::ObjInfo& info;
+    const Present& present;
+    const BarRequest& request;
+    int oldestDay = 0;                                   // there are no bars before it
+    std::vector<std::pair<int, double>> exRightsFactors; // by day: the reference price as a part of the close before
+    int lastDay() const { return std::min (present.day, tradingDayNumber (request.before - 1)); }
+    double factorOf (int day) const;
 };
 
-std::vector<v1::HisQuote> Charts::dayBars (const v1::ObjInfo& info, const Present& present, int first, int last,
-    DaySpan shown, const Adjuster& adjuster) const
+// What the prices of a day are multiplied by, so that dividends and new shares make no jump in a chart.
+double Charts::Question::factorOf (int day) const
 {
-    std::vector<v1::HisQuote> bars;
-    for (const auto& [bar, flows, withFlows, after] : days (info, present, first, last, shown))
+    double factor = 1;
+    for (const auto& [exRightsDay, exRightsFactor] : exRightsFactors)
     {
+        const bool isBefore = day < exRightsDay;
+        if (isBefore && request.adjustment == Adjustment::forward)       // lowers the prices before each ex-rights day
+            factor *= exRightsFactor;
+        if (! isBefore && request.adjustment == Adjustment::backward)    // raises the prices from each ex-rights day on
+            factor /= exRightsFactor;
+    }
+    return factor;
+}
+
+// The day bars of a security in adjusted prices. Days without trade have none.
+std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int first, int last, DaySpan shown) const
+{
+    const auto& info = question.info;
+    std::vector<v1::HisQuote> bars;
+    for (const auto& day : days (info, question.present, first, last, shown))
+    {
+        const auto& bar = day.bar;
         if (! bar.traded)
             continue;
-        const double factor = adjuster.factorOf (bar.day);
-        const auto price = [&, &scale = bar.scale] (int inSteps) { return scale.price (inSteps) * factor; };
+        const double factor = question.factorOf (bar.day);
+        const auto adjusted = [&] (int price) { return bar.scale.price (price) * factor; };
         auto& quote = bars.emplace_back();
         quote.code = info.code;
         quote.name = info.name;
         quote.time = midnightOf (bar.day);
-        quote.price = quote.close = price (bar.close);
-        quote.open = price (bar.open);
-        quote.high = price (bar.high);
-        quote.low = price (bar.low);
-        quote.previousClose = price (bar.previousClose);
+        quote.previousClose = adjusted (bar.previousClose);
+        quote.open = adjusted (bar.open);
+        quote.high = adjusted (bar.high);
+        quote.low = adjusted (bar.low);
+        quote.price = quote.close = adjusted (bar.close);
         quote.volume = bar.scale.shares (bar.lots);
         quote.amount = bar.scale.yuan (bar.amount);
-        quote.afterHoursVolume = after.volume;
-        quote.afterHoursAmount = after.amount;
+        quote.afterHoursVolume = day.after.volume;
+        quote.afterHoursAmount = day.after.amount;
         setAverage (quote, info.isIndex() ? Average::ofFourPrices : Average::ofTrades, factor);
-        if (withFlows)
-            setFlows (quote, flows);
+        if (day.hasFlows)
+            setFlows (quote, day.flows);
     }
     return bars;
 }
 
-// Joins the minutes of a day to bars of `minutesEach` minutes. The opening auction belongs to the first bar.
-static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& minutes, int minutesEach)
+// Joins the minutes of a day to bars of `minutesEach` minutes.
+static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& minutes, size_t minutesEach)
 {
-    if (minutes.size() == 1)                             // only the auction so far
-        return {};
     std::vector<v1::HisQuote> bars;
-    v1::HisQuote flowsBefore;                            // of the day up to the minute before
-    setFlows (flowsBefore, {});
+    if (minutes.size() < 2)                              // only the opening auction so far
+        return bars;
     for (size_t m = 0; m < std::min<size_t> (minutes.size(), tradingMinutesPerDay); ++m)
     {
         auto minute = minutes[m];
-        if (hasFlows (minute))                           // a minute has the flows of the day so far, a bar only its own
-        {
+        if (m > 0 && hasFlows (minute))                  // a minute has the flows of the day so far, a bar only its own
             for (const auto field : flowFields)
-                minute.*field -= flowsBefore.*field;
-            flowsBefore = minutes[m];
-        }
-        const bool beginsBar = m == 0 || (m > 1 && (m - 1) % static_cast<size_t> (minutesEach) == 0);
-        if (beginsBar)
+                minute.*field -= minutes[m - 1].*field;
+        const size_t place = m == 0 ? 0 : (m - 1) / minutesEach;         // the auction belongs to the first bar
+        if (place == bars.size())
             bars.push_back (minute);
         else
             append (bars.back(), minute);
@@ -225,104 +226,111 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
     return bars;
 }
 
-// A bar has the time at which it ends, also while it still runs.
-static int64_t endOfBar (int64_t timeOfLastMinute, int64_t midnight, int minutesEach)
+// The bars of one day, each of `minutesEach` minutes, in adjusted prices.
+std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int day, int minutesEach) const
 {
-    const auto second = timeOfLastMinute - midnight;
-    const bool isBeforeNoon = second <= clock_times::morningEnd;
-    const auto minute = isBeforeNoon ? (second - clock_times::open) / 60 : (second - clock_times::afternoonStart) / 60 + 120;
-    const auto lastMinute = (minute + minutesEach - 1) / minutesEach * minutesEach;
-    return endOfMinute (midnight, static_cast<int> (lastMinute));
-}
-
-// The bars of one day, each of `minutesEach` minutes, in prices adjusted for dividends.
-std::vector<v1::HisQuote> Charts::barsWithinDay (const v1::ObjInfo& info, const Present& present, int day, int minutesEach,
-    const Adjuster& adjuster) const
-{
-    const auto dayMinutes = minutes (info, present, day).minutes;
-    auto bars = joinMinutes (dayMinutes, minutesEach);
+    const auto& info = question.info;
+    const auto dayMinutes = minutes (info, question.present, day).minutes;
+    auto bars = joinMinutes (dayMinutes, static_cast<size_t> (minutesEach));
+    const double factor = question.factorOf (day);
     double previousClose = dayMinutes.empty() ? 0 : dayMinutes[0].previousClose;
-    const double factor = adjuster.factorOf (day);
+    int lastMinute = 0;
     for (auto& bar : bars)
     {
-        bar.time = endOfBar (bar.time, midnightOf (day), minutesEach);
+        lastMinute += minutesEach;
+        bar.time = endOfMinute (midnightOf (day), lastMinute);           // also while the bar still runs
         bar.previousClose = previousClose;
         previousClose = bar.close;
         bar.dkx = bar.leadingLine = 0;                   // only minutes have these lines
         setAverage (bar, info.isIndex() ? Average::ofFourPrices : Average::ofTrades);
-        if (factor != 1)
-            for (auto* price : { &bar.price, &bar.open, &bar.high, &bar.low, &bar.close, &bar.averagePrice, &bar.previousClose })
-                *price *= factor;
+        for (auto* price : { &bar.price, &bar.open, &bar.high, &bar.low, &bar.close, &bar.averagePrice, &bar.previousClose })
+            *price *= factor;
     }
     return bars;
 }
 
 // Bars of some minutes each, ascending: more than are asked for, if the days that are kept have so many.
-std::vector<v1::HisQuote> Charts::intradayBars (const v1::ObjInfo& info, const Present& present, const BarRequest& request,
-    const Adjuster& adjuster) const
+std::vector<v1::HisQuote> Charts::intradayBars (const Question& question) const
 {
+    const auto& request = question.request;
     constexpr int minutesByPeriod[] = { 1, 5, 15, 30, 60 }, oneMinuteDaysKept = 30;
-    const int minutesEach = minutesByPeriod[request.period], daysKept = minutesEach == 1 ? oneMinuteDaysKept : minuteDaysKept;
+    const int minutesEach = minutesByPeriod[request.period];
+    const int daysKept = minutesEach == 1 ? oneMinuteDaysKept : minuteDaysKept;
     std::vector<std::vector<v1::HisQuote>> barsByDay;    // newest day first
-    size_t found = 0;
-    for (const int day : minuteDays (info, present))
+    size_t barCount = 0;
+    for (const int day : minuteDays (question.info, question.present))
     {
-        if (day <= present.day - daysKept || found > request.count)
+        if (day <= question.present.day - daysKept || barCount > request.count)
             break;
         if (midnightOf (day) >= request.before)
             continue;
-        auto bars = barsWithinDay (info, present, day, minutesEach, adjuster);
+        auto bars = barsWithinDay (question, day, minutesEach);
         std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= request.before; });
-        found += bars.size();
+        barCount += bars.size();
         barsByDay.push_back (std::move (bars));
     }
     std::vector<v1::HisQuote> list;
-    list.reserve (found);
-    for (auto bars = barsByDay.rbegin(); bars != barsByDay.rend(); ++bars)
-        list.insert (list.end(), bars->begin(), bars->end());
+    list.reserve (barCount);
+    for (const auto& bars : std::views::reverse (barsByDay))
+        list.insert (list.end(), bars.begin(), bars.end());
     return list;
 }
 
-// Bars of days, weeks, months or quarters, from the day `oldest` on: more than are asked for, if there are so many.
-std::vector<v1::HisQuote> Charts::longBars (const v1::ObjInfo& info, const Present& present, const BarRequest& request, int oldest,
-    const Adjuster& adjuster) const
+// The bars of days, weeks, months or quarters from the day `first` on.
+std::vector<v1::HisQuote> Charts::longBarsFrom (int first, const Question& question) const
 {
-    constexpr int daysByPeriod[] = { 1, 5, 23, 66 };
-    const int daysEach = daysByPeriod[request.period - dayPeriod];
-    const bool isLongerThanDay = request.period > dayPeriod, isShare = directory.findShare (info.code) != nullptr;
-    const auto average = info.isIndex() || request.adjustment != Adjustment::none ? Average::ofFourPrices : Average::ofTrades;
-    const int last = std::min (present.day, tradingDayNumber (request.before - 1));
-    const bool mayLastDayBeMissing = last == present.day;                        // it may not have begun: then one more day before it is shown
-    const int daysWithTrueRange = static_cast<int> (std::min (request.count, request.barsWithTrueRange)) + (mayLastDayBeMissing ? 1 : 0);
-
-    const auto barsFrom = [&] (int first)
+    const auto& request = question.request;
+    const int last = question.lastDay();
+    std::vector<v1::HisQuote> bars;
+    if (request.period == dayPeriod)
     {
-        const int firstWithTrueRange = isLongerThanDay ? first : last - daysWithTrueRange + 1;
-        auto bars = dayBars (info, present, first, last, { firstWithTrueRange, last }, adjuster);
-        if (isLongerThanDay)
-            bars = joined (bars, request.period, average);
-        if (isLongerThanDay && first > oldest && ! bars.empty())
-            bars.erase (bars.begin());                   // this week, month or quarter may have begun before `first`
-        std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= request.before; });
-        return bars;
-    };
-    // A part of the history is usually enough. A share may have been suspended meanwhile, so some more days are looked at.
-    const int spareDays = isShare ? 70 : daysEach + 1;
-    const int first = std::max (oldest, last - static_cast<int> (std::min<size_t> (request.count, 5000)) * daysEach - spareDays);
-    auto bars = barsFrom (first);
-    if (first == oldest || bars.size() > request.count)
-        return bars;
-    return barsFrom (oldest);
+        const int count = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
+        const int spareDay = last == question.present.day ? 1 : 0;       // the present day may not have begun: then one more before it is shown
+        const DaySpan newestDays { last - count + 1 - spareDay, last };
+        bars = dayBars (question, first, last, count > 0 ? newestDays : DaySpan());
+    }
+    else
+    {
+        const bool haveAverage = ! question.info.isIndex() && request.adjustment == Adjustment::none;
+        bars = joined (dayBars (question, first, last, { first, last }), request.period, haveAverage ? Average::ofTrades : Average::ofFourPrices);
+    }
+    std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= request.before; });
+    return bars;
 }
 
+// Bars of days, weeks, months or quarters: more than are asked for, if there are so many.
+std::vector<v1::HisQuote> Charts::longBars (const Question& question) const
+{
+    const auto& request = question.request;
+    constexpr int daysByPeriod[] = { 1, 5, 23, 66 };     // trading days of a day, a week, a month and a quarter: no more than these
+    const int daysEach = daysByPeriod[request.period - dayPeriod];
+    const bool isShare = directory.findShare (question.info.code) != nullptr;
+    const int spareDays = isShare ? 70 : daysEach + 1;   // a share may have been suspended for some time
+    const int count = static_cast<int> (std::min<size_t> (request.count, 5000));
+    const int first = question.lastDay() - count * daysEach - spareDays;
+    if (first > question.oldestDay)                      // a part of the history is usually enough
+    {
+        auto bars = longBarsFrom (first, question);
+        if (request.period > dayPeriod && ! bars.empty())
+            bars.erase (bars.begin());                   // this week, month or quarter may have begun before `first`
+        if (bars.size() > request.count)
+            return bars;
+    }
+    return longBarsFrom (question.oldestDay, question);
+}
+
+// The bars that are asked for, and, if there are any, some before them.
 std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const
 {
     if (request.period < 0 || request.period > quarterPeriod)
         return {};
-    const int oldest = model.fixedHistory().fixedBarsOf (info.code) != nullptr ? 0 : tenYearsBefore (present.day);
-    const Adjuster adjuster (*this, info, oldest, present.day, request.adjustment);
-    if (request.period < dayPeriod)
-        return intradayBars (info, present, request, adjuster);
-    return longBars (info, present, request, oldest, adjuster);
+    const bool isFromFile = model.fixedHistory().fixedBarsOf (info.code) != nullptr;
+    Question question { info, present, request, isFromFile ? 0 : tenYearsBefore (present.day), {} };
+    const auto* share = directory.findShare (info.code);
+    if (share != nullptr && request.adjustment != Adjustment::none)
+        for (const auto& exRights : model.exRights (*share, question.oldestDay + 1, present.day))
+            for (const auto& bar : model.days (*share, exRights.day, exRights.day))
+                question.exRightsFactors.emplace_back (bar.day, bar.exRightsFactor);
+    return request.period < dayPeriod ? intradayBars (question) : longBars (question);
 }
 } // namespace market

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "ChartRecords.h"
 #include "Random.h"
@@ -15,23 +16,49 @@ bool isMainIndex (const std::string& code)
     return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688";
 }
 
-// Each minute gets the distance between two averages of the prices so far, one over 6 minutes, the other one over 30: above 0 in a rise.
+// Each minute gets the distance between two averages of the prices so far, one over 6 minutes and one over 30: above 0 in a rise.
 void fillTrend (std::vector<v1::HisQuote>& minutes)
 {
-    double fast = 0, slow = 0;                           // both begin with the close of the day before
+    double fast = 0, slow = 0;
     for (auto& minute : minutes)
     {
-        fast = fast == 0 ? minute.previousClose : fast + (minute.price - fast) * 2 / 7;
-        slow = slow == 0 ? minute.previousClose : slow + (minute.price - slow) * 2 / 31;
+        const bool isFirst = &minute == &minutes.front();                // it is the opening auction, whose price doesn't count
+        fast = isFirst ? minute.previousClose : fast + (minute.price - fast) * 2 / 7;
+        slow = isFirst ? minute.previousClose : slow + (minute.price - slow) * 2 / 31;
         minute.dkx = std::floor ((fast - slow) * 100 + 0.5) / 100;
     }
 }
+
+// The time and the prices of a minute as a chart shows them.
+template <typename Minute> v1::HisQuote quoteOf (const Minute& minute, int open, const Scale& scale, int64_t time)
+{
+    v1::HisQuote quote;
+    quote.time = time;
+    quote.open = scale.price (open);
+    quote.price = quote.close = scale.price (minute.last);
+    quote.high = scale.price (minute.high);
+    quote.low = scale.price (minute.low);
+    return quote;
+}
+
+// The average points of an index or a sector from the beginning of the day to the end of the minute that was added last, weighted by volume.
+struct AverageSoFar
+{
+    double pointsByVolume = 0, volume = 0;
+    int high = 0, low = std::numeric_limits<int>::max();
+    template <typename Minute> double add (const Minute& minute, double volumeOfMinute)
+    {
+        pointsByVolume += minute.last * volumeOfMinute;
+        volume += volumeOfMinute;
+        high = std::max (high, minute.high);
+        low = std::min (low, minute.low);
+        return std::clamp<double> (volume > 0 ? pointsByVolume / volume : minute.last, low, high);
+    }
+};
 } // namespace
 
 Charts::Charts (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b, const Quotes& q)
-    : directory (d), model (m), shares (s), blocks (b), quotes (q)
-{
-}
+    : directory (d), model (m), shares (s), blocks (b), quotes (q) {}
 
 // A minute that still runs, as far as it has come: its first `slots`, of three seconds each, are over.
 static Minute runningMinute (const DayPath& path, int number, int slots)
@@ -44,6 +71,16 @@ static Minute runningMinute (const DayPath& path, int number, int slots)
     return minute;
 }
 
+// The flows of a day up to now. `flows` has all of the latest minute, but only `amount` of the minute's `wholeAmount` is traded yet.
+static Flows flowsUntilNow (const FlowCursor& flows, int64_t amount, int64_t wholeAmount)
+{
+    auto sum = flows.soFar();
+    const auto traded = partOf (flows.latest(), amount, wholeAmount);
+    for (size_t i = 0; i < sum.size(); ++i)
+        sum[i] += traded[i] - flows.latest()[i];
+    return sum;
+}
+
 // Turns the minutes of a share's day, as far as it has come, into the records that a chart shows.
 void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, const Present& present,
     std::vector<v1::HisQuote>& out) const
@@ -51,36 +88,25 @@ void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayP
     const auto midnight = midnightOf (bar.day);
     const auto& scale = bar.scale;
     const auto progress = present.progress;
+    const int minutesBegun = progress.minute + (progress.slots > 0 ? 1 : 0);
     auto flows = shares.flowCursor (share, bar);
-    int64_t lots = 0, amount = 0;
+    int64_t lots = 0, amount = 0;                        // of the day so far
 
-    for (int m = 0; m < tradingMinutesPerDay && Progress { m, 0 } < progress; ++m)
+    for (int m = 0; m < minutesBegun; ++m)
     {
-        const auto& wholeMinute = path[m];
-        const int open = path.firstPriceOf (m);
-        flows.addMinute (wholeMinute, open, shares.randomBitsOfFlows (share, bar.day, m));
-        auto flowsSoFar = flows.soFar();
         const bool isRunning = m == progress.minute;
+        const auto& wholeMinute = path[m];
         const auto minute = isRunning ? runningMinute (path, m, progress.slots) : wholeMinute;
-        if (isRunning && wholeMinute.lots > 0)           // the flows of the whole minute were added, but only a part of them is over
-        {
-            const auto flowsUntilNow = partOf (flows.latest(), minute.amount, wholeMinute.amount);
-            for (size_t i = 0; i < flowsSoFar.size(); ++i)
-                flowsSoFar[i] += flowsUntilNow[i] - flows.latest()[i];
-        }
-        lots += minute.lots;
-        const auto amountBefore = amount;
-        amount += minute.amount;
-
-        v1::HisQuote quote;
-        quote.time = endOfMinute (midnight, m);
-        quote.open = scale.price (minute.lots == 0 ? minute.last : open);
-        quote.price = quote.close = scale.price (minute.last);
-        quote.high = scale.price (minute.high);
-        quote.low = scale.price (minute.low);
+        const int firstPrice = path.firstPriceOf (m);
+        auto quote = quoteOf (minute, minute.lots > 0 ? firstPrice : minute.last, scale, endOfMinute (midnight, m));
         quote.volume = scale.shares (minute.lots);
-        quote.amount = scale.yuan (amount) - scale.yuan (amountBefore);
+        quote.amount = scale.yuan (amount + minute.amount) - scale.yuan (amount);
+        lots += minute.lots;
+        amount += minute.amount;
         quote.averagePrice = lots > 0 ? static_cast<double> (amount) / static_cast<double> (lots) / scale.stepsPerYuan : quote.price;
+
+        flows.addMinute (wholeMinute, firstPrice, shares.randomBitsOfFlows (share, bar.day, m));
+        const auto flowsSoFar = isRunning ? flowsUntilNow (flows, minute.amount, wholeMinute.amount) : flows.soFar();
         if (! share.isBShare())
             setFlows (quote, inWholeYuan (flowsSoFar, scale, amount));
         out.push_back (quote);
@@ -92,7 +118,7 @@ void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayP
 // Shares of the STAR board are also traded after the close, at the closing price.
 void Charts::fillAfterHours (const Share& share, const DayBar& bar, int minutes, std::vector<v1::HisQuote>& out) const
 {
-    AfterHours before;
+    AfterHours before;                                   // what was traded up to the minute before
     for (int minute = 1; minute <= minutes; ++minute)
     {
         const auto soFar = quotes.afterHours (share, bar, minute);
@@ -130,32 +156,25 @@ FullDay Charts::presentMinutes (int block, const Present& present) const
     return day;
 }
 
-// Turns the minutes of an index or a sector, whose points are counted in hundredths, into the records that a chart shows.
+// Turns the minutes of an index or a sector into the records that a chart shows.
 void Charts::fillBlockMinutes (const v1::ObjInfo& info, const FullDay& day, int64_t midnight, std::vector<v1::HisQuote>& out) const
 {
-    double weighted = 0, volume = 0;                     // weighted: the points by volume
-    int open = 0, high = 0, low = 0;                     // open: of the next minute; the others of the day so far
+    constexpr Scale hundredths { .stepsPerYuan = 100 };  // of a point
+    const bool areFlowsKnown = day.end->flows != Flows();
+    AverageSoFar average;
     for (size_t m = 0; m < day.minutes.size(); ++m)
     {
         const auto& minute = day.minutes[m];
-        weighted += static_cast<double> (minute.last) * static_cast<double> (minute.volume);
-        volume += static_cast<double> (minute.volume);
-        high = std::max (high, minute.high);
-        low = low == 0 ? minute.low : std::min (low, minute.low);
-
-        v1::HisQuote quote;
-        quote.time = endOfMinute (midnight, static_cast<int> (m));
-        quote.price = quote.close = minute.last / 100.0;
-        quote.open = std::clamp (m == 0 ? minute.last : open, minute.low, minute.high) / 100.0;
-        quote.high = minute.high / 100.0;
-        quote.low = minute.low / 100.0;
+        const int lastBefore = m > 0 ? day.minutes[m - 1].last : minute.last;
+        const int open = std::clamp (lastBefore, minute.low, minute.high);
+        auto quote = quoteOf (minute, open, hundredths, endOfMinute (midnight, static_cast<int> (m)));
         quote.volume = minute.volume;
         quote.amount = static_cast<double> (minute.amount);
-        quote.averagePrice = volume > 0 ? std::clamp<double> (weighted / volume, low, high) / 100 : quote.price;
-        quote.leadingLine = isMainIndex (info.code) ? minute.equalWeightLast / 100.0 : 0;        // the index as if all its shares weighed the same
-        if (day.end->flows != Flows())
+        quote.averagePrice = average.add (minute, static_cast<double> (minute.volume)) / 100;
+        if (isMainIndex (info.code))                     // its leading line shows the index as if all shares weighed the same
+            quote.leadingLine = hundredths.price (minute.equalWeightLast);
+        if (areFlowsKnown)
             setFlows (quote, day.flows[m]);
-        open = minute.last;
         out.push_back (quote);
     }
 }
@@ -175,39 +194,29 @@ static DayPath pathOfIndex (DayBar bar, uint64_t key, const IntradayShape& shape
 void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, std::vector<v1::HisQuote>& out) const
 {
     constexpr uint64_t pathSeed = 0x72, driftSeed = 0x11;
-    const auto key = randomBits (model.seedFor (hashText (info.code)), pathSeed, static_cast<uint64_t> (day.bar.day));
-    const auto path = pathOfIndex (day.bar, key, shares.shape (day.bar.day));
+    const auto& bar = day.bar;
+    const auto key = randomBits (model.seedFor (hashText (info.code)), pathSeed, static_cast<uint64_t> (bar.day));
+    const auto path = pathOfIndex (bar, key, shares.shape (bar.day));
+    const bool areFlowsKnown = day.hasFlows && day.flows != Flows();
     FlowCursor flows (day.flows);
-    const auto midnight = midnightOf (day.bar.day);
-    const auto& scale = day.bar.scale;
-    double weighted = 0, volume = 0;                     // weighted: the points by volume
+    AverageSoFar average;
     double drift = 0;                                    // of the leading line from the index, as a part of the previous close
-    int high = 0, low = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         const auto& minute = path[m];
-        flows.addMinute (minute, path.firstPriceOf (m), randomBits (key, static_cast<uint64_t> (m)));
-        weighted += static_cast<double> (minute.last) * minute.lots;
-        volume += minute.lots;
-        high = std::max (high, minute.high);
-        low = low == 0 ? minute.low : std::min (low, minute.low);
-        drift += 0.00012 * randomNormal (key, driftSeed, static_cast<uint64_t> (m));             // a little to either side in each minute
-
-        v1::HisQuote quote;
-        quote.time = endOfMinute (midnight, m);
-        quote.price = quote.close = scale.price (minute.last);
-        quote.open = scale.price (path.firstPriceOf (m));
-        quote.high = scale.price (minute.high);
-        quote.low = scale.price (minute.low);
-        if (day.bar.lots > 0)                            // some indices have no volume
+        const auto minuteBits = static_cast<uint64_t> (m);
+        auto quote = quoteOf (minute, path.firstPriceOf (m), bar.scale, endOfMinute (midnightOf (bar.day), m));
+        quote.averagePrice = average.add (minute, minute.lots) / bar.scale.stepsPerYuan;
+        if (bar.lots > 0)                                // some indices have no volume
         {
-            quote.volume = scale.shares (minute.lots);
-            quote.amount = scale.yuan (minute.amount);
+            quote.volume = bar.scale.shares (minute.lots);
+            quote.amount = bar.scale.yuan (minute.amount);
         }
-        quote.averagePrice = std::clamp<double> (volume > 0 ? weighted / volume : minute.last, low, high) / scale.stepsPerYuan;
+        drift += 0.00012 * randomNormal (key, driftSeed, minuteBits);    // a little to either side in each minute
         if (isMainIndex (info.code))
-            quote.leadingLine = std::floor ((quote.price + scale.price (day.bar.previousClose) * drift) * 100 + 0.5) / 100;
-        if (day.hasFlows && day.flows != Flows())
+            quote.leadingLine = std::floor ((quote.price + bar.scale.price (bar.previousClose) * drift) * 100 + 0.5) / 100;
+        flows.addMinute (minute, path.firstPriceOf (m), randomBits (key, minuteBits));
+        if (areFlowsKnown)
             setFlows (quote, flows.soFar());
         out.push_back (quote);
     }
@@ -216,8 +225,8 @@ void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day,
 // The minutes of a share on a day, the present one as far as it has come.
 MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
-    auto until = present;
     DayBar bar;
+    auto until = present;
     if (day == present.day)
     {
         const auto facts = shares.facts (share, day);
@@ -227,23 +236,24 @@ MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int 
     }
     else
     {
-        if (const auto bars = model.days (share, day, day); ! bars.empty())
+        const auto bars = model.days (share, day, day);
+        if (! bars.empty())
             bar = bars[0];
         until.progress = wholeDay;
         until.afterHoursMinutes = afterHoursMinutes;
     }
 
     MinuteDay result;
-    if (const auto path = shares.path (share, bar))
-    {
-        result.head = { share.info->code, midnightOf (bar.day), bar.scale.price (bar.previousClose) };
-        result.minutes.reserve (tradingMinutesPerDay + afterHoursMinutes);
-        fillShareMinutes (share, bar, *path, until, result.minutes);
-    }
+    const auto path = shares.path (share, bar);
+    if (path == nullptr)                                 // the share wasn't traded
+        return result;
+    result.head = { share.info->code, midnightOf (bar.day), bar.scale.price (bar.previousClose) };
+    result.minutes.reserve (tradingMinutesPerDay + afterHoursMinutes);
+    fillShareMinutes (share, bar, *path, until, result.minutes);
     return result;
 }
 
-// The minutes of an index or a sector: kept for today and the day before, else made up from the day's bar. A file's last day counts as today.
+// The minutes of an index or a sector. Of today and the day before, they are the sum of its members; older ones are made up from the day's bar.
 MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
     MinuteDay result;
@@ -257,23 +267,24 @@ MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present,
         return result;
     }
 
-    const int firstDay = isFromFile ? 0 : day;
-    const auto days = blocks.days (block, firstDay, present.day, { day, day });
+    const auto days = blocks.days (block, isFromFile ? 0 : day, present.day, { day, day });
     auto found = std::ranges::find (days, day, [] (const BlockDay& d) { return d.bar.day; });
-    const bool hasFileEndedBefore = found == days.end() && day == present.day && ! days.empty();
-    if (hasFileEndedBefore)
+    const bool hasFileEnded = found == days.end() && day == present.day && ! days.empty();
+    if (hasFileEnded)                                    // then its last day counts as today
         found = std::prev (days.end());
     if (found == days.end() || ! found->bar.traded)
         return result;
     const auto& bar = found->bar;
     result.head = { info.code, midnightOf (bar.day), bar.scale.price (bar.previousClose) };
-    if (const auto keptMinutes = isFromFile ? nullptr : blocks.fullDay (block, bar.day, present.day))
-        fillBlockMinutes (info, *keptMinutes, midnightOf (bar.day), result.minutes);
+    const auto sumOfMembers = isFromFile ? nullptr : blocks.fullDay (block, bar.day, present.day);
+    if (sumOfMembers != nullptr)
+        fillBlockMinutes (info, *sumOfMembers, midnightOf (bar.day), result.minutes);
     else
         fillPastBlockMinutes (info, *found, result.minutes);
     return result;
 }
 
+// The minutes of a security on one of the days whose minutes are kept. The present day has them as soon as its trade has begun.
 MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
     const bool isKept = day <= present.day && day > present.day - minuteDaysKept;

@@ -19,8 +19,7 @@ struct BarRequest
 class Charts
 {
 public:
-    Charts (const Directory& directory, const DailyModel& model, const ShareDays& shares, const BlockDays& blocks,
-        const Quotes& quotes);
+    Charts (const Directory& directory, const DailyModel& model, const ShareDays& shares, const BlockDays& blocks, const Quotes& quotes);
 
     MinuteDay minutes (const v1::ObjInfo& info, const Present& present, int day) const;
     std::vector<int> minuteDays (const v1::ObjInfo& info, const Present& present) const;       // newest first
@@ -28,23 +27,19 @@ public:
     std::vector<v1::HisQuote> bars (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const;
 
 private:
-    class Adjuster;
+    struct Question;
     struct Day { DayBar bar; Flows flows {}; bool hasFlows = false; AfterHours after; };   // flows in yuan
     // The present day is given as far as it has come.
     std::vector<Day> days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const;
     std::vector<Day> daysOfShare (const Share& share, const Present& present, int first) const;
     std::vector<Day> daysOfBlock (int block, const Present& present, int first, int last, DaySpan shown) const;
     bool takePresentDay (Day& day, const Share& share, const Present& present) const;
-    std::vector<v1::HisQuote> dayBars (const v1::ObjInfo& info, const Present& present, int first, int last,
-        DaySpan shown, const Adjuster& adjuster) const;
-    std::vector<v1::HisQuote> barsWithinDay (const v1::ObjInfo& info, const Present& present, int day, int minutesEach,
-        const Adjuster& adjuster) const;
-    std::vector<v1::HisQuote> intradayBars (const v1::ObjInfo& info, const Present& present, const BarRequest& request,
-        const Adjuster& adjuster) const;
-    std::vector<v1::HisQuote> longBars (const v1::ObjInfo& info, const Present& present, const BarRequest& request, int oldest,
-        const Adjuster& adjuster) const;
-    void fillShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, const Present& present,
-        std::vector<v1::HisQuote>& out) const;
+    std::vector<v1::HisQuote> dayBars (const Question& question, int first, int last, DaySpan shown) const;
+    std::vector<v1::HisQuote> barsWithinDay (const Question& question, int day, int minutesEach) const;
+    std::vector<v1::HisQuote> intradayBars (const Question& question) const;
+    std::vector<v1::HisQuote> longBarsFrom (int first, const Question& question) const;
+    std::vector<v1::HisQuote> longBars (const Question& question) const;
+    void fillShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, const Present& present, std::vector<v1::HisQuote>& out) const;
     void fillAfterHours (const Share& share, const DayBar& bar, int minutes, std::vector<v1::HisQuote>& out) const;
     MinuteDay shareMinutes (const Share& share, const Present& present, int day) const;
     MinuteDay blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const;
