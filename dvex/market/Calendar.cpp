@@ -10,81 +10,68 @@ namespace
 {
 constexpr int64_t beijingOffset = 8 * 3600;
 
-// Days on which the exchange stays closed, weekends apart: first and last day as month * 100 + day.
+// Days on which the exchange stays closed, besides weekends and the days that are the same each year: first and last one as month * 100 + day.
+// From 2027 on, they aren't announced yet, but follow from the calendar.
 struct Holiday { int year, first, last; };
 
 constexpr Holiday holidays[] = {
-    { 2010, 101, 101 },  { 2010, 215, 219 },  { 2010, 405, 405 }, { 2010, 503, 503 }, { 2010, 614, 616 }, { 2010, 922, 924 },
-    { 2010, 1001, 1007 }, { 2011, 103, 103 }, { 2011, 202, 208 }, { 2011, 404, 405 }, { 2011, 502, 502 }, { 2011, 606, 606 },
-    { 2011, 912, 912 },  { 2011, 1003, 1007 }, { 2012, 102, 103 }, { 2012, 123, 127 }, { 2012, 402, 404 }, { 2012, 430, 501 },
-    { 2012, 622, 622 },  { 2012, 1001, 1005 }, { 2013, 101, 103 }, { 2013, 211, 215 }, { 2013, 404, 405 }, { 2013, 429, 501 },
-    { 2013, 610, 612 },  { 2013, 919, 920 },  { 2013, 1001, 1007 }, { 2014, 101, 101 }, { 2014, 131, 206 }, { 2014, 407, 407 },
-    { 2014, 501, 502 },  { 2014, 602, 602 },  { 2014, 908, 908 }, { 2014, 1001, 1007 }, { 2015, 101, 102 }, { 2015, 218, 224 },
-    { 2015, 406, 406 },  { 2015, 501, 501 },  { 2015, 622, 622 }, { 2015, 903, 904 }, { 2015, 1001, 1007 }, { 2016, 101, 101 },
-    { 2016, 208, 212 },  { 2016, 404, 404 },  { 2016, 502, 502 }, { 2016, 609, 610 }, { 2016, 915, 916 }, { 2016, 1003, 1007 },
-    { 2017, 102, 102 },  { 2017, 127, 202 },  { 2017, 403, 404 }, { 2017, 501, 501 }, { 2017, 529, 530 }, { 2017, 1002, 1006 },
-    { 2018, 101, 101 },  { 2018, 215, 221 },  { 2018, 405, 406 }, { 2018, 430, 501 }, { 2018, 618, 618 }, { 2018, 924, 924 },
-    { 2018, 1001, 1005 }, { 2018, 1231, 1231 }, { 2019, 101, 101 }, { 2019, 204, 208 }, { 2019, 405, 405 }, { 2019, 501, 503 },
-    { 2019, 607, 607 },  { 2019, 913, 913 },  { 2019, 1001, 1007 }, { 2020, 101, 101 }, { 2020, 124, 131 }, { 2020, 406, 406 },
-    { 2020, 501, 505 },  { 2020, 625, 626 },  { 2020, 1001, 1008 }, { 2021, 101, 101 }, { 2021, 211, 217 }, { 2021, 405, 405 },
-    { 2021, 501, 505 },  { 2021, 614, 614 },  { 2021, 920, 921 }, { 2021, 1001, 1007 }, { 2022, 103, 103 }, { 2022, 131, 204 },
-    { 2022, 404, 405 },  { 2022, 502, 504 },  { 2022, 603, 603 }, { 2022, 912, 912 }, { 2022, 1003, 1007 }, { 2023, 102, 102 },
-    { 2023, 123, 127 },  { 2023, 405, 405 },  { 2023, 501, 503 }, { 2023, 622, 623 }, { 2023, 929, 1006 }, { 2024, 101, 101 },
-    { 2024, 209, 216 },  { 2024, 404, 405 },  { 2024, 501, 503 }, { 2024, 610, 610 }, { 2024, 916, 917 }, { 2024, 1001, 1007 },
-    { 2025, 101, 101 },  { 2025, 128, 204 },  { 2025, 404, 404 }, { 2025, 501, 505 }, { 2025, 602, 602 }, { 2025, 1001, 1008 },
-    { 2026, 101, 102 },  { 2026, 216, 223 },  { 2026, 406, 406 }, { 2026, 501, 505 }, { 2026, 619, 619 }, { 2026, 925, 925 },
-    { 2026, 1001, 1007 },
-    // Not yet announced: the days that follow from the calendar.
-    { 2027, 101, 101 },  { 2027, 205, 212 },  { 2027, 405, 405 }, { 2027, 501, 505 }, { 2027, 609, 609 }, { 2027, 915, 915 },
-    { 2027, 1001, 1007 }, { 2028, 103, 103 }, { 2028, 125, 201 }, { 2028, 404, 404 }, { 2028, 501, 505 }, { 2028, 529, 529 },
-    { 2028, 1002, 1006 }, { 2029, 101, 101 }, { 2029, 212, 219 }, { 2029, 404, 404 }, { 2029, 501, 504 }, { 2029, 618, 618 },
-    { 2029, 924, 924 },  { 2029, 1001, 1005 }, { 2030, 101, 101 }, { 2030, 202, 208 }, { 2030, 405, 405 }, { 2030, 501, 503 },
-    { 2030, 605, 605 },  { 2030, 912, 912 },  { 2030, 1001, 1007 },
-    // From here on without those that have the same date each year.
-    { 2031, 122, 129 },  { 2031, 407, 407 },  { 2031, 624, 624 }, { 2031, 1008, 1008 }, { 2032, 210, 217 }, { 2032, 405, 405 },
-    { 2032, 614, 614 },  { 2032, 920, 920 },  { 2033, 103, 103 }, { 2033, 131, 204 }, { 2033, 404, 404 }, { 2033, 601, 601 },
-    { 2033, 908, 908 },  { 2034, 102, 102 },  { 2034, 220, 224 }, { 2034, 405, 405 }, { 2034, 620, 620 }, { 2034, 927, 927 },
-    { 2035, 207, 214 },  { 2035, 405, 405 },  { 2035, 611, 611 }, { 2035, 917, 917 }, { 2036, 128, 201 }, { 2036, 404, 404 },
-    { 2036, 530, 530 },  { 2036, 1008, 1008 }, { 2037, 216, 220 }, { 2037, 406, 406 }, { 2037, 618, 618 }, { 2037, 924, 924 },
-    { 2038, 203, 210 },  { 2038, 405, 405 },  { 2038, 607, 607 }, { 2038, 913, 913 }, { 2039, 103, 103 }, { 2039, 124, 128 },
-    { 2039, 405, 405 },  { 2039, 527, 527 },  { 2040, 102, 102 }, { 2040, 213, 217 }, { 2040, 404, 404 }, { 2040, 614, 614 },
-    { 2040, 920, 920 },
+    { 2010, 215, 219 }, { 2010, 405, 405 }, { 2010, 503, 503 }, { 2010, 614, 616 }, { 2010, 922, 924 }, { 2011, 103, 103 }, { 2011, 202, 208 },
+    { 2011, 404, 405 }, { 2011, 502, 502 }, { 2011, 606, 606 }, { 2011, 912, 912 }, { 2012, 102, 103 }, { 2012, 123, 127 }, { 2012, 402, 404 },
+    { 2012, 430, 501 }, { 2012, 622, 622 }, { 2013, 101, 103 }, { 2013, 211, 215 }, { 2013, 404, 405 }, { 2013, 429, 501 }, { 2013, 610, 612 },
+    { 2013, 919, 920 }, { 2014, 131, 206 }, { 2014, 407, 407 }, { 2014, 501, 502 }, { 2014, 602, 602 }, { 2014, 908, 908 }, { 2015, 101, 102 },
+    { 2015, 218, 224 }, { 2015, 406, 406 }, { 2015, 622, 622 }, { 2015, 903, 904 }, { 2016, 208, 212 }, { 2016, 404, 404 }, { 2016, 502, 502 },
+    { 2016, 609, 610 }, { 2016, 915, 916 }, { 2017, 102, 102 }, { 2017, 127, 202 }, { 2017, 403, 404 }, { 2017, 529, 530 }, { 2018, 215, 221 },
+    { 2018, 405, 406 }, { 2018, 430, 501 }, { 2018, 618, 618 }, { 2018, 924, 924 }, { 2018, 1231, 1231 }, { 2019, 204, 208 }, { 2019, 405, 405 },
+    { 2019, 501, 503 }, { 2019, 607, 607 }, { 2019, 913, 913 }, { 2020, 124, 131 }, { 2020, 406, 406 }, { 2020, 501, 505 }, { 2020, 625, 626 },
+    { 2020, 1001, 1008 }, { 2021, 211, 217 }, { 2021, 405, 405 }, { 2021, 501, 505 }, { 2021, 614, 614 }, { 2021, 920, 921 }, { 2022, 103, 103 },
+    { 2022, 131, 204 }, { 2022, 404, 405 }, { 2022, 502, 504 }, { 2022, 603, 603 }, { 2022, 912, 912 }, { 2023, 102, 102 }, { 2023, 123, 127 },
+    { 2023, 405, 405 }, { 2023, 501, 503 }, { 2023, 622, 623 }, { 2023, 929, 1006 }, { 2024, 209, 216 }, { 2024, 404, 405 }, { 2024, 501, 503 },
+    { 2024, 610, 610 }, { 2024, 916, 917 }, { 2025, 128, 204 }, { 2025, 404, 404 }, { 2025, 501, 505 }, { 2025, 602, 602 }, { 2025, 1001, 1008 },
+    { 2026, 101, 102 }, { 2026, 216, 223 }, { 2026, 406, 406 }, { 2026, 501, 505 }, { 2026, 619, 619 }, { 2026, 925, 925 }, { 2027, 205, 212 },
+    { 2027, 405, 405 }, { 2027, 609, 609 }, { 2027, 915, 915 }, { 2028, 103, 103 }, { 2028, 125, 201 }, { 2028, 404, 404 }, { 2028, 529, 529 },
+    { 2029, 212, 219 }, { 2029, 404, 404 }, { 2029, 618, 618 }, { 2029, 924, 924 }, { 2030, 202, 208 }, { 2030, 405, 405 }, { 2030, 605, 605 },
+    { 2030, 912, 912 }, { 2031, 122, 129 }, { 2031, 407, 407 }, { 2031, 624, 624 }, { 2031, 1008, 1008 }, { 2032, 210, 217 }, { 2032, 405, 405 },
+    { 2032, 614, 614 }, { 2032, 920, 920 }, { 2033, 103, 103 }, { 2033, 131, 204 }, { 2033, 404, 404 }, { 2033, 601, 601 }, { 2033, 908, 908 },
+    { 2034, 102, 102 }, { 2034, 220, 224 }, { 2034, 405, 405 }, { 2034, 620, 620 }, { 2034, 927, 927 }, { 2035, 207, 214 }, { 2035, 405, 405 },
+    { 2035, 611, 611 }, { 2035, 917, 917 }, { 2036, 128, 201 }, { 2036, 404, 404 }, { 2036, 530, 530 }, { 2036, 1008, 1008 }, { 2037, 216, 220 },
+    { 2037, 406, 406 }, { 2037, 618, 618 }, { 2037, 924, 924 }, { 2038, 203, 210 }, { 2038, 405, 405 }, { 2038, 607, 607 }, { 2038, 913, 913 },
+    { 2039, 103, 103 }, { 2039, 124, 128 }, { 2039, 405, 405 }, { 2039, 527, 527 }, { 2040, 102, 102 }, { 2040, 213, 217 }, { 2040, 404, 404 },
+    { 2040, 614, 614 }, { 2040, 920, 920 },
 };
 constexpr int firstYear = 2010, lastYear = 2040;
 
-bool isHoliday (int year, int monthAndDay)
+bool isHoliday (std::chrono::year_month_day date)
 {
-    const bool isFixed = monthAndDay == 101 || (monthAndDay >= 501 && monthAndDay <= 505) || (monthAndDay >= 1001 && monthAndDay <= 1007);
-    return (year > 2030 && isFixed)
-        || std::any_of (std::begin (holidays), std::end (holidays),
-                        [&] (const Holiday& h) { return h.year == year && monthAndDay >= h.first && monthAndDay <= h.last; });
+    const auto year = static_cast<int> (date.year());
+    const auto monthAndDay = static_cast<int> (static_cast<unsigned> (date.month()) * 100 + static_cast<unsigned> (date.day()));
+    const bool isLabourDay = monthAndDay >= 501 && monthAndDay <= (year >= 2027 ? 505 : 501);
+    const bool isNationalDay = monthAndDay >= 1001 && monthAndDay <= 1007;
+    if (monthAndDay == 101 || isLabourDay || isNationalDay)
+        return true;
+    return std::ranges::any_of (holidays, [&] (const Holiday& h) { return h.year == year && monthAndDay >= h.first && monthAndDay <= h.last; });
 }
 
-std::chrono::year_month_day dateOf (int64_t time)
+std::chrono::year_month_day dateFrom (int year, int month, int day)
 {
-    return std::chrono::sys_days { std::chrono::days { (beijingMidnight (time) + beijingOffset) / secondsPerDay } };
+    return { std::chrono::year { year }, std::chrono::month { static_cast<unsigned> (month) }, std::chrono::day { static_cast<unsigned> (day) } };
 }
 
+// The day that it is in Beijing at a time.
+std::chrono::sys_days dayOf (int64_t time)
+{
+    return std::chrono::floor<std::chrono::days> (std::chrono::sys_seconds (std::chrono::seconds (time + beijingOffset)));
+}
+std::chrono::year_month_day dateOf (int64_t time) { return dayOf (time); }
 int64_t timeOf (std::chrono::sys_days date) { return date.time_since_epoch().count() * secondsPerDay - beijingOffset; }
 } // namespace
 
-int64_t beijingMidnight (int64_t time)
-{
-    const auto local = time + beijingOffset;
-    const auto days = local >= 0 ? local / secondsPerDay : (local - secondsPerDay + 1) / secondsPerDay;
-    return days * secondsPerDay - beijingOffset;
-}
-
-int64_t timeOfDate (int year, int month, int day)
-{
-    return timeOf (std::chrono::year_month_day { std::chrono::year { year }, std::chrono::month { static_cast<unsigned> (month) },
-                                                 std::chrono::day { static_cast<unsigned> (day) } });
-}
+int64_t beijingMidnight (int64_t time) { return timeOf (dayOf (time)); }
+int64_t timeOfDate (int year, int month, int day) { return timeOf (dateFrom (year, month, day)); }
 
 int64_t monthsBefore (int64_t time, int months)
 {
     const auto date = dateOf (time) - std::chrono::months (months);
-    return timeOf (date.ok() ? date : date.year() / date.month() / std::chrono::last);
+    return timeOf (date.ok() ? date : date.year() / date.month() / std::chrono::last);           // a shorter month ends earlier
 }
 
 int yearOf (int64_t time) { return static_cast<int> (dateOf (time).year()); }
@@ -115,36 +102,38 @@ std::string timeText (int64_t time)
     return dateText (time) + text;
 }
 
+// Reads a text such as "20240510", "2024-05-10" or "2024-05-10 10:30:00" as Beijing time; 0: it is none.
 int64_t parseTime (const std::string& text)
 {
-    int year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0, end = 0;
+    int year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0;
+    int end = 0;                                         // of what was read
     const auto* t = text.c_str();
-    const bool isRead = (text.size() == 8 && std::sscanf (t, "%4d%2d%2d%n", &year, &month, &day, &end) == 3)
-        || (text.size() == 10 && std::sscanf (t, "%4d-%2d-%2d%n", &year, &month, &day, &end) == 3)
-        || (text.size() == 19 && std::sscanf (t, "%4d-%2d-%2d %2d:%2d:%2d%n", &year, &month, &day, &hour, &minute, &second, &end) == 6);
-    if (! isRead || end != static_cast<int> (text.size()))               // something else stands behind the last number
+    if (text.size() == 8)
+        std::sscanf (t, "%4d%2d%2d%n", &year, &month, &day, &end);
+    else if (text.size() == 10)
+        std::sscanf (t, "%4d-%2d-%2d%n", &year, &month, &day, &end);
+    else if (text.size() == 19)
+        std::sscanf (t, "%4d-%2d-%2d %2d:%2d:%2d%n", &year, &month, &day, &hour, &minute, &second, &end);
+    const bool isAllRead = end > 0 && end == static_cast<int> (text.size());
+    const auto date = dateFrom (year, month, day);
+    const bool isTimeOfDay = hour >= 0 && hour <= 23 && minute >= 0 && minute <= 59 && second >= 0 && second <= 59;
+    if (! isAllRead || year < 1970 || ! date.ok() || ! isTimeOfDay)
         return 0;
-
-    const std::chrono::year_month_day date { std::chrono::year { year }, std::chrono::month { static_cast<unsigned> (month) },
-                                             std::chrono::day { static_cast<unsigned> (day) } };
-    if (year < 1970 || ! date.ok() || hour < 0 || hour > 23 || minute < 0 || minute > 59 || second < 0 || second > 59)
-        return 0;
-    return timeOfDate (year, month, day) + hour * 3600 + minute * 60 + second;
+    return timeOf (date) + hour * 3600 + minute * 60 + second;
 }
 
+// The midnights of all days on which the exchange is open: neither weekends nor holidays.
 const std::vector<int64_t>& allTradingDays()
 {
     static const auto days = []
     {
         std::vector<int64_t> list;
-        list.reserve (7800);
-        for (int64_t time = timeOfDate (firstYear, 1, 1), end = timeOfDate (lastYear + 1, 1, 1); time < end; time += secondsPerDay)
+        const auto end = timeOfDate (lastYear + 1, 1, 1);
+        for (auto time = timeOfDate (firstYear, 1, 1); time < end; time += secondsPerDay)
         {
-            const auto date = dateOf (time);
-            const std::chrono::weekday weekday { std::chrono::sys_days { date } };
-            const auto monthAndDay = static_cast<int> (static_cast<unsigned> (date.month()) * 100 + static_cast<unsigned> (date.day()));
+            const std::chrono::weekday weekday { dayOf (time) };
             const bool isWeekend = weekday == std::chrono::Saturday || weekday == std::chrono::Sunday;
-            if (! isWeekend && ! isHoliday (static_cast<int> (date.year()), monthAndDay))
+            if (! isWeekend && ! isHoliday (dateOf (time)))
                 list.push_back (time);
         }
         return list;

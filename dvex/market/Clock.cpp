@@ -17,8 +17,7 @@ Clock::Clock (int64_t start, double newSpeed) : timeWhenSet (start), speed (with
         const int latestTradingDay = std::max (0, tradingDayNumber (computerTime));
         timeWhenSet = midnightOf (latestTradingDay) + 10 * 3600 + 30 * 60;
     }
-    // The exchange needs some history before the present day, and days to come.
-    constexpr size_t daysNeeded = 300;
+    constexpr size_t daysNeeded = 300;                   // of history before the present day, and of days to come
     const auto& days = allTradingDays();
     timeWhenSet = std::clamp (timeWhenSet, days[daysNeeded] + clock_times::dayChange, days[days.size() - daysNeeded]);
 }
@@ -59,5 +58,4 @@ Present presentAt (int64_t time)
         present.afterHoursMinutes = static_cast<int> (std::min<int64_t> (afterHoursMinutes, secondsAfterHours / 60 + 1));        // that have begun
     return present;
 }
-
 } // namespace market

@@ -28,5 +28,4 @@ private:
     std::chrono::steady_clock::time_point computerTimeWhenSet = std::chrono::steady_clock::now();
     double  speed = 1;                        // seconds at the exchange in a second of the computer
 };
-
 } // namespace market
