@@ -32,7 +32,7 @@ struct Trades final : Painted<CFenBiDetail>
     }
     void add()                                           // every eighth trade at another price
     {
-        const auto time = 1715304600 + 3 * static_cast<int64_t> (ticks.getTicks().size());
+        const auto time = 1715304600 + 3 * static_cast<int64_t> (ticks.getTrades().size());
         ticks.mergeTicks ({ { .code = "SZ000001", .time = time, .price = 10 + static_cast<double> (time / 24 % 7) * 0.01,
                               .volume = 100 * (time % 9999), .tradeCount = time % 90 } });
     }

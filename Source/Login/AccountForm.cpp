@@ -226,9 +226,9 @@ void CodeField::timerCallback()
 // Makes the button look like a link: blue text without a background.
 void makeLink (CHvButton& button)
 {
-    for (const int colour : { fill, fillOver, fillOn, disabledFill })
+    for (const int colour : { fill, fillHover, fillOn, disabledFill })
         button.setColour (colour, juce::Colours::transparentBlack);
-    for (const int colour : { text, textOver, textOn })
+    for (const int colour : { text, textHover, textOn })
         button.setColour (colour, linkColour);
     button.setColour (disabledText, hintColour);
     button.setMouseClickGrabsKeyboardFocus (false);      // the cursor stays in its field

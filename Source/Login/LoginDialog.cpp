@@ -23,9 +23,9 @@ public:
         if (! offersHelp)
             return;
         help.setFont (makeYaHeiFont (14.0f));
-        for (const int fill : { skin::button::fill, skin::button::fillOver, skin::button::fillOn })
+        for (const int fill : { skin::button::fill, skin::button::fillHover, skin::button::fillOn })
             help.setColour (fill, juce::Colours::transparentBlack);
-        for (const int text : { skin::button::text, skin::button::textOver })
+        for (const int text : { skin::button::text, skin::button::textHover })
             help.setColour (text, findColour (skin::window::titleText));
         help.setMouseCursor (juce::MouseCursor::PointingHandCursor);
         help.setWantsKeyboardFocus (false);

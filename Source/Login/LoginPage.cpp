@@ -177,10 +177,10 @@ LoginPage::LoginPage (const LoginRequest& request)
 // A tab for each way to sign in. They are white in both skins, as the whole page is.
 void LoginPage::setUpTabs()
 {
-    for (const int ground : { skin::tabBar::background, skin::tabBar::tab, skin::tabBar::tabOver, skin::tabBar::tabOn })
+    for (const int ground : { skin::tabBar::background, skin::tabBar::tab, skin::tabBar::tabHover, skin::tabBar::tabOn })
         tabs.setColour (ground, juce::Colours::white);
     tabs.setColour (skin::tabBar::text, juce::Colour (0xff666666));
-    for (const int text : { skin::tabBar::textOver, skin::tabBar::textOn })
+    for (const int text : { skin::tabBar::textHover, skin::tabBar::textOn })
         tabs.setColour (text, juce::Colour (0xff2289e7));
     tabs.setTabs ({ { .id = "password", .text = "密码登录"_s }, { .id = "code", .text = "验证码登录"_s }, { .id = "weChat", .text = "微信登录"_s } });
     for (auto* tab : tabs.getChildren())

@@ -43,7 +43,7 @@ void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::S
     if (isLive())
         return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 
-    auto next = model->getBlock();
+    auto next = model->getRequest();
     next.blockId = toBlockId (blockId).toStdString();
     CQuotationViewBase::setBlock ({}, codeToSelect, rowToSelect);                // empty until the answer is here
     model->prepareRequest (next);
@@ -68,10 +68,10 @@ void CQuotationWithHistory::reloadData()
 
 void CQuotationWithHistory::askForPastDay()
 {
-    if (model->getBlock().blockId.empty())
+    if (model->getRequest().blockId.empty())
         return question.cancel();
     const auto date = toText (toDay (pastDay)).toStdString();
-    question.ask ([this, blockId = model->getBlock().blockId, date] (JsonCallback answer) { requestHistory (blockId, date, std::move (answer)); });
+    question.ask ([this, blockId = model->getRequest().blockId, date] (JsonCallback answer) { requestHistory (blockId, date, std::move (answer)); });
 }
 
 // The quotes of the past day have arrived. An answer without quotes tells of an error at the exchange: the question is repeated.
@@ -88,7 +88,7 @@ void CQuotationWithHistory::showPastDay (const juce::var& answer)
 
 void CQuotationWithHistory::showInLinkedPanels (const juce::String& code)
 {
-    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .blockPath = juce::String (model->getBlock().blockId), .time = pastDay });
+    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .blockPath = juce::String (model->getRequest().blockId), .time = pastDay });
 }
 
 //======================================================================================================================
@@ -116,7 +116,7 @@ void CBlockListComponent::commandArrived (const ComponentCommand& command)
     {
         const auto sectorOnShow = selectedCode;
         setPastDay (command.getInt64 ("Time"));
-        setBlock (juce::String (model->getBlock().blockId), sectorOnShow);
+        setBlock (juce::String (model->getRequest().blockId), sectorOnShow);
         showInLinkedPanels (sectorOnShow);               // its members follow to the other day
     }
     else if (const auto sector = command.getText ("BlockPath"); command.getFunctionNo() == HubCommand::selectSector && sector.isNotEmpty())
@@ -147,7 +147,7 @@ void CBlockListComponent::updateLinkedPanels()
 void CStarStockComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationWithHistory::applyLayoutParams (settings);
-    if (! model->getBlock().blockId.empty())
+    if (! model->getRequest().blockId.empty())
         showInitialBlock();
 }
 

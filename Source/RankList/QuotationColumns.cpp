@@ -49,7 +49,7 @@ int CQuotationViewBase::getColumnFieldId (int columnId) const { return fieldOfCo
 // Orders the list that is asked for next. The place where the user left the list is forgotten, as it belongs to the former order.
 void CQuotationViewBase::setNextOrder (int field, bool descending)
 {
-    auto next = model->getBlock();
+    auto next = model->getRequest();
     next.sortField = field;
     next.descending = descending;
     model->prepareRequest (next);
@@ -67,7 +67,7 @@ void CQuotationViewBase::setSortField (int field)
 // clicked, or else the first.
 int CQuotationViewBase::findSortColumn() const
 {
-    const int field = model->getBlock().sortField;
+    const int field = model->getRequest().sortField;
     int firstFound = 0;
     for (const auto& column : table.getView().getColumnLayout().getAll())
     {
@@ -82,7 +82,7 @@ int CQuotationViewBase::findSortColumn() const
     return firstFound;
 }
 
-void CQuotationViewBase::markSortColumn() { table.getView().showSortArrow (findSortColumn(), model->getBlock().descending); }
+void CQuotationViewBase::markSortColumn() { table.getView().showSortArrow (findSortColumn(), model->getRequest().descending); }
 
 // The user has clicked on the title of a column.
 void CQuotationViewBase::sortOrderChanged (int columnId, bool descending)
@@ -112,7 +112,7 @@ void CQuotationViewBase::sortByStageColumn()
         return;
     constexpr bool descending = true;
     table.getView().showSortArrow (amountOfPeriod, descending);
-    if (getColumnFieldId (amountOfPeriod) != model->getBlock().sortField)
+    if (getColumnFieldId (amountOfPeriod) != model->getRequest().sortField)
         sortOrderChanged (amountOfPeriod, descending);
 }
 

@@ -84,7 +84,7 @@ public:
 
     // The next request, for views that are not ready to ask
     void prepareRequest (const BlockRequest& next) { block = next; }
-    const BlockRequest& getBlock() const { return block; }
+    const BlockRequest& getRequest() const { return block; }
 
     // Rows are numbered from the top of the whole list.
     int getNumRows() const;                                                      // the number of members while the first answer is on its way

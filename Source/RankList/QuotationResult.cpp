@@ -30,7 +30,7 @@ void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& 
     sortedMarket = nullptr;
     Place place;
     if (! codes.empty())                                 // an empty result leaves the place for the next one
-        place = takePlaceToRestore (model->getBlock().blockId);
+        place = takePlaceToRestore (model->getRequest().blockId);
     const bool isFormerSelectionListed = std::ranges::find (codes, place.code.toStdString()) != codes.end();
     resetToTop (isFormerSelectionListed ? place.code : juce::String());
     if (! place.isSelectionInSight)
@@ -85,7 +85,7 @@ void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
     const bool isSortable = field != 0;
     if (! isSortable)
         return;
-    auto next = model->getBlock();
+    auto next = model->getRequest();
     next.sortField = field;
     next.descending = descending;
     model->prepareRequest (next);
@@ -95,7 +95,7 @@ void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
 // Lists these securities in the order that the user has chosen by a column's title.
 void CQuotationViewWithResult::showInChosenOrder (const std::vector<std::string>& codes)
 {
-    const int field = model->getBlock().sortField;
+    const int field = model->getRequest().sortField;
     const bool isByQuotes = field > 0 && ! needsValueProvider (field) && ! isCompanyField (field);
     if (! isByQuotes)
         sortedMarket = nullptr;
@@ -108,7 +108,7 @@ void CQuotationViewWithResult::showInChosenOrder (const std::vector<std::string>
     else if (areValuesMissing)
         model->setStockList (codes);
     else
-        model->setStockListSorted (codes, field, model->getBlock().descending);
+        model->setStockListSorted (codes, field, model->getRequest().descending);
 }
 
 // Sorts securities by a field of their quotes. Only rows on screen have quotes, so the list follows the library's order of the whole market.
@@ -133,8 +133,8 @@ bool CQuotationViewWithResult::isMarketOrderRequested() const
 {
     if (sortedMarket == nullptr)
         return false;
-    const auto& requested = sortedMarket->model->getBlock();
-    const auto& chosen = model->getBlock();
+    const auto& requested = sortedMarket->model->getRequest();
+    const auto& chosen = model->getRequest();
     return requested.sortField == chosen.sortField && requested.descending == chosen.descending;
 }
 
@@ -142,7 +142,7 @@ bool CQuotationViewWithResult::isMarketOrderRequested() const
 void CQuotationViewWithResult::requestMarketOrder()
 {
     const auto block = orderingBlock.isEmpty() ? juce::String (AllSharesBlock) : orderingBlock;
-    const auto& chosen = model->getBlock();
+    const auto& chosen = model->getRequest();
     sortedMarket = std::make_unique<SortedMarket> (*this);
     sortedMarket->model->listener = sortedMarket.get();
     sortedMarket->model->setActive (isVisible());

@@ -53,13 +53,13 @@ void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
     const bool selectsFirstRow = settings.getProperty ("defaultRowSelection", true);
     selectedRow = selectsFirstRow ? 0 : noRow;
     const int numFixedColumns = settings.getProperty ("columnIdStartScroll", 3);           // the others scroll sideways
-    table.getView().setScrollBarMode (numFixedColumns);
+    table.getView().freezeColumns (numFixedColumns);
     setTableType (settings.getProperty ("QuotationViewType", 0));
 
     listStateToRestore = findListStateToRestore();
     restoreListState (listStateToRestore);
 
-    const auto tabOfBlock = listKeyOfBlockId (juce::String (model->getBlock().blockId));
+    const auto tabOfBlock = listKeyOfBlockId (juce::String (model->getRequest().blockId));
     if (tabBar != nullptr && tabOfBlock.isNotEmpty())
         tabBar->selectTabByName (tabOfBlock);
     resized();
@@ -106,14 +106,14 @@ void CQuotationViewBase::reloadData()
 
 juce::var CQuotationViewBase::getPageState() const
 {
-    return model->getBlock().blockId.empty() ? juce::var() : makeObject ({ { "List", getListState() } });
+    return model->getRequest().blockId.empty() ? juce::var() : makeObject ({ { "List", getListState() } });
 }
 
 // Where the list is scrolled to, and which share the user has selected in it.
 CQuotationViewBase::Place CQuotationViewBase::getPlace() const
 {
     // A user may come back to the page and leave it again before its rows are there. Then the place is still the one of the first time.
-    const auto& blockId = model->getBlock().blockId;
+    const auto& blockId = model->getRequest().blockId;
     const bool hasPlaceToRestore = placeToRestore.code.isNotEmpty() || placeToRestore.firstRow > 0;
     if (hasPlaceToRestore && placeToRestore.blockId == blockId)
         return placeToRestore;
@@ -134,7 +134,7 @@ juce::var CQuotationViewBase::getListState() const
             changedWidths.set (column.record.key, column.width);
 
     const auto place = getPlace();
-    const auto& block = model->getBlock();
+    const auto& block = model->getRequest();
     return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", block.sortField }, { "Descending", block.descending },
                          { "Code", place.code }, { "Row", place.firstRow }, { "ShowsMark", place.isSelectionInSight },
                          { "Sideways", table.getView().getSidewaysPosition() }, { "Widths", makeObject (changedWidths) } });
@@ -145,7 +145,7 @@ void CQuotationViewBase::restoreListState (const juce::var& state)
 {
     if (! state.isObject())
         return;
-    auto next = model->getBlock();
+    auto next = model->getRequest();
     next.blockId = toStd (readText (state, "Block"));
     next.sortField = readInt (state, "SortField", next.sortField);
     next.descending = readBool (state, "Descending", next.descending);
@@ -184,7 +184,7 @@ void CQuotationViewBase::showBlockAsUserLeftIt (const juce::String& blockId, int
 
 void CQuotationViewBase::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
-    auto next = model->getBlock();
+    auto next = model->getRequest();
     next.blockId = toStd (toBlockId (blockId));
     next.count = maximumRowCount;
 
@@ -201,7 +201,7 @@ void CQuotationViewBase::showRows (const std::vector<v1::Minimal>& rows)
 
 bool CQuotationViewBase::showsBlock (const juce::String& blockId) const
 {
-    return toStd (toBlockId (blockId)) == model->getBlock().blockId && ! hasFailed();
+    return toStd (toBlockId (blockId)) == model->getRequest().blockId && ! hasFailed();
 }
 
 void CQuotationViewBase::listChanged()
@@ -478,7 +478,7 @@ void CQuotationViewBase::rowSelected (int row)
 // The panels of the page that are linked to this list show a security, chart and details for instance. Without a code they become empty.
 void CQuotationViewBase::showInLinkedPanels (const juce::String& code)
 {
-    const auto blockId = juce::String (model->getBlock().blockId);
+    const auto blockId = juce::String (model->getRequest().blockId);
     if (rowSelectedHook)
         rowSelectedHook (code, blockId);
     else
@@ -526,7 +526,7 @@ juce::String CQuotationViewBase::getStockName() const
 
 ComponentParams CQuotationViewBase::makeStockParams (const juce::String& code) const
 {
-    return { .code = code, .sourceLinkage = juce::String (model->getBlock().blockId), .stockList = getAllCodes() };
+    return { .code = code, .sourceLinkage = juce::String (model->getRequest().blockId), .stockList = getAllCodes() };
 }
 
 const ComponentParams& CQuotationViewBase::getComponentParams()

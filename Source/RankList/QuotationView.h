@@ -124,7 +124,7 @@ protected:
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
     // The block of the settings, or of the state that the user left the page in
-    void showInitialBlock() { showBlockAsUserLeftIt (juce::String (model->getBlock().blockId), selectedRow); }
+    void showInitialBlock() { showBlockAsUserLeftIt (juce::String (model->getRequest().blockId), selectedRow); }
     void showBlockAsUserLeftIt (const juce::String& blockId, int rowToSelect = 0);
     void setNextOrder (int field, bool descending);
     int  findSortColumn() const;

@@ -74,7 +74,7 @@ void CRankComponent::prepareTitles (std::vector<stTableColumn>& columns)
     constexpr int usualTableType = 0;
     columns = buildColumns (usualTableType, ownKeys);
 
-    const auto* period = findPeriodOfField (model->getBlock().sortField);
+    const auto* period = findPeriodOfField (model->getRequest().sortField);
     if (period != nullptr && ! columns.empty())
     {
         columns.back().key = period->columnKey;          // the title stays: the box above says of how many minutes
@@ -89,14 +89,14 @@ void CRankComponent::prepareTitles (std::vector<stTableColumn>& columns)
 void CRankComponent::periodChosen()
 {
     const auto* period = findRow (periods, &Period::minutes, periodBox.getSelectedId());
-    if (period == nullptr || period->field == model->getBlock().sortField)
+    if (period == nullptr || period->field == model->getRequest().sortField)
         return;
-    setNextOrder (period->field, model->getBlock().descending);
+    setNextOrder (period->field, model->getRequest().descending);
     setTableType (tableTypeOfAllRankings);
     model->reset();
 
     const bool hasSelection = selectedCode.isNotEmpty(); // only one of the nine rankings has
-    setBlock (juce::String (model->getBlock().blockId), {}, hasSelection ? 0 : noRow);
+    setBlock (juce::String (model->getRequest().blockId), {}, hasSelection ? 0 : noRow);
 }
 
 void CRankComponent::lookAndFeelChanged()

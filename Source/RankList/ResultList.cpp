@@ -57,7 +57,7 @@ void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
         resetToTop (formerSelection);
         showInLinkedPanels (formerSelection);
     }
-    model->sortRows (model->getBlock().sortField, model->getBlock().descending);
+    model->sortRows (model->getRequest().sortField, model->getRequest().descending);
 }
 
 // Keeps the list's order and selected share for when the user comes back. The share counts even if the program had selected it as the first

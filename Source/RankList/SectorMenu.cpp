@@ -102,8 +102,8 @@ void SectorMenu::refresh()
     {
         arrow->setVisible (hasLetters());
         setColours (*arrow, false);
-        arrow->setColour (skin::button::fillOver, findColour (skin::sectorPicker::background));
-        arrow->setColour (skin::button::textOver, findColour (skin::sectorPicker::chosen));
+        arrow->setColour (skin::button::fillHover, findColour (skin::sectorPicker::background));
+        arrow->setColour (skin::button::textHover, findColour (skin::sectorPicker::chosen));
     }
     repaint();
 }
@@ -113,8 +113,8 @@ void SectorMenu::setColours (CHvButton& button, bool isChosen)
     namespace colours = skin::sectorPicker;
     button.setColour (skin::button::fill, findColour (colours::background));
     button.setColour (skin::button::text, findColour (isChosen ? colours::chosen : colours::text));
-    button.setColour (skin::button::fillOver, findColour (colours::chosen));
-    button.setColour (skin::button::textOver, findColour (colours::textOver));
+    button.setColour (skin::button::fillHover, findColour (colours::chosen));
+    button.setColour (skin::button::textHover, findColour (colours::textHover));
     button.repaint();
 }
 

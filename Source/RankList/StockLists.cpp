@@ -34,7 +34,7 @@ void StockListComponent::applyLayoutParams (const juce::var& settings)
 void StockListComponent::showSectorOnTab()
 {
     v1::stBlock block;
-    if (! isReopened() || ! v1::QZdata_GetBlockInfo (model->getBlock().blockId, block))
+    if (! isReopened() || ! v1::QZdata_GetBlockInfo (model->getRequest().blockId, block))
         return;
     const juce::String code (block.code);
     const auto tabId = listKeyOfBlockId (sectorListOfBlock (code));
@@ -123,7 +123,7 @@ void StockListComponent::commandArrived (const ComponentCommand& command)
 void StockListComponent::showLinkedStock (const juce::String& code, const juce::String&)
 {
     const bool isChosenInPanel = ! isFromOpeningPage (lastCommand);
-    const bool hasListOfSettings = ! model->getBlock().blockId.empty();
+    const bool hasListOfSettings = ! model->getRequest().blockId.empty();
     if (isChosenInPanel || ! hasListOfSettings)
         showMembers (code);
 }

@@ -22,7 +22,7 @@ struct CTopCountComponent::EndOfOrder final : ns_quote::CQuotationData::Listener
     // Asks for the first few members of the sector that the list shows: the highest by the sorted field, or in ascending order the lowest.
     EndOfOrder (CTopCountComponent& list, bool descending) : owner (list)
     {
-        auto request = owner.model->getBlock();
+        auto request = owner.model->getRequest();
         request.descending = descending;
         request.count = owner.topCount;
         model->listener = this;
@@ -50,7 +50,7 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
     topCount = juce::jmax (0, static_cast<int> (settings.getProperty ("topCount", 10)));
-    const auto& blockId = model->getBlock().blockId;
+    const auto& blockId = model->getRequest().blockId;
     if (tabBar != nullptr)
         tabBar->selectTabByName (blockId);               // these tabs are named by their blocks
     const auto codeSelectedBefore = takePlaceToRestore (blockId).code;
@@ -59,7 +59,7 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
 
 void CTopCountComponent::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
-    auto next = model->getBlock();
+    auto next = model->getRequest();
     next.blockId = toBlockId (blockId).toStdString();
     resetToTop (codeToSelect, rowToSelect);
     model->reset();
@@ -75,12 +75,12 @@ void CTopCountComponent::requestMembers()
     lowest = nullptr;
     getTable().getView().hideDivider();
     v1::stBlock block;
-    const auto& id = model->getBlock().blockId;
+    const auto& id = model->getRequest().blockId;
     if (id.empty() || topCount <= 0 || ! v1::QZdata_GetBlockInfo (id, block))
         return;
     const bool isSmall = block.members.size() <= 2 * static_cast<size_t> (topCount);
     if (isSmall)
-        return model->request (model->getBlock());
+        return model->request (model->getRequest());
 
     constexpr bool descending = true;
     highest = std::make_unique<EndOfOrder> (*this, descending);

@@ -75,7 +75,7 @@ CFundFlowView::CFundFlowView (const PanelContext& context, dvex::SecType secType
     showFailuresOf (flows.getQuestion());
 }
 
-bool CFundFlowView::isRankedByPeriod() const { return model->getBlock().sortField == inflowOfPeriodField; }
+bool CFundFlowView::isRankedByPeriod() const { return model->getRequest().sortField == inflowOfPeriodField; }
 
 // Ranks by the money that flowed in during this period, and shows it in a column of its own. Without a period, that column is hidden,
 // and a list that was ranked by it is ranked by today's money.
@@ -148,9 +148,9 @@ void CFundFlowView::showRowsInNewOrder()
     if (! searchResult.empty())
         refreshResultStocks (searchResult);
     else if (isListed)
-        model->request (model->getBlock());
+        model->request (model->getRequest());
     else if (isVisible())                                // the page shows a hidden list itself, when the search that hid it ends
-        showBlockAsUserLeftIt (juce::String (model->getBlock().blockId));
+        showBlockAsUserLeftIt (juce::String (model->getRequest().blockId));
 }
 
 // The amounts by which the list is ranked stay in sight on a narrow page, too.
@@ -226,7 +226,7 @@ CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)
     const juce::Colour orange (0xffff5600);
     computeButton.setFont (makeYaHeiFont (18.0f));
     computeButton.setColour (skin::button::fill, orange);
-    computeButton.setColour (skin::button::fillOver, orange.withAlpha (0.9f));
+    computeButton.setColour (skin::button::fillHover, orange.withAlpha (0.9f));
     computeButton.onClick = [this] { compute(); };
     addAndMakeVisible (computeButton);
 
@@ -332,7 +332,7 @@ void CFundFlowListComplex::restoreLists()
     period = {};
     getSectorFlows().setPeriod ({});
     getShareFlows().setPeriod ({});
-    showBlock (getBlock());
+    showBlock (getBlockId());
 }
 
 // The user has pressed 恢复默认: the page looks as if he had neither searched nor chosen days.
@@ -363,7 +363,7 @@ void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
     RankingPage::applyLayoutParams (settings);
     const auto state = getFormerState();
     const auto formerBlock = state["block_id"].toString();
-    const auto block = formerBlock.isNotEmpty() ? formerBlock : getBlock();
+    const auto block = formerBlock.isNotEmpty() ? formerBlock : getBlockId();
     selectTab (block);
     restorePeriod (state);
     restoreListStates (state);
@@ -394,7 +394,7 @@ void CFundFlowListComplex::restorePeriod (const juce::var& formerState)
 juce::var CFundFlowListComplex::getPageState() const
 {
     const bool isSearching = getSearchedCode().isNotEmpty();
-    return withListStates ({ { "block_id", getBlock() }, { "data_mode", isSearching ? searchMode : blockMode },
+    return withListStates ({ { "block_id", getBlockId() }, { "data_mode", isSearching ? searchMode : blockMode },
                              { "result_stock", getSearchedCode() }, { "start_date", period.start }, { "end_date", period.end },
                              { "search", isSearching ? searchBar.getText() : juce::String() } });
 }

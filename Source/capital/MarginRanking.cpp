@@ -218,7 +218,7 @@ void CMarginFinancingComponent::applyLayoutParams (const juce::var& settings)
     if (formerBlock.isNotEmpty())
         restoreOrder (formerBlock, state);
     restoreListStates (state);
-    const auto block = formerBlock.isNotEmpty() ? formerBlock : getBlock();
+    const auto block = formerBlock.isNotEmpty() ? formerBlock : getBlockId();
     selectTab (block);
     showBlock (block);
 }
@@ -237,10 +237,10 @@ void CMarginFinancingComponent::restoreOrder (const juce::String& blockId, const
 // What the page needs in order to look the same when the user comes back: its tab, and the column by which each list is sorted.
 juce::var CMarginFinancingComponent::getPageState() const
 {
-    const int fieldOfSectors = getSectorList().getModel().getBlock().sortField;
-    const int fieldOfShares = getShareList().getModel().getBlock().sortField;
+    const int fieldOfSectors = getSectorList().getModel().getRequest().sortField;
+    const int fieldOfShares = getShareList().getModel().getRequest().sortField;
     const bool hasSectors = showsSectors();              // else there is only one list
-    return withListStates ({ { "tab_id", listKeyOfBlockId (getBlock()) },
+    return withListStates ({ { "tab_id", listKeyOfBlockId (getBlockId()) },
                              { "block_sort_id", hasSectors ? fieldOfSectors : fieldOfShares },
                              { "stock_sort_id", hasSectors ? fieldOfShares : 0 } });
 }

@@ -31,7 +31,7 @@ RankingView::RankingView (const PanelContext& context) : CQuotationViewWithResul
 // Empties the list, and remembers which block it has to show. The figures that give its order are still on their way.
 void RankingView::emptyUntilRanked (const juce::String& blockId)
 {
-    auto next = model->getBlock();
+    auto next = model->getRequest();
     next.blockId = blockId.toStdString();
     CQuotationViewWithResult::setBlock ({});
     model->prepareRequest (next);
@@ -40,7 +40,7 @@ void RankingView::emptyUntilRanked (const juce::String& blockId)
 // Rows that are listed from now on are sorted by this field. Those on show stay where they are.
 void RankingView::setOrderOfNextRows (int fieldId, bool descending)
 {
-    auto next = model->getBlock();
+    auto next = model->getRequest();
     next.sortField = fieldId;
     next.descending = descending;
     model->prepareRequest (next);

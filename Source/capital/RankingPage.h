@@ -47,7 +47,7 @@ protected:
 
     RankingView& getSectorList() const { return *static_cast<RankingView*> (sectorPanel.get()); }
     RankingView& getShareList() const { return *static_cast<RankingView*> (sharePanel.get()); }
-    const juce::String& getBlock() const { return currentBlock; }
+    const juce::String& getBlockId() const { return currentBlock; }
     const juce::String& getSearchedCode() const { return searchedCode; }         // empty: no search
     bool showsSectors() const { return isSectorListBlock (currentBlock); }
 

@@ -261,10 +261,10 @@ const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
     };
     switch (arguments.size())
     {
-        case 1:  return findFirst ({ Shape::S });
-        case 2:  return arguments[1].isNumber() ? findFirst ({ Shape::SN, Shape::SS }) : findFirst ({ Shape::SS });
-        case 3:  return findFirst ({ Shape::SSS, Shape::SSN, Shape::SNN });
-        case 4:  return findFirst ({ Shape::SSSS });
+        case 1:  return findFirst ({ Shape::series });
+        case 2:  return arguments[1].isNumber() ? findFirst ({ Shape::seriesAndNumber, Shape::twoSeries }) : findFirst ({ Shape::twoSeries });
+        case 3:  return findFirst ({ Shape::threeSeries, Shape::twoSeriesAndNumber, Shape::seriesAndTwoNumbers });
+        case 4:  return findFirst ({ Shape::fourSeries });
         default: return nullptr;
     }
 }
@@ -287,7 +287,7 @@ Value Evaluator::runKernel (const KernelRow& row, KernelCall call)
 double Evaluator::getLongestWindow (const KernelRow& row, const KernelCall& call) const
 {
     double longest = 1;
-    if (row.shape == Shape::SS)
+    if (row.shape == Shape::twoSeries)
         for (int i = call.argument2.firstValid; i < barCount; ++i)
             longest = std::max (longest, std::abs (call.argument2.values[i]));
     else

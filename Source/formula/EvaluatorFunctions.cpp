@@ -216,7 +216,7 @@ Value Evaluator::callIf (int id, Arguments arguments)
     call.barCount = barCount;
     auto result = makeSeries();
     call.out = result->values.data();
-    result->setSize (barCount, findKernel (id, Shape::SSS)->kernel (call));
+    result->setSize (barCount, findKernel (id, Shape::threeSeries)->kernel (call));
     return result;
 }
 
@@ -262,7 +262,7 @@ Value Evaluator::callTurning (int id, Arguments arguments)
     call.argument2.number = percent;
     call.argument3.number = findsOneTurn ? arguments[2].number : 0;
     call.argument4.values = highs != nullptr ? highs->values.data() : nullptr;
-    return runKernel (*findKernel (id, findsOneTurn ? Shape::SNN : Shape::SN), call);
+    return runKernel (*findKernel (id, findsOneTurn ? Shape::seriesAndTwoNumbers : Shape::seriesAndNumber), call);
 }
 
 // SAR (N, step, limit): the parabolic stop, a price that follows the trend ever closer until it's crossed. SARTURN tells where that is.
@@ -275,7 +275,7 @@ Value Evaluator::callParabolic (int id, Arguments arguments)
     call.argument1 = { .values = highs->values.data(), .number = arguments[0].number };
     call.argument2 = { .values = lows->values.data(), .number = arguments[1].number };
     call.argument3.number = arguments[2].number;
-    return runKernel (*findKernel (id, Shape::NNN), call);
+    return runKernel (*findKernel (id, Shape::threeNumbers), call);
 }
 
 // SORT (X, A, B, D) sorts the elements A to B of a variable, downwards unless D is 0, and gives their number. SORTPOS (X, A, B, K) changes

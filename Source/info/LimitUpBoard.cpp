@@ -176,7 +176,7 @@ void LimitUp_BlockAnalysis::paintRowBackground (juce::Graphics& g, int row, int 
     if (! juce::isPositiveAndBelow (row, getNumRows()))
         return;
     g.fillAll (getSkinColour (selected ? skin::list::selectedRow : skin::list::row));
-    g.setColour (getSkinColour (row == hover.getRow() ? skin::list::lineOver : skin::list::grid));
+    g.setColour (getSkinColour (row == hover.getRow() ? skin::list::lineHover : skin::list::grid));
     g.fillRect (0, height - 1, width, 1);
 }
 
@@ -192,7 +192,7 @@ void LimitUp_BlockAnalysis::paintCell (juce::Graphics& g, int row, int column, i
     // Columns whose colour is white take the list's text colour, which can be read in the light skin, too.
     const auto& description = LimitUpBoardColumns[column - 1];
     const bool isLink = column == leader && hoveredColumn == leader && row == hover.getRow();
-    g.setColour (isLink                                 ? getSkinColour (skin::list::textOver)
+    g.setColour (isLink                                 ? getSkinColour (skin::list::textHover)
                  : description.textColour == 0xffffffff ? getSkinColour (skin::list::text)
                                                         : juce::Colour (description.textColour));
     g.setFont (makeYaHeiFont (20.0f));

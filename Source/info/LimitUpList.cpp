@@ -98,7 +98,7 @@ void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int wi
     // The change in percent ends at the right edge. It may need more room than the last fifth has.
     drawText (g, formatFixed (stock.incRatio, 2) + "%", 0, 0, width - rightMargin, height, juce::Justification::centredRight, false);
 
-    g.setColour (findColour (row == hover.getRow() ? skin::limitUp::lineOver : skin::list::grid));
+    g.setColour (findColour (row == hover.getRow() ? skin::limitUp::lineHover : skin::list::grid));
     g.fillRect (0, height - 1, width, 1);
 }
 

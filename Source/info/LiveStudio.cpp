@@ -32,9 +32,9 @@ void LiveComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     historyButton = std::make_unique<CHvButtonEx> ("历史解盘课>>"_s);
-    for (const int id : { skin::button::fill, skin::button::fillOver, skin::button::fillOn })
+    for (const int id : { skin::button::fill, skin::button::fillHover, skin::button::fillOn })
         historyButton->setColour (id, juce::Colours::transparentBlack);
-    for (const int id : { skin::button::textOver, skin::button::textOn })
+    for (const int id : { skin::button::textHover, skin::button::textOn })
         historyButton->setColour (id, juce::Colour (0xff169dff));
     historyButton->setFont (makeYaHeiFont (18.0f));
     historyButton->setTriggeredOnMouseDown (true);

@@ -137,7 +137,7 @@ void CNewsListView::paint (juce::Graphics& g)
 void CNewsListView::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool)
 {
     g.fillAll (findColour (skin::window::background));
-    g.setColour (findColour (row == hover.getRow() ? skin::list::lineOver : skin::list::grid));
+    g.setColour (findColour (row == hover.getRow() ? skin::list::lineHover : skin::list::grid));
     g.fillRect (0, height - 1, width, 1);
 
     const auto* record = data.getRecord (row);

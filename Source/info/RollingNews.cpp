@@ -47,7 +47,7 @@ public:
         {
             const bool over = static_cast<int> (i) == hovered;
             g.setFont (over ? font.withStyle (juce::Font::underlined) : font);
-            g.setColour (findColour (over ? skin::link::textOver : skin::link::text));
+            g.setColour (findColour (over ? skin::link::textHover : skin::link::text));
             drawText (g, items[i].title, x, 0, ends[i] - x, getHeight(), juce::Justification::centred, false);
             x = ends[i] + gap;
         }

@@ -26,7 +26,7 @@ public:
     void refresh();                                      // asks again; nothing for a past day, whose question repeats itself
     void clear();                                        // a new day: drops the values and asks again
 
-    const juce::String& getBlock() const { return blockId; }
+    const juce::String& getBlockId() const { return blockId; }
     const juce::String& getDate() const { return date; }
     const Values& getValues() const { return values; }   // of this block and date: complete, or empty
     const stRange& getRange() const { return range; }

@@ -92,12 +92,12 @@ void CStarsView::commandArrived (const ComponentCommand& command)
     const bool isToday = time == 0 || toDay (time) == currentDay;
     const auto date = isToday ? juce::String() : toText (toDay (time));
     const auto newBlock = command.getText ("BlockPath");
-    const auto block = newBlock.isNotEmpty() ? newBlock : data.getBlock();
+    const auto block = newBlock.isNotEmpty() ? newBlock : data.getBlockId();
     const auto selected = command.getText ("Code");
 
     title.setBlocks (block, selected);
     plot.select (selected);
-    if (block != data.getBlock() || date != data.getDate())
+    if (block != data.getBlockId() || date != data.getDate())
         data.setBlock (block, date);
     showDayInDateField();
     const auto value = data.getValues().find (selected);

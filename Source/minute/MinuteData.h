@@ -35,7 +35,7 @@ public:
     juce::String getCode() const { return choice.code; }
     juce::String getName() const { return juce::String (info.name); }
     const v1::ObjInfo& getInfo() const { return info; }
-    int getDays() const { return choice.numDays; }                               // how many are wanted
+    int getNumDays() const { return choice.numDays; }                            // how many are wanted
     int getAvailableDays() const;                                                // of the wanted ones; a young share has fewer
     bool isShowingLiveDay() const { return choice.isLiveDay(); }                    // or else a past day alone
     bool isMainIndex() const;

@@ -128,7 +128,7 @@ juce::var MinuteView::getPageState() const
 {
     if (tabBar != nullptr)
         return makeObject ({ { "ShownCode", getStockCode() } });
-    return isLite ? juce::var() : makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "Days", data.getDays() } });
+    return isLite ? juce::var() : makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "Days", data.getNumDays() } });
 }
 
 //======================================================================================================================

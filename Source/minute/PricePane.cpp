@@ -160,7 +160,7 @@ void MainBlock::addOverlay (const juce::String& code)
         if (onLegendChanged)
             onLegendChanged();
     };
-    overlays.push_back (std::make_unique<MinAddBlock> (code, data.getDays(), *freeColour, whenMinutesChange));
+    overlays.push_back (std::make_unique<MinAddBlock> (code, data.getNumDays(), *freeColour, whenMinutesChange));
 }
 
 // Overlays are numbered from 1; 0 removes all of them.

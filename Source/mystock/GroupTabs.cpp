@@ -24,7 +24,7 @@ public:
     AddGroupButton() : juce::Button ({}) { setWantsKeyboardFocus (false); }
     void paintButton (juce::Graphics& g, bool over, bool) override
     {
-        g.setColour (findColour (over ? skin::tabBar::textOver : skin::tabBar::text));
+        g.setColour (findColour (over ? skin::tabBar::textHover : skin::tabBar::text));
         g.setFont (makeYaHeiFont (25.0f, juce::Font::bold));
         drawText (g, "+", getLocalBounds(), juce::Justification::centred);
     }
@@ -37,7 +37,7 @@ public:
     void paintButton (juce::Graphics& g, bool over, bool) override
     {
         const auto circle = juce::Rectangle<float> (1.0f, ((float) getHeight() - 13.0f) * 0.5f, 13.0f, 13.0f);
-        g.setColour (findColour (over ? skin::tabBar::textOver : skin::tabBar::text));
+        g.setColour (findColour (over ? skin::tabBar::textHover : skin::tabBar::text));
         g.drawEllipse (circle, 1.0f);
         g.fillRect (circle.withSizeKeepingCentre (7.0f, 1.0f));
         g.fillRect (circle.withSizeKeepingCentre (1.0f, 7.0f));

@@ -33,7 +33,7 @@ void MyStockComponent::applyLayoutParams (const juce::var& settings)
     if (! isReopened())
     {
         setSortField (settings.getProperty ("sortTitleId", 0));
-        placeToRestore = { .blockId = model->getBlock().blockId, .code = codeToSelect };
+        placeToRestore = { .blockId = model->getRequest().blockId, .code = codeToSelect };
     }
     const bool showsRowNumbers = settings.getProperty ("showNumber", true);
     if (! showsRowNumbers)

@@ -35,7 +35,7 @@ protected:
 private:
     ComponentParams makeGroupParams (const juce::String& code) const;
     void groupChanged (WatchListChange change, const GroupName& group, const GroupName& previousName);
-    bool isInUserOrder() const { return model->getBlock().sortField == 0; }
+    bool isInUserOrder() const { return model->getRequest().sortField == 0; }
     void refreshCodes();
     void emptyLinkedPanels() { showInLinkedPanels ({}); }
     void updatePlaceholder();

@@ -115,7 +115,7 @@ RemoteAssist::RemoteAssist (const RemotePrompt& prompt)
     decline.setMouseCursor (juce::MouseCursor::PointingHandCursor);
     decline.setColour (skin::button::text, juce::Colours::white);
     decline.setColour (skin::button::fill, juce::Colour (greyText));
-    decline.setColour (skin::button::fillOver, juce::Colour (0xff898989));
+    decline.setColour (skin::button::fillHover, juce::Colour (0xff898989));
     decline.setColour (skin::button::fillOn, juce::Colour (0xff898989));
     decline.onClick = [this] { endDialog (*this, dialogClosed); };
     decline.setWantsKeyboardFocus (false);

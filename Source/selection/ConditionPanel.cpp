@@ -303,16 +303,16 @@ void CSelectStockCondition::lookAndFeelChanged()
 {
     const auto text = getSkinColour (skin::selection::text);
     restore.setColour (juce::HyperlinkButton::textColourId, text.withMultipliedAlpha (0.6f));
-    for (const int id : { skin::button::fill, skin::button::fillOver })
+    for (const int id : { skin::button::fill, skin::button::fillHover })
         foldBox.setColour (id, getSkinColour (skin::selection::treeGroup));
     unfoldedArrow.setColour (text);
     foldedArrow.setColour (text);
     if (save != nullptr)
     {
-        for (const int id : { skin::button::fill, skin::button::fillOver })
+        for (const int id : { skin::button::fill, skin::button::fillHover })
             save->setColour (id, juce::Colours::transparentWhite);
         save->setColour (skin::button::text, text);
-        save->setColour (skin::button::textOver, getSkinColour (skin::selection::accent));
+        save->setColour (skin::button::textHover, getSkinColour (skin::selection::accent));
     }
 }
 

@@ -192,7 +192,7 @@ CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource
     calculateButton.setCornerSize (3.0f);
     calculateButton.setFont (font);
     calculateButton.setColour (skin::button::fill, action);
-    calculateButton.setColour (skin::button::fillOver, action.darker (0.1f));
+    calculateButton.setColour (skin::button::fillHover, action.darker (0.1f));
     calculateButton.onClick = [this] { calculate(); };
     addAndMakeVisible (calculateButton);
 

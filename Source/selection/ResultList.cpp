@@ -389,9 +389,9 @@ void CExtendSelectStockResult::setFundsType (int type)
     if (isOtherType)
     {
         showHistoryButton();
-        getView().setTableType (fundsLists[type].tableType);
+        getShareList().setTableType (fundsLists[type].tableType);
     }
-    getView().setSortField (fundsLists[type].sortField);
+    getShareList().setSortField (fundsLists[type].sortField);
 }
 
 // Adds the button 历史表现. When the user clicks it, `getSource` says whose picks the window of past results shows.
@@ -432,7 +432,7 @@ void CExtendSelectStockResult::showFundsStocks (const FundsTable& newTable, cons
         return found != table.end() ? &found->second : nullptr;
     };
     const bool showsBuyers = kind == ListKind::contested;
-    auto& list = getView();
+    auto& list = getShareList();
     list.getModel().valueProvider = [findRecord, showsBuyers] (const std::string& code, const std::string& columnKey,
                                                                quote_data::stUserDefineItem& cell)
     {

@@ -33,7 +33,7 @@ public:
     std::function<void (bool on)> onFundsTopChanged;
 
     CBasicSelectStockHead& getHead() { return head; }
-    CQuotationViewWithResult& getView() const { return *view; }
+    CQuotationViewWithResult& getShareList() const { return *view; }
 
     void commandArrived (const ComponentCommand& command) override;
     juce::var getPageState() const override;             // order and place in the result of the user's conditions, and what he removed from it

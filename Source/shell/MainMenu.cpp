@@ -78,7 +78,7 @@ MainMenuComponent::MainMenuComponent()
     login.setFont (makeYaHeiFont (18.0f));
     userName.setFont (makeYaHeiFont (18.0f).withHorizontalScale (0.9f));
     marketingLink.setVisible (false);
-    for (const int colour : { skin::link::text, skin::link::textOver })
+    for (const int colour : { skin::link::text, skin::link::textHover })
         marketingLink.setColour (colour, juce::Colours::red);
 
     advertisement.listener = this;
@@ -124,14 +124,14 @@ void MainMenuComponent::updateUserState()
 
 void MainMenuComponent::updateColours()
 {
-    for (const int fill : { skin::button::fill, skin::button::fillOver })
+    for (const int fill : { skin::button::fill, skin::button::fillHover })
         userName.setColour (fill, juce::Colours::transparentBlack);
     userName.setColour (skin::button::text, findColour (skin::menuBar::userName));
-    userName.setColour (skin::button::textOver, findColour (skin::menuBar::userNameOver));
+    userName.setColour (skin::button::textHover, findColour (skin::menuBar::userNameHover));
     login.setColour (skin::button::fill, findColour (skin::menuBar::loginFill));
-    login.setColour (skin::button::fillOver, findColour (skin::menuBar::loginFillOver));
+    login.setColour (skin::button::fillHover, findColour (skin::menuBar::loginFillHover));
     login.setColour (skin::button::text, findColour (skin::menuBar::loginText));
-    login.setColour (skin::button::textOver, findColour (skin::menuBar::loginTextOver));
+    login.setColour (skin::button::textHover, findColour (skin::menuBar::loginTextHover));
 }
 
 // Shows the name of the current user. newName: the nickname that he has just chosen, or empty. Visitors can't choose a nickname.

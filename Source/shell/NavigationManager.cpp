@@ -80,9 +80,9 @@ public:
         {
             const bool isMain = button == &okButton;
             button->setColour (skin::button::fill, juce::Colour (isMain ? 0xff169dff : 0xffcccccc));
-            button->setColour (skin::button::fillOver, juce::Colour (isMain ? 0xff169dff : 0xff999999));
+            button->setColour (skin::button::fillHover, juce::Colour (isMain ? 0xff169dff : 0xff999999));
             button->setColour (skin::button::fillOn, juce::Colour (isMain ? 0xff169dff : 0xff666666));
-            for (const int textColour : { skin::button::text, skin::button::textOver, skin::button::textOn })
+            for (const int textColour : { skin::button::text, skin::button::textHover, skin::button::textOn })
                 button->setColour (textColour, isMain ? juce::Colours::white : juce::Colours::black);
             button->setFont (makeYaHeiFont (18.0f));
             button->onClick = action;

@@ -165,10 +165,10 @@ private:
 
     void setColours (juce::Button& button, bool isHighlighted) const
     {
-        for (const int fill : { skin::button::fill, skin::button::fillOver })
+        for (const int fill : { skin::button::fill, skin::button::fillHover })
             button.setColour (fill, findColour (skin::navigation::background));
         button.setColour (skin::button::text, findColour (isHighlighted ? skin::navigation::highlighted : skin::navigation::text));
-        button.setColour (skin::button::textOver, findColour (isHighlighted ? skin::navigation::highlightedOver : skin::navigation::textOver));
+        button.setColour (skin::button::textHover, findColour (isHighlighted ? skin::navigation::highlightedHover : skin::navigation::textHover));
     }
 
     int getButtonWidth (size_t index) const

@@ -19,7 +19,7 @@ using namespace skin::button;
 ButtonWithCloseComponent::ButtonWithCloseComponent (Listener& tabListener, const PageRecord& record)
     : listener (tabListener), page (record), closable (! isHomePage (record.pageFile))
 {
-    for (const int colour : { fill, fillOver, fillOn })
+    for (const int colour : { fill, fillHover, fillOn })
         captionButton.setColour (colour, juce::Colours::transparentBlack);
     captionButton.setButtonText (listener.getTabTitle (page));
     captionButton.onClick = [this]
@@ -79,7 +79,7 @@ void ButtonWithCloseComponent::setHovered (bool shouldBeHovered)
 void ButtonWithCloseComponent::updateLook()
 {
     captionButton.setColour (text, findColour (selected ? skin::pageTabs::textSelected : skin::pageTabs::text));
-    captionButton.setColour (textOver, findColour (selected ? skin::pageTabs::textSelected : skin::pageTabs::textOver));
+    captionButton.setColour (textHover, findColour (selected ? skin::pageTabs::textSelected : skin::pageTabs::textHover));
     captionButton.setFont (makeYaHeiFont (19.0f, selected ? juce::Font::bold : juce::Font::plain));
     if (closeImages.size() > 1)
     {
@@ -114,7 +114,7 @@ void ButtonWithCloseComponent::resized()
 
 void ButtonWithCloseComponent::paint (juce::Graphics& g)
 {
-    g.fillAll (findColour (selected ? skin::pageTabs::tabSelected : hovered ? skin::pageTabs::tabOver : skin::pageTabs::tab));
+    g.fillAll (findColour (selected ? skin::pageTabs::tabSelected : hovered ? skin::pageTabs::tabHover : skin::pageTabs::tab));
     if (page.icon.isValid())
         g.drawImageAt (page.icon, 5, (getHeight() - iconSize) / 2 + 1);
     g.setColour (findColour (skin::window::pageGaps));

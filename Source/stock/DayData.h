@@ -72,7 +72,7 @@ private:
 class CTick_Data : public DayData
 {
 public:
-    const std::vector<v1::Tick>& getTicks() const { return ticks; }
+    const std::vector<v1::Tick>& getTrades() const { return ticks; }
 
     void mergeTicks (const std::vector<v1::Tick>& batch);
 

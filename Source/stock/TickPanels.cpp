@@ -91,7 +91,7 @@ void CFenBi::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::ticks::frame);
 
-    const auto& trades = ticks.getTicks();
+    const auto& trades = ticks.getTrades();
     const auto first = static_cast<size_t> (ticks.shownRows.getFirst());
     const auto end = static_cast<size_t> (ticks.shownRows.getEnd());
     const auto timeWidth = getExactTextWidth (numberFont, "00:00:00");
@@ -180,7 +180,7 @@ void CFenBiDetail::drawColumn (juce::Graphics& g, juce::Rectangle<float> area, s
     g.setColour (getSkinColour (skin::stockPage::columnLine));
     g.fillRect (lineAtRight);
 
-    const auto& trades = ticks.getTicks();
+    const auto& trades = ticks.getTrades();
     const auto firstOnPage = static_cast<size_t> (ticks.shownRows.getFirst());
     const auto endOfPage = static_cast<size_t> (ticks.shownRows.getEnd());
     const auto endOfColumn = std::min (firstTrade + static_cast<size_t> (rowsPerColumn), endOfPage);
@@ -248,8 +248,8 @@ void CFenBiDetail::dropPicturesOutOfSight()
     if (first >= end)
         return pictures.clear();
 
-    const auto earliestTime = ticks.getTicks()[first].time;
-    const auto latestTime = ticks.getTicks()[end - 1].time;
+    const auto earliestTime = ticks.getTrades()[first].time;
+    const auto latestTime = ticks.getTrades()[end - 1].time;
     std::erase_if (pictures, [=] (const auto& picture) { return picture.first < earliestTime || picture.first > latestTime; });
 }
 

@@ -65,13 +65,13 @@ void CHvButton::styleAsCancel (float darkerUnderMouse)
 {
     const juce::Colour grey (0xff999999);
     setColour (skin::button::fill, grey);
-    setColour (skin::button::fillOver, grey.darker (darkerUnderMouse));
+    setColour (skin::button::fillHover, grey.darker (darkerUnderMouse));
 }
 
 void CHvButton::styleAsAction()
 {
     setColour (skin::button::fill, juce::Colour (orange));
-    setColour (skin::button::fillOver, juce::Colour (orange).withAlpha (0.8f));
+    setColour (skin::button::fillHover, juce::Colour (orange).withAlpha (0.8f));
     setCornerSize (5.0f);
 }
 
@@ -86,7 +86,7 @@ juce::Colour CHvButton::getBackgroundColour (bool over, bool) const
         return findColour (isColourSpecified (skin::button::disabledFill) ? skin::button::disabledFill : skin::window::disabledFill);
     if (getToggleState())
         return findColour (skin::button::fillOn);
-    return findColour (over ? skin::button::fillOver : skin::button::fill);
+    return findColour (over ? skin::button::fillHover : skin::button::fill);
 }
 
 juce::Colour CHvButton::getTextColour (bool over, bool) const
@@ -95,7 +95,7 @@ juce::Colour CHvButton::getTextColour (bool over, bool) const
         return findColour (skin::button::disabledText);
     if (getToggleState())
         return findColour (skin::button::textOn);
-    return findColour (over ? skin::button::textOver : skin::button::text);
+    return findColour (over ? skin::button::textHover : skin::button::text);
 }
 
 void CHvButton::paintButton (juce::Graphics& g, bool over, bool down)
@@ -129,7 +129,7 @@ void CHvButton::drawText (juce::Graphics& g, bool over, bool down)
     ::drawText (g, getButtonText(), area, justification);
     if (secondText.isNotEmpty())
     {
-        g.setColour (findColour (over ? skin::button::secondTextOver : skin::button::secondText));
+        g.setColour (findColour (over ? skin::button::secondTextHover : skin::button::secondText));
         ::drawText (g, secondText, area, juce::Justification::centredRight);
     }
 }
@@ -151,14 +151,14 @@ juce::Colour CHvButtonEx::getBackgroundColour (bool over, bool down) const
         return findColour (skin::window::disabledFill);
     if (getToggleState() || down)
         return findColour (skin::button::fillOn);
-    return findColour (over ? skin::button::fillOver : skin::button::fill);
+    return findColour (over ? skin::button::fillHover : skin::button::fill);
 }
 
 juce::Colour CHvButtonEx::getTextColour (bool over, bool down) const
 {
     if (getToggleState() || down)
         return findColour (skin::button::textOn);
-    return findColour (over ? skin::button::textOver : skin::button::text);
+    return findColour (over ? skin::button::textHover : skin::button::text);
 }
 
 //======================================================================================================================
@@ -233,7 +233,7 @@ static juce::Path makeOutline (int shape, juce::Rectangle<float> buttonArea)
 void SubHvButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
     paintShape (g, over, down);
-    const auto textColour = findColour (getToggleState() ? skin::button::textOn : over ? skin::button::textOver : skin::button::text);
+    const auto textColour = findColour (getToggleState() ? skin::button::textOn : over ? skin::button::textHover : skin::button::text);
     g.setColour (textColour);
     g.setFont (getFont());
     if (! normalImage.isValid())
@@ -287,8 +287,8 @@ void LearnFormulaButton::lookAndFeelChanged()
 {
     using namespace skin;
     constexpr struct { int id, skinId; } colours[] = {
-        { juce::TextButton::textColourOnId, learnButton::textOn }, { button::text, learnButton::text }, { button::textOver, learnButton::textOver },
-        { button::textOn, learnButton::textOn }, { button::fill, learnButton::fill }, { button::fillOver, learnButton::fillOver },
+        { juce::TextButton::textColourOnId, learnButton::textOn }, { button::text, learnButton::text }, { button::textHover, learnButton::textHover },
+        { button::textOn, learnButton::textOn }, { button::fill, learnButton::fill }, { button::fillHover, learnButton::fillHover },
         { button::fillOn, learnButton::fillOn }, { button::frame, learnButton::frame }
     };
     for (auto& colour : colours)
@@ -327,8 +327,8 @@ void titleButton::paintButton (juce::Graphics& g, bool over, bool down)
 // "自选" with a plus sign while a click adds the share to the watch list, or a minus sign while a click removes it.
 void titleButton::paintWatchListButton (juce::Graphics& g, bool isLit)
 {
-    g.fillAll (findColour (isLit ? skin::chartButton::myStockFillOver : skin::chartButton::myStockFill));
-    g.setColour (findColour (isLit ? skin::chartButton::myStockTextOver : skin::chartButton::myStockText));
+    g.fillAll (findColour (isLit ? skin::chartButton::myStockFillHover : skin::chartButton::myStockFill));
+    g.setColour (findColour (isLit ? skin::chartButton::myStockTextHover : skin::chartButton::myStockText));
     auto textArea = getLocalBounds().reduced (5, 0);
     const auto signArea = textArea.removeFromRight (textArea.getWidth() / 3);
     drawText (g, "自选"_s, textArea, juce::Justification::centredLeft);
@@ -344,7 +344,7 @@ void titleButton::paintWatchListButton (juce::Graphics& g, bool isLit)
 // The button's text. In place of "+" and "-" stand pictures.
 void titleButton::paintContent (juce::Graphics& g, bool isLit, bool isOrange)
 {
-    g.fillAll (findColour (isLit ? skin::chartButton::fillOver : skin::chartButton::fill));
+    g.fillAll (findColour (isLit ? skin::chartButton::fillHover : skin::chartButton::fill));
     if (text == "+" || text == "-")
     {
         constexpr int plusPicture = 17, minusPicture = 19;               // the next number: the same picture under the mouse

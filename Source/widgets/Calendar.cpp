@@ -215,7 +215,7 @@ CCalendar::CCalendar (Day initialDay, const juce::String& clearText)
         if (isSet (initialDay))                          // paler while a day is chosen, as the button then isn't the present choice
         {
             clearButton->setColour (skin::button::fill, textColour.withAlpha (0.5f));
-            clearButton->setColour (skin::button::fillOver, textColour.withAlpha (0.7f));
+            clearButton->setColour (skin::button::fillHover, textColour.withAlpha (0.7f));
         }
         clearButton->onClick = [this]
         {

@@ -36,7 +36,7 @@ void CArrowButton::paintButton (juce::Graphics& g, bool over, bool)
 
     const bool hasOwnColour = ! colour.isTransparent();
     const auto usualColour = hasOwnColour ? colour : findColour (skin::window::menuText);
-    g.setColour (over ? findColour (skin::window::menuOver) : usualColour);
+    g.setColour (over ? findColour (skin::window::menuHover) : usualColour);
     const float turns = 0.25f * (float) direction;       // right, down, left, up: each a quarter turn further
     g.fillPath (arrow, juce::AffineTransform::rotation (turns * juce::MathConstants<float>::twoPi)
                            .translated ((float) getWidth() * 0.5f, (float) getHeight() * 0.5f));
@@ -58,7 +58,7 @@ void CLinkButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
     auto shownFont = font;
     shownFont.setUnderline (over || font.isUnderlined());
-    const auto colour = findColour (over ? skin::link::textOver : skin::link::text);
+    const auto colour = findColour (over ? skin::link::textHover : skin::link::text);
     drawLinkText (g, *this, shownFont, down ? colour.darker (0.2f) : colour, juce::Justification::centred);
 }
 

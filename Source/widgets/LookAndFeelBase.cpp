@@ -196,7 +196,7 @@ void LookAndFeelBase::drawTableHeaderColumn (juce::Graphics& g, juce::TableHeade
     const bool isSortedDown = (columnFlags & juce::TableHeaderComponent::sortedForwards) != 0;
     const bool isSortedUp = (columnFlags & juce::TableHeaderComponent::sortedBackwards) != 0;
 
-    g.setColour (findColour (over || down ? skin::list::textOver : skin::list::text));
+    g.setColour (findColour (over || down ? skin::list::textHover : skin::list::text));
     auto area = juce::Rectangle<int> (width, height).reduced (4, 0);
     if (isSortedDown || isSortedUp)
     {
@@ -318,7 +318,7 @@ void LookAndFeelBase::drawTreeviewPlusMinusBox (juce::Graphics& g, const juce::R
     auto chevron = makeChevron (area.withSizeKeepingCentre (9.0f, 4.5f));
     if (! open)
         chevron.applyTransform (juce::AffineTransform::rotation (-juce::MathConstants<float>::halfPi, area.getCentreX(), area.getCentreY()));
-    g.setColour (findColour (over ? skin::list::textOver : skin::list::text));
+    g.setColour (findColour (over ? skin::list::textHover : skin::list::text));
     g.strokePath (chevron, juce::PathStrokeType (1.5f));
 }
 

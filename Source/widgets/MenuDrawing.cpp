@@ -37,7 +37,7 @@ juce::Colour getTextColour (const juce::LookAndFeel& colours, const MenuItemDraw
     if (! item.active)
         return colours.findColour (skin::window::menuTextInactive);
     if (item.highlighted)
-        return colours.findColour (skin::window::menuTextOver);
+        return colours.findColour (skin::window::menuTextHover);
     return item.textColour != nullptr ? *item.textColour : colours.findColour (skin::window::menuText);
 }
 
@@ -66,7 +66,7 @@ void drawMenuItem (juce::Graphics& g, juce::LookAndFeel& colours, const MenuItem
     auto area = item.area.reduced (1);
     if (item.highlighted)
     {
-        g.setColour (colours.findColour (skin::window::menuOver));
+        g.setColour (colours.findColour (skin::window::menuHover));
         g.fillRect (area);
     }
     g.setColour (getTextColour (colours, item));

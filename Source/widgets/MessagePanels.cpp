@@ -248,7 +248,7 @@ MsgComponent::MsgComponent (const MessageText& text) : ok (text.okText), cancel 
 {
     ok.setColour (skin::button::fill, juce::Colour (0xff2289e7));
     cancel.setColour (skin::button::fill, juce::Colour (grey));
-    cancel.setColour (skin::button::fillOver, juce::Colour (0xff898989));
+    cancel.setColour (skin::button::fillHover, juce::Colour (0xff898989));
     cancel.setColour (skin::button::fillOn, juce::Colour (0xff898989));
     ok.onClick = [this] { endDialog (*this, dialogOk); };
     cancel.onClick = [this] { endDialog (*this, dialogCancel); };

@@ -49,7 +49,7 @@ public:
             g.setColour (findColour (skin::sectorPicker::border));
             g.drawRect (getLocalBounds());
         }
-        const auto textColour = findColour (isCurrentPage ? skin::tabBar::textOn : isLit ? skin::list::textOver : skin::list::text);
+        const auto textColour = findColour (isCurrentPage ? skin::tabBar::textOn : isLit ? skin::list::textHover : skin::list::text);
         g.setColour (textColour.withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
         g.setFont (font);
         drawText (g, getName(), getLocalBounds(), juce::Justification::centred, false);

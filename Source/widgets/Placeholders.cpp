@@ -281,7 +281,7 @@ CWarmPrompt::CWarmPrompt() : font (makeYaHeiFont (16.0f)), link ("查看老师�
 void CWarmPrompt::lookAndFeelChanged()
 {
     link.setColour (skin::link::text, getSkinColour (skin::selection::text));
-    link.setColour (skin::link::textOver, juce::Colour (0xff169dff));
+    link.setColour (skin::link::textHover, juce::Colour (0xff169dff));
 }
 
 void CWarmPrompt::paint (juce::Graphics& g)

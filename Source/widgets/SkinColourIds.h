@@ -1,5 +1,5 @@
 // The colours of the program by name, grouped by what shows them. A skin gives each its value (SkinColours.cpp); painting asks
-// for it: findColour (skin::list::row). Names that end in Over are for what lies under the mouse, those in On for what is on.
+// for it: findColour (skin::list::row). Names that end in Hover are for what lies under the mouse, those in On for what is on.
 #pragma once
 
 namespace skin
@@ -13,9 +13,9 @@ constexpr int separator        = (int) 0xa0000003; // separator lines between pa
 constexpr int disabledFill     = (int) 0xa0000005; // disabled button fill
 constexpr int menuOutline      = (int) 0xa0000007; // outline of menus and bubbles
 constexpr int menuFill         = (int) 0xa0000008;
-constexpr int menuOver         = (int) 0xa0000009;
+constexpr int menuHover        = (int) 0xa0000009;
 constexpr int menuText         = (int) 0xa000000a;
-constexpr int menuTextOver     = (int) 0xa000000b;
+constexpr int menuTextHover    = (int) 0xa000000b;
 constexpr int menuTextInactive = (int) 0xa000000c;
 constexpr int border           = (int) 0xa000000d;
 constexpr int rise             = (int) 0xa000000f; // rising value
@@ -27,50 +27,50 @@ constexpr int pageGaps         = (int) 0xa1011500; // page containers: gaps and 
 
 namespace button
 {
-constexpr int fill           = (int) 0x0a000010;
-constexpr int fillOver       = (int) 0x0a000011; // fill under the mouse: 20 % darker
-constexpr int fillOn         = (int) 0x0a000012; // fill when on: darker still
-constexpr int text           = (int) 0x0a000013;
-constexpr int textOver       = (int) 0x0a000014;
-constexpr int textOn         = (int) 0x0a000015;
-constexpr int secondText     = (int) 0x0a000016;
-constexpr int secondTextOver = (int) 0x0a000017;
-constexpr int frame          = (int) 0x0a000018;
-constexpr int frameOn        = (int) 0x0a000019;
-constexpr int disabledFill   = (int) 0x0a00001a; // disabled fill, when set on the button
-constexpr int disabledText   = (int) 0x0a00001b; // disabled text, when set on the button
-constexpr int textButtonOn   = (int) 0x01000103; // text-on colour of text buttons
+constexpr int fill            = (int) 0x0a000010;
+constexpr int fillHover       = (int) 0x0a000011; // fill under the mouse: 20 % darker
+constexpr int fillOn          = (int) 0x0a000012; // fill when on: darker still
+constexpr int text            = (int) 0x0a000013;
+constexpr int textHover       = (int) 0x0a000014;
+constexpr int textOn          = (int) 0x0a000015;
+constexpr int secondText      = (int) 0x0a000016;
+constexpr int secondTextHover = (int) 0x0a000017;
+constexpr int frame           = (int) 0x0a000018;
+constexpr int frameOn         = (int) 0x0a000019;
+constexpr int disabledFill    = (int) 0x0a00001a; // disabled fill, when set on the button
+constexpr int disabledText    = (int) 0x0a00001b; // disabled text, when set on the button
+constexpr int textButtonOn    = (int) 0x01000103; // text-on colour of text buttons
 }
 
 namespace learnButton
 {
-constexpr int fill     = (int) 0xa1015000; // 学指标, 换指标 and the extra button of the indicator strip: fill
-constexpr int fillOn   = (int) 0xa1015001;
-constexpr int fillOver = (int) 0xa1015002;
-constexpr int text     = (int) 0xa1015003;
-constexpr int textOver = (int) 0xa1015004;
-constexpr int textOn   = (int) 0xa1015005;
-constexpr int frame    = (int) 0xa1015006;
+constexpr int fill      = (int) 0xa1015000; // 学指标, 换指标 and the extra button of the indicator strip: fill
+constexpr int fillOn    = (int) 0xa1015001;
+constexpr int fillHover = (int) 0xa1015002;
+constexpr int text      = (int) 0xa1015003;
+constexpr int textHover = (int) 0xa1015004;
+constexpr int textOn    = (int) 0xa1015005;
+constexpr int frame     = (int) 0xa1015006;
 }
 
 namespace menuBar
 {
-constexpr int background    = (int) 0xa1000200;
-constexpr int loginFill     = (int) 0xa1000201;
-constexpr int loginFillOver = (int) 0xa1000202;
-constexpr int loginText     = (int) 0xa1000204;
-constexpr int loginTextOver = (int) 0xa1000205;
-constexpr int userName      = (int) 0xa1000207;
-constexpr int userNameOver  = (int) 0xa1000208;
+constexpr int background     = (int) 0xa1000200;
+constexpr int loginFill      = (int) 0xa1000201;
+constexpr int loginFillHover = (int) 0xa1000202;
+constexpr int loginText      = (int) 0xa1000204;
+constexpr int loginTextHover = (int) 0xa1000205;
+constexpr int userName       = (int) 0xa1000207;
+constexpr int userNameHover  = (int) 0xa1000208;
 }
 
 namespace navigation
 {
-constexpr int background      = (int) 0xa1011800; // navigation bar and its buttons
-constexpr int text            = (int) 0xa1011801;
-constexpr int textOver        = (int) 0xa1011802;
-constexpr int highlighted     = (int) 0xa1011803; // text of highlighted entries
-constexpr int highlightedOver = (int) 0xa1011804;
+constexpr int background       = (int) 0xa1011800; // navigation bar and its buttons
+constexpr int text             = (int) 0xa1011801;
+constexpr int textHover        = (int) 0xa1011802;
+constexpr int highlighted      = (int) 0xa1011803; // text of highlighted entries
+constexpr int highlightedHover = (int) 0xa1011804;
 }
 
 namespace pageTabs
@@ -78,9 +78,9 @@ namespace pageTabs
 constexpr int strip        = (int) 0xa1010300; // caption strip over a list
 constexpr int tab          = (int) 0xa1010301; // page tab and the rest of its bar
 constexpr int tabSelected  = (int) 0xa1010302;
-constexpr int tabOver      = (int) 0xa1010303;
+constexpr int tabHover     = (int) 0xa1010303;
 constexpr int text         = (int) 0xa1010304; // tab caption; caption strip text
-constexpr int textOver     = (int) 0xa1010305;
+constexpr int textHover    = (int) 0xa1010305;
 constexpr int textSelected = (int) 0xa1010306;
 }
 
@@ -88,7 +88,7 @@ namespace sidebar
 {
 constexpr int background = (int) 0xa1010500;
 constexpr int textOn     = (int) 0xa1010501;
-constexpr int textOver   = (int) 0xa1010502;
+constexpr int textHover  = (int) 0xa1010502;
 constexpr int text       = (int) 0xa1010503;
 constexpr int entry      = (int) 0xa1010504; // sidebar entry and filler
 constexpr int entryOn    = (int) 0xa1010506;
@@ -98,34 +98,34 @@ namespace tabBar
 {
 constexpr int background = (int) 0xa1010c00; // bar; title-button row of charts; group-name tip
 constexpr int textOn     = (int) 0xa1010c01;
-constexpr int textOver   = (int) 0xa1010c02;
+constexpr int textHover  = (int) 0xa1010c02;
 constexpr int text       = (int) 0xa1010c03; // text; group headings
 constexpr int tab        = (int) 0xa1010c04;
-constexpr int tabOver    = (int) 0xa1010c05;
+constexpr int tabHover   = (int) 0xa1010c05;
 constexpr int tabOn      = (int) 0xa1010c06;
 }
 
 namespace list
 {
-constexpr int row          = (int) 0xa1010100;
-constexpr int headerLine   = (int) 0xa1010102; // line under the header
-constexpr int textOver     = (int) 0xa1010105; // header text and linked cell under the mouse
-constexpr int header       = (int) 0xa1010106;
-constexpr int grid         = (int) 0xa1010107; // grid line, line under a row; gap of the double sector list
-constexpr int outline      = (int) 0xa1010108;
-constexpr int selectedRow  = (int) 0xa1010109;
-constexpr int lineOver     = (int) 0xa101010a; // line under the row under the mouse
-constexpr int text         = (int) 0xa1010200; // ordinary cells, header titles, news rows
-constexpr int name         = (int) 0xa1010201; // code and name
-constexpr int amount       = (int) 0xa1010202; // amounts, expected values
-constexpr int myStock      = (int) 0xa1010203; // code and name of watch-list members
-constexpr int newsTag      = (int) 0xa1011700; // kind tag of a news row
+constexpr int row         = (int) 0xa1010100;
+constexpr int headerLine  = (int) 0xa1010102; // line under the header
+constexpr int textHover   = (int) 0xa1010105; // header text and linked cell under the mouse
+constexpr int header      = (int) 0xa1010106;
+constexpr int grid        = (int) 0xa1010107; // grid line, line under a row; gap of the double sector list
+constexpr int outline     = (int) 0xa1010108;
+constexpr int selectedRow = (int) 0xa1010109;
+constexpr int lineHover   = (int) 0xa101010a; // line under the row under the mouse
+constexpr int text        = (int) 0xa1010200; // ordinary cells, header titles, news rows
+constexpr int name        = (int) 0xa1010201; // code and name
+constexpr int amount      = (int) 0xa1010202; // amounts, expected values
+constexpr int myStock     = (int) 0xa1010203; // code and name of watch-list members
+constexpr int newsTag     = (int) 0xa1011700; // kind tag of a news row
 }
 
 namespace link
 {
-constexpr int text     = (int) 0xa1010a00;
-constexpr int textOver = (int) 0xa1010a01;
+constexpr int text      = (int) 0xa1010a00;
+constexpr int textHover = (int) 0xa1010a01;
 }
 
 namespace tip
@@ -146,7 +146,7 @@ constexpr int background = (int) 0xa1010f00;
 constexpr int border     = (int) 0xa1010f01;
 constexpr int chosen     = (int) 0xa1010f02; // entry under the mouse; chosen letter; found entry
 constexpr int text       = (int) 0xa1010f03;
-constexpr int textOver   = (int) 0xa1010f04; // text under the mouse or on
+constexpr int textHover  = (int) 0xa1010f04; // text under the mouse or on
 }
 
 namespace stockGrid
@@ -169,7 +169,7 @@ namespace limitUp
 {
 constexpr int header     = (int) 0xa3001000; // limit-up table header (own look, same in both skins)
 constexpr int headerText = (int) 0xa3001001;
-constexpr int lineOver   = (int) 0xa3000901; // line under the row under the mouse, in the list of the latest limit-ups
+constexpr int lineHover  = (int) 0xa3000901; // line under the row under the mouse, in the list of the latest limit-ups
 }
 
 namespace statusBar
@@ -252,20 +252,20 @@ constexpr int selectionMarks    = (int) 0xa2000220;
 constexpr int activeAxis        = (int) 0xa2000221; // outline of the active pane's axis
 constexpr int lineHandles       = (int) 0xa2000222; // handles of drawn lines
 constexpr int legendLabel       = (int) 0xa2000901;
-constexpr int legendLabelOver   = (int) 0xa2000902;
+constexpr int legendLabelHover  = (int) 0xa2000902;
 }
 
 namespace chartButton
 {
-constexpr int fill            = (int) 0xa2000300; // title button fill
-constexpr int fillOver        = (int) 0xa2000301; // also while pressed
-constexpr int text            = (int) 0xa2000302;
-constexpr int textHighlighted = (int) 0xa2000303;
-constexpr int myStockFill     = (int) 0xa2000304; // watch-list button
-constexpr int myStockFillOver = (int) 0xa2000305; // also while pressed
-constexpr int myStockText     = (int) 0xa2000306;
-constexpr int myStockTextOver = (int) 0xa2000307; // also while pressed
-constexpr int frame           = (int) 0xa2000308;
+constexpr int fill             = (int) 0xa2000300; // title button fill
+constexpr int fillHover        = (int) 0xa2000301; // also while pressed
+constexpr int text             = (int) 0xa2000302;
+constexpr int textHighlighted  = (int) 0xa2000303;
+constexpr int myStockFill      = (int) 0xa2000304; // watch-list button
+constexpr int myStockFillHover = (int) 0xa2000305; // also while pressed
+constexpr int myStockText      = (int) 0xa2000306;
+constexpr int myStockTextHover = (int) 0xa2000307; // also while pressed
+constexpr int frame            = (int) 0xa2000308;
 }
 
 namespace drawPalette
@@ -285,28 +285,28 @@ constexpr int text    = (int) 0xa2000502;
 
 namespace indicatorTabs
 {
-constexpr int tab           = (int) 0xa2000600;
-constexpr int tabOn         = (int) 0xa2000602;
-constexpr int text          = (int) 0xa2000603;
-constexpr int textOver      = (int) 0xa2000604;
-constexpr int textOn        = (int) 0xa2000605;
-constexpr int entry         = (int) 0xa2000607; // indicator entry fill
-constexpr int entryOver     = (int) 0xa2000608;
-constexpr int entryOn       = (int) 0xa2000609;
-constexpr int entryText     = (int) 0xa200060a;
-constexpr int entryTextOver = (int) 0xa200060b; // also while pressed
-constexpr int entryTextOn   = (int) 0xa200060c;
-constexpr int frameOn       = (int) 0xa200060d;
-constexpr int topLine       = (int) 0xa200060e; // line over the indicator bar
+constexpr int tab            = (int) 0xa2000600;
+constexpr int tabOn          = (int) 0xa2000602;
+constexpr int text           = (int) 0xa2000603;
+constexpr int textHover      = (int) 0xa2000604;
+constexpr int textOn         = (int) 0xa2000605;
+constexpr int entry          = (int) 0xa2000607; // indicator entry fill
+constexpr int entryHover     = (int) 0xa2000608;
+constexpr int entryOn        = (int) 0xa2000609;
+constexpr int entryText      = (int) 0xa200060a;
+constexpr int entryTextHover = (int) 0xa200060b; // also while pressed
+constexpr int entryTextOn    = (int) 0xa200060c;
+constexpr int frameOn        = (int) 0xa200060d;
+constexpr int topLine        = (int) 0xa200060e; // line over the indicator bar
 }
 
 namespace newsHint
 {
-constexpr int fill     = (int) 0xa2000700;
-constexpr int rowOver  = (int) 0xa2000701;
-constexpr int text     = (int) 0xa2000702;
-constexpr int textOver = (int) 0xa2000703;
-constexpr int border   = (int) 0xa2000704;
+constexpr int fill      = (int) 0xa2000700;
+constexpr int rowHover  = (int) 0xa2000701;
+constexpr int text      = (int) 0xa2000702;
+constexpr int textHover = (int) 0xa2000703;
+constexpr int border    = (int) 0xa2000704;
 }
 
 namespace stockInfo

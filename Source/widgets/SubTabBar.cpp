@@ -77,10 +77,10 @@ void subTabBarComponent::handleAsyncUpdate()
 std::vector<CTabBarComponent::ColourMapping> subTabBarComponent::getTabColours() const
 {
     return { { skin::button::fill, skin::indicatorTabs::entry },
-             { skin::button::fillOver, skin::indicatorTabs::entryOver },
+             { skin::button::fillHover, skin::indicatorTabs::entryHover },
              { skin::button::fillOn, skin::indicatorTabs::entryOn },
              { skin::button::text, skin::indicatorTabs::entryText },
-             { skin::button::textOver, skin::indicatorTabs::entryTextOver },
+             { skin::button::textHover, skin::indicatorTabs::entryTextHover },
              { skin::button::textOn, skin::indicatorTabs::entryTextOn } };
 }
 
@@ -155,10 +155,10 @@ void BtnContent::lookAndFeelChanged()
     constexpr struct { int buttonId, skinId; } colours[] = {
         { juce::TextButton::textColourOnId, skin::learnButton::textOn },
         { skin::button::fill, skin::learnButton::fill },
-        { skin::button::fillOver, skin::learnButton::fillOver },
+        { skin::button::fillHover, skin::learnButton::fillHover },
         { skin::button::fillOn, skin::learnButton::fillOn },
         { skin::button::text, skin::learnButton::text },
-        { skin::button::textOver, skin::learnButton::textOver },
+        { skin::button::textHover, skin::learnButton::textHover },
         { skin::button::frame, skin::learnButton::frame }
     };
     for (const auto& [buttonId, skinId] : colours)

@@ -112,7 +112,7 @@ public:
 
         const float turns = (float) direction * 0.25f + (getToggleState() ? 0.5f : 0.0f);        // each direction is a quarter turn further
         const auto centre = getLocalBounds().toFloat().getCentre();
-        g.setColour (findColour (over && isEnabled() ? skin::tabBar::textOver : skin::tabBar::text).withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
+        g.setColour (findColour (over && isEnabled() ? skin::tabBar::textHover : skin::tabBar::text).withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
         g.strokePath (pointsRight, juce::PathStrokeType (1.5f),
                       juce::AffineTransform::rotation (turns * juce::MathConstants<float>::twoPi).translated (centre));
     }
@@ -211,10 +211,10 @@ void CTabBarComponent::replaceTabs (const std::vector<TabItem>& items)
 std::vector<CTabBarComponent::ColourMapping> CTabBarComponent::getTabColours() const
 {
     return { { skin::button::fill, skin::tabBar::tab },
-             { skin::button::fillOver, skin::tabBar::tabOver },
+             { skin::button::fillHover, skin::tabBar::tabHover },
              { skin::button::fillOn, skin::tabBar::tabOn },
              { skin::button::text, skin::tabBar::text },
-             { skin::button::textOver, skin::tabBar::textOver },
+             { skin::button::textHover, skin::tabBar::textHover },
              { skin::button::textOn, skin::tabBar::textOn } };
 }
 

@@ -44,6 +44,7 @@ public:
     void updateColumns (const std::vector<stTableColumn>& columns);       // keeps widths, scroll position and selection
     void setAllowedColumnFlags (int flags);                               // all others are taken from the columns at the next setColumns
     void setScrollBarMode (int frozenColumns);                            // above 0: so many stay while the other columns scroll sideways
+    void freezeColumns (int count) { setScrollBarMode (count); }
     void setColumnVisible (int columnId, bool visible);
     void scrollToColumn (int columnId);                                   // sideways, unless it is on show
     void scrollSideways (int pixels);                                     // from the first column

@@ -48,7 +48,7 @@ void TableBody::paint (juce::Graphics& g)
 // Fills the selected rows, and draws the line below each row: brighter under the mouse and where two parts of the list meet.
 void TableBody::paintRowLines (juce::Graphics& g, juce::Range<int> rows)
 {
-    const auto line = findColour (skin::list::grid), lineUnderMouse = findColour (skin::list::lineOver),
+    const auto line = findColour (skin::list::grid), lineUnderMouse = findColour (skin::list::lineHover),
                divider = findColour (skin::list::text).withAlpha (0.5f), selected = findColour (skin::list::selectedRow);
     for (int row = rows.getStart(); row < rows.getEnd(); ++row)
     {
@@ -71,7 +71,7 @@ void TableBody::paintDropMark (juce::Graphics& g)
     const bool staysInPlace = dropRow == draggedRow || dropRow == draggedRow + 1;        // dropped right above or below itself
     if (! isDragged || staysInPlace)
         return;
-    g.setColour (findColour (skin::list::lineOver));
+    g.setColour (findColour (skin::list::lineHover));
     g.fillRect (getRowBounds (dropRow).withHeight (2).translated (0, -1));
 }
 

@@ -36,7 +36,7 @@ void TableHeader::paintTitle (juce::Graphics& g, const TableColumns::Place& plac
         return;
     auto area = juce::Rectangle<int> (part.getStart(), 0, part.getLength(), getHeight() - 1).reduced (titlePadding, 0);
 
-    g.setColour (findColour (highlighted ? skin::list::textOver : skin::list::text));
+    g.setColour (findColour (highlighted ? skin::list::textHover : skin::list::text));
     if (column.has (TableColumns::sortedDescending) || column.has (TableColumns::sortedAscending))
     {
         drawSortArrow (g, area.removeFromRight ((int) arrowWidth).toFloat().withSizeKeepingCentre (arrowWidth, arrowHeight),
@@ -85,7 +85,7 @@ void TableHeader::paintDraggedColumn (juce::Graphics& g)
         lineX = other.getRight();
         --numColumnsBefore;
     }
-    g.setColour (findColour (skin::list::textOver));
+    g.setColour (findColour (skin::list::textHover));
     g.fillRect (lineX - 1, 0, 2, getHeight());
 
     const int width = dragged->column->width;

@@ -264,9 +264,9 @@ juce::Rectangle<int> CImgRadioButton::getBounds() const
 COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : captionButton (caption, CHvButton::horizontalText)
 {
     captionButton.setFont (makeYaHeiFont (20.0f));
-    for (int id : { skin::button::fill, skin::button::fillOver })
+    for (int id : { skin::button::fill, skin::button::fillHover })
         captionButton.setColour (id, juce::Colours::transparentBlack);
-    for (int id : { skin::button::text, skin::button::textOver, skin::button::textOn })
+    for (int id : { skin::button::text, skin::button::textHover, skin::button::textOn })
         captionButton.setColour (id, textColour);
     addMouseListener (this, true);
     addAndMakeVisible (captionButton);

@@ -117,8 +117,8 @@ void LoginLookAndFeel::setSkin (Skin)
         { juce::ComboBox::backgroundColourId, white },      { juce::ComboBox::textColourId, text },
         { juce::ComboBox::outlineColourId, outline },       { juce::PopupMenu::backgroundColourId, white },
         { juce::ToggleButton::textColourId, text },         { skin::window::menuOutline, outline },
-        { skin::window::menuFill, white },                              { skin::window::menuOver, blue },
-        { skin::window::menuText, text },                               { skin::window::menuTextOver, white }
+        { skin::window::menuFill, white },                              { skin::window::menuHover, blue },
+        { skin::window::menuText, text },                               { skin::window::menuTextHover, white }
     };
     for (auto& colour : own)
         setColour (colour.id, juce::Colour (colour.colour));

@@ -117,7 +117,7 @@ TEST_F (GroupedLists, RankingsFollowTheRowChosenLast)
     again.setVisible (true);
     again.applyLayoutParams (juce::JSON::parse (R"({"defaultBlock":"HS_A","mainModule":true})"));
     again.setSize (1280, 800);
-    EXPECT_EQ (dynamic_cast<CQuotationViewBase&> (*again.getChildComponent (3)).getModel().getBlock().sortField, 230);
+    EXPECT_EQ (dynamic_cast<CQuotationViewBase&> (*again.getChildComponent (3)).getModel().getRequest().sortField, 230);
     EXPECT_TRUE (waitUntil ([&] { return again.getStockCode() == wanted; }));
 
     CTabBarComponent bar;
@@ -151,7 +151,7 @@ TEST_F (GroupedLists, RelatedSectorsComeBackWithTheirMarks)
     const auto again = make (panel->getPageState());
     for (const int list : { 0, 1 })
         EXPECT_TRUE (waitUntil ([&] { return listIn (again, list).getStockCode() == listIn (panel, list).getStockCode(); })) << list;
-    EXPECT_EQ (listIn (again, 1).getModel().getBlock().sortField, 33);
+    EXPECT_EQ (listIn (again, 1).getModel().getRequest().sortField, 33);
 
     const auto former = panel->getPageState().clone();
     former["List"].getDynamicObject()->setProperty ("Sector", "QZ000000");

@@ -147,7 +147,7 @@ TEST_F (Views, HeaderClickStartsAtTheTop)
 
     // A column that the library cannot rank leaves the list alone.
     clickHeader (*list, "MeiGuShouYi");
-    EXPECT_EQ (list->getModel().getBlock().sortField, 43);
+    EXPECT_EQ (list->getModel().getRequest().sortField, 43);
 }
 
 TEST_F (Views, OneColumnShowsTheOrder)
@@ -322,7 +322,7 @@ TEST_F (Views, MemberListsFollowSectorsAndIndices)
     auto indices = makePanel<HuShenIndexComponent> (R"({"defaultBlock":"ZS_ZH","QuotationViewType":2})");
     indices->postCommand (ComponentCommand (200).from ("Other").set ("Code", "SH000001").set ("SourceLinkage", "ZS_SH"));
     EXPECT_TRUE (waitUntil ([&] { return indices->getSelectedCodes().joinIntoString (",") == "SH000001"; }));
-    EXPECT_EQ (indices->getModel().getBlock().blockId, "qz_1_sec_6");
+    EXPECT_EQ (indices->getModel().getRequest().blockId, "qz_1_sec_6");
 
     // What the page was opened with doesn't lead away from the list that it was left on.
     const auto state = indices->getPageState();
@@ -331,7 +331,7 @@ TEST_F (Views, MemberListsFollowSectorsAndIndices)
     indices->applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"defaultBlock":"ZS_ZH","QuotationViewType":2})"));
     indices->postCommand (ComponentCommand (200).set ("Code", "SH000001").set ("SourceLinkage", "ZS_ZH"));
     runMessageLoop (20);
-    EXPECT_EQ (indices->getModel().getBlock().blockId, "qz_1_sec_6");
+    EXPECT_EQ (indices->getModel().getRequest().blockId, "qz_1_sec_6");
 }
 
 TEST_F (Views, ResultsStandInTheMarketsOrder)
@@ -592,8 +592,8 @@ TEST_F (Views, ComesBackAsItWasLeft)
         "TabBar":{"item":[{"id":"HS_A","text":"A"},{"id":"hangye","text":"Industries"}]}})"));
     EXPECT_TRUE (waitUntil ([&] { return back->getStockCode() == code; }));
     EXPECT_EQ (back->getModel().getNumRows(), static_cast<int> (industry.members.size()));
-    EXPECT_EQ (back->getModel().getBlock().sortField, 33);
-    EXPECT_FALSE (back->getModel().getBlock().descending);
+    EXPECT_EQ (back->getModel().getRequest().sortField, 33);
+    EXPECT_FALSE (back->getModel().getRequest().descending);
     EXPECT_EQ (back->getTable().getView().getSidewaysPosition(), 200);
     EXPECT_EQ (back->getTable().getView().getColumnLayout().find (columnOf (*back, "ZongE"))->width, 130);
     EXPECT_EQ (back->getCurrentTabText(), juce::String (industry.name));

@@ -150,7 +150,7 @@ TEST_F (Rankings, AChosenSectorShowsItsSharesAlsoAfterASearch)
     {
         v1::stBlock block;
         return v1::QZdata_GetBlockInfo (codeAt (above, 0).toStdString(), block)
-            && below.getModel().getBlock().blockId == block.id
+            && below.getModel().getRequest().blockId == block.id
             && numRows (below) == static_cast<int> (block.members.size());
     };
     ASSERT_TRUE (waitUntil (showsItsMembers));

@@ -45,7 +45,7 @@ TEST_F (Minutes, DaysStayWithTheChart)
     EXPECT_TRUE (waitUntil ([&] { return data.getNumShownDays() == 3; })) << "the next security has as many";
     for (const int ignored : { 0, 6 })
         data.setDays (ignored);
-    EXPECT_EQ (data.getDays(), 3);
+    EXPECT_EQ (data.getNumDays(), 3);
     data.setDays (1);
     EXPECT_THAT (datesOf (data), ElementsAre (20240510));
 }

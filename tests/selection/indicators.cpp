@@ -82,11 +82,14 @@ TEST_F (Indicators, APageOfOneSignalAsksForIt)
 TEST_F (Indicators, PicksStandAsTheyAreSent)
 {
     const juce::String settings (R"({"signalFormula":"多头启动","formulaId":"0"})"_s);
-    const auto orderOf = [] (CFormulaSelectStock& page) { return getChild<CSelectStockResult> (page).getView().getModel().getBlock().sortField; };
+    const auto orderOf = [] (CFormulaSelectStock& page)
+    {
+        return getChild<CSelectStockResult> (page).getShareList().getModel().getRequest().sortField;
+    };
     auto page = makePanel<CFormulaSelectStock> (settings);
     EXPECT_EQ (orderOf (*page), -1);
 
-    getChild<CSelectStockResult> (*page).getView().setSortField (199);
+    getChild<CSelectStockResult> (*page).getShareList().setSortField (199);
     const auto state = page->getPageState();
     state["List"].getDynamicObject()->setProperty ("Row", 7);
     getChild<CSelectStockCondition> (*page).onConfirm();
@@ -97,7 +100,7 @@ TEST_F (Indicators, PicksStandAsTheyAreSent)
     EXPECT_EQ (orderOf (again), 199) << "as it was left";
     const auto placeOf = [] (CFormulaSelectStock& indicators)
     {
-        return static_cast<int> (getChild<CSelectStockResult> (indicators).getView().getListState()["Row"]);
+        return static_cast<int> (getChild<CSelectStockResult> (indicators).getShareList().getListState()["Row"]);
     };
     EXPECT_EQ (placeOf (again), 7);
     getChild<CSelectStockCondition> (again).onConfirm();
@@ -136,11 +139,11 @@ TEST_F (Indicators, RenewedFundsKeepTheReadersOrderAndShare)
 {
     const juce::String settings (R"({"ShowFundsTop":true,"siderBar":{"current":0,"FUNCLIST":[{"id":"qzp_lh","title":"a","function":"longhu"}]}})");
     auto page = makePanel<CFundsRevealed> (settings);
-    const auto viewOf = [] (CFundsRevealed& funds) -> CQuotationViewWithResult& { return getChild<CExtendSelectStockResult> (funds).getView(); };
+    const auto viewOf = [] (CFundsRevealed& funds) -> CQuotationViewWithResult& { return getChild<CExtendSelectStockResult> (funds).getShareList(); };
     auto& view = viewOf (*page);
     ASSERT_TRUE (waitUntil ([&] { return view.getModel().getNumRows() > 5; }));
     static_cast<CTableView::Listener&> (view).sortOrderChanged (view.getTable().getView().findColumn ({ "量比"_s }), false);
-    const int field = view.getModel().getBlock().sortField;
+    const int field = view.getModel().getRequest().sortField;
     view.getTable().getView().selectRow (3, false);
     const auto marked = view.getStockCode();
 
@@ -148,7 +151,7 @@ TEST_F (Indicators, RenewedFundsKeepTheReadersOrderAndShare)
     library_test::control ("stamp ZiJinQiangChouUpdateFlag");
     ASSERT_TRUE (waitUntil ([] { return newCalls ("qzxg::QZdata_get").size() > 0; }));
     runMessageLoop (300);
-    EXPECT_EQ (view.getModel().getBlock().sortField, field);
+    EXPECT_EQ (view.getModel().getRequest().sortField, field);
     EXPECT_EQ (view.getStockCode(), marked);
 
     const auto state = page->getPageState();
@@ -158,11 +161,11 @@ TEST_F (Indicators, RenewedFundsKeepTheReadersOrderAndShare)
     again->setSize (1280, 768);
     again->applyLayoutParams (juce::JSON::parse (settings));
     EXPECT_TRUE (waitUntil ([&] { return viewOf (*again).getStockCode() == marked; }));
-    EXPECT_EQ (viewOf (*again).getModel().getBlock().sortField, field);
+    EXPECT_EQ (viewOf (*again).getModel().getRequest().sortField, field);
     EXPECT_NE (&again->findInnermostMainPanel(), &viewOf (*again)) << "the keys are for the lower list, which was in use";
 
     getChild<CAppendCondition> (*again).onChange ({ .first = true });
-    EXPECT_EQ (viewOf (*again).getModel().getBlock().sortField, 500) << "another selection begins with the largest amounts";
+    EXPECT_EQ (viewOf (*again).getModel().getRequest().sortField, 500) << "another selection begins with the largest amounts";
     EXPECT_EQ (viewOf (*again).getModel().getNumRows(), 0) << "Return opens no share of the former one meanwhile";
     EXPECT_EQ (&again->findInnermostMainPanel(), &getChild<CExtendSelectStockResult> (*again)) << "the keys are for the shares that were chosen";
 }

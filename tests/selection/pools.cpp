@@ -28,7 +28,7 @@ protected:
         page->applyLayoutParams (juce::JSON::parse ("{}"));
         return page;
     }
-    static CQuotationViewWithResult& viewOf (juce::Component& page) { return getChild<CSelectStockResult> (page).getView(); }
+    static CQuotationViewWithResult& viewOf (juce::Component& page) { return getChild<CSelectStockResult> (page).getShareList(); }
     static int countRows (juce::Component& page) { return viewOf (page).getModel().getNumRows(); }
     // With `count` shares, the marked one among them
     static void answerNext (CQuotationViewBase& view, size_t count, const char* call = "lrcl::getResult")
@@ -220,7 +220,7 @@ TEST_F (Pools, EachTargetPoolComesBackAsItWasLeft)
     EXPECT_EQ (state["selFormula"][0]["overlay"][0].toString(), "资金增持"_s);
     EXPECT_EQ (state["selFormula"][1]["formula"].toString(), "放量上攻"_s);
     page->setSize (1920, 768);
-    EXPECT_EQ (juce::JSON::toString (getChild<CSelectStockResult> (*page).getView().getListState()["Widths"], true), "{}")
+    EXPECT_EQ (juce::JSON::toString (getChild<CSelectStockResult> (*page).getShareList().getListState()["Widths"], true), "{}")
         << "the titles of papers take the room that is left, whatever it is";
     page->setSize (1280, 768);
 

@@ -24,7 +24,7 @@ TEST_F (Results, TheFileHasTheSelectionBeforeTheOneOnShow)
     EXPECT_EQ (BaseContent::getPartWithKeyboard(), &page) << "the next keys are for the shares found";
     EXPECT_FALSE (file.exists());
     end ({ "SH600000", "SZ000001" });
-    EXPECT_EQ (codeAt (list->getView(), 1), "SZ000001") << "in the order received";
+    EXPECT_EQ (codeAt (list->getShareList(), 1), "SZ000001") << "in the order received";
     start();
     EXPECT_EQ (list->getStockCode(), "");
     EXPECT_EQ (list->getComponentParams().code, "") << "F10 would open its figures";
@@ -32,13 +32,13 @@ TEST_F (Results, TheFileHasTheSelectionBeforeTheOneOnShow)
     page.addToDesktop (0);
     page.setVisible (true);
     page.addAndMakeVisible (*list);
-    EXPECT_TRUE (list->getView().isParentOf (list->createKeyboardFocusTraverser()->getDefaultComponent (list.get())))
+    EXPECT_TRUE (list->getShareList().isParentOf (list->createKeyboardFocusTraverser()->getDefaultComponent (list.get())))
         << "after a click there, Return would save";
     EXPECT_NO_THROW (getChild<juce::Button> (*list, [] (auto& button) { return button.getButtonText() == "保存"_s; }).onClick())
         << "asks for a group, though there is nothing to save yet";
     EXPECT_THAT (file.loadFileAsString().toStdString(), testing::MatchesRegex ("浦发银行,SH600000,[0-9/]*\r\r\n平安银行,SZ000001,[0-9/]*\r\r\n"));
     tell (ComponentCommand (214).set ("failed", true));
-    EXPECT_EQ (list->getView().getModel().getNumRows(), 2) << "the former result is back";
+    EXPECT_EQ (list->getShareList().getModel().getNumRows(), 2) << "the former result is back";
     EXPECT_EQ (list->getStockCode(), "SH600000");
 
     start();
@@ -67,22 +67,22 @@ TEST_F (Results, AResultComesBackInItsOrderWithItsShare)
     {
         tell (list, ComponentCommand (213));
         tell (list, found);
-        EXPECT_EQ (list.getView().getModel().getBlock().sortField, 199) << "another selection begins with those that rise most";
-        EXPECT_TRUE (list.getView().getModel().getBlock().descending);
-        EXPECT_EQ (list.getView().getListState()["Code"].toString(), juce::String());
+        EXPECT_EQ (list.getShareList().getModel().getRequest().sortField, 199) << "another selection begins with those that rise most";
+        EXPECT_TRUE (list.getShareList().getModel().getRequest().descending);
+        EXPECT_EQ (list.getShareList().getListState()["Code"].toString(), juce::String());
     };
     const auto list = makePanel<CSelectStockResult> ("{}");
     tell (*list, ComponentCommand (213));
     tell (*list, found);
-    list->getView().getModel().setSort (198, false);
-    list->getView().selectStock ("SH600519");
-    list->getView().getModel().removeRow ("SZ000001");
+    list->getShareList().getModel().setSort (198, false);
+    list->getShareList().selectStock ("SH600519");
+    list->getShareList().getModel().removeRow ("SZ000001");
 
     const auto again = comeBack (*comeBack (*list));     // left once more before its shares were there
     tell (*again, found);
-    EXPECT_EQ (again->getView().getModel().getBlock().sortField, 198);
+    EXPECT_EQ (again->getShareList().getModel().getRequest().sortField, 198);
     EXPECT_TRUE (waitUntil ([&] { return again->getStockCode() == "SH600519"; }));
-    EXPECT_EQ (again->getView().getModel().getNumRows(), 2) << "without the removed one";
+    EXPECT_EQ (again->getShareList().getModel().getNumRows(), 2) << "without the removed one";
     expectAsAnew (*again);
     expectAsAnew (*comeBack (*list));                    // which was still on its way
 }

@@ -77,9 +77,9 @@ TEST (DayData, EarlierTradesSlideInUnnoticed)
     paged.shownRows.setRowsPerPage (20);
     paged.mergeTicks (makeTicks (1000, 1200));
     paged.shownRows.pageUp();
-    const auto top = paged.getTicks()[static_cast<size_t> (paged.shownRows.getFirst())].time;
+    const auto top = paged.getTrades()[static_cast<size_t> (paged.shownRows.getFirst())].time;
     paged.mergeTicks (makeTicks (0, 1000));
-    EXPECT_EQ (paged.getTicks()[static_cast<size_t> (paged.shownRows.getFirst())].time, top);
+    EXPECT_EQ (paged.getTrades()[static_cast<size_t> (paged.shownRows.getFirst())].time, top);
 }
 
 TEST (DayData, ABatchReplacesWhatLiesBetweenItsEnds)
@@ -90,20 +90,20 @@ TEST (DayData, ABatchReplacesWhatLiesBetweenItsEnds)
     data.mergeTicks ({ all.begin(), all.begin() + 100 });
     data.mergeTicks ({ all.begin() + 140, all.end() });
     data.mergeTicks ({ all.begin() + 80, all.begin() + 150 });
-    ASSERT_EQ (data.getTicks().size(), 200);
+    ASSERT_EQ (data.getTrades().size(), 200);
     for (size_t i = 0; i < all.size(); ++i)
-        EXPECT_EQ (data.getTicks()[i].time, all[i].time);
+        EXPECT_EQ (data.getTrades()[i].time, all[i].time);
 
     data.mergeTicks (makeTicks (50, 60, 11));
-    EXPECT_EQ (data.getTicks().size(), 200);
-    EXPECT_EQ (data.getTicks()[55].price, 11);
-    EXPECT_EQ (data.getTicks()[60].price, 10);
+    EXPECT_EQ (data.getTrades().size(), 200);
+    EXPECT_EQ (data.getTrades()[55].price, 11);
+    EXPECT_EQ (data.getTrades()[60].price, 10);
 
     auto nextDay = makeTicks (0, 3);
     for (auto& tick : nextDay)
         tick.time += 86400;
     data.mergeTicks (nextDay);
-    EXPECT_EQ (data.getTicks().size(), 3);
+    EXPECT_EQ (data.getTrades().size(), 3);
 }
 
 TEST (DayData, PricesInAnyOrder)

@@ -288,20 +288,20 @@ TEST_F (StockPanels, TradesGoOnAfterALostConnection)
     CTick_Data data;
     data.listener = &count;
     data.setCode ("SH600000");
-    ASSERT_TRUE (waitUntil ([&] { return data.getTicks().size() > 300 && data.getTicks().front().auction; }));
+    ASSERT_TRUE (waitUntil ([&] { return data.getTrades().size() > 300 && data.getTrades().front().auction; }));
 
     library_test::control ("drop 1");
-    const auto before = data.getTicks().size();
+    const auto before = data.getTrades().size();
     runMessageLoop (500);
-    EXPECT_GE (data.getTicks().size(), before) << "nothing goes blank";
+    EXPECT_GE (data.getTrades().size(), before) << "nothing goes blank";
     library_test::control ("restore");
     count.number = 0;
-    ASSERT_TRUE (waitUntil ([&] { return count.number > 1 && data.getTicks().size() >= before; }));
+    ASSERT_TRUE (waitUntil ([&] { return count.number > 1 && data.getTrades().size() >= before; }));
     runMessageLoop (200);
-    EXPECT_TRUE (std::ranges::is_sorted (data.getTicks(), std::less_equal<> {}, &v1::Tick::time)) << "none twice";
+    EXPECT_TRUE (std::ranges::is_sorted (data.getTrades(), std::less_equal<> {}, &v1::Tick::time)) << "none twice";
 
     int64_t volume = 0;
-    for (const auto& tick : data.getTicks())
+    for (const auto& tick : data.getTrades())
         volume += tick.volume;
     const auto shown = library_test::parsed (library_test::control ("show SH600000").output);
     EXPECT_GT (volume, 0);

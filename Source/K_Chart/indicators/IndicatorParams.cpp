@@ -363,11 +363,11 @@ CFormulaParamter::CFormulaParamter() : tabs (std::make_unique<Tabs>()), restoreB
         button->setFont (makeYaHeiFont (16.0f));
     }
     constexpr struct { int id; uint32_t colour; } restoreColours[] {
-        { skin::button::fill, rowGround }, { skin::button::text, textColour }, { skin::button::textOver, textColour },
+        { skin::button::fill, rowGround }, { skin::button::text, textColour }, { skin::button::textHover, textColour },
         { skin::button::textOn, textColour }, { skin::button::frame, frameColour }, { skin::button::frameOn, frameColour } };
     for (const auto& [id, colour] : restoreColours)
         restoreButton.setColour (id, juce::Colour (colour));
-    restoreButton.setColour (skin::button::fillOver, juce::Colour (rowGround).withMultipliedBrightness (0.9f));
+    restoreButton.setColour (skin::button::fillHover, juce::Colour (rowGround).withMultipliedBrightness (0.9f));
     restoreButton.onClick = [this]
     {
         if (rows != nullptr)

@@ -89,7 +89,7 @@ public:
         const bool on = getToggleState();
         g.setColour (findColour (on ? skin::indicatorTabs::tabOn : skin::indicatorTabs::tab));
         g.fillPath (getOutline());
-        g.setColour (findColour (on ? skin::indicatorTabs::textOn : over ? skin::indicatorTabs::textOver : skin::indicatorTabs::text));
+        g.setColour (findColour (on ? skin::indicatorTabs::textOn : over ? skin::indicatorTabs::textHover : skin::indicatorTabs::text));
         g.setFont (font);
         drawText (g, getButtonText(), getLocalBounds().withTrimmedLeft (6).withTrimmedRight (14), juce::Justification::centred, true);
     }

@@ -54,8 +54,8 @@ private:
         if (row < 0 || row >= getNumRows())
             return;
         if (selected)
-            g.fillAll (findColour (skin::newsHint::rowOver));
-        g.setColour (findColour (selected ? skin::newsHint::textOver : skin::newsHint::text));
+            g.fillAll (findColour (skin::newsHint::rowHover));
+        g.setColour (findColour (selected ? skin::newsHint::textHover : skin::newsHint::text));
         g.setFont (font);
         drawText (g, items[(size_t) row].getText(), 0, 0, width, height, juce::Justification::centredLeft, true);
     }

@@ -7,7 +7,7 @@ namespace
 {
 constexpr int crossPicture = 25;
 constexpr int crossArea = 15;                            // what takes the click is larger than the picture
-constexpr int plainTextColour = skin::kline::legendLabel, litTextColour = skin::kline::legendLabelOver;
+constexpr int plainTextColour = skin::kline::legendLabel, litTextColour = skin::kline::legendLabelHover;
 }
 
 QZLabel::QZLabel() { QZLabel::lookAndFeelChanged(); }

@@ -23,7 +23,7 @@ FormulaLook::FormulaLook()
         { juce::ComboBox::buttonColourId, 0xffd3d3d3 }, { juce::ComboBox::arrowColourId, 0xff808080 },
         { juce::ComboBox::focusedOutlineColourId, focusedFrame },
         { skin::window::menuFill, menuGround }, { skin::window::menuOutline, 0xff808080 }, { skin::window::menuText, text },
-        { skin::window::menuOver, menuMarked }, { skin::window::menuTextOver, 0xffffffff }, { skin::window::menuTextInactive, hint },
+        { skin::window::menuHover, menuMarked }, { skin::window::menuTextHover, 0xffffffff }, { skin::window::menuTextInactive, hint },
         { juce::ListBox::backgroundColourId, listGround }, { juce::ListBox::outlineColourId, frame }, { juce::ListBox::textColourId, text },
         { juce::TreeView::backgroundColourId, 0xffffffff }, { juce::TreeView::selectedItemBackgroundColourId, marked },
         { juce::Label::textColourId, text },

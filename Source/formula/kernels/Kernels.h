@@ -43,8 +43,8 @@ struct KernelCall
 using Kernel = int (*) (const KernelCall& call);
 constexpr int noResult = -1;
 
-// Which arguments are series (S) and which numbers (N).
-enum class Shape { S, SN, SS, SNN, SSN, SSS, SSSS, NNN };
+// Which arguments are series and which numbers, in this order.
+enum class Shape { series, seriesAndNumber, twoSeries, seriesAndTwoNumbers, twoSeriesAndNumber, threeSeries, fourSeries, threeNumbers };
 
 struct KernelRow
 {

@@ -227,21 +227,21 @@ double getRemainder (double value, double divisor)
 }
 
 constexpr KernelRow rows[] {
-    { "CROSS", Shape::SS, cross },
-    { "MOD", Shape::SS, combine<getRemainder> },
-    { "MAX", Shape::SS, combine<[] (double x, double b) { return (x > b) ? x : b; }> },
-    { "MIN", Shape::SS, combine<[] (double x, double b) { return x < b ? x : b; }> },
-    { "POW", Shape::SS, combine<[] (double x, double b) { return std::min (std::pow (x, b), largestPower); }> },
-    { "DATEDIFF", Shape::SS, combine<getDaysBetween> },
-    { "ALTFILTER", Shape::SS, filterAlternately },
-    { "IF", Shape::SSS, choose },
-    { "LONGCROSS", Shape::SSS, longCross },
-    { "BETWEEN", Shape::SSS, compareThree<[] (double x, double a, double b) { return (a < x && x < b) || (b < x && x < a); }> },
-    { "RANGE", Shape::SSS, compareThree<[] (double x, double a, double b) { return a < x && x < b; }> },
-    { "LAST", Shape::SSS, last },
-    { "TMA", Shape::SSS, recursiveAverage },
-    { "SMA", Shape::SNN, smoothedAverage },
-    { "SETVAL", Shape::SSSS, setValues },
+    { "CROSS", Shape::twoSeries, cross },
+    { "MOD", Shape::twoSeries, combine<getRemainder> },
+    { "MAX", Shape::twoSeries, combine<[] (double x, double b) { return (x > b) ? x : b; }> },
+    { "MIN", Shape::twoSeries, combine<[] (double x, double b) { return x < b ? x : b; }> },
+    { "POW", Shape::twoSeries, combine<[] (double x, double b) { return std::min (std::pow (x, b), largestPower); }> },
+    { "DATEDIFF", Shape::twoSeries, combine<getDaysBetween> },
+    { "ALTFILTER", Shape::twoSeries, filterAlternately },
+    { "IF", Shape::threeSeries, choose },
+    { "LONGCROSS", Shape::threeSeries, longCross },
+    { "BETWEEN", Shape::threeSeries, compareThree<[] (double x, double a, double b) { return (a < x && x < b) || (b < x && x < a); }> },
+    { "RANGE", Shape::threeSeries, compareThree<[] (double x, double a, double b) { return a < x && x < b; }> },
+    { "LAST", Shape::threeSeries, last },
+    { "TMA", Shape::threeSeries, recursiveAverage },
+    { "SMA", Shape::seriesAndTwoNumbers, smoothedAverage },
+    { "SETVAL", Shape::fourSeries, setValues },
 };
 
 }

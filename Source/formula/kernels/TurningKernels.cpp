@@ -206,20 +206,20 @@ template <bool wantsTurns> int parabolic (const KernelCall& call)
 }
 
 constexpr KernelRow rows[] {
-    { "ZIG", Shape::SN, drawZigzag<false, false> },
-    { "FLATZIG", Shape::SN, drawZigzag<false, true> },
-    { "ZIGA", Shape::SN, drawZigzag<true, false> },
-    { "FLATZIGA", Shape::SN, drawZigzag<true, true> },
-    { "PEAK", Shape::SNN, findTurningPoint<false, true, false> },
-    { "PEAKBARS", Shape::SNN, findTurningPoint<false, true, true> },
-    { "TROUGH", Shape::SNN, findTurningPoint<false, false, false> },
-    { "TROUGHBARS", Shape::SNN, findTurningPoint<false, false, true> },
-    { "PEAKA", Shape::SNN, findTurningPoint<true, true, false> },
-    { "PEAKBARSA", Shape::SNN, findTurningPoint<true, true, true> },
-    { "TROUGHA", Shape::SNN, findTurningPoint<true, false, false> },
-    { "TROUGHBARSA", Shape::SNN, findTurningPoint<true, false, true> },
-    { "SAR", Shape::NNN, parabolic<false>, true },
-    { "SARTURN", Shape::NNN, parabolic<true>, true },
+    { "ZIG", Shape::seriesAndNumber, drawZigzag<false, false> },
+    { "FLATZIG", Shape::seriesAndNumber, drawZigzag<false, true> },
+    { "ZIGA", Shape::seriesAndNumber, drawZigzag<true, false> },
+    { "FLATZIGA", Shape::seriesAndNumber, drawZigzag<true, true> },
+    { "PEAK", Shape::seriesAndTwoNumbers, findTurningPoint<false, true, false> },
+    { "PEAKBARS", Shape::seriesAndTwoNumbers, findTurningPoint<false, true, true> },
+    { "TROUGH", Shape::seriesAndTwoNumbers, findTurningPoint<false, false, false> },
+    { "TROUGHBARS", Shape::seriesAndTwoNumbers, findTurningPoint<false, false, true> },
+    { "PEAKA", Shape::seriesAndTwoNumbers, findTurningPoint<true, true, false> },
+    { "PEAKBARSA", Shape::seriesAndTwoNumbers, findTurningPoint<true, true, true> },
+    { "TROUGHA", Shape::seriesAndTwoNumbers, findTurningPoint<true, false, false> },
+    { "TROUGHBARSA", Shape::seriesAndTwoNumbers, findTurningPoint<true, false, true> },
+    { "SAR", Shape::threeNumbers, parabolic<false>, true },
+    { "SARTURN", Shape::threeNumbers, parabolic<true>, true },
 };
 
 }

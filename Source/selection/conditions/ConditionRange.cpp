@@ -9,9 +9,9 @@
 CConditionRange::CConditionRange() : CBaseConditionCom ("范围条件"_s)
 {
     chooseButton.setColour (skin::button::fill, juce::Colour (0xff31384b));
-    for (const int id : { skin::button::fillOver, skin::button::fillOn })
+    for (const int id : { skin::button::fillHover, skin::button::fillOn })
         chooseButton.setColour (id, juce::Colour (0xff169dff));
-    for (const int id : { skin::button::text, skin::button::textOver, skin::button::textOn })
+    for (const int id : { skin::button::text, skin::button::textHover, skin::button::textOn })
         chooseButton.setColour (id, juce::Colours::white);
     chooseButton.setCornerSize (5.0f);
     chooseButton.onClick = [this] { choose(); };

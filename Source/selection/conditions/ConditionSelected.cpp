@@ -18,9 +18,9 @@ CSelectedListItem::CSelectedListItem (const st_condition& condition, juce::Colou
     groupChip->onOff = [this] (const juce::String&) { runCallback (onDelete); };
     description.setFont (makeYaHeiFont (20.0f));
     description.setJustification (juce::Justification::centredLeft);
-    for (const int id : { skin::button::fill, skin::button::fillOver })
+    for (const int id : { skin::button::fill, skin::button::fillHover })
         description.setColour (id, juce::Colours::transparentBlack);
-    for (const int id : { skin::button::text, skin::button::textOver, skin::button::textOn })
+    for (const int id : { skin::button::text, skin::button::textHover, skin::button::textOn })
         description.setColour (id, textColour);
     description.onClick = [this] { runCallback (onClick, description.getScreenBounds()); };
     addAndMakeVisible (*groupChip);

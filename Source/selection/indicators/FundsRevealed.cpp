@@ -45,7 +45,7 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     lists[contestedList]->getHead().setCaption (contestedTitle);
     lists[contestedList]->onFundsTopChanged = [this] (bool) { requestContested(); };
     for (size_t i = 0; i < lists.size(); ++i)
-        showSelectionInPanelsLinkedTo (*this, lists[i]->getView(), [this, i]
+        showSelectionInPanelsLinkedTo (*this, lists[i]->getShareList(), [this, i]
         {
             // Without the keyboard it wasn't the user who selected the share: the list selects its first share when new ones come.
             if (lists[i]->hasKeyboardFocus (true))
@@ -96,8 +96,8 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
     markChosenKind (settings["siderBar"]);
     request();
     const auto listStates = readElements (state, "Lists");
-    lists[fundsList]->getView().restoreListState (listStates[fundsList]);
-    lists[contestedList]->getView().restoreListState (listStates[contestedList]);
+    lists[fundsList]->getShareList().restoreListState (listStates[fundsList]);
+    lists[contestedList]->getShareList().restoreListState (listStates[contestedList]);
 }
 
 // Brings back what the user had chosen when he left the page.
@@ -137,7 +137,7 @@ juce::var CFundsRevealed::getPageState() const
     }
     juce::NamedValueSet state {
         { "conditions", sets },
-        { "Lists", juce::Array<juce::var> { lists[fundsList]->getView().getListState(), lists[contestedList]->getView().getListState() } },
+        { "Lists", juce::Array<juce::var> { lists[fundsList]->getShareList().getListState(), lists[contestedList]->getShareList().getListState() } },
         { "FundsTop", lists[contestedList]->getHead().isFundsTopOn() }, { "curFundsType", userChoice.kind },
         { "Chosen", static_cast<int> (lastUsedList) } };
     if (userChoice.signal.isNotEmpty())
@@ -209,7 +209,7 @@ void CFundsRevealed::requestChosenFunds()
 {
     lastUsedList = fundsList;
     if (hasKeyboardFocus (true))
-        lists[fundsList]->getView().grabKeyboardFocus();
+        lists[fundsList]->getShareList().grabKeyboardFocus();
     request();
 }
 

@@ -128,7 +128,7 @@ juce::var CFormulaSelectStock::getPageState() const
     constexpr bool isFundsTop = true;                    // the list always begins with what the main force buys most
     return makeObject ({ { "eventId", eventId }, { "curFormula", shownIndicator },
                          { "isIncludeSt", committed.includeST }, { "isFundsTop", isFundsTop },
-                         { "range", committed.ranges }, { "List", list->getView().getListState() } });
+                         { "range", committed.ranges }, { "List", list->getShareList().getListState() } });
 }
 
 //======================================================================================================================
@@ -193,7 +193,7 @@ void CFormulaSelectStock::showIndicator (const juce::String& indicator)
     static_cast<Web_Component*> (explanation.get())->setUrlTemplate (address + "#newEachDay#");       // the mark: it loads again each day
 
     requestShares();
-    list->getView().restoreListState (stateToRestore["List"]);
+    list->getShareList().restoreListState (stateToRestore["List"]);
     stateToRestore = juce::var();
 }
 

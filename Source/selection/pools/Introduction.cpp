@@ -32,10 +32,10 @@ void CIntroduceButton::lookAndFeelChanged()
 {
     const auto icon = findPicture (introductionPicture);
     setImages (icon, icon, rightOfText);
-    for (const int id : { skin::button::fill, skin::button::fillOver })
+    for (const int id : { skin::button::fill, skin::button::fillHover })
         setColour (id, getSkinColour (skin::selection::treeGroup));
     setColour (skin::button::text, getSkinColour (skin::selection::text));
-    setColour (skin::button::textOver, getSkinColour (skin::selection::accent));
+    setColour (skin::button::textHover, getSkinColour (skin::selection::accent));
 }
 
 void CIntroduceButton::placeIn (juce::Rectangle<int> strip)

@@ -101,7 +101,7 @@ void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
     UsageRecords::getInstance()->enterPage ("股票池-一箭三雕"_s);
 
     constexpr int usualFrozenColumns = 3;                // these stay while the other columns scroll sideways
-    list->getView().getTable().getView().setScrollBarMode (readInt (settings, "columnIdStartScroll", usualFrozenColumns));
+    list->getShareList().getTable().getView().freezeColumns (readInt (settings, "columnIdStartScroll", usualFrozenColumns));
 
     sidebar.setEntries (writeEntries (combinations->getGroups()));
     const auto state = getStateToRestore();
@@ -113,7 +113,7 @@ void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
     conditions.setChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
                              .includeST = readBool (state, "hasST") }, true);
     conditions.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
-    list->getView().restoreListState (state["List"]);
+    list->getShareList().restoreListState (state["List"]);
     entryToSelect = entry;
     showEntries();
     requestShares();
@@ -128,7 +128,7 @@ juce::var CYIJianSanDiao::getPageState() const
     const auto& committed = conditions.getCommittedChoices();
     return makeObject ({ { "curId", selectedEntry }, { "range", writeNames (committed.ranges) }, { "formula", writeNames (committed.signals) },
                          { "hasST", committed.includeST }, { "isSaveBtnVisible", conditions.isSaveButtonVisible() },
-                         { "List", list->getView().getListState() } });
+                         { "List", list->getShareList().getListState() } });
 }
 
 void CYIJianSanDiao::reloadData()

@@ -91,7 +91,7 @@ PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : Ba
     });
     list = static_cast<CExtendSelectStockResult*> (listPanel.get());
     offerPastResults();
-    auto& view = list->getView();
+    auto& view = list->getShareList();
     view.getModel().valueProvider = [this] (const std::string& code, const std::string& key, quote_data::stUserDefineItem& item)
     {
         return provideValue (code, key, item);
@@ -200,7 +200,7 @@ void PoolPage::restoreState()
     if (! state.isObject() || ! isOfThisList)
         return;
 
-    list->getView().restoreListState (state["List"]);
+    list->getShareList().restoreListState (state["List"]);
     if (conditions == nullptr)
         return;
 
@@ -215,7 +215,7 @@ void PoolPage::restoreState()
 
 juce::var PoolPage::getPageState() const
 {
-    juce::NamedValueSet state { { "List", list->getView().getListState() } };
+    juce::NamedValueSet state { { "List", list->getShareList().getListState() } };
     if (conditions != nullptr)
     {
         state.set ("formula", conditions->getCommittedCondition());

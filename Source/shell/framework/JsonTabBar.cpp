@@ -15,10 +15,10 @@ constexpr int barHeight = 30, entryWidth = 100, wideColumn = 100, narrowColumn =
 constexpr std::pair<int, int> buttonColours[] =
 {
     { juce::TextButton::textColourOnId, skin::tabBar::textOn },
-    { skin::button::textOver, skin::tabBar::textOver },
+    { skin::button::textHover, skin::tabBar::textHover },
     { skin::button::text, skin::tabBar::text },
     { skin::button::fill, skin::tabBar::tab },
-    { skin::button::fillOver, skin::tabBar::tabOver },
+    { skin::button::fillHover, skin::tabBar::tabHover },
     { skin::button::fillOn, skin::tabBar::tabOn }
 };
 

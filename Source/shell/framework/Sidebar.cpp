@@ -22,10 +22,10 @@ constexpr std::pair<int, int> buttonColours[] =
 {
     { juce::TextButton::textColourOnId, skin::sidebar::textOn },
     { skin::button::textOn, skin::sidebar::textOn },
-    { skin::button::textOver, skin::sidebar::textOver },
+    { skin::button::textHover, skin::sidebar::textHover },
     { skin::button::text, skin::sidebar::text },
     { skin::button::fill, skin::sidebar::entry },
-    { skin::button::fillOver, skin::sidebar::entry },
+    { skin::button::fillHover, skin::sidebar::entry },
     { skin::button::fillOn, skin::sidebar::entryOn }
 };
 }

@@ -48,7 +48,7 @@ SampleTable::SampleTable()
     constexpr int frozenColumns = 3;                     // number, code and name stay while the others scroll sideways
     addAndMakeVisible (table);
     table.getView().setColumns (getSampleColumns());
-    table.getView().setScrollBarMode (frozenColumns);
+    table.getView().freezeColumns (frozenColumns);
     table.getView().setRowDragEnabled (true);
     table.setRowCount (numSecurities);
 }
