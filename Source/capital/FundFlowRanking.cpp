@@ -202,7 +202,7 @@ CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)
 {
     searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), SearchIn::allTabs); };
     // A search ends when its text is deleted. If the user then presses Return in the empty field, the chosen period ends, too.
-    searchBar.onSearchEnded = [this] { showBlock (getBlock()); };
+    searchBar.onSearchEnded = [this] { showBlock (getBlockId()); };
     searchBar.onCleared = [this] { restoreLists(); };
     searchBar.noticeArea = this;                         // the bar is so short that the notice would cover its text
     addAndMakeVisible (searchBar);

@@ -198,7 +198,7 @@ CMarginFinancingComponent::CMarginFinancingComponent (const PanelContext& contex
                    { .sectors = sectorColumns, .shares = shareColumns })
 {
     searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), SearchIn::currentTab); };
-    searchBar.onSearchEnded = searchBar.onCleared = searchBar.onReset = [this] { showBlock (getBlock()); };
+    searchBar.onSearchEnded = searchBar.onCleared = searchBar.onReset = [this] { showBlock (getBlockId()); };
     addAndMakeVisible (searchBar);
 }
 
