@@ -158,16 +158,12 @@ std::string replaceInputs (const std::string& source, const std::vector<FormulaP
 std::string formatParamValue (double stored)
 {
     const double value = recoverTypedNumber (static_cast<float> (stored));
+    const bool isWhole = std::abs (value - std::round (value)) < 1e-6;
     char text[64];
-    const bool isWhole = std::abs (value - std::trunc (value)) < 1e-6;
-    if (isWhole)
-    {
-        std::snprintf (text, sizeof text, "%.0f", value);
-        return text;
-    }
-    std::snprintf (text, sizeof text, "%f", value);
+    std::snprintf (text, sizeof text, isWhole ? "%.0f" : "%f", value);
     std::string result = text;
-    result.erase (result.find_last_not_of ('0') + 1);
+    if (! isWhole)
+        result.erase (result.find_last_not_of ('0') + 1);
     return result;
 }
 

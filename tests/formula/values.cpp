@@ -293,6 +293,7 @@ TEST (Values, meetTheNumbersThatWereWritten)
             EXPECT_EQ (market.line (line).getLast(), 1) << text << " line " << line;
     }
     EXPECT_EQ (formatParamValue (300.1f), "300.1");
+    EXPECT_EQ (formatParamValue (2.9999998f), "3");   // it was "3.", which no formula can contain
 }
 
 // Every window gives what its own values give, added up one by one: whatever stood before them, no trace of it is left.
