@@ -18,8 +18,7 @@ template <auto getValue> void fill (Bars bars, double* out)
 // Writes a part of each bar's time, such as the month.
 template <auto getPart> void fillTime (Bars bars, double* out)
 {
-    for (size_t i = 0; i < bars.size(); ++i)
-        out[i] = static_cast<double> (getPart (MarketTime (bars[i].time)));
+    fill<[] (const v1::HisQuote& bar) { return getPart (MarketTime (bar.time)); }> (bars, out);
 }
 
 // What writes the values of functions such as CLOSE or MONTH, which need only the bars.

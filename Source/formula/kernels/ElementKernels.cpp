@@ -52,42 +52,29 @@ int barsLast (const KernelCall& call)
     int firstHolding = noResult, lastHolding = -1;
     for (int i = call.argument1.firstValid; i < call.barCount; ++i)
     {
-        if (std::abs (call.argument1.values[i]) > 1e-6f)
-        {
+        const bool holds = std::abs (call.argument1.values[i]) > 1e-6f;
+        if (holds && firstHolding == noResult)
+            firstHolding = i;
+        if (holds)
             lastHolding = i;
-            if (firstHolding == noResult)
-                firstHolding = i;
-        }
         call.out[i] = i - lastHolding;
     }
     return firstHolding;
 }
 
-std::vector<double> getPositiveValues (const KernelCall& call)
+// MEDIAN (X): the middle one of all positive values, the same at every bar. It takes at least two of them. Of two it is their mean, and of any other
+// even number the upper one of the two in the middle.
+int median (const KernelCall& call)
 {
     std::vector<double> values;
     std::copy_if (call.argument1.values + call.argument1.firstValid, call.argument1.values + call.barCount, std::back_inserter (values),
                   [] (double value) { return value > 0; });
-    return values;
-}
-
-// Of an even number of values, it is the upper one of the two in the middle. Of just two, it is their mean.
-double findMiddle (std::vector<double> values)
-{
-    if (values.size() == 2)
-        return (values[0] + values[1]) / 2;
-    const auto middle = values.begin() + static_cast<std::ptrdiff_t> (values.size() / 2);
-    std::nth_element (values.begin(), middle, values.end());
-    return *middle;
-}
-
-// MEDIAN: the middle one of all positive values, the same at every bar. It takes at least two of them.
-int median (const KernelCall& call)
-{
-    const auto values = getPositiveValues (call);
     if (values.size() < 2)
         return noResult;
-    std::fill (call.out + call.argument1.firstValid, call.out + call.barCount, findMiddle (values));
+    const auto middle = values.begin() + static_cast<std::ptrdiff_t> (values.size() / 2);
+    std::nth_element (values.begin(), middle, values.end());
+    const double result = values.size() == 2 ? (values[0] + values[1]) / 2 : *middle;
+    std::fill (call.out + call.argument1.firstValid, call.out + call.barCount, result);
     return call.argument1.firstValid;
 }
 

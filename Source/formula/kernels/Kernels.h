@@ -31,7 +31,7 @@ struct KernelInput
     double number = 0;
 };
 
-// Inputs are valid; results go to out, one value per bar.
+// Each series has a value at the last bar, at least; only IF also takes one without any. Results go to out, one value per bar.
 struct KernelCall
 {
     int barCount = 0;
@@ -93,6 +93,13 @@ inline int toLengthBetween (int minimum, int maximum, double number)
 // At how many bars the first argument has a value.
 inline int countValidBars (const KernelCall& call) { return call.barCount - call.argument1.firstValid; }
 
+// Calls `kernel` with the N of a function such as MA (X, N). There is no result if N is too small, or if X has fewer than N + moreBars values.
+template <auto kernel, int minimum, int moreBars = 0> int withLength (const KernelCall& call)
+{
+    const int length = toLengthBetween (minimum, countValidBars (call) - moreBars, call.argument2.number);
+    return length == impossibleLength ? noResult : kernel (call, length);
+}
+
 // A window length that a series gives for one bar, without its sign. Its fraction is cut off after `summand` was added. What isn't finite is 0.
 inline int toLengthAfterAdding (double summand, double number)
 {
@@ -116,20 +123,21 @@ template <auto function> int computeWindowsOfOwnLength (const KernelCall& call)
 {
     if (! isFirstWindowPossible (call))
         return noResult;
-    int firstResult = std::max (call.argument1.firstValid, call.argument2.firstValid);
-    for (int i = firstResult; i < call.barCount; ++i)
+    int firstResult = noResult;
+    for (int i = std::max (call.argument1.firstValid, call.argument2.firstValid); i < call.barCount; ++i)
     {
-        const int length = std::max (cutToLength (call.argument2.values[i]), 1), windowStart = i - length + 1;
-        if (windowStart >= call.argument1.firstValid)
+        const int length = std::max (cutToLength (call.argument2.values[i]), 1);
+        const int windowStart = i - length + 1;
+        if (windowStart < call.argument1.firstValid)
         {
-            call.out[i] = function (call.argument1.values + windowStart, length);
+            call.out[i] = -DBL_MAX;                   // a missing value
             continue;
         }
-        if (firstResult == i)                         // no result up to here
-            ++firstResult;
-        call.out[i] = -DBL_MAX;                       // a missing value
+        call.out[i] = function (call.argument1.values + windowStart, length);
+        if (firstResult == noResult)
+            firstResult = i;
     }
-    return firstResult < call.barCount ? firstResult : noResult;
+    return firstResult;
 }
 
 // Whether a comes before b in ascending order. Values that are no numbers (NaN) come last.

@@ -36,16 +36,17 @@ inline double roundToScale (double value, double scale)
 // Whether all these sums, times the factor, have the scale (see getScale) of the first one, so that they can be rounded alike.
 inline bool haveOneScale (const double* sums, int count, double factor)
 {
+    // Numbers from 1 up to 100 have the scale 1e12, those from 100 up to 10,000 have 1e10, and so on. All below 1 have 1e14.
     const double scale = getScale (std::abs (sums[0] * factor));
-    const double upperLimit = 1e14 / scale;                              // of the sizes with this scale: they span two powers of ten
-    const double lowerLimit = upperLimit > 1 ? upperLimit / 100 : smallestRounded;
-    int64_t others = 0;                                                  // no way out of the loop: so it needs no branches
+    const double upperLimit = 1e14 / scale;
+    const double lowerLimit = scale == 1e14 ? smallestRounded : upperLimit / 100;
+    int64_t hasOthers = 0;                                               // no way out of the loop: so it needs no branches
     for (int i = 0; i < count; ++i)
     {
         const double size = std::abs (sums[i] * factor);
-        others |= size >= lowerLimit && size < upperLimit ? 0 : 1;
+        hasOthers |= size >= lowerLimit && size < upperLimit ? 0 : 1;
     }
-    return others == 0;
+    return hasOthers == 0;
 }
 
 // The result for a sum is its rounded value. An average that differs from the newest value of its window only by a rounding error becomes that value.
@@ -103,4 +104,10 @@ template <typename... Newest> void multiplyAndRemoveRoundingErrors (double* sums
         else
             rounding::finishSumsOneByOne (sums + begin, length, factor, newest + begin...);
     }
+}
+
+// Removes the rounding errors of sums. newest: for averages, the newest value of each window.
+template <typename... Newest> void removeRoundingErrors (double* sums, int count, const Newest*... newest)
+{
+    multiplyAndRemoveRoundingErrors (sums, count, 1, newest...);
 }

@@ -16,7 +16,7 @@ template <typename GetResult> int fillForward (const KernelCall& call, GetResult
     const int start = getStart (call);
     for (int i = start; i < call.barCount; ++i)
         call.out[i] = getResult (i);
-    return start < call.barCount ? start : noResult;
+    return start;
 }
 
 // Writes getResult (bar) from the last bar back to the first at which both arguments have a value.
@@ -25,10 +25,10 @@ template <typename GetResult> int fillBackward (const KernelCall& call, GetResul
     const int start = getStart (call);
     for (int i = call.barCount - 1; i >= start; --i)
         call.out[i] = getResult (i);
-    return start < call.barCount ? start : noResult;
+    return start;
 }
 
-// First bar of the window that ends at a bar, never before the first valid one.
+// The first bar of the window of this length that ends at a bar. It never lies before the first bar that has a value.
 int getWindowStart (const KernelCall& call, int bar, int length)
 {
     return std::max (bar - length + 1, call.argument1.firstValid);
@@ -37,20 +37,24 @@ int getWindowStart (const KernelCall& call, int bar, int length)
 // COUNT (X, N), N being a series: how many of the last N values are positive. N = 0: how many of all values so far aren't 0.
 int count (const KernelCall& call)
 {
-    std::vector<int> sums (static_cast<size_t> (call.barCount) + 1);
-    int* positivesBefore = sums.data();               // by bar: how many values before it are positive
+    const double* x = call.argument1.values;
+    std::vector<int> counts (static_cast<size_t> (call.barCount) + 1);
+    int* positivesBefore = counts.data();             // by bar: how many values before it are positive
     for (int i = call.argument1.firstValid; i < call.barCount; ++i)
-        positivesBefore[i + 1] = positivesBefore[i] + (call.argument1.values[i] >= 1e-6f ? 1 : 0);
+        positivesBefore[i + 1] = positivesBefore[i] + (x[i] >= 1e-6f ? 1 : 0);
+
     int countSoFar = 0;
     return fillForward (call, [&] (int i) -> double
     {
-        countSoFar += isNonZero (call.argument1.values[i]) ? 1 : 0;
+        countSoFar += isNonZero (x[i]) ? 1 : 0;
         const int length = toNearestLength (call.argument2.values[i]);
-        return length == 0 ? countSoFar : positivesBefore[i + 1] - positivesBefore[getWindowStart (call, i, length)];
+        if (length == 0)
+            return countSoFar;
+        return positivesBefore[i + 1] - positivesBefore[getWindowStart (call, i, length)];
     });
 }
 
-// SUM (X, N), N being a series: the sum of the last N values. N = 0 stands for all values so far.
+// SUM (X, N), N being a series: the sum of the last N values. N = 0 stands for all values so far. Missing values are left out.
 int sum (const KernelCall& call)
 {
     const double* x = call.argument1.values;
@@ -65,7 +69,7 @@ int sum (const KernelCall& call)
         double total = 0;
         for (int k = getWindowStart (call, i, length); k <= i; ++k)
             total = addUnlessMissing (total, x[k]);
-        return removeRoundingError (total);
+        return removeRoundingError (total);           // so that windows with the same values have the same sum
     });
 }
 
@@ -78,10 +82,10 @@ int shiftForward (const KernelCall& call)
     {
         const int source = i - cutToLengthTolerantly (call.argument2.values[i]);
         if (source < firstOfX && firstResult == i)    // no result up to here
-            ++firstResult;
+            firstResult = i + 1;
         call.out[i] = call.argument1.values[std::max (source, firstOfX)];
     }
-    return firstResult < call.barCount ? firstResult : noResult;
+    return firstResult;
 }
 
 // REFX (X, N), N being a series: the value of N bars later, or the last one.
@@ -95,7 +99,7 @@ int shiftBack (const KernelCall& call)
 template <auto isBetter> int extreme (const KernelCall& call)
 {
     const double* x = call.argument1.values;
-    double bestSoFar = x[std::min (getStart (call), call.barCount - 1)];
+    double bestSoFar = x[getStart (call)];
     return fillForward (call, [&] (int i)
     {
         bestSoFar = isBetter (x[i], bestSoFar) ? x[i] : bestSoFar;
@@ -141,8 +145,9 @@ int dynamicAverage (const KernelCall& call)
     double average = 0;
     return fillForward (call, [&] (int i)
     {
-        const double weight = i == start ? 1 : std::min (std::max (call.argument2.values[i], 0.0), 1.0);
-        return average = weight * call.argument1.values[i] + (1 - weight) * average;
+        const double newPart = i == start ? 1 : std::min (std::max (call.argument2.values[i], 0.0), 1.0);
+        average = newPart * call.argument1.values[i] + (1 - newPart) * average;
+        return average;
     });
 }
 
@@ -163,27 +168,35 @@ int setBack (const KernelCall& call)
     });
 }
 
+constexpr int notReached = -1;
+
+// Adds up values from bar `end` backwards until their sum reaches the target. Gives the bar where it does; notReached if even `first` is passed.
+int findStartOfSum (const double* x, int first, int end, double target)
+{
+    double sum = 0;
+    for (int bar = end; bar >= first; --bar)
+    {
+        sum += x[bar];
+        if (sum >= target)
+            return bar;
+    }
+    return notReached;
+}
+
 // SUMBARS (X, A): how many of the latest values it takes until their sum reaches A, a number or a series. The results begin after the last bar at
 // which even all values so far don't reach A.
 int barsOfSum (const KernelCall& call)
 {
-    constexpr int64_t maxSteps = 300000000;           // so that no formula holds the program up
-    const double* x = call.argument1.values;
+    constexpr int64_t mostAdditions = 300000000;      // so that no formula holds the program up
+    int64_t additions = 0;
     const bool isTargetNumber = call.argument2.values == nullptr;
-    int64_t steps = 0;
-    const int start = isTargetNumber ? call.argument1.firstValid : getStart (call);
+    const int start = getStart (call);
     for (int i = call.barCount - 1; i >= start; --i)
     {
         const double target = isTargetNumber ? call.argument2.number : call.argument2.values[i];
-        double total = x[i];
-        int windowStart = i;
-        while (! (total >= target) && windowStart > call.argument1.firstValid)
-        {
-            --windowStart;
-            total += x[windowStart];
-        }
-        steps += i - windowStart;
-        if (! (total >= target) || steps > maxSteps)
+        const int windowStart = findStartOfSum (call.argument1.values, call.argument1.firstValid, i, target);
+        additions += i - windowStart;
+        if (windowStart == notReached || additions > mostAdditions)
             return i == call.barCount - 1 ? noResult : i + 1;
         call.out[i] = i - windowStart + 1;
     }
@@ -208,7 +221,8 @@ int filterBack (const KernelCall& call)
     int firstDropped = call.barCount;                 // signals from here up to the current bar are dropped
     return fillBackward (call, [&] (int i)
     {
-        const bool isSignal = isNonZero (call.argument1.values[i]), isKept = isSignal && i < firstDropped;
+        const bool isSignal = isNonZero (call.argument1.values[i]);
+        const bool isKept = isSignal && i < firstDropped;
         if (isSignal)
             firstDropped = std::min (firstDropped, i - toNearestLength (call.argument2.values[i]));
         return isKept ? 1 : 0;
@@ -219,10 +233,11 @@ int filterBack (const KernelCall& call)
 template <auto isBetter> int barsSinceExtreme (const KernelCall& call)
 {
     const double* x = call.argument1.values;
-    int bestSoFar = std::min (getStart (call), call.barCount - 1);
+    int bestSoFar = getStart (call);
     return fillForward (call, [&] (int i)
     {
-        bestSoFar = isBetter (x[bestSoFar], x[i]) ? bestSoFar : i;
+        if (! isBetter (x[bestSoFar], x[i]))
+            bestSoFar = i;
         const int length = toNearestLength (call.argument2.values[i]);
         if (length == 0)
             return i - bestSoFar;
@@ -239,40 +254,41 @@ int getConditionLength (double number)
     return number > smallestNonZero ? std::max (cutToLengthTolerantly (number), 1) : 0;
 }
 
-// ANY (X, N): 1 where the condition X held at one or more of the last N bars. N = 0 stands for all bars since X and N both have values; a window
-// with a length may begin earlier, as soon as X has values. The last bar at which the condition held tells it for every window.
+// ANY (X, N): 1 where the condition X held at one or more of the last N bars. N = 0 stands for all bars since both X and N have values.
 int any (const KernelCall& call)
 {
     const int start = getStart (call);
-    const auto holds = [&] (int bar) { return std::abs (call.argument1.values[bar]) > 0.000001; };
     int lastHolding = -1;
-    for (int i = call.argument1.firstValid; i < std::min (start, call.barCount); ++i)
-        lastHolding = holds (i) ? i : lastHolding;
-    return fillForward (call, [&] (int i)
+    for (int i = call.argument1.firstValid; i < call.barCount; ++i)
     {
-        lastHolding = holds (i) ? i : lastHolding;
+        if (std::abs (call.argument1.values[i]) > 0.000001)
+            lastHolding = i;
+        if (i < start)                                // N has no value yet
+            continue;
         const int length = getConditionLength (call.argument2.values[i]);
         const int windowStart = length == 0 ? start : getWindowStart (call, i, length);
-        return lastHolding >= windowStart ? 1.0 : 0.0;
-    });
+        call.out[i] = lastHolding >= windowStart ? 1 : 0;
+    }
+    return start;
 }
 
-// ALL (X, N): 1 where the condition X held at each of the last N bars. N = 0 stands for all bars since X and N both have values; a window with a
-// length may begin earlier, as soon as X has values. The last bar at which the condition failed tells it for every window.
+// ALL (X, N): 1 where the condition X held at each of the last N bars. N = 0 stands for all bars since both X and N have values.
 int all (const KernelCall& call)
 {
-    const int start = getStart (call);
-    const auto fails = [&] (int bar) { return std::abs (call.argument1.values[bar]) < 0.0000001; };
+    const int firstOfX = call.argument1.firstValid, start = getStart (call);
     int lastFailing = -1;
-    for (int i = call.argument1.firstValid; i < std::min (start, call.barCount); ++i)
-        lastFailing = fails (i) ? i : lastFailing;
-    return fillForward (call, [&] (int i)
+    for (int i = firstOfX; i < call.barCount; ++i)
     {
-        lastFailing = fails (i) ? i : lastFailing;
+        if (std::abs (call.argument1.values[i]) < 0.0000001)
+            lastFailing = i;
+        if (i < start)                                // N has no value yet
+            continue;
         const int length = getConditionLength (call.argument2.values[i]);
         const int windowStart = length == 0 ? start : i - length + 1;
-        return windowStart >= call.argument1.firstValid && lastFailing < windowStart ? 1.0 : 0.0;
-    });
+        const bool hasEnoughBars = windowStart >= firstOfX;
+        call.out[i] = hasEnoughBars && lastFailing < windowStart ? 1 : 0;
+    }
+    return start;
 }
 
 constexpr auto greater = [] (double a, double b) { return a > b; };

@@ -7,12 +7,12 @@
 
 namespace {
 
-// A missing value is stored as a huge one, whose square is infinite. Results that it has gone into must be NaN (not a number), for which no
-// condition holds. So this is added to them: it gives 0, or NaN where the squares are infinite. It needs no branch, for speed.
-double nanIfInfinite (double squares) { return squares * 0; }
+// The result, or NaN (not a number) if the squares are infinite: a missing value, which is stored as a huge one, has gone into them. No condition
+// holds for NaN. The sum needs no branch, for speed: 0 times a number is 0, and 0 times infinity is NaN.
+double nanIfInfinite (double result, double squares) { return result + squares * 0; }
 
 // A missing value is stored as a huge one; here it becomes NaN, and so does every result that it goes into.
-double nanIfMissing (double value) { return value + nanIfInfinite (value * value); }
+double nanIfMissing (double value) { return nanIfInfinite (value, value * value); }
 
 // STD, STDP, VAR, VARP and DEVSQ. A sample's deviation is divided by one value less than a whole population's.
 enum class Deviation { sample, population, sampleVariance, populationVariance, squares };
@@ -48,25 +48,19 @@ struct SquareSums
 
 // For a sum of squares that was found by a subtraction: rounding can make it negative, and then it counts as 0.
 // NaN if it is infinite, which means that a value was missing.
-double repairSquares (double squares) { return (squares < 0 ? 0 : squares) + nanIfInfinite (squares); }
+double repairSquares (double squares) { return nanIfInfinite (squares < 0 ? 0 : squares, squares); }
 
-// For the window that ends at each bar from start up to end: the sum of the squared distances of its values from their mean.
+// For the window that ends at each bar from start up to end: the sum of the squared distances of its values from their mean. Of n values that is
+// squares - sum * sum / n, also if the same number is subtracted from all of them. This number is the value of the pivot, a bar in the window.
 void sumSquares (const double* x, double* out, int start, int end, int length)
 {
     const double scale = 1.0 / length;
-    const auto makeAdder = [x] (int pivot)
-    {
-        return [values = x + pivot, pivotValue = zeroIfMissing (x[pivot])] (SquareSums& sums, int i, double)
-        {
-            const double value = values[i] - pivotValue;
-            sums.sum += value;
-            sums.squares += value * value;
-        };
-    };
-    slideSums<SquareSums> (start, end, length, makeAdder, [out, scale] (int i, const SquareSums& window, int)
+    const auto getTerms = [] (double, double value) { return SquareSums { value, value * value }; };
+    const auto useSums = [out, scale] (int i, const SquareSums& window, int)
     {
         out[i] = repairSquares (window.squares - window.sum * window.sum * scale);
-    });
+    };
+    slideSums (start, end, length, getTerms, useSums, x);
 }
 
 // For the window that ends at each bar from start up to end: the sum of the squared distances of its values from their mean. Takes half the time
@@ -74,8 +68,8 @@ void sumSquares (const double* x, double* out, int start, int end, int length)
 // Returns false if the results are too inexact: one is tiny beside the sums from which it was found by subtraction, or a value is missing.
 bool sumSquaresQuickly (const double* x, double* out, int start, int end, int length)
 {
-    constexpr double smallestPart = 1e-6;
-    const double scale = 1.0 / length, pivot = x[start];
+    const double scale = 1.0 / length;
+    const double pivot = x[start];                    // subtracted from all values: small numbers lose fewer digits
     double sum = 0, squares = 0;
     for (int i = start - length + 1; i < start; ++i)
     {
@@ -83,37 +77,40 @@ bool sumSquaresQuickly (const double* x, double* out, int start, int end, int le
         sum += value;
         squares += value * value;
     }
-    double largestSquares = squares, smallestResult = DBL_MAX;
     out[start] = squares - sum * sum * scale;
+
+    double largestSquares = squares, smallestResult = DBL_MAX;
     for (int i = start + 1; i < end; ++i)
     {
         const double added = x[i] - pivot, left = x[i - length] - pivot;
         sum += added - left;
         squares += (added - left) * (added + left);
         const double result = squares - sum * sum * scale;
+        out[i] = result;
         largestSquares = std::max (largestSquares, squares);
         smallestResult = std::min (smallestResult, result);
-        out[i] = result;
     }
+
+    constexpr double smallestPart = 1e-6;
     const bool isFinite = std::isfinite (sum + squares);                         // what isn't finite stays in the sums up to the end
     return isFinite && std::min (smallestResult, out[start]) > largestSquares * smallestPart;
 }
 
 // STD (X, N) and its relatives: the deviation of the last N values.
-template <Deviation kind> int deviation (const KernelCall& call)
+template <Deviation kind> int deviation (const KernelCall& call, int length)
 {
-    const int length = toLengthBetween (1, countValidBars (call), call.argument2.number), start = call.argument1.firstValid + length - 1;
-    if (length == impossibleLength)
-        return noResult;
-    const int partLength = std::max (1024, length);   // in parts: only those that need the exact way take its time
-    for (int from = start; from < call.barCount; from += partLength)
+    // The quick way isn't exact enough everywhere. We go part by part, so that only some take the time of the exact way.
+    const int firstResult = call.argument1.firstValid + length - 1;
+    const int partLength = std::max (1024, length);
+    for (int from = firstResult; from < call.barCount; from += partLength)
     {
         const int end = std::min (from + partLength, call.barCount);
-        if (! sumSquaresQuickly (call.argument1.values, call.out, from, end, length))
+        const bool isExact = sumSquaresQuickly (call.argument1.values, call.out, from, end, length);
+        if (! isExact)
             sumSquares (call.argument1.values, call.out, from, end, length);
         finishDeviations<kind> (call.out + from, end - from, length);
     }
-    return start;
+    return firstResult;
 }
 
 // The mean of the values; NaN (not a number) if one of them is missing.
@@ -153,23 +150,24 @@ struct Line { double slope, end; };
 
 // The line with this slope that has the mean of a window's values in its middle. A slope that is no larger than the rounding error of the newest
 // value counts as 0: its sign would be chance. NaN if a value is missing.
-Line makeLine (double slope, double mean, double length, double newest)
+Line makeLine (double slope, double mean, double length, double newestValue)
 {
     constexpr double roundingError = 32 * DBL_EPSILON;
-    const bool isLevel = std::abs (slope) <= roundingError * std::abs (newest);
-    const double cleanSlope = (isLevel ? 0 : slope) + nanIfInfinite (mean * mean + slope * slope);
-    return { cleanSlope, mean + cleanSlope * (length - 1) / 2 };
+    const bool isLevel = std::abs (slope) <= roundingError * std::abs (newestValue);
+    const double cleanSlope = nanIfInfinite (isLevel ? 0 : slope, mean * mean + slope * slope);
+    const double barsFromMiddleToEnd = (length - 1) / 2;
+    return { cleanSlope, mean + cleanSlope * barsFromMiddleToEnd };
 }
 
 // The straight line that is nearest to the values (linear regression, by least squares).
 Line getRegression (const double* values, int length)
 {
-    const double mean = getMean (values, length), centre = (length - 1) / 2.0;
+    const double mean = getMean (values, length), middle = (length - 1) / 2.0;
     double covariance = 0, variance = 0;
     for (int i = 0; i < length; ++i)
     {
-        covariance += (values[i] - mean) * (i - centre);
-        variance += (i - centre) * (i - centre);
+        covariance += (values[i] - mean) * (i - middle);
+        variance += (i - middle) * (i - middle);
     }
     return makeLine (covariance / variance, mean, length, values[length - 1]);
 }
@@ -177,33 +175,32 @@ double getForecast (const double* values, int length) { return getRegression (va
 double getSlope (const double* values, int length) { return getRegression (values, length).slope; }
 
 // SLOPE (X, N) and FORCAST (X, N): the slope of the straight line that is nearest to the last N values, or its value at the newest of them.
-// slideLine gives sums relative to the pivot, a bar in the window: the value of each bar minus the pivot's, also weighted with its distance.
-template <bool wantsSlope> int regression (const KernelCall& call)
+// For each window, slideLine gives two sums over the differences between its values and that of one of its bars, the pivot: their plain sum, and one
+// in which each difference is weighted with the bar's distance from the pivot.
+template <bool wantsSlope> int regression (const KernelCall& call, int length)
 {
-    const int length = toLengthBetween (1, countValidBars (call), call.argument2.number), start = call.argument1.firstValid + length - 1;
-    if (length == impossibleLength)
-        return noResult;
     const double* x = call.argument1.values;
-    const double size = length, halfLength = (size - 1) / 2, varianceOfBars = size * (size * size - 1) / 12, scale = 1 / size;
-    slideLine (x, start, call.barCount, length, [&] (int i, const LineSums& window, int pivot)
+    const int firstResult = call.argument1.firstValid + length - 1;
+    const double size = length, scale = 1 / size;
+    const double varianceOfBars = size * (size * size - 1) / 12;                 // of the numbers 1 to N, times N
+    slideLine (x, firstResult, call.barCount, length, [&] (int newest, const LineSums& differences, int pivot)
     {
-        const double centre = i - pivot - halfLength;                            // of the window, as a distance from the pivot
-        const double slope = (window.weighted - centre * window.sum) / varianceOfBars;
-        const auto line = makeLine (slope, zeroIfMissing (x[pivot]) + window.sum * scale, size, x[i]);
-        call.out[i] = wantsSlope ? line.slope : line.end;
+        const double middle = newest - pivot - (size - 1) / 2;                   // of the window, as a distance from the pivot
+        const double covariance = differences.weighted - middle * differences.sum;
+        const double mean = zeroIfMissing (x[pivot]) + differences.sum * scale;
+        const Line line = makeLine (covariance / varianceOfBars, mean, size, x[newest]);
+        call.out[newest] = wantsSlope ? line.slope : line.end;
     });
-    return start;
+    return firstResult;
 }
 
 // Computes `function` of the last N values at each bar, N being a number.
-template <auto function> int computeWindows (const KernelCall& call)
+template <auto function> int computeWindows (const KernelCall& call, int length)
 {
-    const int length = toLengthBetween (1, countValidBars (call), call.argument2.number), start = call.argument1.firstValid + length - 1;
-    if (length == impossibleLength)
-        return noResult;
-    for (int i = start; i < call.barCount; ++i)
+    const int firstResult = call.argument1.firstValid + length - 1;
+    for (int i = firstResult; i < call.barCount; ++i)
         call.out[i] = function (call.argument1.values + i - length + 1, length);
-    return start;
+    return firstResult;
 }
 
 // How two series A and B vary in a window, alone and together.
@@ -231,73 +228,74 @@ struct PairSums
     double a = 0, b = 0, aa = 0, bb = 0, ab = 0;
 };
 
-// Computes `function` (correlation, covariance or beta) of the last N values of two series. An N that doesn't fit into the series stands for the
-// whole series; if mustFit is set, there is no result then.
+// How two series vary in a window, from the sums over its values. scale: 1 divided by their number.
+Moments getMoments (const PairSums& window, double scale)
+{
+    const double meanA = window.a * scale, meanB = window.b * scale;
+    const double covariance = window.ab * scale - meanA * meanB;
+    const double varianceA = window.aa * scale - meanA * meanA;
+    const double varianceB = window.bb * scale - meanB * meanB;
+    return { covariance, repairSquares (varianceA), repairSquares (varianceB) };
+}
+
+// RELATE (A, B, N), COVAR (A, B, N) and BETA2 (A, B, N): computes `function` of the last N values of two series. An N that doesn't fit into the
+// series stands for all values; if mustFit is set, there is no result then.
 template <auto function, bool mustFit> int compareWindows (const KernelCall& call)
 {
-    const int first = std::max (call.argument1.firstValid, call.argument2.firstValid), validBars = call.barCount - first;
+    const int first = std::max (call.argument1.firstValid, call.argument2.firstValid);
+    const int validBars = call.barCount - first;
     int length = toLengthBetween (mustFit ? 2 : 1, validBars, call.argument3.number);
     if (length == impossibleLength)
     {
-        if (mustFit || ! std::isfinite (call.argument3.number) || validBars <= 0)
+        if (mustFit || ! std::isfinite (call.argument3.number))
             return noResult;
         length = validBars;
     }
 
-    const double *a = call.argument1.values, *b = call.argument2.values, scale = 1.0 / length;
-    const int start = first + length - 1;
-    const auto makeAdder = [a, b] (int pivot)
+    const int firstResult = first + length - 1;
+    const auto getTerms = [] (double, double a, double b) { return PairSums { a, b, a * a, b * b, a * b }; };
+    const auto useSums = [out = call.out, scale = 1.0 / length] (int i, const PairSums& window, int)
     {
-        return [valuesA = a + pivot, valuesB = b + pivot, pivotA = zeroIfMissing (a[pivot]), pivotB = zeroIfMissing (b[pivot])]
-               (PairSums& sums, int i, double)
-        {
-            const double valueA = valuesA[i] - pivotA, valueB = valuesB[i] - pivotB;
-            sums.a += valueA;
-            sums.b += valueB;
-            sums.aa += valueA * valueA;
-            sums.bb += valueB * valueB;
-            sums.ab += valueA * valueB;
-        };
+        const Moments moments = getMoments (window, scale);
+        out[i] = nanIfInfinite (function (moments), moments.varianceA + moments.varianceB);
     };
-    slideSums<PairSums> (start, call.barCount, length, makeAdder, [&] (int i, const PairSums& window, int)
-    {
-        const double meanA = window.a * scale, meanB = window.b * scale;
-        const Moments moments { window.ab * scale - meanA * meanB,
-                                repairSquares (window.aa * scale - meanA * meanA), repairSquares (window.bb * scale - meanB * meanB) };
-        call.out[i] = function (moments) + nanIfInfinite (moments.varianceA + moments.varianceB);
-    });
-    return start;
+    slideSums (firstResult, call.barCount, length, getTerms, useSums, call.argument1.values, call.argument2.values);
+    return firstResult;
 }
 
 // VOLO (X, N, M): the volatility in percent a year. It is the deviation of the last N returns (logarithms of each price divided by the one before),
 // of which a year has M.
 int volatility (const KernelCall& call)
 {
-    const auto length = toCount (call.argument2.number), returnsPerYear = toCount (call.argument3.number);
-    const int first = call.argument1.firstValid;
-    if (! length || *length < 1 || ! returnsPerYear || *length >= call.barCount - first)
-        return noResult;
     const double* prices = call.argument1.values;
+    const int first = call.argument1.firstValid;
+    const int length = toLengthBetween (1, countValidBars (call) - 1, call.argument2.number);
+    const auto returnsPerYear = toCount (call.argument3.number);
+    if (length == impossibleLength || ! returnsPerYear)
+        return noResult;
+
     std::vector<double> returns (static_cast<size_t> (call.barCount));
     for (int i = first + 1; i < call.barCount; ++i)
         returns[static_cast<size_t> (i)] = std::log (nanIfMissing (prices[i]) / nanIfMissing (prices[i - 1]));
-    for (int i = first + *length; i < call.barCount; ++i)
+
+    for (int i = first + length; i < call.barCount; ++i)
     {
-        const double squares = getDeviation<Deviation::squares> (returns.data() + i - *length + 1, *length);
-        call.out[i] = std::sqrt (squares / (*length - 1) * *returnsPerYear) * 100;       // a single return gives no value: 0 / 0
+        const double* window = returns.data() + i - length + 1;
+        const double variance = getDeviation<Deviation::squares> (window, length) / (length - 1);        // a single return has none: 0 / 0
+        call.out[i] = std::sqrt (variance * *returnsPerYear) * 100;
     }
-    return first + *length;
+    return first + length;
 }
 
 constexpr KernelRow rows[] {
-    { "STD", Shape::seriesAndNumber, deviation<Deviation::sample> },
-    { "STDP", Shape::seriesAndNumber, deviation<Deviation::population> },
-    { "VAR", Shape::seriesAndNumber, deviation<Deviation::sampleVariance> },
-    { "VARP", Shape::seriesAndNumber, deviation<Deviation::populationVariance> },
-    { "DEVSQ", Shape::seriesAndNumber, deviation<Deviation::squares> },
-    { "AVEDEV", Shape::seriesAndNumber, computeWindows<getAbsoluteDeviation>, true },
-    { "FORCAST", Shape::seriesAndNumber, regression<false> },
-    { "SLOPE", Shape::seriesAndNumber, regression<true> },
+    { "STD", Shape::seriesAndNumber, withLength<deviation<Deviation::sample>, 1> },
+    { "STDP", Shape::seriesAndNumber, withLength<deviation<Deviation::population>, 1> },
+    { "VAR", Shape::seriesAndNumber, withLength<deviation<Deviation::sampleVariance>, 1> },
+    { "VARP", Shape::seriesAndNumber, withLength<deviation<Deviation::populationVariance>, 1> },
+    { "DEVSQ", Shape::seriesAndNumber, withLength<deviation<Deviation::squares>, 1> },
+    { "AVEDEV", Shape::seriesAndNumber, withLength<computeWindows<getAbsoluteDeviation>, 1>, true },
+    { "FORCAST", Shape::seriesAndNumber, withLength<regression<false>, 1> },
+    { "SLOPE", Shape::seriesAndNumber, withLength<regression<true>, 1> },
     { "STD", Shape::twoSeries, computeWindowsOfOwnLength<getDeviation<Deviation::sample>>, true },
     { "STDP", Shape::twoSeries, computeWindowsOfOwnLength<getDeviation<Deviation::population>>, true },
     { "VAR", Shape::twoSeries, computeWindowsOfOwnLength<getDeviation<Deviation::sampleVariance>>, true },

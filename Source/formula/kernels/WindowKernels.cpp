@@ -11,42 +11,40 @@
 namespace {
 
 // SUM (X, N) and COUNT (X, N): at each bar the sum of `function` over the last N values. N = 0 stands for all values so far.
-template <auto function, bool givesWholeNumbers = false> WITH_AVX2_VERSION int accumulate (const KernelCall& call)
+template <auto function, bool givesWholeNumbers = false> WITH_AVX2_VERSION int accumulate (const KernelCall& call, int length)
 {
-    const int first = call.argument1.firstValid, length = toLengthBetween (0, countValidBars (call), call.argument2.number);
     const double* x = call.argument1.values;
-    if (length == impossibleLength)
-        return noResult;
-    if (length > 0)
+    const int first = call.argument1.firstValid;
+    if (length == 0)
     {
-        slideWindow ([x] (int i) { return function (x[i]); }, call.out, first, call.barCount, length, std::plus<>());
-        const int start = first + length - 1;
-        if (! givesWholeNumbers)                         // sums of whole numbers have no rounding errors
-            multiplyAndRemoveRoundingErrors (call.out + start, call.barCount - start, 1);
-        return start;
+        double sumSoFar = 0;
+        for (int i = first; i < call.barCount; ++i)
+        {
+            sumSoFar += function (x[i]);
+            call.out[i] = sumSoFar;
+        }
+        return first;
     }
-    double sum = 0;
-    for (int i = first; i < call.barCount; ++i)
-        call.out[i] = sum += function (x[i]);
-    return first;
+
+    slideWindow ([x] (int i) { return function (x[i]); }, call.out, first, call.barCount, length, std::plus<>());
+    const int firstResult = first + length - 1;
+    if (! givesWholeNumbers)                          // sums of whole numbers have no rounding errors
+        removeRoundingErrors (call.out + firstResult, call.barCount - firstResult);
+    return firstResult;
 }
 
 // REF (X, N): the value of N bars ago.
-int shiftForward (const KernelCall& call)
+int shiftForward (const KernelCall& call, int length)
 {
-    const int length = toLengthBetween (0, countValidBars (call) - 1, call.argument2.number), first = call.argument1.firstValid;
-    if (length == impossibleLength)
-        return noResult;
+    const int first = call.argument1.firstValid;
     std::copy (call.argument1.values + first, call.argument1.values + call.barCount - length, call.out + first + length);
     return first + length;
 }
 
 // REFX (X, N): the value of N bars later. The last N bars get the last value.
-int shiftBack (const KernelCall& call)
+int shiftBack (const KernelCall& call, int length)
 {
-    const int length = toLengthBetween (0, countValidBars (call) - 1, call.argument2.number), first = call.argument1.firstValid;
-    if (length == impossibleLength)
-        return noResult;
+    const int first = call.argument1.firstValid;
     std::copy (call.argument1.values + first + length, call.argument1.values + call.barCount, call.out + first);
     std::fill (call.out + call.barCount - length, call.out + call.barCount, call.argument1.values[call.barCount - 1]);
     return first;
@@ -64,103 +62,112 @@ template <auto isBetter> int extreme (const KernelCall& call)
     const auto chooseBetter = [] (double a, double b) { return isBetter (b, a) ? b : a; };
     if (*length == 0)
     {
-        std::fill (call.out + first, call.out + call.barCount, std::accumulate (x + first, x + call.barCount, x[first], chooseBetter));
+        const double bestOfAll = std::accumulate (x + first, x + call.barCount, x[first], chooseBetter);
+        std::fill (call.out + first, call.out + call.barCount, bestOfAll);
         return first;
     }
-    const int shorterWindows = std::min (*length - 1, countValidBars (call));
-    double best = x[first];
-    for (int i = first; i < first + shorterWindows; ++i)
-        call.out[i] = best = chooseBetter (best, x[i]);
+
+    const int firstFullWindow = first + std::min (*length - 1, countValidBars (call));
+    call.out[first] = x[first];
+    for (int i = first + 1; i < firstFullWindow; ++i)
+        call.out[i] = chooseBetter (call.out[i - 1], x[i]);
     slideWindow ([x] (int i) { return x[i]; }, call.out, first, call.barCount, *length, chooseBetter);
     return first;
 }
 
 // MA (X, N): the average of the last N values.
-WITH_AVX2_VERSION int average (const KernelCall& call)
+WITH_AVX2_VERSION int average (const KernelCall& call, int length)
 {
-    const int length = toLengthBetween (1, countValidBars (call), call.argument2.number), start = call.argument1.firstValid + length - 1;
-    if (length == impossibleLength)
-        return noResult;
     const double* x = call.argument1.values;
     slideWindow ([x] (int i) { return x[i]; }, call.out, call.argument1.firstValid, call.barCount, length, std::plus<>());
-    multiplyAndRemoveRoundingErrors (call.out + start, call.barCount - start, 1.0 / length, x + start);
-    return start;
+    const int firstResult = call.argument1.firstValid + length - 1;
+    const double* newestOfWindows = x + firstResult;
+    multiplyAndRemoveRoundingErrors (call.out + firstResult, call.barCount - firstResult, 1.0 / length, newestOfWindows);
+    return firstResult;
 }
 
 // EMA (X, N): an average to which each new value adds 2 / (N + 1) of itself, so that older values count less and less.
 int exponentialAverage (const KernelCall& call)
 {
-    const int length = toLengthBetween (1, INT_MAX, call.argument2.number), first = call.argument1.firstValid;
-    if (length == impossibleLength || first >= call.barCount - 1)
+    const double* x = call.argument1.values;
+    const int first = call.argument1.firstValid;
+    const int length = toLengthBetween (1, INT_MAX, call.argument2.number);
+    if (length == impossibleLength || countValidBars (call) < 2)
         return noResult;
-    const double previousWeight = (length - 1.0) / (length + 1.0), weight = 2.0 / (length + 1.0);
-    double average = call.out[first] = call.argument1.values[first];
+
+    const double newWeight = 2.0 / (length + 1.0);
+    const double oldWeight = (length - 1.0) / (length + 1.0);
+    call.out[first] = x[first];
     for (int i = first + 1; i < call.barCount; ++i)
-        call.out[i] = average = weight * call.argument1.values[i] + previousWeight * average;
+        call.out[i] = newWeight * x[i] + oldWeight * call.out[i - 1];
     return first;
 }
 
 // DMA (X, A): an average to which each new value adds the part A of itself, 0 to 1. The rest stays from the average so far.
 int dynamicAverage (const KernelCall& call)
 {
+    const double* x = call.argument1.values;
     const int first = call.argument1.firstValid;
-    const double weight = std::min (std::max (call.argument2.number, 0.0), 1.0);
-    double average = call.out[first] = call.argument1.values[first];
+    const double newPart = std::min (std::max (call.argument2.number, 0.0), 1.0);
+    call.out[first] = x[first];
     for (int i = first + 1; i < call.barCount; ++i)
-        call.out[i] = average = weight * call.argument1.values[i] + (1 - weight) * average;
+        call.out[i] = newPart * x[i] + (1 - newPart) * call.out[i - 1];
     return first;
 }
 
 // WMA (X, N): the average of the last N values, of which the newest counts N times and the oldest once.
-// slideLine gives sums relative to the value of the pivot, a bar in the window, also weighted with each bar's distance from the pivot.
-WITH_AVX2_VERSION int weightedAverage (const KernelCall& call)
+// For each window, slideLine gives two sums over the differences between its values and that of one of its bars, the pivot: their plain sum, and one
+// in which each difference is weighted with the bar's distance from the pivot.
+WITH_AVX2_VERSION int weightedAverage (const KernelCall& call, int length)
 {
-    const int length = toLengthBetween (1, countValidBars (call), call.argument2.number), start = call.argument1.firstValid + length - 1;
-    if (length == impossibleLength)
-        return noResult;
     const double* x = call.argument1.values;
-    const double scale = 2 / (length * (length + 1.0));                // one divided by the sum of all weights
-    slideLine (x, start, call.barCount, length, [&] (int i, const LineSums& window, int pivot)
+    const int firstResult = call.argument1.firstValid + length - 1;
+    const double scale = 2 / (length * (length + 1.0));                  // 1 divided by the sum of the weights 1 to N
+    slideLine (x, firstResult, call.barCount, length, [&] (int newest, const LineSums& differences, int pivot)
     {
-        // The pivot's own weight is length - (i - pivot), and its neighbours' weights are one more or less for each bar of distance.
-        call.out[i] = zeroIfMissing (x[pivot]) + (window.weighted + (length - (i - pivot)) * window.sum) * scale;
+        // The newest bar has the weight N, and each bar before it one less. So a bar's weight is that of the pivot plus its distance from the pivot.
+        const int pivotWeight = length - (newest - pivot);
+        const double weightedSum = differences.weighted + pivotWeight * differences.sum;
+        call.out[newest] = zeroIfMissing (x[pivot]) + weightedSum * scale;
     });
-    multiplyAndRemoveRoundingErrors (call.out + start, call.barCount - start, 1, x + start);
-    return start;
+    const double* newestOfWindows = x + firstResult;
+    removeRoundingErrors (call.out + firstResult, call.barCount - firstResult, newestOfWindows);
+    return firstResult;
 }
 
-// MD (X, N): an average that follows straight rises closely, and sideways moves slowly. A move is straight if its result is as large as the way that
-// the values went, up and down. For a fall this ratio is negative: so is the formula defined.
-int adaptiveAverage (const KernelCall& call)
+// MD (X, N): an average that follows straight rises closely, and sideways moves slowly. A rise is straight if the values went no longer way than from
+// its beginning to its end. For a fall the straightness is negative: that belongs to the definition of MD.
+int adaptiveAverage (const KernelCall& call, int length)
 {
-    const int length = toLengthBetween (1, countValidBars (call) - 1, call.argument2.number), first = call.argument1.firstValid;
-    if (length == impossibleLength)
-        return noResult;
-    constexpr double slowestWeight = 0.06451613, weightRange = 0.60215056;       // the weights of EMA (X, 30) and up to EMA (X, 2)
-    const int start = first + length - 1;
+    // The way of the values, up and down, in the N steps to each bar. It stands in call.out until the average takes its place.
     const double* x = call.argument1.values;
-    slideWindow ([x] (int i) { return std::abs (x[i] - x[i - 1]); }, call.out, first + 1, call.barCount, length, std::plus<>());
-    double average = call.out[start] = x[start];
-    for (int i = start + 1; i < call.barCount; ++i)
+    const auto getStep = [x] (int i) { return std::abs (x[i] - x[i - 1]); };
+    const int firstStep = call.argument1.firstValid + 1;
+    slideWindow (getStep, call.out, firstStep, call.barCount, length, std::plus<>());
+
+    constexpr double slowestWeight = 0.06451613, weightRange = 0.60215056;       // from the weight of EMA (X, 30) up to that of EMA (X, 2)
+    const int firstResult = call.argument1.firstValid + length - 1;
+    call.out[firstResult] = x[firstResult];
+    for (int i = firstResult + 1; i < call.barCount; ++i)
     {
-        const double wayOfValues = call.out[i];       // slideWindow has put it there
-        const double straightness = wayOfValues < 0.0001 ? 1 : (x[i] - x[i - length]) / wayOfValues;
+        const double way = call.out[i], previousAverage = call.out[i - 1];
+        const double straightness = way < 0.0001 ? 1 : (x[i] - x[i - length]) / way;
         const double weight = straightness * weightRange + slowestWeight;
-        call.out[i] = average += weight * weight * (x[i] - average);
+        call.out[i] = previousAverage + weight * weight * (x[i] - previousAverage);
     }
-    return start;
+    return firstResult;
 }
 
 // BACKSET (X, N): each signal sets N bars to 1, the last of them its own. All others are 0. A signal with fewer than N bars up to it has no effect.
-int setBack (const KernelCall& call)
+int setBack (const KernelCall& call, int length)
 {
-    const int length = toLengthBetween (1, countValidBars (call), call.argument2.number), first = call.argument1.firstValid;
-    if (length == impossibleLength)
-        return noResult;
+    const int first = call.argument1.firstValid;
     int barsToSet = 0;
     for (int i = call.barCount - 1; i >= first; --i)
     {
-        if (isNonZero (call.argument1.values[i]) && i >= first + length - 1)
+        const bool isSignal = isNonZero (call.argument1.values[i]);
+        const bool hasEnoughBars = i - first + 1 >= length;
+        if (isSignal && hasEnoughBars)
             barsToSet = length;
         call.out[i] = barsToSet > 0 ? 1 : 0;
         barsToSet = std::max (barsToSet - 1, 0);
@@ -198,62 +205,72 @@ int filterBack (const KernelCall& call)
     return call.argument1.firstValid;
 }
 
-// HHVBARS (X, N) and LLVBARS (X, N): how many bars ago the highest (or lowest) of the last N values was. N = 0 stands for all values so far.
-template <auto isBetter> int barsSinceExtreme (const KernelCall& call)
+// HHVBARS (X, 0) and LLVBARS (X, 0): how many bars ago the highest (or lowest) of all values so far was. Of equal ones the latest counts.
+template <auto isBetter> int barsSinceExtremeSoFar (const KernelCall& call)
 {
-    const int length = toLengthBetween (0, countValidBars (call), call.argument2.number), first = call.argument1.firstValid;
     const double* x = call.argument1.values;
-    if (length == impossibleLength)
-        return noResult;
-    if (length == 0)
+    int bestBar = call.argument1.firstValid;
+    for (int i = call.argument1.firstValid; i < call.barCount; ++i)
     {
-        int best = first;
-        for (int i = first; i < call.barCount; ++i)
-        {
-            if (! isBetter (x[best], x[i]))
-                best = i;
-            call.out[i] = i - best;
-        }
-        return first;
+        if (! isBetter (x[bestBar], x[i]))
+            bestBar = i;
+        call.out[i] = i - bestBar;
     }
+    return call.argument1.firstValid;
+}
 
-    // Bars that are or can become the extreme, best first: each is the extreme once those before it have left the window. bestPlace: the current one.
+// HHVBARS (X, N) and LLVBARS (X, N): how many bars ago the highest (or lowest) of the last N values was. N = 0 stands for all values so far.
+template <auto isBetter> int barsSinceExtreme (const KernelCall& call, int length)
+{
+    const double* x = call.argument1.values;
+    const int first = call.argument1.firstValid;
+    if (length == 0)
+        return barsSinceExtremeSoFar<isBetter> (call);
+
+    // The bars that can still become the best of a window, best first. A bar no longer can once a better one has come after it.
     std::vector<int> candidates;
-    size_t bestPlace = 0;
+    size_t bestCandidate = 0;                         // those before it have left the window
     for (int i = first; i < call.barCount; ++i)
     {
-        while (candidates.size() > bestPlace && isBetter (x[i], x[candidates.back()]))
+        while (candidates.size() > bestCandidate && isBetter (x[i], x[candidates.back()]))
             candidates.pop_back();
         candidates.push_back (i);
-        while (candidates[bestPlace] <= i - length)
-            ++bestPlace;
-        call.out[i] = i - candidates[bestPlace];
+
+        const int windowStart = i - length + 1;
+        while (candidates[bestCandidate] < windowStart)
+            ++bestCandidate;
+        call.out[i] = i - candidates[bestCandidate];
     }
     return first + length - 1;
 }
 
-// HOD (X, N) and LOD (X, N): the place of each value among the last N ones, counted from the highest (or lowest). N = 0 stands for the whole series.
-template <auto isBetter> int rank (const KernelCall& call)
+// HOD (X, 0) and LOD (X, 0): the place of each value in the whole series, counted from the highest (or lowest).
+template <auto isBetter> int rankInSeries (const KernelCall& call)
 {
-    const int length = toLengthBetween (0, countValidBars (call), call.argument2.number), first = call.argument1.firstValid;
     const double* x = call.argument1.values;
-    if (length == impossibleLength)
-        return noResult;
+    std::vector<int> barsByRank (static_cast<size_t> (countValidBars (call)));
+    std::iota (barsByRank.begin(), barsByRank.end(), call.argument1.firstValid);
+    std::stable_sort (barsByRank.begin(), barsByRank.end(), [x] (int a, int b) { return isBetter (x[a], x[b]); });
+    for (size_t i = 0; i < barsByRank.size(); ++i)
+        call.out[barsByRank[i]] = static_cast<double> (i + 1);
+    return call.argument1.firstValid;
+}
+
+// HOD (X, N) and LOD (X, N): the place of each value among the last N ones, counted from the highest (or lowest). N = 0 stands for the whole series.
+template <auto isBetter> int rank (const KernelCall& call, int length)
+{
     if (length == 0)
+        return rankInSeries<isBetter> (call);
+
+    const double* x = call.argument1.values;
+    const int firstResult = call.argument1.firstValid + length - 1;
+    for (int i = firstResult; i < call.barCount; ++i)
     {
-        std::vector<int> barsByRank (static_cast<size_t> (countValidBars (call)));
-        std::iota (barsByRank.begin(), barsByRank.end(), first);
-        std::stable_sort (barsByRank.begin(), barsByRank.end(), [&] (int a, int b) { return isBetter (x[a], x[b]); });
-        for (size_t i = 0; i < barsByRank.size(); ++i)
-            call.out[barsByRank[i]] = static_cast<double> (i + 1);
-        return first;
-    }
-    for (int i = first + length - 1; i < call.barCount; ++i)
-    {
+        const double* windowStart = x + i - length + 1;
         const auto isBetterThanNewest = [&] (double value) { return isBetter (value, x[i]); };
-        call.out[i] = 1 + static_cast<double> (std::count_if (x + i - length + 1, x + i, isBetterThanNewest));
+        call.out[i] = 1 + static_cast<double> (std::count_if (windowStart, x + i, isBetterThanNewest));
     }
-    return first + length - 1;
+    return firstResult;
 }
 
 // CROSS (X, A): 1 where the series X was below the number A at the bar before, and no longer is.
@@ -292,24 +309,24 @@ double getRemainder (double value, double divisor)
 }
 
 constexpr KernelRow rows[] {
-    { "COUNT", Shape::seriesAndNumber, accumulate<[] (double x) { return isNonZero (x) ? 1.0 : 0.0; }, true> },
-    { "SUM", Shape::seriesAndNumber, accumulate<[] (double x) { return x == -DBL_MAX ? 0.0 : x; }> },
-    { "REF", Shape::seriesAndNumber, shiftForward },
-    { "REFX", Shape::seriesAndNumber, shiftBack },
-    { "BACKSET", Shape::seriesAndNumber, setBack },
+    { "COUNT", Shape::seriesAndNumber, withLength<accumulate<[] (double x) { return isNonZero (x) ? 1.0 : 0.0; }, true>, 0> },
+    { "SUM", Shape::seriesAndNumber, withLength<accumulate<[] (double x) { return x == -DBL_MAX ? 0.0 : x; }>, 0> },
+    { "REF", Shape::seriesAndNumber, withLength<shiftForward, 0, 1> },
+    { "REFX", Shape::seriesAndNumber, withLength<shiftBack, 0, 1> },
+    { "BACKSET", Shape::seriesAndNumber, withLength<setBack, 1> },
     { "HHV", Shape::seriesAndNumber, extreme<[] (double a, double b) { return (a > b); }> },
     { "LLV", Shape::seriesAndNumber, extreme<[] (double a, double b) { return a < b; }> },
-    { "MA", Shape::seriesAndNumber, average },
+    { "MA", Shape::seriesAndNumber, withLength<average, 1> },
     { "EMA", Shape::seriesAndNumber, exponentialAverage },
     { "DMA", Shape::seriesAndNumber, dynamicAverage },
-    { "WMA", Shape::seriesAndNumber, weightedAverage },
-    { "MD", Shape::seriesAndNumber, adaptiveAverage },
+    { "WMA", Shape::seriesAndNumber, withLength<weightedAverage, 1> },
+    { "MD", Shape::seriesAndNumber, withLength<adaptiveAverage, 1, 1> },
     { "FILTER", Shape::seriesAndNumber, filter },
     { "FILTERX", Shape::seriesAndNumber, filterBack },
-    { "HHVBARS", Shape::seriesAndNumber, barsSinceExtreme<greater> },
-    { "LLVBARS", Shape::seriesAndNumber, barsSinceExtreme<less> },
-    { "HOD", Shape::seriesAndNumber, rank<greater>, true },
-    { "LOD", Shape::seriesAndNumber, rank<less>, true },
+    { "HHVBARS", Shape::seriesAndNumber, withLength<barsSinceExtreme<greater>, 0> },
+    { "LLVBARS", Shape::seriesAndNumber, withLength<barsSinceExtreme<less>, 0> },
+    { "HOD", Shape::seriesAndNumber, withLength<rank<greater>, 0>, true },
+    { "LOD", Shape::seriesAndNumber, withLength<rank<less>, 0>, true },
     { "CROSS", Shape::seriesAndNumber, cross },
     { "MOD", Shape::seriesAndNumber, withNumber<getRemainder> },
     { "MAX", Shape::seriesAndNumber, withNumber<[] (double x, double b) { return (x > b) ? x : b; }> },
