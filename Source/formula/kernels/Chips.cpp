@@ -38,17 +38,17 @@ int Winner_Calc::calculate (Question question, double capital, std::span<const v
     return isSeries ? argument.firstValid : 0;
 }
 
-// Divides the range of prices from the lowest to the highest into empty buckets. False if a price is missing.
+// Makes empty buckets for prices from the lowest to the highest, which are bucketWidth apart. False if a price is missing.
 bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
 {
     lowestPrice = std::ranges::min_element (bars, {}, &v1::HisQuote::low)->low;
     const double highestPrice = std::ranges::max_element (bars, {}, &v1::HisQuote::high)->high;
     if (! std::isfinite (highestPrice - lowestPrice))
         return false;
-    bucketWidth = std::max ((highestPrice - lowestPrice) / (bucketCount - 2), smallestWidth);
+    bucketWidth = std::max ((highestPrice - lowestPrice) / (bucketCount - 2), smallestWidth);            // one bucket stays free above them
     holdings.fill (0);
     totalHoldings = 0;
-    firstUsed = bucketCount - 1;
+    firstUsed = bucketCount - 1;                      // none is used yet
     lastUsed = 0;
     return true;
 }
@@ -62,16 +62,18 @@ void Winner_Calc::addTrades (const v1::HisQuote& bar, double capital)
     totalHoldings *= 1 - turnover;
 
     const auto toBucket = [] (double position) { return position > 0 ? static_cast<int> (std::min (position, bucketCount - 1.0)) : 0; };
+    // A low between two buckets counts for the upper one, unless it is hardly above the lower one.
     const int first = toBucket ((bar.low - lowestPrice) / bucketWidth + 0.9);
-    const int bucketsOfBar = std::max (toBucket ((bar.high - bar.low) / bucketWidth), 1), last = std::min (first + bucketsOfBar, bucketCount) - 1;
-    firstUsed = std::min (firstUsed, first);
-    lastUsed = std::max (lastUsed, last);
+    const int bucketsOfBar = std::max (toBucket ((bar.high - bar.low) / bucketWidth), 1);
+    const int last = std::min (first + bucketsOfBar, bucketCount) - 1;
     for (int k = first; k <= last; ++k)
         holdings[static_cast<size_t> (k)] += turnover / bucketsOfBar;
     totalHoldings += turnover;
+    firstUsed = std::min (firstUsed, first);
+    lastUsed = std::max (lastUsed, last);
 }
 
-// Which part of the holdings, 0 to 1, was bought below this price and so has won. Exactly 1 only for prices above all holdings.
+// Which part of the holdings, 0 to 1, was bought up to this price and so has won. Exactly 1 only if the price reaches the highest of all holdings.
 double Winner_Calc::getWinner (double price) const
 {
     if (totalHoldings < smallestNonZero)
@@ -87,24 +89,30 @@ double Winner_Calc::getWinner (double price) const
     return std::min (holdingsBelow / totalHoldings, largestWinner);
 }
 
-// The price below which this part of the holdings was bought. Adds up the buckets from the nearer end until they hold enough: upwards from the lowest
-// price, or downwards from the highest. In the last bucket we go back by the part of it that wasn't needed.
+// The price below which this part of the holdings was bought. To find it quickly, we begin at the nearer end: the lowest price or the highest.
 double Winner_Calc::getCost (double percent) const
 {
-    const double limitedPercent = percent >= smallestPercent ? std::min (percent, largestPercent) : smallestPercent;
-    const bool isUpwards = limitedPercent <= 50;
-    const double target = (isUpwards ? limitedPercent : 100 - limitedPercent) / 100 * totalHoldings;
-    const int direction = isUpwards ? 1 : -1;
+    const double percentBelow = percent >= smallestPercent ? std::min (percent, largestPercent) : smallestPercent;
+    if (percentBelow <= 50)
+        return getPriceOfHoldings (percentBelow / 100 * totalHoldings, firstUsed, 1);
+    return getPriceOfHoldings ((100 - percentBelow) / 100 * totalHoldings, lastUsed, -1);
+}
+
+// Adds up the holdings bucket by bucket, upwards (step 1) or downwards (step -1), and gives the price at which they reach the target.
+double Winner_Calc::getPriceOfHoldings (double target, int firstBucket, int step) const
+{
     double sum = 0;
-    for (int k = isUpwards ? firstUsed : lastUsed; k >= firstUsed && k <= lastUsed; k += direction)
+    int bucket = firstBucket;
+    for (; bucket >= firstUsed && bucket <= lastUsed; bucket += step)
     {
-        const double inBucket = holdings[static_cast<size_t> (k)];
+        const double inBucket = holdings[static_cast<size_t> (bucket)];
         sum += inBucket;
         if (sum > target)
         {
+            // The price lies between this bucket and the one before, nearer to that one the less of this bucket was needed.
             const double unneededPart = inBucket < smallestNonZero ? 0 : (sum - target) / inBucket;
-            return (k - direction * unneededPart) * bucketWidth + lowestPrice;
+            return getPrice (bucket - step * unneededPart);
         }
     }
-    return (isUpwards ? lastUsed + 1 : firstUsed - 1) * bucketWidth + lowestPrice;
+    return getPrice (bucket);                         // all buckets were needed
 }

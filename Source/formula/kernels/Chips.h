@@ -18,10 +18,12 @@ private:
     bool layOutBuckets (std::span<const v1::HisQuote> bars);
     void addTrades (const v1::HisQuote& bar, double capital);
     double getCost (double percent) const;
+    double getPriceOfHoldings (double target, int firstBucket, int step) const;
     double getWinner (double price) const;
+    double getPrice (double bucket) const { return bucket * bucketWidth + lowestPrice; }
 
     static constexpr int bucketCount = 501;
-    std::array<double, bucketCount> holdings {};      // one bucket for each small range of prices: which part of the shares was bought there
+    std::array<double, bucketCount> holdings {};      // each bucket stands for a price, see getPrice: which part of the shares was bought there
     double lowestPrice = 0, bucketWidth = 0;          // prices
     double totalHoldings = 0;
     int firstUsed = 0, lastUsed = 0;                  // buckets

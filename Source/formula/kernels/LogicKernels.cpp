@@ -59,10 +59,10 @@ int choose (const KernelCall& call)
     const int firstOfA = call.argument2.firstValid, firstOfB = call.argument3.firstValid;
     double* out = call.out;
 
-    // At some bars only A or only B has begun. If one is chosen there, the results can't begin before its first value.
+    // A and B may begin later than X. If the one that is chosen at a bar hasn't begun there, the results can't begin before its first value.
     int start = call.argument1.firstValid;
     const int bothHaveBegun = std::min (std::max (firstOfA, firstOfB), call.barCount);
-    for (int i = start; i < bothHaveBegun; ++i)
+    for (int i = call.argument1.firstValid; i < bothHaveBegun; ++i)
         start = std::max (start, std::abs (x[i]) >= threshold ? firstOfA : firstOfB);
 
     VECTORISE_LOOP
@@ -80,21 +80,23 @@ int getStart (const KernelCall& call)
     return std::max ({ call.argument1.firstValid, call.argument2.firstValid, call.argument3.firstValid });
 }
 
-// LONGCROSS (A, B, N): 1 where A reaches B after it was below B for at least N bars.
+// LONGCROSS (A, B, N): 1 where A reaches B after it was below B at each of the N bars before. Near the beginning of the series fewer bars are enough.
 int longCross (const KernelCall& call)
 {
     const double *a = call.argument1.values, *b = call.argument2.values;
-    const int start = getStart (call), firstPair = std::max (call.argument1.firstValid, call.argument2.firstValid);
-    int lastNotBelow = -1;
-    for (int i = firstPair; i < start; ++i)
-        lastNotBelow = a[i] < b[i] ? lastNotBelow : i;
-
-    for (int i = start; i < call.barCount; ++i)
+    const int firstPair = std::max (call.argument1.firstValid, call.argument2.firstValid);
+    const int start = getStart (call);
+    int barsBelow = 0;                                // in a row, up to the bar before
+    for (int i = firstPair; i < call.barCount; ++i)
     {
-        const int length = toCount (call.argument3.values[i]).value_or (0);
-        const bool wasBelow = lastNotBelow < std::max (i - length, firstPair);
-        call.out[i] = i > start && length > 0 && a[i] >= b[i] && wasBelow ? 1 : 0;
-        lastNotBelow = a[i] < b[i] ? lastNotBelow : i;
+        if (i >= start)
+        {
+            const int length = toCount (call.argument3.values[i]).value_or (0);
+            const int barsNeeded = std::min (length, i - firstPair);
+            const bool reachesB = i > start && a[i] >= b[i];
+            call.out[i] = reachesB && length > 0 && barsBelow >= barsNeeded ? 1 : 0;
+        }
+        barsBelow = a[i] < b[i] ? barsBelow + 1 : 0;
     }
     return start;
 }
@@ -111,7 +113,7 @@ template <auto function> int compareThree (const KernelCall& call)
     return start;
 }
 
-// LAST (X, A, B): 1 where the condition X held at every bar from A bars ago to B bars ago. B = 0 doesn't mean the current bar but the first.
+// LAST (X, A, B): 1 where the condition X held at every bar from A bars ago to B bars ago. If B is 0, the first bar takes the place of B bars ago.
 int last (const KernelCall& call)
 {
     const int start = getStart (call), firstOfX = call.argument1.firstValid;
@@ -121,15 +123,17 @@ int last (const KernelCall& call)
         lastFailure = isNonZero (call.argument1.values[i]) ? lastFailure : i;
         lastFailures[static_cast<size_t> (i)] = lastFailure;
     }
-    const auto goBack = [] (int bar, double distance) { return std::isfinite (distance) ? bar - std::trunc (distance) : -1.0; };
+
+    constexpr double beforeAllBars = -1;
+    const auto goBack = [] (int bar, double distance) { return std::isfinite (distance) ? bar - std::trunc (distance) : beforeAllBars; };
     for (int i = start; i < call.barCount; ++i)
     {
-        double from = goBack (i, call.argument2.values[i]);
-        double to = std::trunc (call.argument3.values[i]) == 0 ? start : goBack (i, call.argument3.values[i]);
-        if (from > to)
-            std::swap (from, to);
-        const bool isInside = from >= firstOfX && to < call.barCount;
-        call.out[i] = isInside && lastFailures[static_cast<size_t> (to)] < from ? 1 : 0;
+        const double a = call.argument2.values[i], b = call.argument3.values[i];
+        const double barA = goBack (i, a);
+        const double barB = std::trunc (b) == 0 ? start : goBack (i, b);
+        const double from = std::min (barA, barB), to = std::max (barA, barB);
+        const bool isInSeries = from >= firstOfX && to < call.barCount;
+        call.out[i] = isInSeries && lastFailures[static_cast<size_t> (to)] < from ? 1 : 0;
     }
     return start;
 }
@@ -138,37 +142,43 @@ int last (const KernelCall& call)
 int recursiveAverage (const KernelCall& call)
 {
     const int start = getStart (call);
-    double value = 0;
+    double result = 0;
     for (int i = start; i < call.barCount; ++i)
-        call.out[i] = value = (i == start ? 0 : value * call.argument2.values[i]) + call.argument3.values[i] * call.argument1.values[i];
+    {
+        const double partOfPrevious = i == start ? 0 : call.argument2.values[i] * result;
+        result = partOfPrevious + call.argument3.values[i] * call.argument1.values[i];
+        call.out[i] = result;
+    }
     return start;
 }
 
 // SMA (X, N, M): M parts of the new value and N - M parts of the average so far, divided by N.
 int smoothedAverage (const KernelCall& call)
 {
-    const auto length = toCount (call.argument2.number), weight = toCount (call.argument3.number);
+    const double* x = call.argument1.values;
     const int first = call.argument1.firstValid;
-    if (! length || ! weight || *weight <= 0 || *weight >= *length || first + 1 >= call.barCount)
+    const auto allParts = toCount (call.argument2.number), newParts = toCount (call.argument3.number);
+    if (! allParts || ! newParts || *newParts <= 0 || *newParts >= *allParts)
         return noResult;
-    const double newPart = static_cast<double> (*weight) / *length, oldPart = static_cast<double> (*length - *weight) / *length;
-    double average = call.argument1.values[first];
+
+    const double newWeight = static_cast<double> (*newParts) / *allParts;
+    const double oldWeight = static_cast<double> (*allParts - *newParts) / *allParts;
+    call.out[first] = x[first];                       // not a result yet: the first average is that of the next bar
     for (int i = first + 1; i < call.barCount; ++i)
-        call.out[i] = average = average * oldPart + call.argument1.values[i] * newPart;
+        call.out[i] = call.out[i - 1] * oldWeight + x[i] * newWeight;
     return first + 1;
 }
 
-// Bars that have no value yet. The last of them before any bar is found in a few steps: each bar that was set refers to an earlier one,
-// and every search shortens these ways for the next.
+// The bars that have no value yet. An unset bar refers to itself, and a set one to an earlier bar, where the search for an unset one goes on.
 class UnsetBars
 {
 public:
     explicit UnsetBars (int barCount) : references (static_cast<size_t> (barCount) + 1) { std::iota (references.begin(), references.end(), 0); }
 
-    bool contains (int bar) { return getReference (bar + 1) == bar + 1; }
     void remove (int bar) { getReference (bar + 1) = bar; }
 
-    // The last unset bar that isn't later than this one; -1: there is none.
+    // The last unset bar that isn't later than this one; -1 if there is none. Each bar on the way gets a reference further back: so the next search
+    // takes fewer steps.
     int findUpTo (int bar)
     {
         int place = bar + 1;
@@ -187,35 +197,34 @@ private:
 };
 
 // SETVAL (X, A, N, V): where X isn't 0, the next N bars get the value V; if N is negative, the bars before; if it is 0, the bar itself. All others
-// get the value of A. Of several values for a bar the one that comes from the latest bar counts. So we go backwards and set each bar only once.
+// get the value of A. Where several signals of X reach the same bar, the latest counts. So we go backwards and set each bar only once.
 int setValues (const KernelCall& call)
 {
+    const double *x = call.argument1.values, *a = call.argument2.values, *n = call.argument3.values, *v = call.argument4.values;
     const int start = std::max (getStart (call), call.argument4.firstValid);
+    const int lastBar = call.barCount - 1;
+    std::copy (a + start, a + call.barCount, call.out + start);
+
     UnsetBars unsetBars (call.barCount);
-    const auto setUnsetBars = [&] (int first, int last, double value)
+    const auto setUnsetBars = [&] (int from, int to, double value)
     {
-        for (int bar = unsetBars.findUpTo (last); bar >= first; bar = unsetBars.findUpTo (bar))
+        for (int bar = unsetBars.findUpTo (to); bar >= from; bar = unsetBars.findUpTo (bar))
         {
             call.out[bar] = value;
             unsetBars.remove (bar);
         }
     };
-
-    for (int i = call.barCount - 1; i >= start; --i)
+    for (int i = lastBar; i >= start; --i)
     {
-        if (! isNonZero (call.argument1.values[i]))
+        if (! isNonZero (x[i]))
             continue;
-        const int distance = static_cast<int> (toWholeNumber (std::clamp (call.argument3.values[i], -1e9, 1e9)));
-        const double value = call.argument4.values[i];
-        setUnsetBars (i, i, distance == 0 ? value : call.argument2.values[i]);
+        const int distance = static_cast<int> (toWholeNumber (std::clamp (n[i], -1e9, 1e9)));
+        setUnsetBars (i, i, distance == 0 ? v[i] : a[i]);                // now: so no earlier signal reaches the bar of this one
         if (distance > 0)
-            setUnsetBars (i + 1, std::min (i + distance, call.barCount - 1), value);
+            setUnsetBars (i + 1, std::min (i + distance, lastBar), v[i]);
         else if (distance < 0)
-            setUnsetBars (std::max (i + distance, start), i - 1, value);
+            setUnsetBars (std::max (i + distance, start), i - 1, v[i]);
     }
-    for (int i = start; i < call.barCount; ++i)
-        if (unsetBars.contains (i))
-            call.out[i] = call.argument2.values[i];
     return start;
 }
 

@@ -26,36 +26,45 @@ double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
     if (! (terms.volatility > smallestNonZero && terms.price > smallestNonZero))
         return smallestNonZero;
 
+    const bool isPut = static_cast<int> (std::fmod (std::abs (terms.type), 2)) == 1;
+    const bool isOnFuture = terms.type >= 2;
     const double years = (std::trunc (terms.days) + 1) / 365, rootOfYears = std::sqrt (years);
     const double interest = terms.interest / 100, volatility = terms.volatility / 100;
-    const bool isOnFuture = terms.type >= 2, isPut = static_cast<int> (std::fmod (std::abs (terms.type), 2)) == 1;
+
+    // A share yields its dividend, and a future the interest. But formulas expect that the result shrinks by the yield only if a dividend is given.
     const bool paysDividend = terms.dividend > smallestNonZero;
     const double dividend = paysDividend ? terms.dividend / 100 : 0;
-    const double yield = isOnFuture ? interest : dividend;                   // what the underlying security brings a year
+    const double yield = isOnFuture ? interest : dividend;
+    const double yieldFactor = paysDividend ? std::exp (-yield * years) : 1;
+
     const double price = isOnFuture ? terms.price * std::exp (interest * years) : terms.price;
-    const double dividendFactor = paysDividend ? std::exp (-yield * years) : 1;
-    const double strikeToday = terms.strike * std::exp (-interest * years);  // what the strike price is worth today
-    const double d1 = (std::log (price / terms.strike) + (volatility * volatility / 2 + interest - yield) * years) / (volatility * rootOfYears);
-    const double d2 = d1 - volatility * rootOfYears;
+    const double strikeToday = terms.strike * std::exp (-interest * years);      // what the strike price is worth today
+    const double deviation = volatility * rootOfYears;
+    const double d1 = (std::log (price / terms.strike) + (volatility * volatility / 2 + interest - yield) * years) / deviation;
+    const double d2 = d1 - deviation;
 
     switch (figure)
     {
         case OptionFigure::price:
-            return std::max (isPut ? strikeToday * getDistribution (-d2) - price * getDistribution (-d1) * dividendFactor
-                                   : price * getDistribution (d1) * dividendFactor - strikeToday * getDistribution (d2), 0.0);
+        {
+            const double value = isPut ? strikeToday * getDistribution (-d2) - price * getDistribution (-d1) * yieldFactor
+                                       : price * getDistribution (d1) * yieldFactor - strikeToday * getDistribution (d2);
+            return std::max (value, 0.0);
+        }
         case OptionFigure::delta:
-            return (getDistribution (d1) - (isPut ? 1 : 0)) * dividendFactor;
+            return (getDistribution (d1) - (isPut ? 1 : 0)) * yieldFactor;
         case OptionFigure::gamma:
-            return getDensity (d1) / (volatility * rootOfYears * price) * dividendFactor;
+            return getDensity (d1) / (deviation * price) * yieldFactor;
         case OptionFigure::theta:
         {
             const double sign = isPut ? -1 : 1;
-            const double dividends = paysDividend ? yield * price * getDistribution (sign * d1) * dividendFactor : 0;
-            return (-getDensity (d1) * price * volatility / (2 * rootOfYears) * dividendFactor
-                    - sign * interest * strikeToday * getDistribution (sign * d2) + sign * dividends) / 365;
+            const double lostTimeValue = getDensity (d1) * price * volatility / (2 * rootOfYears) * yieldFactor;
+            const double interestOnStrike = sign * interest * strikeToday * getDistribution (sign * d2);
+            const double dividends = paysDividend ? yield * price * getDistribution (sign * d1) * yieldFactor : 0;
+            return (-lostTimeValue - interestOnStrike + sign * dividends) / 365;
         }
         case OptionFigure::vega:
-            return rootOfYears * price * getDensity (d1) * dividendFactor / 90;
+            return rootOfYears * price * getDensity (d1) * yieldFactor / 90;
         case OptionFigure::rho:
             return (isPut ? -getDistribution (-d2) : getDistribution (d2)) * years * strikeToday / 365;
         case OptionFigure::impliedVolatility:
