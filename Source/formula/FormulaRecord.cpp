@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr size_t cipherBlock = 16;
+constexpr size_t cipherBlock = 16;                    // bytes; a key is as long
 constexpr char separator = '\xff';
 
 enum class Direction { decipher, encipher };
@@ -17,15 +17,18 @@ enum class Direction { decipher, encipher };
 std::string runCipher (Direction direction, const std::string& key, std::string_view input)
 {
     constexpr uint8_t zeroVector[cipherBlock] {};
-    const std::unique_ptr<EVP_CIPHER_CTX, decltype (&EVP_CIPHER_CTX_free)> context (EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
-    std::string output (input.size() + cipherBlock, 0);
+    const auto* keyBytes = reinterpret_cast<const uint8_t*> (key.data());
+    const auto* inputBytes = reinterpret_cast<const uint8_t*> (input.data());
+    std::string output (input.size() + cipherBlock, 0);                  // the cipher wants room for one more block
+    auto* outputBytes = reinterpret_cast<uint8_t*> (output.data());
+    const int enciphers = direction == Direction::encipher ? 1 : 0;
     int length = 0;
-    if (context == nullptr
-        || EVP_CipherInit_ex (context.get(), EVP_aes_128_cbc(), nullptr, reinterpret_cast<const uint8_t*> (key.data()), zeroVector,
-                              direction == Direction::encipher ? 1 : 0) != 1
-        || EVP_CIPHER_CTX_set_padding (context.get(), 0) != 1
-        || EVP_CipherUpdate (context.get(), reinterpret_cast<uint8_t*> (output.data()), &length,
-                             reinterpret_cast<const uint8_t*> (input.data()), static_cast<int> (input.size())) != 1)
+    const std::unique_ptr<EVP_CIPHER_CTX, decltype (&EVP_CIPHER_CTX_free)> context (EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+    const bool isDone = context != nullptr
+        && EVP_CipherInit_ex (context.get(), EVP_aes_128_cbc(), nullptr, keyBytes, zeroVector, enciphers) == 1
+        && EVP_CIPHER_CTX_set_padding (context.get(), 0) == 1
+        && EVP_CipherUpdate (context.get(), outputBytes, &length, inputBytes, static_cast<int> (input.size())) == 1;
+    if (! isDone)
         throw ArchiveError ("cipher failed");
     output.resize (static_cast<size_t> (length));
     return output;
@@ -40,18 +43,17 @@ std::string joinTexts (const std::vector<std::string>& texts)
     return result;
 }
 
-// The texts of a stored one, in which the byte 0xff stands behind each.
+// The texts that are stored in one, with the byte 0xff behind each.
 std::vector<std::string> splitTexts (const std::string& joined)
 {
-    std::vector<std::string> result;
-    size_t start = 0, end = joined.find (separator);
-    while (end != std::string::npos)
+    std::vector<std::string> texts;
+    size_t start = 0;
+    for (size_t end = joined.find (separator); end != std::string::npos; end = joined.find (separator, start))
     {
-        result.push_back (joined.substr (start, end - start));
+        texts.push_back (joined.substr (start, end - start));
         start = end + 1;
-        end = joined.find (separator, start);
     }
-    return result;
+    return texts;
 }
 
 void saveAttributes (ArchiveWriter& archive, const OutputAttributes& output)
@@ -76,21 +78,21 @@ void loadAttributes (ArchiveReader& archive, OutputAttributes& output)
 
 }
 
-// The key of this formula's enciphered texts: half of an MD5 digest of the fields that are stored before them, as capital hexadecimal digits.
+// The key of this formula's enciphered texts: the first half of an MD5 digest of the fields that are stored before them, as hexadecimal digits.
 std::string CFormula::deriveFieldKey() const
 {
-    std::string input;
-    const auto append = [&] (const void* data, size_t size) { input.append (static_cast<const char*> (data), size); };
+    std::string fields;
+    const auto append = [&] (const void* data, size_t size) { fields.append (static_cast<const char*> (data), size); };
     append (&formulaFileKey, sizeof (formulaFileKey));
     append (&modifiedTime, sizeof (modifiedTime));
     append (keyBlock.data(), keyBlock.size());
-    input += keyText + name;
-    if (input.size() > 10240)
+    fields += keyText + name;
+    if (fields.size() > 10240)
         throw ArchiveError ("name too long");
 
     uint8_t digest[EVP_MAX_MD_SIZE];
     unsigned length = 0;
-    if (EVP_Digest (input.data(), input.size(), digest, &length, EVP_md5(), nullptr) != 1)
+    if (EVP_Digest (fields.data(), fields.size(), digest, &length, EVP_md5(), nullptr) != 1)
         throw ArchiveError ("digest failed");
     constexpr auto digits = "0123456789ABCDEF";
     std::string key;
@@ -105,11 +107,11 @@ void CFormula::saveEnciphered (ArchiveWriter& archive, const std::string& value)
     if (value.empty())
         return archive.write<int32_t> (0);
 
-    std::string plain (sizeof (int32_t), 0);
     const auto length = static_cast<int32_t> (value.size());
-    std::memcpy (plain.data(), &length, sizeof (length));
+    std::string plain (reinterpret_cast<const char*> (&length), sizeof (length));
     plain += value;
-    plain.resize ((plain.size() + cipherBlock - 1) / cipherBlock * cipherBlock);
+    const size_t blockCount = (plain.size() + cipherBlock - 1) / cipherBlock;
+    plain.resize (blockCount * cipherBlock);
     if (plain.size() > maxStoredBytes)
         throw ArchiveError ("field too long");
     archive.writeText (runCipher (Direction::encipher, deriveFieldKey(), plain));
@@ -150,9 +152,8 @@ void CFormula::save (ArchiveWriter& archive) const
 
     saveEnciphered (archive, variableNames);
     saveEnciphered (archive, joinTexts (texts));
-    saveEnciphered (archive, instructions.empty() ? std::string()
-                                                  : lzhufCompress ({ reinterpret_cast<const char*> (instructions.data()),
-                                                                     instructions.size() * sizeof (Instruction) }));
+    const std::string_view program (reinterpret_cast<const char*> (instructions.data()), instructions.size() * sizeof (Instruction));
+    saveEnciphered (archive, program.empty() ? std::string() : lzhufCompress (program));
     saveEnciphered (archive, {});                     // not used
     saveEnciphered (archive, source);
 
@@ -162,6 +163,7 @@ void CFormula::save (ArchiveWriter& archive) const
         archive.writeText (reference.name);
         archive.writeText (reference.output);
     }
+
     archive.write (static_cast<int32_t> (outputs.size()));
     for (const auto& output : outputs)
     {
@@ -200,7 +202,7 @@ void CFormula::load (ArchiveReader& archive)
     keyText = archive.readText();
     name = archive.readText();
     shortcutCode = archive.readText();
-    getInitials();
+    getInitials();                                    // makes the shortcut code if the file has none
 
     std::vector<int32_t> jumpTargets (archive.readCount (sizeof (int32_t)));
     for (auto& target : jumpTargets)
@@ -216,10 +218,12 @@ void CFormula::load (ArchiveReader& archive)
     instructions.resize (program.size() / sizeof (Instruction));
     if (! instructions.empty())
         std::memcpy (instructions.data(), program.data(), instructions.size() * sizeof (Instruction));
-    // In files with a table of jump targets, the jumps contain places in the table.
-    for (auto& instruction : instructions)
-        if ((instruction.opcode == opJump || instruction.opcode == opJumpIfNot) && instruction.operand < jumpTargets.size())
+    for (auto& instruction : instructions)            // if there is a table of jump targets, the jumps contain places in it
+    {
+        const bool isJump = instruction.opcode == opJump || instruction.opcode == opJumpIfNot;
+        if (isJump && instruction.operand < jumpTargets.size())
             instruction.operand = static_cast<uint32_t> (jumpTargets[instruction.operand]);
+    }
     loadEnciphered (archive);                         // not used
     source = loadEnciphered (archive);
 
@@ -229,6 +233,7 @@ void CFormula::load (ArchiveReader& archive)
         reference.name = archive.readText();
         reference.output = archive.readText();
     }
+
     constexpr size_t shortestOutput = 27;             // bytes: more outputs than fit into the file mean that it is damaged
     outputs.resize (archive.readCount (shortestOutput));
     for (auto& output : outputs)

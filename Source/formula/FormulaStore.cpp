@@ -6,6 +6,7 @@
 #include <array>
 #include <atomic>
 #include <mutex>
+#include <ranges>
 #include <utility>
 
 namespace {
@@ -111,23 +112,19 @@ CFormulaMgr::Formulas CFormulaMgr::collectFormulasOfTypeAndGroup (int type, cons
     return collect ([&] (auto& formula) { return formula.formulaType == type && formula.getGroupText() == groupText; });
 }
 
-// Formulas whose names contain the keyword, the shortest name first. all: else only those in the user's list of common formulas.
+// Formulas whose names contain the keyword, the shortest name first. If `all` is false, only those in the user's list of common formulas.
 // House indicators, which belong to the program's own services, are found only while they are on offer.
 CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, bool all) const
 {
     if (keyword.empty())
         return {};
-    const auto houseIndicatorsOnOffer = getListedFormulas();
     const std::string word = toUpperAscii (keyword);
     auto found = collect ([&] (auto& formula)
     {
-        if (! all && ! formula.isCommon)
-            return false;
-        if (toUpperAscii (formula.getName()).find (word) == std::string::npos)
-            return false;
-        const auto isThisOne = [&] (auto& other) { return other.get() == &formula; };
-        return ! formula.isHouseIndicator() || std::ranges::any_of (houseIndicatorsOnOffer, isThisOne);
+        return (all || formula.isCommon) && toUpperAscii (formula.getName()).find (word) != std::string::npos;
     });
+    const auto onOffer = getListedFormulas();
+    std::erase_if (found, [&] (auto& formula) { return formula->isHouseIndicator() && std::ranges::find (onOffer, formula) == onOffer.end(); });
     std::stable_sort (found.begin(), found.end(), [] (auto& a, auto& b) { return a->getName().size() < b->getName().size(); });
     return found;
 }
@@ -146,8 +143,7 @@ CFormulaMgr::Formulas CFormulaMgr::getListedFormulas() const
 // Whether this is a house indicator (one of the program's own services) that is on offer now.
 bool CFormulaMgr::isListedFormula (const std::string& name) const
 {
-    const auto listed = getListedFormulas();
-    return std::any_of (listed.begin(), listed.end(), [&] (auto& formula) { return formula->getName() == name; });
+    return std::ranges::any_of (getListedFormulas(), [&] (auto& formula) { return formula->getName() == name; });
 }
 
 // The formulas of a combination of indicators. Names for which there is no formula are left out.
@@ -164,10 +160,8 @@ CFormulaMgr::Formulas CFormulaMgr::getFormulasOfGroup (const std::string& group)
 // The names of the combinations of indicators that can be shown together.
 std::vector<std::string> CFormulaMgr::getGroupNames() const
 {
-    std::vector<std::string> names;
-    for (const auto& entry : groupCatalogue)
-        names.push_back (entry.first);
-    return names;
+    const auto names = std::views::keys (groupCatalogue);
+    return { names.begin(), names.end() };
 }
 
 bool CFormulaMgr::hasGroup (const std::string& group) const
@@ -212,21 +206,21 @@ bool CFormulaMgr::isMinuteChartFormula (const std::string& name)
 // Whether a formula still has the text and the parameters with which it came with the program.
 bool CFormulaMgr::hasShippedText (const CFormula& formula) const
 {
-    if (formula.isSystem)                             // never changed
+    if (formula.isSystem)                             // nobody can change it
         return true;
     const auto shipped = shippedFormulas.find (formula.getName());
     if (shipped == shippedFormulas.end())
         return false;
+
+    // The editor drops blanks at the end of a text.
+    const auto trimEnd = [] (const std::string& text) { return text.substr (0, text.find_last_not_of (" \r\n\t") + 1); };
     const auto isSame = [] (const FormulaParam& a, const FormulaParam& b)
     {
         return a.name == b.name
             && a.defaultValue == b.defaultValue && a.minimum == b.minimum && a.maximum == b.maximum;       // NOLINT: written alike
     };
-    const auto getText = [] (const CFormula& any)     // without blanks at the end, which the editor drops
-    {
-        return any.getSource().substr (0, any.getSource().find_last_not_of (" \r\n\t") + 1);
-    };
-    return getText (formula) == getText (*shipped->second) && std::ranges::equal (formula.params, shipped->second->params, isSame);
+    return trimEnd (formula.getSource()) == trimEnd (shipped->second->getSource())
+        && std::ranges::equal (formula.params, shipped->second->params, isSame);
 }
 
 void CFormulaMgr::setFormulaIdRecords (std::vector<FormulaIdRecord> records)
@@ -248,7 +242,7 @@ bool CFormulaMgr::addFormula (std::shared_ptr<CFormula> formula)
         return false;
     const std::unique_lock lock (mutex);
     const std::string name = formula->getName();
-    std::erase_if (formulas, [&] (auto& other) { return other == formula || other->getName() == name; });
+    std::erase_if (formulas, [&] (auto& other) { return other->getName() == name; });
     const auto place = std::upper_bound (formulas.begin(), formulas.end(), name,
                                          [] (auto& text, auto& other) { return text < other->getName(); });
     formulas.insert (place, std::move (formula));
@@ -281,15 +275,15 @@ bool CFormulaMgr::renameFormula (const std::string& oldName, const std::string& 
     return true;
 }
 
-// The groups that the formula manager shows below a type of formula: those that the user has made, and all others that such a formula belongs to.
+// The groups that the formula manager shows below a category of formulas: those that the user has made, and all others that have such a formula.
 // House indicators, which belong to the program's own services, have a branch of their own without groups.
-std::vector<std::string> CFormulaMgr::getTreeItems (int groupId) const
+std::vector<std::string> CFormulaMgr::getTreeItems (int categoryId) const
 {
-    const auto group = groupTree.find (groupId);
-    if (group == groupTree.end())
+    const auto category = groupTree.find (categoryId);
+    if (category == groupTree.end())
         return {};
-    auto groupNames = group->second.items;
-    const auto belongsHere = [groupId] (auto& formula) { return formula.categoryId == groupId && ! formula.isHouseIndicator(); };
+    auto groupNames = category->second.items;
+    const auto belongsHere = [categoryId] (auto& formula) { return formula.categoryId == categoryId && ! formula.isHouseIndicator(); };
     for (const auto& formula : collect (belongsHere))
     {
         const std::string name = formula->getGroupText();
@@ -299,27 +293,27 @@ std::vector<std::string> CFormulaMgr::getTreeItems (int groupId) const
     return groupNames;
 }
 
-// Adds a group to those that the formula manager shows below a type of formula.
-bool CFormulaMgr::addTreeItem (const std::string& item, int groupId)
+// Adds a group to those that the formula manager shows below a category of formulas.
+bool CFormulaMgr::addTreeItem (const std::string& item, int categoryId)
 {
-    const auto group = groupTree.find (groupId);
-    if (group == groupTree.end())
+    const auto category = groupTree.find (categoryId);
+    if (category == groupTree.end())
         return false;
-    group->second.items.push_back (item);
+    category->second.items.push_back (item);
     return true;
 }
 
-// Removes a group from those that the formula manager shows below a type of formula. It stays visible as long as a formula belongs to it.
-bool CFormulaMgr::removeTreeItem (const std::string& item, int groupId)
+// Removes a group from those that the formula manager shows below a category of formulas. It stays visible as long as a formula belongs to it.
+bool CFormulaMgr::removeTreeItem (const std::string& item, int categoryId)
 {
-    const auto known = getTreeItems (groupId);
-    if (std::find (known.begin(), known.end(), item) == known.end())
+    const auto groupNames = getTreeItems (categoryId);
+    if (std::ranges::find (groupNames, item) == groupNames.end())
         return false;
-    std::erase (groupTree[groupId].items, item);
+    std::erase (groupTree[categoryId].items, item);
     return true;
 }
 
-bool CFormulaMgr::renameTreeItem (const std::string& oldItem, const std::string& newItem, int groupId)
+bool CFormulaMgr::renameTreeItem (const std::string& oldItem, const std::string& newItem, int categoryId)
 {
-    return removeTreeItem (oldItem, groupId) && addTreeItem (newItem, groupId);
+    return removeTreeItem (oldItem, categoryId) && addTreeItem (newItem, categoryId);
 }

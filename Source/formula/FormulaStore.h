@@ -81,10 +81,10 @@ public:
     bool renameFormula (const std::string& oldName, const std::string& newName);      // false when the name is in use
 
     // The groups of the formula manager: the user's, and all that have a formula.
-    std::vector<std::string> getTreeItems (int groupId) const;
-    bool addTreeItem (const std::string& item, int groupId);
-    bool removeTreeItem (const std::string& item, int groupId);
-    bool renameTreeItem (const std::string& oldItem, const std::string& newItem, int groupId);
+    std::vector<std::string> getTreeItems (int categoryId) const;
+    bool addTreeItem (const std::string& item, int categoryId);
+    bool removeTreeItem (const std::string& item, int categoryId);
+    bool renameTreeItem (const std::string& oldItem, const std::string& newItem, int categoryId);
 
     std::function<void()> onFormulasChanged;          // after a change by the user
 

@@ -2,36 +2,48 @@
 
 #include <map>
 
+// Whether a line of a formula's text file is a property, such as "group: ...". Its name consists of small letters.
+static bool isProperty (std::string_view line)
+{
+    const size_t endOfName = line.find_first_not_of ("abcdefghijklmnopqrstuvwxyz");
+    return endOfName != std::string_view::npos && line.substr (endOfName).starts_with (": ");
+}
+
+static std::string_view getFirstLine (std::string_view text) { return text.substr (0, text.find ('\n')); }
+
 // Makes a formula of a text file. The file begins with properties, one a line, such as "group: ..." or "main: yes", which draws the formula over the
 // candles. An empty line and the source follow. The properties may also be missing.
 FormulaText readFormulaText (const std::string& name, const std::string& text)
 {
     constexpr std::string_view byteOrderMark = "\xef\xbb\xbf";
-    std::map<std::string, std::string> properties;
-    size_t position = text.starts_with (byteOrderMark) ? byteOrderMark.size() : 0;
+    std::string_view rest = text;
+    if (rest.starts_with (byteOrderMark))
+        rest.remove_prefix (byteOrderMark.size());
     FormulaText result;
-    while (position < text.size())
+    std::map<std::string, std::string> properties;
+    for (auto line = getFirstLine (rest); isProperty (line); line = getFirstLine (rest))
     {
-        const size_t end = std::min (text.find ('\n', position), text.size());
-        const std::string line = text.substr (position, end - position);
-        const size_t separator = line.find (": ");
-        const bool isProperty = separator != std::string::npos && line.find_first_not_of ("abcdefghijklmnopqrstuvwxyz") == separator;
-        if (! line.empty() && ! isProperty)
-            break;                                    // the source begins
-        position = end + 1;
+        const size_t colon = line.find (':');
+        properties[std::string (line.substr (0, colon))] = line.substr (colon + 2);
+        rest.remove_prefix (std::min (line.size() + 1, rest.size()));
         ++result.firstLine;
-        if (line.empty())
-            break;
-        properties[line.substr (0, separator)] = line.substr (separator + 2);
+    }
+    if (rest.starts_with ('\n'))
+    {
+        rest.remove_prefix (1);
+        ++result.firstLine;
     }
 
-    using namespace formula_types;
-    const std::string& type = properties["type"];
-    result.formula = makeFormula (type == "selection" ? selection : type == "trading" ? trading : indicator);
+    int type = formula_types::indicator;
+    if (properties["type"] == "selection")
+        type = formula_types::selection;
+    else if (properties["type"] == "trading")
+        type = formula_types::trading;
+    result.formula = makeFormula (type);
     result.formula->setName (name);
     result.formula->setGroupText (properties["group"]);
     result.formula->setDescription (properties["note"]);
-    result.formula->setSource (text.substr (std::min (position, text.size())));
+    result.formula->setSource (std::string (rest));
     if (properties["main"] == "yes")
         result.formula->setOnMainChart (true);
     result.dayOnly = properties["period"] == "day";

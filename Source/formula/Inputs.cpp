@@ -38,19 +38,23 @@ std::optional<FormulaParam> readParameter (Scanner& scanner)
     const Token name = scanner.next();
     if (name.kind != Token::name || scanner.next().kind != Token::openParenthesis)
         return {};
-    const auto value = readNumber (scanner);
-    if (! value)
+    const auto defaultValue = readNumber (scanner);
+    if (! defaultValue)
         return {};
-    FormulaParam param { name.word, *value, std::min (*value, 0.0f), std::max (*value, 100.0f), FormulaParam::unset, 1.0f };
+
+    FormulaParam param { .name = name.word, .defaultValue = *defaultValue };
+    param.minimum = std::min (*defaultValue, 0.0f);
+    param.maximum = std::max (*defaultValue, 100.0f);
+    param.stepValue = 1;
     Token token = scanner.next();
-    for (const auto field : { &FormulaParam::minimum, &FormulaParam::maximum, &FormulaParam::stepValue })
+    for (float* value : { &param.minimum, &param.maximum, &param.stepValue })
     {
         if (token.kind != Token::comma)
             break;
         const auto number = readNumber (scanner);
         if (! number)
             return {};
-        param.*field = *number;
+        *value = *number;
         token = scanner.next();
     }
     return token.kind == Token::closeParenthesis ? std::optional (param) : std::nullopt;
@@ -108,6 +112,23 @@ void eraseStatement (std::string& source, const Declaration& declaration)
     source.erase (declaration.start, end - declaration.start);
 }
 
+// An INPUT statement for these parameters, such as INPUT:N(20,2,300),P(2,1,10). A step is written only if it isn't the usual 1.
+std::string makeStatement (const std::vector<FormulaParam>& params)
+{
+    std::string text;
+    for (const auto& param : params)
+    {
+        text += text.empty() ? "INPUT:" : ",";
+        text += param.name + "(" + formatParamValue (param.defaultValue) + ","
+              + formatParamValue (param.minimum) + "," + formatParamValue (param.maximum);
+        const bool hasUsualStep = std::abs (param.stepValue - 1) <= 1e-6f;
+        if (param.stepValue > 0 && ! hasUsualStep)
+            text += "," + formatParamValue (param.stepValue);
+        text += ")";
+    }
+    return text;
+}
+
 }
 
 // The parameters that a formula's text declares by INPUT statements. Nothing if one of these is incomplete or can't be read.
@@ -135,23 +156,10 @@ std::string replaceInputs (const std::string& source, const std::vector<FormulaP
         eraseStatement (result, (*declarations)[i]);
     const auto& first = declarations->front();
     if (params.empty())
-    {
         eraseStatement (result, first);
-        return result;
-    }
-
-    std::string text = "INPUT:";
-    for (const auto& param : params)
-    {
-        const bool isFirst = &param == &params.front();
-        text += (isFirst ? "" : ",") + param.name + "(" + formatParamValue (param.defaultValue) + ","
-              + formatParamValue (param.minimum) + "," + formatParamValue (param.maximum);
-        const bool hasUsualStep = std::abs (param.stepValue - 1) <= 1e-6f;
-        if (param.stepValue > 0 && ! hasUsualStep)
-            text += "," + formatParamValue (param.stepValue);
-        text += ")";
-    }
-    return result.replace (first.start, first.end - first.start, text);
+    else
+        result.replace (first.start, first.end - first.start, makeStatement (params));
+    return result;
 }
 
 // A parameter's value as users read and type it: with up to six decimals, the last of them never 0.

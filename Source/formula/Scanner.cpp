@@ -31,11 +31,8 @@ size_t getWideBlankLength (std::string_view rest)
 // The value of a hexadecimal digit. Every other character counts as 0.
 int getHexDigit (char c)
 {
-    if (isDigit (c))
-        return c - '0';
-    if (c >= 'A' && c <= 'F')
-        return c - 'A' + 10;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : 0;
+    const size_t value = std::string_view ("0123456789ABCDEF").find (toUpperAscii ({ &c, 1 }));
+    return value == std::string_view::npos ? 0 : static_cast<int> (value);
 }
 
 }
@@ -120,44 +117,45 @@ void Scanner::readText (Token& token)
         advance();
 }
 
+// Reads a number such as 0xFF.
+void Scanner::readHexadecimal (Token& token)
+{
+    constexpr double largestFloat = 3e38;             // about
+    advance();                                        // the 0
+    advance();                                        // the x
+    double value = 0;
+    for (; isNameCharacter (peek()) || isDigit (peek()); advance())
+        value = value * 16 + getHexDigit (peek());
+    token.value = static_cast<float> (std::min (value, largestFloat));
+}
+
 // Reads a number such as 12, 0.5, 30% or 0xFF.
 void Scanner::readNumber (Token& token)
 {
     token.kind = Token::number;
     if (peek() == '0' && (peek (1) == 'x' || peek (1) == 'X'))
-    {
-        advance();
-        advance();
-        double value = 0;
-        for (; isNameCharacter (peek()) || isDigit (peek()); advance())
-            value = value * 16 + getHexDigit (peek());
-        token.value = value < 3e38 ? static_cast<float> (value) : 3e38f;         // about the largest float
-        return;
-    }
+        return readHexadecimal (token);
 
     const size_t start = position;
     while (isDigit (peek()))
         advance();
     if (peek() == '.')
     {
-        if (! isDigit (peek (1)))
+        advance();
+        if (! isDigit (peek()))
         {
             token.kind = Token::malformedNumber;
-            advance();
             return;
         }
-        advance();
         while (isDigit (peek()))
             advance();
     }
+
     const auto digits = source.substr (start, position - start);
     if (std::from_chars (digits.data(), digits.data() + digits.size(), token.value).ec != std::errc())
         token.kind = Token::malformedNumber;
-    else if (peek() == '%')
-    {
+    else if (readIfNext ('%'))
         token.kind = Token::percent;
-        advance();
-    }
 }
 
 // Whether the next character is this one. If so, it is read.

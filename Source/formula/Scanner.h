@@ -40,6 +40,7 @@ private:
     void advance();
     void skipBlanks();
     void readNumber (Token& token);
+    void readHexadecimal (Token& token);
     void readOperator (Token& token);
     void readName (Token& token);
     void readText (Token& token);

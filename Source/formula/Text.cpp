@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cctype>
 #include <charconv>
 #include <cmath>
 #include <cstdint>
@@ -25,21 +26,35 @@ size_t getCharacterEnd (std::string_view text, size_t start)
     return end;
 }
 
-// The initials of common Chinese characters, which GB2312 sorts by their reading: those before the code `end` begin with the letter.
-struct LetterRange { unsigned end; char letter; };
-constexpr std::array<LetterRange, 23> letterRanges { {
-    { 0xB0C5, 'A' }, { 0xB2C1, 'B' }, { 0xB4EE, 'C' }, { 0xB6EA, 'D' }, { 0xB7A2, 'E' }, { 0xB8C1, 'F' }, { 0xB9FE, 'G' },
-    { 0xBBF7, 'H' }, { 0xBFA6, 'J' }, { 0xC0AC, 'K' }, { 0xC2E8, 'L' }, { 0xC4C3, 'M' }, { 0xC5B6, 'N' }, { 0xC5BE, 'O' },
-    { 0xC6DA, 'P' }, { 0xC8BB, 'Q' }, { 0xC8F6, 'R' }, { 0xCBFA, 'S' }, { 0xCDDA, 'T' }, { 0xCEF4, 'W' }, { 0xD1B9, 'X' },
-    { 0xD4D1, 'Y' }, { 0xD8A1, 'Z' } } };
-
 constexpr char noInitial = 0;
+
+// The first letter of a common Chinese character's reading, such as Z for 中. GB2312 sorts these characters by their reading: those before the code
+// `end` begin with the letter.
+char getInitialOfCommonCharacter (unsigned code)
+{
+    struct LetterRange { unsigned end; char letter; };
+    constexpr LetterRange ranges[] {
+        { 0xB0C5, 'A' }, { 0xB2C1, 'B' }, { 0xB4EE, 'C' }, { 0xB6EA, 'D' }, { 0xB7A2, 'E' }, { 0xB8C1, 'F' }, { 0xB9FE, 'G' },
+        { 0xBBF7, 'H' }, { 0xBFA6, 'J' }, { 0xC0AC, 'K' }, { 0xC2E8, 'L' }, { 0xC4C3, 'M' }, { 0xC5B6, 'N' }, { 0xC5BE, 'O' },
+        { 0xC6DA, 'P' }, { 0xC8BB, 'Q' }, { 0xC8F6, 'R' }, { 0xCBFA, 'S' }, { 0xCDDA, 'T' }, { 0xCEF4, 'W' }, { 0xD1B9, 'X' },
+        { 0xD4D1, 'Y' }, { 0xD8A1, 'Z' } };
+    return std::ranges::find_if (ranges, [&] (auto& range) { return code < range.end; })->letter;
+}
+
+// The first letter of a rare Chinese character's reading, given by its place among them: it stands in a table. noInitial if the reading isn't known.
+char getInitialOfRareCharacter (size_t place)
+{
+    constexpr char withoutReading = '[';
+    const std::string_view letters = SecondLevelInitials;
+    return place < letters.size() && letters[place] != withoutReading ? letters[place] : noInitial;
+}
 
 // The first letter of a Chinese character's reading, or the digit or capital that a wide character stands for. noInitial for all others.
 // The character is given by its two bytes in GBK.
 char getInitial (uint8_t lead, uint8_t trail)
 {
-    const bool isWideDigit = lead == 0xA3 && trail >= 0xB0 && trail <= 0xB9, isWideCapital = lead == 0xA3 && trail >= 0xC1 && trail <= 0xDA;
+    const bool isWideDigit = lead == 0xA3 && trail >= 0xB0 && trail <= 0xB9;
+    const bool isWideCapital = lead == 0xA3 && trail >= 0xC1 && trail <= 0xDA;
     if (isWideDigit || isWideCapital)
         return static_cast<char> (trail - 0x80);
     const bool isDigitInBrackets = lead == 0xA2 && trail >= 0xC5 && trail <= 0xCD;       // ⑴ to ⑼
@@ -48,16 +63,9 @@ char getInitial (uint8_t lead, uint8_t trail)
     const bool isChinese = lead >= 0xB0 && trail >= 0xA1 && trail != 0xFF;
     if (! isChinese)
         return noInitial;
-    const bool isRare = lead >= 0xD8;                 // rare characters aren't sorted by their reading: a table has their letters
-    if (isRare)
-    {
-        constexpr char withoutReading = '[';
-        const std::string_view letters = SecondLevelInitials;
-        const size_t index = (lead - 0xD8u) * 94u + trail - 0xA1u;                       // 94 characters have the same first byte
-        return index < letters.size() && letters[index] != withoutReading ? letters[index] : noInitial;
-    }
-    const unsigned code = lead * 256u + trail;
-    return std::find_if (letterRanges.begin(), letterRanges.end(), [&] (auto& range) { return code < range.end; })->letter;
+    const bool isRare = lead >= 0xD8;
+    constexpr unsigned trailsOfLead = 94;             // so many characters have the same first byte
+    return isRare ? getInitialOfRareCharacter ((lead - 0xD8u) * trailsOfLead + trail - 0xA1u) : getInitialOfCommonCharacter (lead * 256u + trail);
 }
 
 }
@@ -119,38 +127,28 @@ std::string toPinyinInitials (std::string_view text, size_t most)
     constexpr std::string_view bank = "\xD2\xF8\xD0\xD0";              // 银行 in GBK: YH, though 行 alone gives X
 
     std::string result;
-    for (const auto& [name, initials] : beginnings)
-        if (text.starts_with (name))
-        {
-            result = initials;
-            text.remove_prefix (name.size());
-            break;
-        }
+    const auto beginning = std::ranges::find_if (beginnings, [&] (auto& name) { return text.starts_with (name.first); });
+    if (beginning != beginnings.end())
+    {
+        result = beginning->second;
+        text.remove_prefix (beginning->first.size());
+    }
 
     const std::string gbk = toGbk (text);
     for (size_t i = 0; i < gbk.size() && result.size() < most; ++i)
     {
         const auto byte = static_cast<uint8_t> (gbk[i]);
-        if (byte < 0x80)
-        {
-            if ((byte >= '0' && byte <= '9') || (byte >= 'A' && byte <= 'Z') || (byte >= 'a' && byte <= 'z'))
-                result += toUpperAscii ({ &gbk[i], 1 });
+        const bool isAscii = byte < 0x80;
+        if (isAscii && std::isalnum (byte))
+            result += toUpperAscii ({ &gbk[i], 1 });
+        if (isAscii)
             continue;
-        }
-        if (i + 1 >= gbk.size())
-            break;
-        const char letter = getInitial (byte, static_cast<uint8_t> (gbk[i + 1]));
+
+        const bool isEndOfBank = i >= 2 && gbk.compare (i - 2, bank.size(), bank) == 0;
+        const char letter = isEndOfBank ? 'H' : getInitial (byte, static_cast<uint8_t> (gbk[i + 1]));
         if (letter != noInitial)
             result += letter;
         ++i;                                          // the character's second byte
-
-        const bool isBank = gbk.compare (i - 1, bank.size(), bank) == 0;
-        if (isBank)
-        {
-            if (result.size() < most)
-                result += 'H';
-            i += 2;                                   // 行 is done, too
-        }
     }
     return result;
 }

@@ -54,6 +54,15 @@ constexpr std::array<ValueWord, 6> valueWords { {
     { "PXUP", 0, 127, [] (auto& output, int value) { output.thickness = static_cast<float> (value); } },
     { "PXDN", 0, 127, [] (auto& output, int value) { output.thickness = static_cast<float> (-value); } } } };
 
+// The number at the end of a word such as LINETHICK2, moved into the limits of its kind. Without a number it is 0.
+int readValue (std::string_view word, const ValueWord& kind)
+{
+    const auto digits = word.substr (kind.prefix.size());
+    int value = 0;
+    const bool isTooLong = std::from_chars (digits.data(), digits.data() + digits.size(), value).ec == std::errc::result_out_of_range;
+    return isTooLong ? kind.maximum : std::clamp (value, kind.minimum, kind.maximum);
+}
+
 constexpr std::string_view colourPrefix = "COLOR";
 
 constexpr int noLineStyle = 0;
@@ -71,9 +80,9 @@ int getLineStyle (std::string_view word)
 int getColour (std::string_view name)
 {
     constexpr int notNamed = 0, black = 0x000001;
-    if (const int colour = find (colours, name, notNamed); colour != notNamed)
+    int colour = find (colours, name, notNamed);
+    if (colour != notNamed)
         return colour;
-    int colour = 0;
     const char* end = name.data() + name.size();
     const auto result = std::from_chars (name.data(), end, colour, 16);
     const bool isReadable = result.ec == std::errc() && result.ptr == end;
@@ -96,21 +105,15 @@ bool isAttribute (std::string_view word)
 // Changes how an output is drawn as a word behind it in the formula says, such as COLORRED, STICK or LINETHICK2.
 void applyAttribute (std::string_view word, OutputAttributes& output)
 {
-    if (const int style = getLineStyle (word); style != noLineStyle)
+    const int style = getLineStyle (word);
+    if (style != noLineStyle)
         output.style = style;
     else if (word.starts_with (colourPrefix))
         output.colour = getColour (word.substr (colourPrefix.size()));
     else if (word == "NOAXIS")
         output.option |= OutputAttributes::noAxis;
-    else
-        for (const auto& entry : valueWords)
-            if (word.starts_with (entry.prefix))
-            {
-                int value = 0;                        // if no number follows
-                const auto digits = word.substr (entry.prefix.size());
-                if (std::from_chars (digits.data(), digits.data() + digits.size(), value).ec == std::errc::result_out_of_range)
-                    value = entry.maximum;
-                entry.apply (output, std::clamp (value, entry.minimum, entry.maximum));
-                return;
-            }
+
+    for (const auto& kind : valueWords)
+        if (word.starts_with (kind.prefix))
+            kind.apply (output, readValue (word, kind));
 }
