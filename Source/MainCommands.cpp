@@ -10,7 +10,7 @@
 void MainContentComponent::commandArrived (const ComponentCommand& command)
 {
     auto& hub = *CComponentMgr::getInstance();           // carries commands from panel to panel
-    switch (command.getFunctionNo())
+    switch (command.getNumber())
     {
         case HubCommand::stockChosen: onStockChosen(); break;
         case HubCommand::openPage: openPageOfCommand(); break;

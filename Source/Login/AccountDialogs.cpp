@@ -213,7 +213,7 @@ private:
     {
         auto bound = readUserRecord (data, user.loginType);
         bound.autoLogin = user.autoLogin;
-        if (bound.isSomebody())
+        if (bound.isComplete())
             user = bound;
     }
 

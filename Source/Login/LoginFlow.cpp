@@ -56,7 +56,7 @@ void LoginFlow::userAccepted (const Request& request, const juce::var& userData,
 {
     auto user = readUserRecord (userData, request.type);
     user.autoLogin = request.autoLogin;
-    if (! user.isSomebody())
+    if (! user.isComplete())
         return onResult ({ .message = "服务器返回的用户信息有误，请稍后重试！"_s });
 
     const juce::WeakReference self (this);

@@ -4,13 +4,13 @@
 #include <dvex/ldqk.h>
 #include <dvex/qzxg.h>
 
-JsonFeed& poolStampFeed()
+JsonFeed& poolUpdateFeed()
 {
     static JsonFeed feed { sharePools::subscribe, sharePools::unsubscribe };
     return feed;
 }
 
-JsonFeed& northboundStampFeed()
+JsonFeed& northboundUpdateFeed()
 {
     static JsonFeed feed { northboundFunds::subscribeUpdate, northboundFunds::unsubscribeUpdate };
     return feed;

@@ -3,6 +3,6 @@
 
 #include "QZ_Common/DataFeed.h"
 
-JsonFeed& poolStampFeed();                               // qzxg: /celue/<node>, the pool of this node has a newer version
-JsonFeed& northboundStampFeed();                         // bxzj: /celue/beixiang, with day and minute
+JsonFeed& poolUpdateFeed();                              // qzxg: /celue/<node>, the pool of this node has a newer version
+JsonFeed& northboundUpdateFeed();                        // bxzj: /celue/beixiang, with day and minute
 JsonFeed& rotationFeed();                                // ldqk: /ldqk/zijin_bs, there are newer results

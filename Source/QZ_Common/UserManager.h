@@ -21,7 +21,7 @@ struct UserRecord
     int  unreadMessages = 0, unreadNotices = 0;
     bool hasUnreadMessages = false, autoLogin = false;
 
-    bool isSomebody() const { return userId.isNotEmpty() && userName.isNotEmpty() && (token.isNotEmpty() || loginType == LoginType::visitor); }
+    bool isComplete() const { return userId.isNotEmpty() && userName.isNotEmpty() && (token.isNotEmpty() || loginType == LoginType::visitor); }
 };
 
 // The record in the account server's answer to a login.

@@ -11,7 +11,7 @@ namespace
 enum class Form
 {
     tradedPrice,                                         // in the security's decimals; nothing unless above 0
-    price, percent, hands, amount, count,
+    price, percent, lots, amount, count,
     preciseAmount                                        // an amount with decimals below 万, too
 };
 enum class Colouring
@@ -75,9 +75,9 @@ constexpr QuoteCell quoteCells[] =
     { RiseSpeedFiveMinutesKey, Form::percent, Colouring::sign, speed },
     { FallSpeedOneMinuteKey, Form::percent, Colouring::sign, speed },
     { FallSpeedFiveMinutesKey, Form::percent, Colouring::sign, speed },
-    { "ChengJiaoLiang", Form::hands, Colouring::text, volume },
-    { "ZongShou", Form::hands, Colouring::text, volume },
-    { "XianShou", Form::hands, Colouring::text,
+    { "ChengJiaoLiang", Form::lots, Colouring::text, volume },
+    { "ZongShou", Form::lots, Colouring::text, volume },
+    { "XianShou", Form::lots, Colouring::text,
       [] (const v1::Dyna& q) { return q.lastVolume >= 0 ? (double) (q.lastVolume / 100) : std::nan (""); } },
     { "ZongE", Form::amount, Colouring::special, amount },
     { "JinE", Form::amount, Colouring::special, amount },
@@ -90,8 +90,8 @@ constexpr QuoteCell quoteCells[] =
     { "ZhenFu%", Form::price, Colouring::text, amplitude },
     { "ZhangTing", Form::tradedPrice, Colouring::rise, [] (const v1::Dyna& q) { return q.limitUp; } },
     { "DieTing", Form::tradedPrice, Colouring::fall, [] (const v1::Dyna& q) { return q.limitDown; } },
-    { "WaiPan", Form::hands, Colouring::text, [] (const v1::Dyna& q) { return std::floor (q.outer / 100); } },
-    { "NeiPan", Form::hands, Colouring::text, [] (const v1::Dyna& q) { return std::floor (q.inner / 100); } },
+    { "WaiPan", Form::lots, Colouring::text, [] (const v1::Dyna& q) { return std::floor (q.outer / 100); } },
+    { "NeiPan", Form::lots, Colouring::text, [] (const v1::Dyna& q) { return std::floor (q.inner / 100); } },
     { "ShiYingLv", Form::price, Colouring::text, [] (const v1::Dyna& q) { return q.pe; } },
     { "ShiJingLv", Form::price, Colouring::text, [] (const v1::Dyna& q) { return q.pb; } },
     { "ZongShiZhi", Form::amount, Colouring::text, [] (const v1::Dyna& q) { return q.totalValue; } },
@@ -216,7 +216,7 @@ juce::String format (Form form, double value, int decimals)
         case Form::tradedPrice: return value > 0 ? formatFixed (value, decimals) : juce::String();
         case Form::price: return formatFixed (value, decimals);
         case Form::percent: return formatFixed (value, 2);
-        case Form::hands: return value <= 10000 ? formatFixed (value, 0) : formatAmount (value);
+        case Form::lots: return value <= 10000 ? formatFixed (value, 0) : formatAmount (value);
         case Form::amount: return formatAmount (value);
         case Form::count: return formatFixed (value, 0);
         case Form::preciseAmount: return formatAmount (value, decimals, true);

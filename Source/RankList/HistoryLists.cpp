@@ -112,14 +112,14 @@ void CBlockListComponent::tabChanged (const TabEvent& tab)
 // The page tells this list of sectors that the user has chosen another day, or a sector elsewhere on the page.
 void CBlockListComponent::commandArrived (const ComponentCommand& command)
 {
-    if (command.getFunctionNo() == HubCommand::changeDay)
+    if (command.is (HubCommand::changeDay))
     {
         const auto sectorOnShow = selectedCode;
         setPastDay (command.getInt64 ("Time"));
         setBlock (juce::String (model->getRequest().blockId), sectorOnShow);
         showInLinkedPanels (sectorOnShow);               // its members follow to the other day
     }
-    else if (const auto sector = command.getText ("BlockPath"); command.getFunctionNo() == HubCommand::selectSector && sector.isNotEmpty())
+    else if (const auto sector = command.getText ("BlockPath"); command.is (HubCommand::selectSector) && sector.isNotEmpty())
     {
         const bool areRowsThere = model->getRow (0) != nullptr;
         if (areRowsThere)
@@ -157,9 +157,9 @@ void CStarStockComponent::commandArrived (const ComponentCommand& command)
     const bool isAsUserLeftIt = isReopened() && isFromOpeningPage (command);     // the page would name the same sector, but no past day
     if (isAsUserLeftIt)
         return;
-    if (command.getFunctionNo() == HubCommand::stockChosen)
+    if (command.is (HubCommand::stockChosen))
         showMembers (command.getText ("Code"), command.getInt64 ("Time"));
-    else if (command.getFunctionNo() == HubCommand::selectSector)
+    else if (command.is (HubCommand::selectSector))
         showMembers (command.getText ("BlockPath"), pastDay);
 }
 

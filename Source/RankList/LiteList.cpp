@@ -108,9 +108,9 @@ void CLiteQuotationComponent::reloadData()
 
 void CLiteQuotationComponent::commandArrived (const ComponentCommand& command)
 {
-    if (command.getFunctionNo() == HubCommand::stockChosen)
+    if (command.is (HubCommand::stockChosen))
         selectStock (command.getText ("Code"));
-    else if (command.getFunctionNo() == HubCommand::showGroup && ! listsRecentStocks && command.getText ("ComponentName") == getComponentName())
+    else if (command.is (HubCommand::showGroup) && ! listsRecentStocks && command.getText ("ComponentName") == getComponentName())
         showGroup (GroupName (command.getText ("GroupName")));
 }
 
@@ -215,7 +215,7 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
 void CLiteQuotationComponent::changeGroup (const juce::String& code, const GroupName& changedGroup, GroupChange change)
 {
     const bool saysThatItIsDone = listsRecentStocks;
-    changeGroupAndReport (*this, { code }, changedGroup, change, groupIsFull, saysThatItIsDone);
+    changeGroupAndReport (*this, { code }, changedGroup, change, groupFullMessage, saysThatItIsDone);
 }
 
 void CLiteQuotationComponent::showBackgroundMenu()

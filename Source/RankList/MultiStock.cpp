@@ -177,7 +177,7 @@ void MultiStockComponent::select (int index)
 // The page says with which security it begins, and from which list the user has chosen it.
 void MultiStockComponent::commandArrived (const ComponentCommand& command)
 {
-    const auto code = command.getFunctionNo() == HubCommand::stockChosen ? command.getText ("Code") : juce::String();
+    const auto code = command.is (HubCommand::stockChosen) ? command.getText ("Code") : juce::String();
     if (code.isEmpty())
         return;
 

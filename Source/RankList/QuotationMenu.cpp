@@ -122,7 +122,7 @@ void CQuotationViewBase::removeFromMyStock (const GroupName& group) { changeMySt
 void CQuotationViewBase::changeMyStock (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const SafePointer<CQuotationViewBase> thisList (this);
-    const auto* const messageIfFull = listsAreFull;
+    const auto* const messageIfFull = listsFullMessage;
     const auto result = changeGroupAndReport (*this, codes, group, change, messageIfFull);
     const bool isClosedMeanwhile = thisList == nullptr;
     if (result == WatchListResult::done && ! isClosedMeanwhile)

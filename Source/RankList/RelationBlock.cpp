@@ -50,7 +50,7 @@ void CRelationBlockComponent::makeList (InnerPanel& panel, const juce::String& s
 // Another share was chosen on the page: its sectors are listed. If it's the same share once more, what is selected here stays selected.
 void CRelationBlockComponent::commandArrived (const ComponentCommand& command)
 {
-    const auto chosenCode = command.getFunctionNo() == HubCommand::stockChosen ? command.getText ("Code") : juce::String();
+    const auto chosenCode = command.is (HubCommand::stockChosen) ? command.getText ("Code") : juce::String();
     if (chosenCode.isNotEmpty() && chosenCode != code)
     {
         code = chosenCode;

@@ -113,9 +113,9 @@ void StockListComponent::selectTabOfList()
 
 void StockListComponent::commandArrived (const ComponentCommand& command)
 {
-    if (command.getFunctionNo() == HubCommand::stockChosen)
+    if (command.is (HubCommand::stockChosen))
         showLinkedStock (command.getText ("Code"), command.getText ("SourceLinkage"));
-    else if (command.getFunctionNo() == HubCommand::selectSector)
+    else if (command.is (HubCommand::selectSector))
         showMembers (command.getText ("BlockPath"));
 }
 

@@ -292,7 +292,7 @@ FundFlowComponent::FundFlowComponent (const PanelContext& context) : BaseCompone
 
 void FundFlowComponent::commandArrived (const ComponentCommand& command)
 {
-    if (command.getFunctionNo() == HubCommand::stockChosen)
+    if (command.is (HubCommand::stockChosen))
         setStockCode (command.getText ("Code"));
 }
 

@@ -81,12 +81,12 @@ CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
     addChildComponent (loading);
 
     // The exchange makes a pool of shares from these figures. When the pool changes, the figures have changed, so they are asked for again.
-    poolNews = poolStampFeed().subscribe ([this] (const std::string& json, const std::string&)
+    poolNews = poolUpdateFeed().subscribe ([this] (const std::string& json, const std::string&)
     {
         if (parsePush (json).path.contains ("LrclStockPool"))
             refresh();
     });
-    resumptions = poolStampFeed().resumed.subscribe ([this] { refresh(); });     // such news may have been missed
+    resumptions = poolUpdateFeed().resumed.subscribe ([this] { refresh(); });    // such news may have been missed
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
     {
         data.clear();

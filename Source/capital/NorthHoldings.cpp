@@ -26,8 +26,8 @@ CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
         item.texts = { readText (row->second, key) };
         return true;
     };
-    news = northboundStampFeed().subscribe ([this] (const std::string&, const std::string&) { askAgain(); });
-    resumptions = northboundStampFeed().resumed.subscribe ([this] { askAgain(); });
+    news = northboundUpdateFeed().subscribe ([this] (const std::string&, const std::string&) { askAgain(); });
+    resumptions = northboundUpdateFeed().resumed.subscribe ([this] { askAgain(); });
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
     {
         holdings.clear();

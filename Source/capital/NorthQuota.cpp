@@ -264,7 +264,7 @@ void NorthCapital::drawTitle (juce::Graphics& g, juce::Rectangle<int> area) cons
     const int titleWidth = getTextWidth (titleFont(), title) + 15;
     g.setColour (getSkinColour (skin::northbound::title));
     drawText (g, title, area.removeFromLeft (titleWidth), juce::Justification::centredLeft, false);
-    const auto time = quote.isBeforeFirstTrade() ? 0 : quote.getDyna().time;     // 0 before the first trade of a day: no date is shown
+    const auto time = quote.isBeforeFirstTrade() ? 0 : quote.getLatestQuote().time; // 0 before the first trade of a day: no date is shown
     g.setColour (getSkinColour (skin::northbound::text));
     drawText (g, "日期 : "_s + toText (toDay (time)), area, juce::Justification::centredLeft, false);
 }
@@ -295,7 +295,7 @@ void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) con
 // How many of the channel's shares rise, stay and fall today. All are 0 as long as there is no quote.
 std::array<int, 3> NorthCapital::countShares() const
 {
-    const auto dyna = quote.isBeforeFirstTrade() ? v1::Dyna() : quote.getDyna();
+    const auto dyna = quote.isBeforeFirstTrade() ? v1::Dyna() : quote.getLatestQuote();
     const int rising = (int) dyna.rising, falling = (int) dyna.falling;
     const bool isQuoted = dyna.time > 0;
     return { rising, isQuoted ? std::max (0, numShares - rising - falling) : 0, falling };

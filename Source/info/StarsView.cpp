@@ -85,7 +85,7 @@ CStarsView::CStarsView (const PanelContext& context) : BaseComponent (context)
 // The user has chosen a sector, another kind of sectors or another day in the page's list: the chart follows.
 void CStarsView::commandArrived (const ComponentCommand& command)
 {
-    if (command.getFunctionNo() != HubCommand::stockChosen)
+    if (! command.is (HubCommand::stockChosen))
         return;
 
     const auto time = command.getInt64 ("Time");
@@ -126,7 +126,7 @@ void CStarsView::onDataReady()
 // the present day begins anew.
 void CStarsView::quoteChanged()
 {
-    const auto time = indexQuote.getDyna().time;
+    const auto time = indexQuote.getLatestQuote().time;
     if (time == 0)
         return;
 

@@ -122,7 +122,7 @@ private:
         const auto colourIdOf = [&] (size_t minute)
         {
             const bool isLate = isOnStarMarket && minute > 0 && isAfterHours (times[minute]);
-            return isLate ? skin::minute::lateVolume : getVolumeColourId (line, minute);
+            return isLate ? skin::minute::afterHoursVolume : getVolumeColourId (line, minute);
         };
         drawVolumeBars (g, line, getHeight(), colourIdOf, *this);
     }

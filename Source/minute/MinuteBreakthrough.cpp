@@ -38,7 +38,7 @@ FormulaOutput makeMark (const std::string& name, uint32_t colour, Series conditi
 // 分时冲关 marks the first two minutes of a day in which the price breaks out on heavy volume, or rises again after a pause.
 const std::vector<FormulaOutput>& STZF::compute()
 {
-    const double circulatingHands = valueGetter ? valueGetter ("CirculateEquityA") / 100.0 : 0.0;
+    const double circulatingLots = valueGetter ? valueGetter ("CirculateEquityA") / 100.0 : 0.0;
     const double previousClose = valueGetter ? valueGetter ("PreClose") : 0.0;
 
     results.clear();
@@ -51,7 +51,7 @@ const std::vector<FormulaOutput>& STZF::compute()
     {
         times[i] = bars[i].time;
         price.push_back (bars[i].price);
-        volume.push_back ((double) (bars[i].volume / 100));              // in hands
+        volume.push_back ((double) (bars[i].volume / 100));              // in lots
         amount.push_back (bars[i].amount);
     }
     const auto minute = countMinutes (times);
@@ -71,7 +71,7 @@ const std::vector<FormulaOutput>& STZF::compute()
     const auto isHeavy = seriesOr (isTwiceUsual, seriesAnd (isHighForThreeMinutes, isClearlyHigh));
 
     // On the way to a turnover of 4 % of the circulating shares, and less than 6 % up
-    const auto isBrisk = seriesGreater (seriesDiv (dayVolume, circulatingHands), seriesDiv (seriesMul (minute, 0.04), 240.0));
+    const auto isBrisk = seriesGreater (seriesDiv (dayVolume, circulatingLots), seriesDiv (seriesMul (minute, 0.04), 240.0));
     const auto isNotTooHigh = seriesLess (price, previousClose * 1.06);
     const auto isBeforeLastHalfHour = seriesLess (minute, 210.0);
 

@@ -86,14 +86,14 @@ class CJE final : public LineIndicator
 
 class VOL final : public LineIndicator
 {
-    // 成交量: the shares traded in each minute, in hands.
+    // 成交量: the shares traded in each minute, in lots.
     void addLines() override
     {
         constexpr int sharesPerLot = 100;
-        Series hands;
+        Series lots;
         for (const auto& minute : bars)
-            hands.push_back ((double) (minute.volume / sharesPerLot));
-        addBars (std::move (hands));
+            lots.push_back ((double) (minute.volume / sharesPerLot));
+        addBars (std::move (lots));
     }
 };
 

@@ -455,7 +455,7 @@ void MinuteView::refreshMyStockButton()
 void MinuteView::commandArrived (const ComponentCommand& command)
 {
     const auto code = command.getText ("Code");
-    switch (command.getFunctionNo())
+    switch (command.getNumber())
     {
         case HubCommand::stockChosen:
             rememberSourceList (command);

@@ -219,7 +219,7 @@ void ChooseBlockPanel::apply()
         return;
     const auto result = CMyStockMgr::getInstance()->addStocks (codesToAdd, target);
     groupWasFull = result == WatchListResult::full;
-    const auto* messageIfFull = listsAreFull;
+    const auto* messageIfFull = listsFullMessage;
     reportGroupChange (*this, result, GroupChange::add, messageIfFull);
 }
 

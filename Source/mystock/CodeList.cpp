@@ -40,7 +40,7 @@ bool CCodeList::isInGroup (int row) const { return CMyStockMgr::getInstance()->i
 // If shares couldn't be added to the group or removed from it, the user is told why.
 void CCodeList::reportFailure (WatchListResult result)
 {
-    const auto* messageIfFull = groupIsFull;
+    const auto* messageIfFull = groupFullMessage;
     if (result != WatchListResult::done)
         reportGroupChange (*this, result, GroupChange::add, messageIfFull);
 }

@@ -135,9 +135,9 @@ void MyStockComponent::reloadData()
 void MyStockComponent::commandArrived (const ComponentCommand& command)
 {
     CQuotationViewWithResult::commandArrived (command);
-    if (command.getFunctionNo() == HubCommand::showGroup)
+    if (command.is (HubCommand::showGroup))
         showGroup (GroupName (command.getText ("GroupName")));
-    else if (command.getFunctionNo() == HubCommand::addStocks)
+    else if (command.is (HubCommand::addStocks))
         addStock();
 }
 

@@ -122,7 +122,7 @@ int64_t readDayAndMinute (const juce::var& answer)
 }
 
 // Where the server tells that a pool has been updated. The northbound pool has a service of its own.
-JsonFeed& getNoticeFeed (Pool pool) { return pool == Pool::northbound ? northboundStampFeed() : poolStampFeed(); }
+JsonFeed& getNoticeFeed (Pool pool) { return pool == Pool::northbound ? northboundUpdateFeed() : poolUpdateFeed(); }
 
 // The question when a pool was updated last. The northbound pool has a service of its own.
 auto getUpdateTimeRequest (Pool pool) { return pool == Pool::northbound ? northboundFunds::getUpdate : sharePools::getUpdateTimes; }

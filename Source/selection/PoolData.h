@@ -48,7 +48,7 @@ public:
 
     void request (PoolRequest newRequest);                                       // answers to earlier ones are void
     void reload();                                                               // the connection is back
-    void forget() { listQuestion.cancel(); }             // nothing is wanted any more
+    void cancelRequest() { listQuestion.cancel(); }      // nothing is wanted any more
 
     const std::vector<std::string>& getCodes() const { return codes; }           // in the server's order
     juce::var getItem (const std::string& code) const;                           // void: not in the pool

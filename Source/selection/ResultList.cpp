@@ -236,7 +236,7 @@ void CSelectStockResult::showRows (const std::vector<std::string>& codes)
 }
 
 // Shows the shares in the order in which the server sends them, or else those first that rise most.
-void CSelectStockResult::setServerOrder (bool keep) { view->setSortField (keep ? unsorted : changePercent); }
+void CSelectStockResult::keepServerOrder (bool keep) { view->setSortField (keep ? unsorted : changePercent); }
 
 // The head tells how many shares are in the list. While a selection runs, there are none to be seen.
 void CSelectStockResult::updateCount() { head.setCount (isRunning ? 0 : view->getModel().getNumRows()); }
@@ -246,9 +246,9 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
 {
     if (kind != ListKind::conditions)
         return;
-    if (command.getFunctionNo() == HubCommand::selectionStarted)
+    if (command.is (HubCommand::selectionStarted))
         selectionStarted (command.get ("isPageReopened"));
-    else if (command.getFunctionNo() == HubCommand::selectionEnded)
+    else if (command.is (HubCommand::selectionEnded))
         selectionEnded (command);
 }
 
@@ -273,7 +273,7 @@ void CSelectStockResult::selectionEnded (const ComponentCommand& command)
     auto shownCodes = foundCodes;
     const bool isPageReopened = listStateToRestore.isObject();
     if (! isPageReopened)
-        setServerOrder (command.get ("FoundsTop"));
+        keepServerOrder (command.get ("FoundsTop"));
     else if (! foundCodes.empty())
     {
         const auto removedCodes = readTexts (getStateToRestore()["Removed"]);    // by the user

@@ -26,7 +26,7 @@ public:
     void showFailure();
     void clearResults();
 
-    void setServerOrder (bool keep);                     // true: shares in the order they are sent in; false: those that rise most first
+    void keepServerOrder (bool keep);                    // true: shares in the order they are sent in; false: those that rise most first
     std::vector<CallbackHandle> follow (PoolData& pool);  // shows its shares, while the handles are kept
 
     void setUpdateTime (const juce::String& time) { head.setUpdateTime (time); }

@@ -48,7 +48,7 @@ public:
     const v1::ObjInfo& getSecurity() const { return security; }
     int    getDecimals() const { return security.decimals < 0 ? 2 : security.decimals; }
     int    getSharesPerLot() const { return std::max (1, security.sharesPerLot); }       // a lot (手) is the unit of trade, mostly 100 shares
-    juce::String formatHands (int64_t shares) const { return formatFixed (static_cast<double> (shares) / getSharesPerLot(), 0); }
+    juce::String formatLots (int64_t shares) const { return formatFixed (static_cast<double> (shares) / getSharesPerLot(), 0); }
     double getPreviousClose() const { return previousClose; }
 
     ShownRows shownRows;

@@ -45,13 +45,13 @@ std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders, const v1::O
     return levels;
 }
 
-// By how much the shares wanted by buyers exceed those offered by sellers: first in percent (委比), then in hands of mostly 100 shares (委差).
+// By how much the shares wanted by buyers exceed those offered by sellers: first in percent (委比), then in lots of mostly 100 shares (委差).
 std::pair<juce::String, juce::String> getOrderBalance (const v1::FiveOrder& orders, const v1::ObjInfo& security)
 {
     const int decimals = security.decimals < 0 ? 2 : security.decimals;
-    const double hands = orders.orderDifference / std::max (1, security.sharesPerLot);
-    const juce::String plusSign (hands > 0 ? "+" : "");
-    return { plusSign + formatFixed (orders.orderRatio, decimals) + "%", plusSign + formatAmount (hands, decimals) };
+    const double lots = orders.orderDifference / std::max (1, security.sharesPerLot);
+    const juce::String plusSign (lots > 0 ? "+" : "");
+    return { plusSign + formatFixed (orders.orderRatio, decimals) + "%", plusSign + formatAmount (lots, decimals) };
 }
 
 // The order book: the balance of all orders in the top row, then five offers, and five bids below them.
@@ -79,40 +79,40 @@ void CStockInfoFive::paint (juce::Graphics& g)
     g.fillRect (juce::Rectangle<float> (0, std::round (area.getCentreY()), panel.getWidth(), 1));       // between offers and bids
 }
 
-// Whether buyers or sellers want more shares: 委比 says it in percent, 委差 in hands of mostly 100 shares.
+// Whether buyers or sellers want more shares: 委比 says it in percent, 委差 in lots of mostly 100 shares.
 void CStockInfoFive::drawBalance (juce::Graphics& g, juce::Rectangle<float> area, const v1::FiveOrder& orders) const
 {
-    auto [percent, hands] = getOrderBalance (orders, data.getSecurity());
+    auto [percent, lots] = getOrderBalance (orders, data.getSecurity());
     int colour = getColourOfChange (orders.orderDifference, labelColour);
     if (data.isBlank())
     {
         percent = getTextForMissingValue();
-        hands = getTextForMissingValue();
+        lots = getTextForMissingValue();
         colour = labelColour;
     }
 
     const auto percentArea = drawLabel (g, "委比:"_s, area.removeFromLeft (area.getWidth() / 2));
-    const auto handsArea = drawLabel (g, "委差:"_s, area);
+    const auto lotsArea = drawLabel (g, "委差:"_s, area);
     g.setColour (getSkinColour (colour));
     drawText (g, percent, percentArea, juce::Justification::centred);
-    drawText (g, hands, handsArea, juce::Justification::centred);
+    drawText (g, lots, lotsArea, juce::Justification::centred);
 }
 
-// One row for each of the five offers and bids: its name, its price, and how many hands are wanted or offered at this price.
+// One row for each of the five offers and bids: its name, its price, and how many lots are wanted or offered at this price.
 void CStockInfoFive::drawLevels (juce::Graphics& g, juce::Rectangle<float> area, const v1::FiveOrder& orders) const
 {
     const auto levels = getOrderLevels (orders, data.getSecurity());
     const auto rowHeight = area.getHeight() / static_cast<float> (levels.size());
-    for (const auto& [name, price, hands] : levels)
+    for (const auto& [name, price, lots] : levels)
     {
-        auto handsArea = drawLabel (g, name, area.removeFromTop (rowHeight));
-        const auto priceArea = handsArea.removeFromLeft (handsArea.getWidth() / 2);
+        auto lotsArea = drawLabel (g, name, area.removeFromTop (rowHeight));
+        const auto priceArea = lotsArea.removeFromLeft (lotsArea.getWidth() / 2);
         const bool hasPrice = price > 0 && ! data.isBlank();
-        const bool hasHands = hands != 0 && ! data.isBlank();
+        const bool hasLots = lots != 0 && ! data.isBlank();
 
         const int colour = hasPrice ? getColourOfChange (price - orders.previousClose) : labelColour;
         g.setColour (getSkinColour (colour));
         drawText (g, hasPrice ? formatFixed (price, data.getDecimals()) : getTextForMissingValue(), priceArea, juce::Justification::centredRight);
-        drawText (g, hasHands ? juce::String (hands) : getTextForMissingValue(), handsArea, juce::Justification::centredRight);
+        drawText (g, hasLots ? juce::String (lots) : getTextForMissingValue(), lotsArea, juce::Justification::centredRight);
     }
 }

@@ -64,7 +64,7 @@ void CFenJia::drawLevel (juce::Graphics& g, juce::Rectangle<float> row, float pr
 
     g.setColour (getSkinColour (getPriceColour (level.price)));
     drawText (g, formatFixed (level.price, prices.getDecimals()), priceCell, juce::Justification::centredLeft);
-    drawNumber (g, prices.formatHands (level.total), skin::priceVolume::volume, volumeCell);
+    drawNumber (g, prices.formatLots (level.total), skin::priceVolume::volume, volumeCell);
     drawNumber (g, formatPercent (prices.getPercentOfDay (level)), skin::stockPage::secondaryText, percentCell);
     drawBars (g, row, barMargin, level);
 }
@@ -136,9 +136,9 @@ void CFenJiaDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, int 
     drawText (g, juce::String (index + 1), row.removeFromLeft (numberWidth).reduced (5, 0), juce::Justification::centred);
 
     drawNumber (g, formatFixed (level.price, prices.getDecimals()), getPriceColour (level.price), takeNextCell (row, priceColumn));
-    drawNumber (g, prices.formatHands (level.total), skin::priceVolume::volume, takeNextCell (row, volumeColumn));
-    drawNumber (g, prices.formatHands (level.buy), textColour, takeNextCell (row, buyColumn));
-    drawNumber (g, prices.formatHands (level.sell), textColour, takeNextCell (row, sellColumn));
+    drawNumber (g, prices.formatLots (level.total), skin::priceVolume::volume, takeNextCell (row, volumeColumn));
+    drawNumber (g, prices.formatLots (level.buy), textColour, takeNextCell (row, buyColumn));
+    drawNumber (g, prices.formatLots (level.sell), textColour, takeNextCell (row, sellColumn));
 
     const auto percentCell = row.removeFromRight (percentWidth).withTrimmedRight (cellMargin);
     const juce::Point<float> barMargin (5, 6);

@@ -60,7 +60,7 @@ void SingleVarietyInformation::selectTabChosenLast()
 // The user has chosen another security in a list or chart: the column shows its figures.
 void SingleVarietyInformation::commandArrived (const ComponentCommand& command)
 {
-    if (command.getFunctionNo() != HubCommand::stockChosen)
+    if (! command.is (HubCommand::stockChosen))
         return;
     if (command.get ("StockList").isArray())
         params.stockList = command.getTexts ("StockList");                       // for panels that other tabs will open

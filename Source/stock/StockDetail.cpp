@@ -200,7 +200,7 @@ void Stock_Detail::handleMessage (const juce::Message& message)
         return;
 
     auto command = lastCommand;                          // a copy: the panels may send commands that replace lastCommand
-    if (command.getFunctionNo() == HubCommand::switchStockPage)
+    if (command.is (HubCommand::switchStockPage))
         return switchView (command);
 
     if (sidebar != nullptr)

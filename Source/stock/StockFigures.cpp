@@ -11,7 +11,7 @@ namespace
 {
 // How a value is written. Large amounts are given in 万 (ten thousand) or 亿 (a hundred million).
 // A hand is the unit of trade, mostly 100 shares.
-enum class Form { decimals, withoutDecimals, signedDecimals, percent, signedPercent, amount, hands, handsPerTrade, unsignedAmount, unsignedHands };
+enum class Form { decimals, withoutDecimals, signedDecimals, percent, signedPercent, amount, lots, lotsPerTrade, unsignedAmount, unsignedLots };
 enum class Colouring { flat, rise, fall, amount, price, change };
 
 struct Figure
@@ -45,13 +45,13 @@ constexpr Figure figures[] =
     { "振幅", Form::percent, Colouring::flat, [] (const v1::Dyna& q) { return ifTraded (q, q.amplitude); } },
     { "换手", Form::percent, Colouring::flat, [] (const v1::Dyna& q) { return q.turnover; } },
     { "量比", Form::decimals, Colouring::flat, [] (const v1::Dyna& q) { return q.volumeRatio; } },
-    { "总手", Form::hands, Colouring::flat, [] (const v1::Dyna& q) { return (double) q.volume; } },
-    { "现手", Form::hands, Colouring::flat, [] (const v1::Dyna& q) { return (double) q.lastVolume; } },
+    { "总手", Form::lots, Colouring::flat, [] (const v1::Dyna& q) { return (double) q.volume; } },
+    { "现手", Form::lots, Colouring::flat, [] (const v1::Dyna& q) { return (double) q.lastVolume; } },
     { "总笔", Form::amount, Colouring::flat, [] (const v1::Dyna& q) { return ifNotNegative ((double) q.tradeCount); } },
-    { "每笔", Form::handsPerTrade, Colouring::amount, [] (const v1::Dyna& q) { return ifNotNegative ((double) q.sharesPerTrade); } },
+    { "每笔", Form::lotsPerTrade, Colouring::amount, [] (const v1::Dyna& q) { return ifNotNegative ((double) q.sharesPerTrade); } },
     { "总额", Form::unsignedAmount, Colouring::amount, [] (const v1::Dyna& q) { return q.amount; } },
-    { "内盘", Form::unsignedHands, Colouring::fall, [] (const v1::Dyna& q) { return q.inner; } },
-    { "外盘", Form::unsignedHands, Colouring::rise, [] (const v1::Dyna& q) { return q.outer; } },
+    { "内盘", Form::unsignedLots, Colouring::fall, [] (const v1::Dyna& q) { return q.inner; } },
+    { "外盘", Form::unsignedLots, Colouring::rise, [] (const v1::Dyna& q) { return q.outer; } },
     { "上涨家数", Form::withoutDecimals, Colouring::flat, [] (const v1::Dyna& q) { return (double) q.rising; } },
     { "下跌家数", Form::withoutDecimals, Colouring::flat, [] (const v1::Dyna& q) { return (double) q.falling; } },
     { "市盈率(动)", Form::decimals, Colouring::flat, [] (const v1::Dyna& q) { return q.pe; } },
@@ -60,7 +60,7 @@ constexpr Figure figures[] =
     { "流通股本", Form::amount, Colouring::flat, [] (const v1::Dyna& q) { return q.circulatingShares; } },
     { "总市值", Form::amount, Colouring::amount, [] (const v1::Dyna& q) { return q.totalValue; } },
     { "流通市值", Form::amount, Colouring::amount, [] (const v1::Dyna& q) { return q.circulatingValue; } },
-    { "盘后手", Form::hands, Colouring::flat, [] (const v1::Dyna& q) { return ifPositive ((double) q.afterHoursVolume); } },
+    { "盘后手", Form::lots, Colouring::flat, [] (const v1::Dyna& q) { return ifPositive ((double) q.afterHoursVolume); } },
     { "盘后额", Form::amount, Colouring::flat, [] (const v1::Dyna& q) { return ifPositive (q.afterHoursAmount); } },
 };
 // clang-format on
@@ -93,10 +93,10 @@ juce::String format (const Figure& figure, const v1::Dyna& quote, int decimals, 
         case Form::percent: return formatFixed (value, decimals) + "%";
         case Form::signedPercent: return plusSign + formatFixed (value, 2) + "%";
         case Form::amount: return formatAmount (value, decimals);
-        case Form::hands: return formatAmount (std::trunc (value / sharesPerLot), decimals);
-        case Form::handsPerTrade: return formatAmount (value / sharesPerLot, decimals, keepsDecimals);
+        case Form::lots: return formatAmount (std::trunc (value / sharesPerLot), decimals);
+        case Form::lotsPerTrade: return formatAmount (value / sharesPerLot, decimals, keepsDecimals);
         case Form::unsignedAmount: return formatUnsigned (value);
-        case Form::unsignedHands: return formatUnsigned (value / sharesPerLot);
+        case Form::unsignedLots: return formatUnsigned (value / sharesPerLot);
     }
     return {};
 }

@@ -47,7 +47,7 @@ void CStockInfoData::arrived (const norvek::GluedQuote& message)
 }
 
 // The latest quote. Numbers of shares that the company has published take the place of those in the quote.
-v1::Dyna CStockInfoData::getDyna() const
+v1::Dyna CStockInfoData::getLatestQuote() const
 {
     auto values = quote ? IFullQuoteStock::to_dyna (*quote) : v1::Dyna();
     if (totalShares > 0)

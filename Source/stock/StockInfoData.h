@@ -21,7 +21,7 @@ public:
 
     // Zero before the first quote. Trade counts are -1 where the exchange has none; share capital is that of the company's
     // latest figures if they were asked for and published.
-    v1::Dyna getDyna() const;
+    v1::Dyna getLatestQuote() const;
     v1::FiveOrder getFiveOrder() const;
     const v1::ObjInfo& getSecurity() const { return security; }
     int getDecimals() const { return security.decimals < 0 ? 2 : security.decimals; }

@@ -83,7 +83,7 @@ void CStockInfoDetail::paint (juce::Graphics& g)
     if (numRows == 0)
         return;
 
-    const auto quote = data.getDyna();
+    const auto quote = data.getLatestQuote();
     const auto area = getLocalBounds().toFloat().reduced (15, 0);                // aligned with the order book above
     const auto rowHeight = area.getHeight() / static_cast<float> (numRows);
     g.setFont (makeYaHeiFont (18.0f));

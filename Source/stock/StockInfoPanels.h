@@ -42,13 +42,13 @@ struct OrderLevel
 {
     juce::String name;
     double price;                                        // 0: no order
-    int64_t hands;
+    int64_t lots;
 };
 
 // From the highest offer down to the lowest bid.
 std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders, const v1::ObjInfo& security);
 
-// 委比, and 委差 in hands.
+// 委比, and 委差 in lots.
 std::pair<juce::String, juce::String> getOrderBalance (const v1::FiveOrder& orders, const v1::ObjInfo& security);
 
 // Five levels a side, with the balance of all orders above.

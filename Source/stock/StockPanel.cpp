@@ -14,7 +14,7 @@ StockPanel::StockPanel (const PanelContext& context) : BaseComponent (context)
 // The user has chosen another security elsewhere on the page: this panel shows it.
 void StockPanel::commandArrived (const ComponentCommand& command)
 {
-    if (command.getFunctionNo() != HubCommand::stockChosen)
+    if (! command.is (HubCommand::stockChosen))
         return;
 
     rememberSourceList (command);

@@ -52,7 +52,7 @@ void drawChange (juce::Graphics& g, double change, const juce::String& digits, j
 // Above stand the security's name and code; below, its price and how much it has changed today, as an amount and in percent.
 void CStockInfoTitle::paint (juce::Graphics& g)
 {
-    const auto quote = data.getDyna();
+    const auto quote = data.getLatestQuote();
     drawFrame (g, skin::stockInfo::titleFrame);
     drawGlow (g, getSkinColour (coloursOf (quote.change).glow), getLocalBounds());
 

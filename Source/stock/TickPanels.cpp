@@ -138,7 +138,7 @@ void CFenBi::drawTrade (juce::Graphics& g, const Places& places, const v1::Tick&
     g.setColour (getSkinColour (colour));
     if (hasRisen || hasFallen)
         drawArrow (g, places.arrow, hasRisen);
-    drawNumber (g, ticks.formatHands (tick.volume), colour, places.volume);
+    drawNumber (g, ticks.formatLots (tick.volume), colour, places.volume);
 }
 
 //======================================================================================================================

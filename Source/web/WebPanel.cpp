@@ -215,9 +215,9 @@ void Web_Component::sendUserData()
 //======================================================================================================================
 void Web_Component::commandArrived (const ComponentCommand& command)
 {
-    if (command.getFunctionNo() == HubCommand::stockChosen)
+    if (command.is (HubCommand::stockChosen))
         showChosenStock (command);
-    else if (command.getFunctionNo() == HubCommand::userChanged)
+    else if (command.is (HubCommand::userChanged))
         showPageOfNewUser();
 }
 

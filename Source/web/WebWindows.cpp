@@ -261,7 +261,7 @@ void WebDialog::open (const juce::String& url, const WebDialogParam& options)
     onWeChatLogin = nullptr;                             // it belonged to the page before
     CComponentMgr::getInstance()->webDialog = [this] (const ComponentCommand& command)
     {
-        if (command.getFunctionNo() == HubCommand::userChanged)
+        if (command.is (HubCommand::userChanged))
             buildUserInfo();
     };
     staysBesideCharts = url == DailySpecialPageTemplate;

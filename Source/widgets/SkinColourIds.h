@@ -191,27 +191,27 @@ constexpr int titleText  = (int) 0xa1011103;
 
 namespace minute
 {
-constexpr int rise        = (int) 0xa2000100; // rise, positive sticks
-constexpr int fall        = (int) 0xa2000101; // fall, negative sticks
-constexpr int flat        = (int) 0xa2000102; // middle mark (previous close, 0 %)
-constexpr int priceLine   = (int) 0xa2000103;
-constexpr int legendValue = (int) 0xa2000104; // values in the legend, lines without a colour
-constexpr int axisText    = (int) 0xa2000105; // time and indicator-axis labels
-constexpr int paneTitle   = (int) 0xa2000106;
-constexpr int legendText  = (int) 0xa2000107; // legend labels
-constexpr int crossHair   = (int) 0xa2000108;
-constexpr int grid        = (int) 0xa2000109; // frame and grid
-constexpr int labelText   = (int) 0xa200010a; // hover labels, tip labels and time
-constexpr int tipValue    = (int) 0xa200010b; // volume and amount in the tip
-constexpr int labelFill   = (int) 0xa200010c; // hover label and tip fill
-constexpr int labelBorder = (int) 0xa200010d; // their border
-constexpr int overlay1    = (int) 0xa200010f; // first overlaid security
-constexpr int overlay2    = (int) 0xa2000110;
-constexpr int overlay3    = (int) 0xa2000111;
-constexpr int line1       = (int) 0xa2000112; // first indicator line
-constexpr int line2       = (int) 0xa2000113;
-constexpr int line3       = (int) 0xa2000114;
-constexpr int lateVolume  = (int) 0xa2000115; // after-hours volume
+constexpr int rise             = (int) 0xa2000100; // rise, positive sticks
+constexpr int fall             = (int) 0xa2000101; // fall, negative sticks
+constexpr int flat             = (int) 0xa2000102; // middle mark (previous close, 0 %)
+constexpr int priceLine        = (int) 0xa2000103;
+constexpr int legendValue      = (int) 0xa2000104; // values in the legend, lines without a colour
+constexpr int axisText         = (int) 0xa2000105; // time and indicator-axis labels
+constexpr int paneTitle        = (int) 0xa2000106;
+constexpr int legendText       = (int) 0xa2000107; // legend labels
+constexpr int crossHair        = (int) 0xa2000108;
+constexpr int grid             = (int) 0xa2000109; // frame and grid
+constexpr int labelText        = (int) 0xa200010a; // hover labels, tip labels and time
+constexpr int tipValue         = (int) 0xa200010b; // volume and amount in the tip
+constexpr int labelFill        = (int) 0xa200010c; // hover label and tip fill
+constexpr int labelBorder      = (int) 0xa200010d; // their border
+constexpr int overlay1         = (int) 0xa200010f; // first overlaid security
+constexpr int overlay2         = (int) 0xa2000110;
+constexpr int overlay3         = (int) 0xa2000111;
+constexpr int line1            = (int) 0xa2000112; // first indicator line
+constexpr int line2            = (int) 0xa2000113;
+constexpr int line3            = (int) 0xa2000114;
+constexpr int afterHoursVolume = (int) 0xa2000115; // after-hours volume
 }
 
 namespace kline

@@ -151,7 +151,7 @@ constexpr SkinColour colours[] = {
     { skin::minute::line1, 0xffffffff, 0xff333333 },
     { skin::minute::line2, 0xffffe400, 0xff0079d5 },
     { skin::minute::line3, 0xffff00ff, 0xff800080 },
-    { skin::minute::lateVolume, 0xffffa726, 0xffffa726 },
+    { skin::minute::afterHoursVolume, 0xffffa726, 0xffffa726 },
 
     // K-line chart
     { skin::kline::risingCandle, 0xffff2d4b, 0xffff2242 },

@@ -460,7 +460,7 @@ TEST_F (Login, WhoBindsHisPhoneStaysHimselfWhenTheAnswerNamesNobody)
     });
     page->signInByWeChat (getNewcomersCode());
     ASSERT_TRUE (waitForLogin());
-    EXPECT_TRUE (currentUser().isSomebody());
+    EXPECT_TRUE (currentUser().isComplete());
 }
 
 TEST_F (Login, WeChatsNewcomersMayBindTheirPhone)

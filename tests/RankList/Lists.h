@@ -72,7 +72,7 @@ protected:
     {
         juce::StringArray codes;
         for (const auto& command : mainContent.commands)
-            if (command.getFunctionNo() == 200)
+            if (command.getNumber() == 200)
                 codes.add (command.getText ("Code"));
         return codes;
     }

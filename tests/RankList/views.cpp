@@ -548,7 +548,7 @@ TEST_F (Views, AMenuMeansTheRowsThatItWasOpenedFor)
     EXPECT_TRUE (list->handleMenuCommand (200, "SH600000"));
     EXPECT_EQ (removed.joinIntoString (","), "SH600000");
     list->handleMenuCommand (3, "SH600000");             // 个股资料
-    const auto opened = [this] { return ! mainContent.commands.empty() && mainContent.commands.back().getFunctionNo() == 201; };
+    const auto opened = [this] { return ! mainContent.commands.empty() && mainContent.commands.back().getNumber() == 201; };
     ASSERT_TRUE (waitUntil (opened));
     EXPECT_EQ (mainContent.commands.back().getText ("Code"), "SH600000");
     getWatchLists() = {};
@@ -564,7 +564,7 @@ TEST_F (Views, ValuesOfMaskedListsStayHidden)
     EXPECT_EQ (list->getStockCode(), "SH600000");
     static_cast<CTableView::Listener&> (*list).cellDoubleClicked (0, 1);
     runMessageLoop (20);
-    EXPECT_TRUE (std::ranges::none_of (mainContent.commands, [] (const auto& command) { return command.getFunctionNo() == 201; }));
+    EXPECT_TRUE (std::ranges::none_of (mainContent.commands, [] (const auto& command) { return command.getNumber() == 201; }));
 }
 
 TEST_F (Views, ComesBackAsItWasLeft)

@@ -111,7 +111,7 @@ TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
     ASSERT_TRUE (waitUntil ([&] { return table.getSelectedRow() == 0; }));
     const auto countCommands = [&]
     {
-        return std::ranges::count_if (frame.commands, [] (const auto& command) { return command.getFunctionNo() == 200; });
+        return std::ranges::count_if (frame.commands, [] (const auto& command) { return command.getNumber() == 200; });
     };
     ASSERT_TRUE (waitUntil ([&] { return countCommands() == 1; }));
 
@@ -135,7 +135,7 @@ TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
         return juce::isPositiveAndBelow (row, (int) blocks.size()) && blocks[static_cast<size_t> (row)].indexCode == chosen;
     }));
     table.getModel()->cellDoubleClicked (3, 2, event);
-    EXPECT_TRUE (waitUntil ([&] { return frame.commands.back().getFunctionNo() == 201; }));
+    EXPECT_TRUE (waitUntil ([&] { return frame.commands.back().getNumber() == 201; }));
     EXPECT_EQ (frame.commands.back().getText ("Code"), chosen) << "a double click during which they moved";
     table.selectRow (0);
     ASSERT_TRUE (waitUntil ([&] { return countCommands() == 3; }));
@@ -145,7 +145,7 @@ TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
     ASSERT_TRUE (waitUntil ([&] { return countCommands() == 4; }));
     const auto left = frame.commands.back().getText ("Code");
     table.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
-    EXPECT_TRUE (waitUntil ([&] { return frame.commands.back().getFunctionNo() == 201; })) << "Return opens it, too";
+    EXPECT_TRUE (waitUntil ([&] { return frame.commands.back().getNumber() == 201; })) << "Return opens it, too";
     const auto again = PanelFactory::getInstance()->create ({ .componentName = "LimitUpBlockAnalysis",
                                                               .pageParams = [state = panel->getPageState()] { return state; } });
     EXPECT_EQ (again->getPageState()["Sector"].toString(), left) << "also when it is left again at once";

@@ -67,7 +67,7 @@ TEST_F (HotSpots, TheHighestBubbleIsTheStrongestSectorAndAClickAsksForIt)
     EXPECT_EQ (higher, 0);
     EXPECT_EQ (plot.bubbleAt (bubble->centre), bubble);
     click (plot, bubble->centre);
-    ASSERT_TRUE (waitUntil ([&] { return ! frame.commands.empty() && frame.commands.back().getFunctionNo() == 402; }));
+    ASSERT_TRUE (waitUntil ([&] { return ! frame.commands.empty() && frame.commands.back().getNumber() == 402; }));
     EXPECT_EQ (frame.commands.back().getText ("BlockPath"), code);
 }
 

@@ -94,7 +94,7 @@ TEST_F (MinuteViews, KeysStepDaysSecuritiesAndMinutes)
     EXPECT_FALSE (getChild<AxisLabel> (getChild<XCoordinate> (*chart)).isVisible()) << "the values at the axes go with it";
 
     const auto& last = mainContent.commands.back();      // linked panels hear of each step
-    EXPECT_EQ (last.getFunctionNo(), HubCommand::stockChosen);
+    EXPECT_EQ (last.getNumber(), HubCommand::stockChosen);
     EXPECT_EQ (last.getText ("Code"), "SZ000001");
 }
 

@@ -238,7 +238,7 @@ TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
     selected.setOptions (true, true);
     page->postCommand (ComponentCommand (HubCommand::runSelection));
     ASSERT_TRUE (waitUntil ([&] { return result.commands.size() == 2; }));
-    EXPECT_EQ (result.commands[0].getFunctionNo(), 213);
+    EXPECT_EQ (result.commands[0].getNumber(), 213);
 
     v1::stBlock all;
     v1::QZdata_GetBlockInfo ("qz_1_sec_8", all);

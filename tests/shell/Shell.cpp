@@ -27,7 +27,7 @@ public:
     void handleMessage (const juce::Message& message) override
     {
         Probe::handleMessage (message);
-        if (commandValid && lastCommand.getFunctionNo() == 200)
+        if (commandValid && lastCommand.getNumber() == 200)
             params.code = lastCommand.getText ("Code");
     }
 

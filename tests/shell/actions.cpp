@@ -89,7 +89,7 @@ protected:
         {
             const auto& command = mainContent.commands.front();
             const auto view = command.get ("extend")["DetailType"].toString(), period = command.get ("extend")["Period"].toString();
-            return juce::StringArray { juce::String (command.getFunctionNo()), command.getText ("Page"), command.getText ("Code"),
+            return juce::StringArray { juce::String (command.getNumber()), command.getText ("Page"), command.getText ("Code"),
                                        command.getText ("SourceLinkage"), view, period }
                 .joinIntoString (" ").replace ("  ", " ").trimEnd();
         }

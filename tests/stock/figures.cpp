@@ -92,8 +92,8 @@ TEST (Figures, TheOrderBookCountsHandsAndFallsFromTheFifthOfferToTheFifthBid)
     const v1::FiveOrder orders { .bid = { 15, 14, 13, 12, 11 }, .ask = { 16, 17, 18, 19, 20 }, .bidVolume = { 900, 800, 700, 600, 500 },
                                  .askVolume = { 100, 200, 300, 400, 500 }, .orderRatio = 40, .orderDifference = 2000 };
     juce::StringArray rows;
-    for (const auto& [name, price, hands] : getOrderLevels (orders, {}))
-        rows.add (name + juce::String (price, 0) + ":" + juce::String (hands));
+    for (const auto& [name, price, lots] : getOrderLevels (orders, {}))
+        rows.add (name + juce::String (price, 0) + ":" + juce::String (lots));
     EXPECT_EQ (rows.joinIntoString (" "), "卖五20:5 卖四19:4 卖三18:3 卖二17:2 卖一16:1 买一15:9 买二14:8 买三13:7 买四12:6 买五11:5"_s);
     EXPECT_EQ (getOrderBalance (orders, {}), std::pair (juce::String ("+40.00%"), juce::String ("+20")));
 }

@@ -25,7 +25,7 @@ public:
     void commandArrived (const ComponentCommand& command) override
     {
         Probe::commandArrived (command);
-        if (command.getFunctionNo() != HubCommand::stockChosen)
+        if (! command.is (HubCommand::stockChosen))
             return;
         params.code = command.getText ("Code");
         params.stockList = command.getTexts ("StockList");
@@ -47,12 +47,12 @@ public:
     void commandArrived (const ComponentCommand& command) override
     {
         Probe::commandArrived (command);
-        if (command.getFunctionNo() == HubCommand::stockChosen)
+        if (command.is (HubCommand::stockChosen))
             CComponentMgr::getInstance()->broadcast (command);
     }
     const ComponentCommand* last (int number) const
     {
-        const auto found = std::find_if (commands.rbegin(), commands.rend(), [&] (const auto& command) { return command.getFunctionNo() == number; });
+        const auto found = std::find_if (commands.rbegin(), commands.rend(), [&] (const auto& command) { return command.getNumber() == number; });
         return found != commands.rend() ? &*found : nullptr;
     }
 };
@@ -319,7 +319,7 @@ TEST_F (StockPanels, ShareCapitalIsTheSecuritysOwn)
         arrival.arrived = false;
         data.setCode (code, true);
         EXPECT_TRUE (waitUntil ([&] { return arrival.arrived; }));
-        return data.getDyna();
+        return data.getLatestQuote();
     };
     EXPECT_EQ (load ("SH600000").tradeCount, -1);
     const auto unpublished = load ("SZ002950");          // no company figures: the quote's own
@@ -330,7 +330,7 @@ TEST_F (StockPanels, ShareCapitalIsTheSecuritysOwn)
 
     data.setCode ("XX999999", true);
     runMessageLoop (50);
-    EXPECT_EQ (data.getDyna().last, 0);
-    EXPECT_EQ (data.getDyna().totalShares, 0);
+    EXPECT_EQ (data.getLatestQuote().last, 0);
+    EXPECT_EQ (data.getLatestQuote().totalShares, 0);
     EXPECT_TRUE (data.isBlank()) << "a 市盈率 of 0.00 is none";
 }

@@ -25,7 +25,7 @@ struct Requests : testing::Test
         if (mainContent.commands.empty())
             return {};
         const auto& command = mainContent.commands.front();
-        juce::StringArray words { juce::String (command.getFunctionNo()) };
+        juce::StringArray words { juce::String (command.getNumber()) };
         for (const auto* key : { "Page", "URL", "PageTitle", "Code", "MessageFlag", "MessageCount", "NickName", "token", "paramter" })
             words.add (command.getText (key));
         words.add (command.getTexts ("StockList").joinIntoString (","));
@@ -73,7 +73,7 @@ TEST_F (Requests, ThePageBesideAChartStaysAndShowsItsSharesThere)
     beside.handlePageRequest ("messageId=toKPage@;SZ000001;");
     runMessageLoop (5);
     ASSERT_EQ (mainContent.commands.size(), 1u);
-    EXPECT_EQ (mainContent.commands[0].getFunctionNo(), HubCommand::stockChosen);
+    EXPECT_EQ (mainContent.commands[0].getNumber(), HubCommand::stockChosen);
     ASSERT_EQ (stockPage.commands.size(), 1u);
     EXPECT_EQ (stockPage.commands[0].getText ("stock"), "SZ000001");
 }

@@ -20,7 +20,7 @@ public:
     juce::Range<int> getPixels (int bar) const { return slots.getPixels (bar - first); }
     float getY (double value) const { return scale.getY (value); }
     // Moves an icon or text that the edge of the pane would cut inside the pane.
-    juce::Rectangle<float> keepWhole (juce::Rectangle<float> box) const { return box.intersects (pane) ? box.constrainedWithin (pane) : box; }
+    juce::Rectangle<float> moveIntoPane (juce::Rectangle<float> box) const { return box.intersects (pane) ? box.constrainedWithin (pane) : box; }
 
     // Where a value of a bar stands in the pane. Nothing is drawn at a bar without a value.
     std::optional<juce::Point<float>> getPoint (int bar, const CDataArray& values) const

@@ -62,7 +62,7 @@ void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
         if (const auto price = canvas.getPoint (bar, prices))
         {
             const auto place = placeIcon (*price, draw.style, (float) size, canvas.area.toFloat());
-            const auto box = canvas.keepWhole (icon.getBounds().toFloat().withPosition (place));
+            const auto box = canvas.moveIntoPane (icon.getBounds().toFloat().withPosition (place));
             g.drawImageAt (icon, juce::roundToInt (box.getX()), juce::roundToInt (box.getY()));
         }
     });
@@ -200,7 +200,7 @@ void paintTexts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
     canvas.forEachMarked (draw, [&] (int bar)
     {
         if (const auto price = canvas.getPoint (bar, prices))
-            drawText (g, text, canvas.keepWhole (box.withCentre (*price)), juce::Justification::centredBottom, true);
+            drawText (g, text, canvas.moveIntoPane (box.withCentre (*price)), juce::Justification::centredBottom, true);
     });
 }
 
@@ -220,7 +220,7 @@ void paintNumbers (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& d
             return;
         const auto text = formatFixed (number, decimals);
         const juce::Rectangle<float> box ((float) getTextWidth (font, text), font.getHeight());
-        drawText (g, text, canvas.keepWhole (box.withCentre (*price).withBottomY (price->y)), juce::Justification::centred, true);
+        drawText (g, text, canvas.moveIntoPane (box.withCentre (*price).withBottomY (price->y)), juce::Justification::centred, true);
     });
 }
 

@@ -91,7 +91,7 @@ void paintMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const Formula
         if (! point.has_value())
             return;
         const auto mark = juce::Rectangle<float> (2 * radius, 2 * radius).withCentre (*point);
-        const auto box = canvas.keepWhole (mark.expanded (penOutside)).reduced (penOutside);
+        const auto box = canvas.moveIntoPane (mark.expanded (penOutside)).reduced (penOutside);
         if (line.style == cross)
         {
             path.addLineSegment ({ box.getTopLeft(), box.getBottomRight() }, getStroke (line));

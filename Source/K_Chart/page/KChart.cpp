@@ -279,7 +279,7 @@ void QZ_KChart::reloadData()
 void QZ_KChart::commandArrived (const ComponentCommand& command)
 {
     constexpr int shortcutOfFirstPeriod = 91;
-    switch (command.getFunctionNo())
+    switch (command.getNumber())
     {
         case HubCommand::stockChosen:           return selectStock (command);
         case HubCommand::changePeriod:          return selectPeriod (command.getInt ("shortcut") - shortcutOfFirstPeriod);

@@ -101,7 +101,7 @@ void CBasicSelectStock::onLoginChanged()
 void CBasicSelectStock::commandArrived (const ComponentCommand& command)
 {
     constexpr bool isPageReopened = true;
-    if (command.getFunctionNo() == HubCommand::runSelection)
+    if (command.is (HubCommand::runSelection))
         executeSelection (isPageReopened);
 }
 

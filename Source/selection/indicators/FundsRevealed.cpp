@@ -230,7 +230,7 @@ void CFundsRevealed::requestContested()
     showChoice();
     const auto& head = lists[contestedList]->getHead();
     const bool isSortedByServer = head.isFundsTopOn() || ! head.isFundsTopShown();
-    lists[contestedList]->setServerOrder (isSortedByServer);
+    lists[contestedList]->keepServerOrder (isSortedByServer);
     lists[contestedList]->refreshList();
     contestedPool.request (buildRequest());
 }

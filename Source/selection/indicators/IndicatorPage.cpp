@@ -203,7 +203,7 @@ void CFormulaSelectStock::showNoIndicator()
     stateToRestore = getPageState();
     leaveUsagePage();
     shownIndicator.clear();
-    shares.forget();
+    shares.cancelRequest();
     list->clearResults();
     historyButton.setEnabled (false);
 }
@@ -222,7 +222,7 @@ void CFormulaSelectStock::requestShares()
     }
 
     const int daysWithoutSignal = shownIndicator == bullStart ? bullStartDays : usualDays;
-    list->setServerOrder (true);                         // the server sends first what the main force buys most
+    list->keepServerOrder (true);                        // the server sends first what the main force buys most
     list->refreshList();
     shares.request ({ .signal = shownIndicator, .blocks = toStdStrings (choices.ranges), .withST = choices.includeST,
                       .daysWithoutSignal = daysWithoutSignal });

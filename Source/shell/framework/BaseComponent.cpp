@@ -101,11 +101,11 @@ BaseComponent::~BaseComponent()
         hub->unregisterComponent (componentName, *this);
 }
 
-void BaseComponent::subscribe (int functionNo, const juce::String& sender) { subscriptions[functionNo].insert (sender); }
+void BaseComponent::subscribe (int commandNumber, const juce::String& sender) { subscriptions[commandNumber].insert (sender); }
 
-bool BaseComponent::isSubscribed (int functionNo, const juce::String& sender) const
+bool BaseComponent::isSubscribed (int commandNumber, const juce::String& sender) const
 {
-    const auto senders = subscriptions.find (functionNo);
+    const auto senders = subscriptions.find (commandNumber);
     return senders != subscriptions.end() && senders->second.contains (sender);
 }
 
@@ -135,7 +135,7 @@ void BaseComponent::handleMessage (const juce::Message& message)
     readCommand (message);
     if (commandValid)
     {
-        if (lastCommand.getFunctionNo() == HubCommand::stockChosen)
+        if (lastCommand.is (HubCommand::stockChosen))
         {
             lastStockChosen = lastCommand;
             hideWithoutStock();

@@ -35,8 +35,8 @@ public:
     const juce::String& getComponentName() const { return componentName; }       // in the hub
     const juce::String& getGroupName() const { return groupName; }               // title of the page
 
-    void subscribe (int functionNo, const juce::String& sender);                 // follows that sender's broadcasts
-    bool isSubscribed (int functionNo, const juce::String& sender) const;        // exact name
+    void subscribe (int commandNumber, const juce::String& sender);              // follows that sender's broadcasts
+    bool isSubscribed (int commandNumber, const juce::String& sender) const;     // exact name
     BaseContent* findParentBaseContent() const;                                  // the container above, or null
     BaseComponent& findInnermostMainPanel();                                     // the one that gets the keys; this panel when none is inside
     juce::String getCurrentTabText() const;                                      // empty without a visible tab bar

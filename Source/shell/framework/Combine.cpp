@@ -185,7 +185,7 @@ CombineComponent::SecurityKind CombineComponent::getKind (const juce::String& co
 // The page shows another security. If that is of another kind, another panel may belong to it.
 void CombineComponent::commandArrived (const ComponentCommand& command)
 {
-    if (command.getFunctionNo() != HubCommand::stockChosen || associations.empty())
+    if (! command.is (HubCommand::stockChosen) || associations.empty())
         return;
 
     const auto kind = getKind (command.getText ("Code"));

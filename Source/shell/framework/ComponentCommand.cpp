@@ -7,7 +7,7 @@ namespace
 const juce::Identifier number { "FunctionNo" }, receiver { "TO_COMPONENT_NAME" }, sender { "BY_COMPONENT_NAME" };
 }
 
-ComponentCommand::ComponentCommand (int functionNo) { values.set (number, functionNo); }
+ComponentCommand::ComponentCommand (int commandNumber) { values.set (number, commandNumber); }
 
 ComponentCommand& ComponentCommand::to (const juce::String& componentName) { return set (receiver, componentName); }
 ComponentCommand& ComponentCommand::from (const juce::String& componentName) { return set (sender, componentName); }
@@ -18,7 +18,7 @@ ComponentCommand& ComponentCommand::set (const juce::Identifier& key, const juce
     return *this;
 }
 
-int ComponentCommand::getFunctionNo() const { return getInt (number); }
+int ComponentCommand::getNumber() const { return getInt (number); }
 juce::String ComponentCommand::getTarget() const { return getText (receiver); }
 juce::String ComponentCommand::getSender() const { return getText (sender); }
 

@@ -43,13 +43,14 @@ enum Number
 class ComponentCommand
 {
 public:
-    explicit ComponentCommand (int functionNo = 0);
+    explicit ComponentCommand (int commandNumber = 0);
 
     ComponentCommand& to (const juce::String& componentName);
     ComponentCommand& from (const juce::String& componentName);
     ComponentCommand& set (const juce::Identifier& key, const juce::var& value);
 
-    int getFunctionNo() const;
+    int getNumber() const;
+    bool is (HubCommand::Number number) const { return getNumber() == number; }
     juce::String getTarget() const;
     juce::String getSender() const;
 

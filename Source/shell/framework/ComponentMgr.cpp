@@ -49,7 +49,7 @@ bool CComponentMgr::postToComponent (const ComponentCommand& command)
 // Sends the command to all panels that follow its sender. False: none does.
 bool CComponentMgr::broadcast (const ComponentCommand& command)
 {
-    const auto number = command.getFunctionNo();
+    const auto number = command.getNumber();
     const auto sender = command.getSender();
     bool hasReceiver = false;
     for (const auto& [name, component] : components)

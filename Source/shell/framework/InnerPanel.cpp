@@ -78,7 +78,7 @@ void InnerPanel::handleMessage (const juce::Message& message)
 {
     if (panel == nullptr || ! followsCommands)
         return;
-    const bool isNewSecurity = owner.commandValid && owner.lastCommand.getFunctionNo() == HubCommand::stockChosen;
+    const bool isNewSecurity = owner.commandValid && owner.lastCommand.is (HubCommand::stockChosen);
     if (isNewSecurity)
         cancelPendingUpdate();                           // which would tell the panel of the security before
     panel->handleMessage (message);

@@ -18,7 +18,7 @@ void post (const ComponentCommand& command)
 juce::var makeDetailType (StockView view) { return makeObject ({ { "DetailType", static_cast<int> (view) } }); }
 }
 
-ComponentCommand toMainContent (int functionNo) { return ComponentCommand (functionNo).to ("MAINCOMPONENT"); }
+ComponentCommand toMainContent (int commandNumber) { return ComponentCommand (commandNumber).to ("MAINCOMPONENT"); }
 
 void postOpenStockCommand (const SelectStockRequest& request)
 {

@@ -13,7 +13,7 @@ struct WebPageRequest     { juce::String url {}, title {}, sender {}; bool secon
 
 enum class StockView { minute = 0, kLine, companyData, ticks, priceVolume, multiPeriod };            // "DetailType"
 
-ComponentCommand toMainContent (int functionNo);                                 // for CComponentMgr::postToComponent
+ComponentCommand toMainContent (int commandNumber);                              // for CComponentMgr::postToComponent
 void postOpenStockCommand (const SelectStockRequest& request);
 void postOpenPageCommand (const OpenPageRequest& request);
 void openWebPage (const WebPageRequest& request);

@@ -308,7 +308,7 @@ bool SidebarComponent::goBack()
 // The page shows another security. A market index has no entry for company data.
 void SidebarComponent::commandArrived (const ComponentCommand& command)
 {
-    if (command.getFunctionNo() != HubCommand::stockChosen)
+    if (! command.is (HubCommand::stockChosen))
         return;
 
     params.code = command.getText ("Code");

@@ -17,7 +17,7 @@ const juce::String twoPanels = R"({"CONTENTNAME":"CombineComponent_x","Archive":
 
 int getGroupCommands (const Probe& panel)
 {
-    return static_cast<int> (std::ranges::count_if (panel.commands, [] (const auto& command) { return command.getFunctionNo() == 404; }));
+    return static_cast<int> (std::ranges::count_if (panel.commands, [] (const auto& command) { return command.getNumber() == 404; }));
 }
 }
 

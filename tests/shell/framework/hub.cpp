@@ -61,14 +61,14 @@ TEST (Hub, WhatIsDeliveredBeforeItsTurnComesOnceAndInOrder)
     runMessageLoop (20);
     ASSERT_EQ (panel->commands.size(), 3u);
     for (int i = 0; i < 3; ++i)
-        EXPECT_EQ (panel->commands[(size_t) i].getFunctionNo(), i + 1);
+        EXPECT_EQ (panel->commands[(size_t) i].getNumber(), i + 1);
 }
 
 TEST (Hub, ReadsNumbersWrittenAsTexts)
 {
     const auto command = ComponentCommand::parse (R"({"FunctionNo":"412","Time":"1715328000123","Level":3,"codes":["SH600000","SZ000001"]})");
     ASSERT_TRUE (command.has_value());
-    EXPECT_EQ (command->getFunctionNo(), 412);
+    EXPECT_EQ (command->getNumber(), 412);
     EXPECT_EQ (command->getInt64 ("Time"), 1715328000123);
     EXPECT_EQ (command->getInt ("Missing", 16), 16);
     EXPECT_EQ (command->getTexts ("codes").joinIntoString (","), "SH600000,SZ000001");
@@ -103,10 +103,10 @@ TEST (PageCommands, SayWhatTheMainContentReads)
     ASSERT_TRUE (waitUntil ([&] { return mainContent->commands.size() == 5; }));
     const auto& sent = mainContent->commands;
 
-    EXPECT_EQ (sent[0].getFunctionNo(), 200);
+    EXPECT_EQ (sent[0].getNumber(), 200);
     EXPECT_EQ (sent[0].getInt64 ("Time"), 1715328000123);
 
-    EXPECT_EQ (sent[1].getFunctionNo(), 201);
+    EXPECT_EQ (sent[1].getNumber(), 201);
     EXPECT_EQ (sent[1].getText ("Page"), "stock_detail.json");
     EXPECT_EQ (sent[1].getSender(), "List");
     EXPECT_EQ (static_cast<int> (sent[1].get ("extend")["DetailType"]), 1);
@@ -120,6 +120,6 @@ TEST (PageCommands, SayWhatTheMainContentReads)
     EXPECT_EQ (sent[3].getText ("Page"), "web_blank2.json");
     EXPECT_EQ (sent[3].getText ("PageTitle"), "标题"_s);
 
-    EXPECT_EQ (sent[4].getFunctionNo(), 408);
+    EXPECT_EQ (sent[4].getNumber(), 408);
     EXPECT_FALSE (static_cast<bool> (sent[4].get ("BackToHome")));
 }
