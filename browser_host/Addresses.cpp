@@ -55,7 +55,7 @@ Address parseAddress (const std::string& text)
     return address;
 }
 
-bool isLibraryHost (const std::string& host) { return host.ends_with (".test"); }
+bool isSimulatedHost (const std::string& host) { return host.ends_with (".test"); }
 
 // The program's simulated servers don't exist in the web. Inside the browser, their addresses have a scheme of their own, and are fetched through the
 // program: https://web.x.test/a becomes tarnwick://web.x.test/a. Others stay.
@@ -63,7 +63,7 @@ std::string toLibraryAddress (const std::string& text)
 {
     const auto address = parseAddress (text);
     const bool isOfWeb = address.scheme == "http" || address.scheme == "https";
-    if (! isOfWeb || ! isLibraryHost (address.host))
+    if (! isOfWeb || ! isSimulatedHost (address.host))
         return text;
     return std::string (libraryScheme) + "://" + address.host + (address.rest.starts_with ('/') ? "" : "/") + address.rest;
 }
@@ -111,7 +111,7 @@ bool TrustedPlaces::isTrusted (const std::string& text) const
     const auto address = parseAddress (text);
     if (address.scheme == "file")
         return isLocalPage (text);
-    const bool isOfLibrary = address.scheme == libraryScheme && isLibraryHost (address.host);
+    const bool isOfLibrary = address.scheme == libraryScheme && isSimulatedHost (address.host);
     const bool isOfWeb = address.scheme == "http" || address.scheme == "https";
     return (isOfLibrary || isOfWeb) && std::find (hosts.begin(), hosts.end(), address.host) != hosts.end();
 }

@@ -15,7 +15,7 @@ struct Address { std::string scheme, host, rest; };      // host: lower case, wi
 Address parseAddress (const std::string& text);          // an empty scheme: none
 std::string unescaped (const std::string& text);         // "%20" is a blank
 
-bool isLibraryHost (const std::string& host);            // ends in .test
+bool isSimulatedHost (const std::string& host);          // ends in .test
 
 std::string toLibraryAddress (const std::string& address); // https://web.x.test/a -> tarnwick://web.x.test/a; others stay
 std::string toWebAddress (const std::string& address);     // and back

@@ -278,7 +278,7 @@ void CCefBrowser::fetch (const juce::String& request)
     const auto number = request.upToFirstOccurrenceOf (";", false, false).toStdString();
     const auto url = request.fromFirstOccurrenceOf (";", false, false);
     const auto address = browser_host::parseAddress (url.toStdString());
-    if (! browser_host::isLibraryHost (address.host))
+    if (! browser_host::isSimulatedHost (address.host))
         return sendBytes ("qzFetched=" + number + ";0;");
 
     const auto pathWithoutAnchor = address.rest.substr (0, address.rest.find ('#'));

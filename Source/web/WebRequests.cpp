@@ -359,7 +359,7 @@ void Web_Base::endUsageRecord()
 // The user's own browser can't reach servers that only the market-data library answers for: their pages open in the program.
 void openInBrowserOrDialog (const juce::String& address)
 {
-    const bool isOutOfReach = browser_host::isLibraryHost (browser_host::parseAddress (address.toStdString()).host);
+    const bool isOutOfReach = browser_host::isSimulatedHost (browser_host::parseAddress (address.toStdString()).host);
     if (isOutOfReach)
         WebDialog::getInstance()->showUrl (address);
     else

@@ -373,14 +373,14 @@ static ReasonToRest reasonToRest (int days)
 void Reporter::tellSuspension (const CompanyEvent& event)
 {
     const bool isOver = kind == ArticleKind::resumption;
-    const int firstDay = tradingDayNumber (event.day) - (isOver ? event.rested : 0);
+    const int firstDay = tradingDayNumber (event.day) - (isOver ? event.daysSuspended : 0);
     const bool hasPlanFailed = randomBits (hashText (about.code), static_cast<uint64_t> (firstDay)) % 3 == 0;    // what the company had in mind
-    const auto& [reason, longest] = reasonToRest (event.rested);
+    const auto& [reason, longest] = reasonToRest (event.daysSuspended);
     facts.mark (reason);
     facts.mark (isOver ? Mark ("resumes") : Mark ("halts"));
     facts.mark ("planFailed", hasPlanFailed);
     tell ("longest", std::to_string (longest));
-    tell ("rested", std::to_string (event.rested));
+    tell ("rested", std::to_string (event.daysSuspended));
     tell ("firstDate", fullDayText (midnightOf (firstDay)));
     const auto barsBefore = exchange.dayBars (about.code, 1, midnightOf (firstDay));
     if (barsBefore.empty())

@@ -430,7 +430,7 @@ static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& m
         if (isTraded != wasTraded)
             list.push_back ({ .kind = isTraded ? CompanyEvent::Kind::resumption : CompanyEvent::Kind::suspension,
                               .code = share.info->code, .day = midnightOf (day),
-                              .rested = isTraded ? countDaysWithoutTrade (day - 1, -1) : countDaysWithoutTrade (day, 1) });
+                              .daysSuspended = isTraded ? countDaysWithoutTrade (day - 1, -1) : countDaysWithoutTrade (day, 1) });
         wasTraded = isTraded;
     }
 }

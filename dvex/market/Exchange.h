@@ -58,7 +58,7 @@ struct CompanyEvent
     int64_t day = 0;                      // Beijing midnight; reports also appear on days without trade
     Dividend dividend {};                 // of an ex-rights day
     int year = 0, quarter = 0;            // of a report
-    int rested = 0;                       // trading days without trade: before a resumption; after a suspension, as the company expects
+    int daysSuspended = 0;                // trading days without trade: before a resumption; after a suspension, as the company expects
 };
 
 enum class Adjustment { none, forward, backward };

@@ -8,7 +8,7 @@
 
 namespace service
 {
-bool isOwnHost (const std::string& base);
+bool isSimulatedHost (const std::string& base);
 
 // Notes the call and hands the answer of a real host on. Any status but 200 is a failure.
 void forwardToHost (const std::string& call, const Arguments& arguments, runtime::HttpRequest request, TextCallback callback);

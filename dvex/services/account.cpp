@@ -34,7 +34,7 @@ static void post (const std::string& call, const std::string& base, unsigned por
                   const std::string& body, JsonCallback callback, std::chrono::seconds limit)
 {
     const auto shownPath = path.substr (0, path.find ('?'));                // the query may hold a token
-    if (isOwnHost (base))
+    if (isSimulatedHost (base))
         answer (call, { base, shownPath }, std::move (callback),
                 [path, body] (Library& library) { return answerAccountRequest (library, path, body); }, Library::Server::account);
     else

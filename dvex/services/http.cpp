@@ -13,7 +13,7 @@ using runtime::Outcome;
 using runtime::Status;
 
 // Whether the simulated exchange itself answers for this host.
-bool isOwnHost (const std::string& base) { return runtime::hostOf (base).ends_with (".test"); }
+bool isSimulatedHost (const std::string& base) { return runtime::hostOf (base).ends_with (".test"); }
 
 // Sends a request to a real host. dvexctl may have planned another outcome for this call: then that is the answer, and nothing is sent.
 void forwardToHost (const std::string& call, const Arguments& arguments, runtime::HttpRequest request, TextCallback callback)
@@ -144,7 +144,7 @@ void dvex::QZdata_get (const std::string& base, unsigned port, const std::string
 {
     constexpr const char* call = "dvex::QZdata_get";
     const service::Arguments noted { base, path.substr (0, path.find ('?')) };               // what follows may be secret
-    if (! service::isOwnHost (base) || ! path.starts_with ('/'))
+    if (! service::isSimulatedHost (base) || ! path.starts_with ('/'))
         return service::forwardToHost (call, noted, { runtime::httpAddress (base, port, path) }, service::toTextCallback (std::move (callback)));
     const auto compute = [host = runtime::hostOf (base), path] (service::Library& library) { return service::answerGet (library, host, path); };
     service::answer (call, noted, std::move (callback), compute, service::Library::Server::account);

@@ -79,7 +79,7 @@ std::string describe (const Exchange& exchange, const CompanyEvent& event)
         case Event::exRights:   return dividendText (event.dividend);
         case Event::listing:    return {};
         case Event::suspension: return suspensionText (exchange, event);
-        case Event::resumption: return "停牌" + std::to_string (event.rested) + "个交易日";
+        case Event::resumption: return "停牌" + std::to_string (event.daysSuspended) + "个交易日";
         case Event::report:     return reportText (exchange, event);
     }
     return {};

@@ -506,7 +506,7 @@ TEST (Announcements, TellWhatHappens)
             if (event.kind == Kind::suspension)
                 expect (event.code, event.day, { "停牌公告" });
             else if (event.kind == Kind::resumption)
-                expect (event.code, event.day, { "复牌", "停牌" + std::to_string (event.rested) + "个交易日" });
+                expect (event.code, event.day, { "复牌", "停牌" + std::to_string (event.daysSuspended) + "个交易日" });
             else if (const auto latest = exchange.financial (event.code); event.kind == Kind::report && latest != nullptr
                 && latest->supplement()->period == std::to_string (event.year) + (event.quarter == 2 ? "-06-30" : "-03-31"))
                 expect (event.code, event.day, { "报告", "资产负债率" + fixedText (latest->debtRatio, 2) + "%",

@@ -293,7 +293,7 @@ TEST (MarketDay, EventsStandWhereTheBarsHaveThem)
         EXPECT_TRUE (event.kind == Kind::exRights || traded == (event.kind != Kind::suspension)) << event.code << " " << dateText (event.day);
         if (event.kind == Kind::resumption)
         {
-            EXPECT_EQ (tradingDayNumber (event.day) - tradingDayNumber (bars.front().time) - 1, event.rested) << event.code;
+            EXPECT_EQ (tradingDayNumber (event.day) - tradingDayNumber (bars.front().time) - 1, event.daysSuspended) << event.code;
         }
         else if (event.kind == Kind::exRights)
         {
