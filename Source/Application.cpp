@@ -275,7 +275,7 @@ void TarnwickApplication::shutdown()
     CPageMgr::deleteInstance();
     CComponentMgr::deleteInstance();
     PanelFactory::deleteInstance();
-    MenuPropery::deleteInstance();
+    SystemMenu::deleteInstance();
     CNavigationData::deleteInstance();
     hideBubble();
     if (haveServicesStarted)

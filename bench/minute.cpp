@@ -38,7 +38,7 @@ void measureLargeChart()
     std::printf ("%d days, %d more securities\n", chart.getNumShownDays(), chart.getPricePane().getNumOverlays());
     std::printf ("new minute          %6.2f ms\n", measure ([&] (int)
     {
-        static_cast<Min_Data::Listener&> (chart).minDataChanged();
+        static_cast<MinuteData::Listener&> (chart).minDataChanged();
         screen.paintFrame();
     }));
     chart.showCrossHair (true);

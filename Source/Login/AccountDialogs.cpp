@@ -237,7 +237,7 @@ int showRegisterDialog (bool backToHome)
 {
     RegisterForm form (backToHome);
     const int result = runForm (form, "账号注册"_s, 600, 460);
-    const bool isUserHeldBack = UserChangeHold::isActive();  // by a window with formulas that may not be saved yet
+    const bool isUserHeldBack = UserChangeBlocker::isActive();  // by a window with formulas that may not be saved yet
     if (result == dialogOk && isUserHeldBack)
         showWarningTip ("请先关闭公式窗口"_s);
     return result;

@@ -113,7 +113,7 @@ int showExitLoginDialog (juce::Component&)
         endDialog (page, cancelExit);
     };
 
-    const CBuriedPoint pageView ({ "活动"_s, "退出营销页"_s });
+    const RecordedPageView pageView ({ "活动"_s, "退出营销页"_s });
     const int result = runComponentInDialog (page, "退出登录"_s);
     if (result == quitProgram)
         postLogout (false);
@@ -133,7 +133,7 @@ int showRegisterBoot (juce::Rectangle<int> loginButton)
 {
     constexpr int width = 402, height = 294;
     constexpr int leftEdgeToPointer = 378;               // the pointer of the dialog is below the middle of the login button
-    const CBuriedPoint pageView ({ "注册引导"_s, "弹框浏览量"_s });
+    const RecordedPageView pageView ({ "注册引导"_s, "弹框浏览量"_s });
     ChoicePage page ("注册后可以保存自选股，使用更多功能"_s, { { "立即注册"_s, dialogOk }, { "以后再说"_s, cancelExit } }, width, height);
     return runDialogThatOpensByItself (page, {}, [&loginButton] (CQZCommonDialog& dialog)
     {

@@ -300,7 +300,7 @@ void LoginPage::finish (const LoginFlow::Result& result)
     auto* openForm = *std::ranges::find_if (forms, &AccountForm::isVisible);
     if (result.ok)
     {
-        const bool isUserHeldBack = UserChangeHold::isActive();  // by a window with formulas that may not be saved yet
+        const bool isUserHeldBack = UserChangeBlocker::isActive();  // by a window with formulas that may not be saved yet
         if (isUserHeldBack)
             openForm->showError ("请先关闭公式窗口"_s);
         return;

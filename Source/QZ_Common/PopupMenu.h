@@ -37,3 +37,5 @@ private:
     std::map<int, juce::String> recordedTexts;           // by the ids of the items
     juce::String ownerName;
 };
+
+using PopupMenu = CBuryPopupMenu;

@@ -27,6 +27,7 @@ private:
     juce::String page;
     int64_t startTime = 0;
 };
+using RecordedPageView = CBuriedPoint;
 
 // Accesses of pages and menu entries, sent together; the main content starts the timer.
 class CBuriedPointMgr : public juce::Timer

@@ -155,13 +155,13 @@ void changeToVisitor() { begin ({}); }
 bool cancelUserChange() { return std::exchange (pendingChange, {}).has_value(); }
 bool isUserLeaving() { return pendingChange && numHolds == 0 && replacesUser (*pendingChange); }
 
-UserChangeHold::UserChangeHold() { ++numHolds; }
+UserChangeBlocker::UserChangeBlocker() { ++numHolds; }
 
-UserChangeHold::~UserChangeHold()
+UserChangeBlocker::~UserChangeBlocker()
 {
     --numHolds;
     if (numHolds == 0 && pendingChange)
         juce::MessageManager::callAsync (&continueAfterWaiting);
 }
 
-bool UserChangeHold::isActive() { return numHolds > 0; }
+bool UserChangeBlocker::isActive() { return numHolds > 0; }

@@ -26,11 +26,11 @@ void changeToVisitor();                                  // signs out, which lea
 bool cancelUserChange();                                 // false: none was on its way
 bool isUserLeaving();                                    // true: no dialog or menu opens now, it counts as cancelled
 
-// While a UserChangeHold lives, a change of user waits and closes nothing: for windows that ask before they give up the user's work.
-class UserChangeHold
+// While a UserChangeBlocker lives, a change of user waits and closes nothing: for windows that ask before they give up the user's work.
+class UserChangeBlocker
 {
 public:
-    UserChangeHold();
-    ~UserChangeHold();
+    UserChangeBlocker();
+    ~UserChangeBlocker();
     static bool isActive();
 };

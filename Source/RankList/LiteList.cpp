@@ -173,7 +173,7 @@ void CLiteQuotationComponent::rowChanged (const std::string& code)
 void CLiteQuotationComponent::showRowMenu (const juce::String& code)
 {
     const auto& lists = getWatchLists();
-    CBuryPopupMenu menu (this);
+    PopupMenu menu (this);
     GroupMenus groups;
     if (listsRecentStocks)
     {
@@ -220,7 +220,7 @@ void CLiteQuotationComponent::changeGroup (const juce::String& code, const Group
 
 void CLiteQuotationComponent::showBackgroundMenu()
 {
-    CBuryPopupMenu menu (this);
+    PopupMenu menu (this);
     if (isOffered (getWatchLists().manageGroups))
         menu.addItem (manageGroups, "管理自选组合"_s);
     if (getNumRows() > 0 && isOffered (getWatchLists().openBatchOperation))

@@ -307,7 +307,7 @@ void MultiStockComponent::chooseStock()
 
 void MultiStockComponent::showPeriodMenu (const TabEvent& tab)
 {
-    CBuryPopupMenu menu (this);
+    PopupMenu menu (this);
     for (int id = 1; id <= static_cast<int> (std::size (periodNames)); ++id)
         menu.addItem (id, periodNames[id - 1], true, id == periodId);
     menu.showAsync (juce::PopupMenu::Options().withTargetScreenArea (tab.bar.getTabScreenBounds (tab.index)), *this,

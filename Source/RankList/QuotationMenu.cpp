@@ -20,13 +20,13 @@ enum MenuId
 // Opens the menu of a row and returns the id of the chosen entry, 0 for none.
 int CQuotationViewBase::showContextMenu (const juce::String& code)
 {
-    CBuryPopupMenu menu (this);
+    PopupMenu menu (this);
     addMenuItems (menu, code);
     return menu.show();
 }
 
 // Puts into the menu of a row what can be done with its security. Some entries need a dialog of the watch lists, if the program has them.
-void CQuotationViewBase::addMenuItems (CBuryPopupMenu& menu, const juce::String& code)
+void CQuotationViewBase::addMenuItems (PopupMenu& menu, const juce::String& code)
 {
     const auto& watchLists = getWatchLists();
     const auto& security = model->getSecurity (code.toStdString());

@@ -9,6 +9,7 @@
 #include "widgets/Table.h"
 
 class CBuryPopupMenu;
+using PopupMenu = CBuryPopupMenu;
 
 class CQuotationViewBase : public BaseComponent, public ns_quote::CQuotationData::Listener, public CTableView::Listener
 {
@@ -115,7 +116,7 @@ protected:
     virtual void showInLinkedPanels (const juce::String& code);                  // an empty code empties them
     // A page that opens tells its panels the security and sector that it was opened with, in commands without a sender.
     static bool isFromOpeningPage (const ComponentCommand& command) { return command.getSender().isEmpty(); }
-    virtual void addMenuItems (CBuryPopupMenu& menu, const juce::String& code);
+    virtual void addMenuItems (PopupMenu& menu, const juce::String& code);
     bool openSelected();                                                         // false: there is none, and the page opens the share of its chart
     bool openProfileOfSelected();
     void keepSelectionForReturn();

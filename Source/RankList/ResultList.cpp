@@ -14,7 +14,7 @@ constexpr int tableTypeOfRecentStocks = 3;
 const auto homePage = "全景图"_s;
 }
 
-void CQuotationViewComponent::addMenuItems (CBuryPopupMenu& menu, const juce::String& code)
+void CQuotationViewComponent::addMenuItems (PopupMenu& menu, const juce::String& code)
 {
     menu.addItem (removeFromResult, "从选股结果中删除"_s);
     CQuotationViewWithResult::addMenuItems (menu, code);

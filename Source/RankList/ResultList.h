@@ -11,7 +11,7 @@ public:
     bool handleMenuCommand (int id, const juce::String& code) override;
 
 protected:
-    void addMenuItems (CBuryPopupMenu& menu, const juce::String& code) override;
+    void addMenuItems (PopupMenu& menu, const juce::String& code) override;
 };
 
 class CRecentBrowseComponent : public CQuotationViewBase             // panel "RecentBrowseList"

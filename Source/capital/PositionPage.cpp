@@ -83,7 +83,7 @@ private:
     void drawCells (juce::Graphics& g, juce::Rectangle<int> area) const
     {
         const float cellHeight = getCellHeight (area);
-        const auto& view = owner.chart.getView();
+        const auto& view = owner.chart.getCandleView();
         juce::RectangleList<float> emptyCells, filledCells;
         for (int slot = 0; slot < (int) view.getBars().size(); ++slot)
         {
@@ -220,7 +220,7 @@ void Position_K::mouseDoubleClick (const juce::MouseEvent& event)
     const auto placeInChart = event.getPosition() - chart.getPosition();
     const auto placeAmongCandles = (placeInChart - chart.getChartArea().getPosition()).toFloat();
     constexpr bool alsoBesideCandle = true;
-    const bool isOnCandle = chart.getLocalBounds().contains (placeInChart) && chart.getView().indexAt (placeAmongCandles, alsoBesideCandle) >= 0;
+    const bool isOnCandle = chart.getLocalBounds().contains (placeInChart) && chart.getCandleView().indexAt (placeAmongCandles, alsoBesideCandle) >= 0;
     if (! event.mods.isLeftButtonDown() || ! isOnCandle)
         return;
     if (isThirdClick (event))                            // three clicks in a row count as one double click

@@ -14,15 +14,15 @@ constexpr int rowHeight = 26, scrollBar = 13, refreshInterval = 300000, dateWidt
 }
 
 // The web page that shows an article. A research paper is shown by a page that gets its address, title and date.
-juce::String addressOf (const NewsListRecord& article, CGongGaoData::Kind kind)
+juce::String addressOf (const NewsListRecord& article, NewsListData::Kind kind)
 {
-    if (kind == CGongGaoData::Kind::announcements)
+    if (kind == NewsListData::Kind::announcements)
         return article.link;
     return WebPageBaseUrl.toString() + "/info_detail/2?url=" + urlEncode (article.content) + "&title=" + urlEncode (article.title)
          + "&date=" + urlEncode (article.date).replace ("+", "%20");
 }
 
-CNewsListView::CNewsListView (const PanelContext& context, CGongGaoData::Kind itsKind) : BaseComponent (context), kind (itsKind)
+CNewsListView::CNewsListView (const PanelContext& context, NewsListData::Kind itsKind) : BaseComponent (context), kind (itsKind)
 {
     list.setRowHeight (rowHeight);
     list.setWantsKeyboardFocus (false);
@@ -152,7 +152,7 @@ void CNewsListView::paintListBoxItem (int row, juce::Graphics& g, int width, int
     g.setColour (findColour (skin::list::newsTag));
     drawFromLeft ("[" + data.getKindName() + "]");
     g.setColour (findColour (skin::list::text));
-    if (kind == CGongGaoData::Kind::papers && record->secName.isNotEmpty())
+    if (kind == NewsListData::Kind::papers && record->secName.isNotEmpty())
         drawFromLeft (record->secName + ":  ");
     const auto date = area.removeFromRight (dateWidth).withTrimmedRight (dateMargin);
     drawText (g, record->title, area, juce::Justification::centredLeft, true);

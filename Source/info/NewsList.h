@@ -5,10 +5,10 @@
 #include "shell/framework/BaseComponent.h"
 #include "widgets/RowHover.h"
 
-class CNewsListView final : public BaseComponent, private CGongGaoData::Listener, private juce::ListBoxModel, private juce::Timer
+class CNewsListView final : public BaseComponent, private NewsListData::Listener, private juce::ListBoxModel, private juce::Timer
 {
 public:
-    CNewsListView (const PanelContext& context, CGongGaoData::Kind kind);
+    CNewsListView (const PanelContext& context, NewsListData::Kind kind);
 
     juce::var getPageState() const override;             // how far the list is scrolled, and the article there
     void reloadData() override { refresh(); }
@@ -30,8 +30,8 @@ private:
     void requestRowsInSight();
     void followReadersArticle();
 
-    const CGongGaoData::Kind kind;
-    CGongGaoData data { kind };
+    const NewsListData::Kind kind;
+    NewsListData data { kind };
     bool hasFailed = false;
     // The top row, to find it again among new ones; no article: at the top, or not there yet
     struct { juce::String article {}; int row = 0; } readersPlace;
@@ -40,4 +40,4 @@ private:
     RowHover hover { list };
 };
 
-juce::String addressOf (const NewsListRecord& article, CGongGaoData::Kind kind);
+juce::String addressOf (const NewsListRecord& article, NewsListData::Kind kind);

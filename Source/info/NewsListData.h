@@ -47,3 +47,5 @@ private:
     int numRows = 0, version = 1;
     std::map<int, Page> pages;                           // from 1
 };
+
+using NewsListData = CGongGaoData;

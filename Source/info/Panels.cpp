@@ -16,10 +16,10 @@ void registerInfoPanels (PanelFactory& factory)
     factory.add<LiveComponent> ("LiveStudio");
     factory.add ("GongGaoList", [] (const PanelContext& context)
     {
-        return std::make_unique<CNewsListView> (context, CGongGaoData::Kind::announcements);
+        return std::make_unique<CNewsListView> (context, NewsListData::Kind::announcements);
     });
     factory.add ("YanBaoList", [] (const PanelContext& context)
     {
-        return std::make_unique<CNewsListView> (context, CGongGaoData::Kind::papers);
+        return std::make_unique<CNewsListView> (context, NewsListData::Kind::papers);
     });
 }

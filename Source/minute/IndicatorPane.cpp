@@ -220,7 +220,7 @@ private:
     juce::ImageButton button;
 };
 
-SecondBlock::SecondBlock (const Min_Data& data, const XCoordinate& axis, const juce::String& formula, bool hasLessons)
+SecondBlock::SecondBlock (const MinuteData& data, const XCoordinate& axis, const juce::String& formula, bool hasLessons)
     : formulaData (data, IndicatorPlace::ownPane), valueAxis (formulaData),
       view (std::make_unique<View> (formulaData, axis, valueAxis)), title (std::make_unique<ViewTitle> (formulaData)),
       notice (std::make_unique<Level_TipComponent>()), withLessons (hasLessons)

@@ -18,7 +18,7 @@ bool isIndicatorListed (const juce::String& name);       // offered, whether the
 class SecondBlock final : public juce::Component
 {
 public:
-    SecondBlock (const Min_Data& data, const XCoordinate& timeAxis, const juce::String& formula, bool withLessons);
+    SecondBlock (const MinuteData& data, const XCoordinate& timeAxis, const juce::String& formula, bool withLessons);
     ~SecondBlock() override;
 
     void setFormula (const juce::String& name);

@@ -102,4 +102,6 @@ private:
     JUCE_DECLARE_WEAK_REFERENCEABLE (Min_Data)
 };
 
+using MinuteData = Min_Data;
+
 bool isAfterHours (int64_t time);                                                // of the STAR market: from 15:05

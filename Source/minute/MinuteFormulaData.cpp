@@ -23,7 +23,7 @@ void include (ValueRange& range, const QZFormulaDraw& texts)
 }
 }
 
-MinFormulaData::MinFormulaData (const Min_Data& minuteData, IndicatorPlace whereShown) : data (minuteData), place (whereShown) {}
+MinFormulaData::MinFormulaData (const MinuteData& minuteData, IndicatorPlace whereShown) : data (minuteData), place (whereShown) {}
 
 // False: there is nothing to compute, as the indicator was set already or is unknown.
 bool MinFormulaData::setFormula (const juce::String& newName)
@@ -81,7 +81,7 @@ void MinFormulaData::compute()
 }
 
 // The minutes to calculate from. The STAR market trades after hours: fund flows and what lies over the price line leave that out.
-std::vector<v1::HisQuote> MinFormulaData::getBars (const Min_Data::Minutes& minutes) const
+std::vector<v1::HisQuote> MinFormulaData::getBars (const MinuteData::Minutes& minutes) const
 {
     auto bars = minutes;
     const bool isOnStarMarket = data.getInfo().isSciTechInno();

@@ -21,12 +21,12 @@ public:
         std::vector<int64_t> times;                                              // one per minute
     };
 
-    MinFormulaData (const Min_Data& data, IndicatorPlace place);
+    MinFormulaData (const MinuteData& data, IndicatorPlace place);
 
     bool setFormula (const juce::String& name);                                  // false: nothing to compute, as it was set already or is unknown
     const juce::String& getName() const { return name; }
     juce::String getTitle() const;                                               // with its parameters: MACD(12,26,9)
-    const Min_Data& getData() const { return data; }
+    const MinuteData& getData() const { return data; }
 
     void compute();
     const std::map<int, DayResult>& getResults() const { return results; }       // by date
@@ -42,11 +42,11 @@ private:
     };
 
     double getFinancialValue (const std::string& key) const;
-    std::vector<v1::HisQuote> getBars (const Min_Data::Minutes& minutes) const;
+    std::vector<v1::HisQuote> getBars (const MinuteData::Minutes& minutes) const;
     void updateRange();
     int64_t getLatestTime() const;
 
-    const Min_Data& data;
+    const MinuteData& data;
     const IndicatorPlace place;
     juce::String name;
     std::shared_ptr<QZFormula> indicator;

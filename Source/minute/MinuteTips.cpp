@@ -12,7 +12,7 @@ constexpr int sharesPerLot = 100;
 constexpr int numRows = 13, numRowsOfMainIndex = 11;     // which has no average price
 }
 
-MinuteTips::MinuteTips (const Min_Data& minuteData) : data (minuteData), font (makeYaHeiFont (16.0f))
+MinuteTips::MinuteTips (const MinuteData& minuteData) : data (minuteData), font (makeYaHeiFont (16.0f))
 {
     setOpaque (true);
     setAlwaysOnTop (true);

@@ -8,7 +8,7 @@ class MinuteTips final : public juce::Component
 public:
     struct Row { juce::String text {}; int colourId = 0; };
 
-    explicit MinuteTips (const Min_Data& data);
+    explicit MinuteTips (const MinuteData& data);
 
     void update (int64_t time);                          // -1: the latest
     std::vector<Row> getRows() const;                    // a caption and its figure by turns, below the time
@@ -19,7 +19,7 @@ public:
     void mouseDrag (const juce::MouseEvent&) override;
 
 private:
-    const Min_Data& data;
+    const MinuteData& data;
     const juce::Font font;
     v1::HisQuote minute;
     juce::ComponentBoundsConstrainer constrainer;

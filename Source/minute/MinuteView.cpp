@@ -30,7 +30,7 @@ juce::String getKindWithoutBreakthrough (const v1::ObjInfo& info)
     return info.isBlock() ? "板块"_s : info.isIndex() ? "指数"_s : info.checkType (bShare) ? "B股"_s : juce::String();
 }
 
-StockText textOf (const Min_Data& data) { return { data.getCode(), data.getName() }; }
+StockText textOf (const MinuteData& data) { return { data.getCode(), data.getName() }; }
 }
 
 MinuteView::MinuteView (const PanelContext& context) : BaseComponent (context)
@@ -243,7 +243,7 @@ void MinuteView::securityChanged()
 
 void MinuteView::setDays (int days)
 {
-    if (days < 1 || days > Min_Data::maxDays || isLite)  // a small chart has room for one day
+    if (days < 1 || days > MinuteData::maxDays || isLite)   // a small chart has room for one day
         return;
     showCrossHair (false);
     data.setDays (days);

@@ -12,7 +12,7 @@
 #include "shell/framework/WatchListActions.h"
 #include "widgets/SubTabBar.h"
 
-class MinuteView final : public BaseComponent, public Min_Data::Listener, public CrossStar::Listener, private M_Title_Button::Listener,
+class MinuteView final : public BaseComponent, public MinuteData::Listener, public CrossStar::Listener, private M_Title_Button::Listener,
                          private BtnContent::listener
 {
 public:
@@ -98,13 +98,13 @@ private:
     void refreshHover();                                                         // after the chart changed under the cross-hair
     void showContextMenu();
     void menuItemChosen (int id);
-    void fillOverlayMenu (CBuryPopupMenu& menu) const;
+    void fillOverlayMenu (PopupMenu& menu) const;
     void chooseOverlay();
     void changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change);
     void openKLine (std::optional<int> period = {});                             // without a period, the K-line chart keeps its own
     void openFullChart();
 
-    Min_Data data;
+    MinuteData data;
     XCoordinate timeAxis { data };
     MainBlock pricePane { data, timeAxis };
     std::vector<std::unique_ptr<SecondBlock>> subPanes;                          // from the top, at most three

@@ -288,7 +288,7 @@ bool MinuteView::addOverlay (const juce::String& code)
 }
 
 // Entries to lay another security over the price line, and to remove those that are there: one, or one of several.
-void MinuteView::fillOverlayMenu (CBuryPopupMenu& menu) const
+void MinuteView::fillOverlayMenu (PopupMenu& menu) const
 {
     if (isOffered (getWatchLists().showStockSelectDialog))
         menu.addItem (overlayChooser, "叠加指定品种"_s);
@@ -298,7 +298,7 @@ void MinuteView::fillOverlayMenu (CBuryPopupMenu& menu) const
     if (names.size() < 2)
         return;
 
-    CBuryPopupMenu removal;
+    PopupMenu removal;
     removal.addItem (removeAllOverlays, "删除全部品种"_s);
     removal.addSeparator();
     for (int i = 0; i < names.size(); ++i)
@@ -308,14 +308,14 @@ void MinuteView::fillOverlayMenu (CBuryPopupMenu& menu) const
 
 void MinuteView::showOverlayMenu (juce::Component& button)
 {
-    CBuryPopupMenu menu (this);
+    PopupMenu menu (this);
     fillOverlayMenu (menu);
     menu.showAsync (juce::PopupMenu::Options().withTargetComponent (button), *this, [] (MinuteView& self, int id) { self.menuItemChosen (id); });
 }
 
 void MinuteView::showContextMenu()
 {
-    CBuryPopupMenu menu (this);
+    PopupMenu menu (this);
     menu.addItemWithKey (kLine, "K线"_s, "Enter,F5");
     if (! data.getInfo().isIndex())
         menu.addItemWithKey (companyData, "公司资料"_s, "F10");
@@ -329,8 +329,8 @@ void MinuteView::showContextMenu()
         menu.addSeparator();
     }
 
-    CBuryPopupMenu days;
-    for (int i = 0; i < Min_Data::maxDays; ++i)
+    PopupMenu days;
+    for (int i = 0; i < MinuteData::maxDays; ++i)
     {
         const bool isOn = data.getAvailableDays() == i + 1 && data.isShowingLiveDay();
         days.addItemWithKey (firstDays + i, juce::String::fromUTF8 (dayTexts[i]), "Alt+" + juce::String (i + 1), isOn);
@@ -339,7 +339,7 @@ void MinuteView::showContextMenu()
     }
     menu.addSubMenu ("多日分时图"_s, days);
 
-    CBuryPopupMenu indicators;
+    PopupMenu indicators;
     int indicatorId = firstIndicator;
     for (const auto& [name, caption, code] : minuteIndicators)
     {
@@ -352,7 +352,7 @@ void MinuteView::showContextMenu()
 
     if (isOffered (getWatchLists().showStockSelectDialog) || pricePane.getNumOverlays() > 0)
     {
-        CBuryPopupMenu overlays;
+        PopupMenu overlays;
         fillOverlayMenu (overlays);
         menu.addSubMenu ("叠加品种"_s, overlays);
     }
@@ -364,7 +364,7 @@ void MinuteView::menuItemChosen (int id)
 {
     const auto isOneOf = [id] (int firstId, int count) { return id >= firstId && id < firstId + count; };
     const juce::Component::SafePointer<MinuteView> self (this);                  // the chart may go while an entry's dialog is open
-    if (isOneOf (firstDays, Min_Data::maxDays))
+    if (isOneOf (firstDays, MinuteData::maxDays))
         setDays (id - firstDays + 1);
     else if (id == overlayChooser)
         chooseOverlay();

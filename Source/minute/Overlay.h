@@ -3,7 +3,7 @@
 
 #include "minute/PaneAxes.h"
 
-class MinAddBlock final : private Min_Data::Listener
+class MinAddBlock final : private MinuteData::Listener
 {
 public:
     // onChanged: its minutes have changed
@@ -28,5 +28,5 @@ private:
     const int colourId;
     std::function<void()> onChanged;
     ScreenPoints points;
-    Min_Data data;
+    MinuteData data;
 };

@@ -10,7 +10,7 @@ constexpr int axisWidth = 58;                                                   
 class XCoordinate final : public BasicXCoordinate
 {
 public:
-    explicit XCoordinate (const Min_Data& minuteData) : data (minuteData) {}
+    explicit XCoordinate (const MinuteData& minuteData) : data (minuteData) {}
 
     void refreshDates() override;
     std::vector<std::pair<int, int>> getTradingPeriods() const override { return data.getTradingPeriods(); }
@@ -18,14 +18,14 @@ public:
     int getRightMargin() const override { return axisWidth; }
 
 private:
-    const Min_Data& data;
+    const MinuteData& data;
 };
 
 // Changes from the previous close. Its range takes in everything drawn in the pane, so it rules the price axis too.
 class MainPercentY final : public BasicYCoodinate
 {
 public:
-    explicit MainPercentY (const Min_Data& minuteData) : BasicYCoodinate (juce::Justification::right), data (minuteData) {}
+    explicit MainPercentY (const MinuteData& minuteData) : BasicYCoodinate (juce::Justification::right), data (minuteData) {}
 
     void computeRange() override;
     void buildMarks() override;
@@ -35,13 +35,13 @@ public:
     CalcMaxMinValue ranges;                                                      // of what is drawn beside the price
 
 private:
-    const Min_Data& data;
+    const MinuteData& data;
 };
 
 class MainNumberY final : public BasicYCoodinate
 {
 public:
-    MainNumberY (const Min_Data& minuteData, const MainPercentY& axis)
+    MainNumberY (const MinuteData& minuteData, const MainPercentY& axis)
         : BasicYCoodinate (juce::Justification::left), data (minuteData), percentAxis (axis) {}
 
     void computeRange() override;                                                // after the other axis, whose range it converts
@@ -51,7 +51,7 @@ public:
 private:
     juce::String format (double price) const;
 
-    const Min_Data& data;
+    const MinuteData& data;
     const MainPercentY& percentAxis;
 };
 

@@ -21,7 +21,7 @@ private:
     const MainBlock& block;
 };
 
-MainBlock::MainBlock (const Min_Data& minuteData, const XCoordinate& axis)
+MainBlock::MainBlock (const MinuteData& minuteData, const XCoordinate& axis)
     : data (minuteData), timeAxis (axis), percentAxis (minuteData), priceAxis (minuteData, percentAxis), view (std::make_unique<View> (*this))
 {
     setInterceptsMouseClicks (false, false);

@@ -9,7 +9,7 @@
 class MainFormulaBlock
 {
 public:
-    MainFormulaBlock (const Min_Data& data, const juce::String& name) : formulaData (data, IndicatorPlace::overPriceLine)
+    MainFormulaBlock (const MinuteData& data, const juce::String& name) : formulaData (data, IndicatorPlace::overPriceLine)
     {
         formulaData.setFormula (name);
     }
@@ -33,7 +33,7 @@ class MainBlock final : public juce::Component
 public:
     static constexpr int maxOverlays = 3;
 
-    MainBlock (const Min_Data& data, const XCoordinate& timeAxis);
+    MainBlock (const MinuteData& data, const XCoordinate& timeAxis);
     ~MainBlock() override;
 
     void dataChanged();                                  // after a change of minutes, day or security
@@ -85,7 +85,7 @@ private:
     std::vector<LegendEntry> priceLegend (int64_t time) const;
     LinePoint pointOfMinute (size_t index) const;
 
-    const Min_Data& data;
+    const MinuteData& data;
     const XCoordinate& timeAxis;
     MainPercentY percentAxis;
     MainNumberY priceAxis;

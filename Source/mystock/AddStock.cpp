@@ -21,17 +21,17 @@ void setUpButton (juce::ImageButton& button, const juce::Image& normal, const ju
     button.setMouseCursor (juce::MouseCursor::PointingHandCursor);
 }
 
-juce::String getImportMessage (parseStockFromFile::em_ReturnStyle result)
+juce::String getImportMessage (StockImport::Result result)
 {
     switch (result)
     {
-        case parseStockFromFile::unreadable:   return "导入失败，文件格式无法识别"_s;
-        case parseStockFromFile::unsupported:  return "不支持的文件格式"_s;
-        case parseStockFromFile::nothingFound: return "未识别出股票"_s;
-        case parseStockFromFile::inUse:        return "文件正在被使用"_s;
-        case parseStockFromFile::tooLarge:
-        case parseStockFromFile::failed:
-        case parseStockFromFile::recognised:   break;
+        case StockImport::unreadable:   return "导入失败，文件格式无法识别"_s;
+        case StockImport::unsupported:  return "不支持的文件格式"_s;
+        case StockImport::nothingFound: return "未识别出股票"_s;
+        case StockImport::inUse:        return "文件正在被使用"_s;
+        case StockImport::tooLarge:
+        case StockImport::failed:
+        case StockImport::recognised:   break;
     }
     return "导入失败"_s;
 }
@@ -88,7 +88,7 @@ CodeListComponent::CodeListComponent (const GroupName& group) : list (group), up
     search ({});
 }
 
-CodeListComponent::~CodeListComponent() { parseStockFromFile::getInstance()->cancel(); }
+CodeListComponent::~CodeListComponent() { StockImport::getInstance()->cancel(); }
 
 // When the dialog opens, a code can be typed at once.
 void CodeListComponent::parentHierarchyChanged()
@@ -120,7 +120,7 @@ void CodeListComponent::setState (State newState)
     const bool isImporting = state == State::loading;
     if (! isImporting)
     {
-        parseStockFromFile::getInstance()->cancel();
+        StockImport::getInstance()->cancel();
         stopTimer();
     }
     clearButton.setVisible (editor.getText().isNotEmpty());
@@ -148,7 +148,7 @@ void CodeListComponent::startImport (const juce::File& file)
     progress = 0.0;
     setState (State::loading);
     startTimer (50);
-    parseStockFromFile::getInstance()->start (file, [alive = SafePointer<CodeListComponent> (this)] (auto result, const auto& found)
+    StockImport::getInstance()->start (file, [alive = SafePointer<CodeListComponent> (this)] (auto result, const auto& found)
     {
         if (alive != nullptr)
             alive->showImport (result, found);
@@ -163,9 +163,9 @@ void CodeListComponent::timerCallback()
         stopTimer();
 }
 
-void CodeListComponent::showImport (parseStockFromFile::em_ReturnStyle result, const std::vector<v1::ObjInfo>& found)
+void CodeListComponent::showImport (StockImport::Result result, const std::vector<v1::ObjInfo>& found)
 {
-    if (result == parseStockFromFile::recognised)
+    if (result == StockImport::recognised)
     {
         list.setResults (found);
         buttonAddsAll = true;

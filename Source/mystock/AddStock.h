@@ -31,7 +31,7 @@ public:
 private:
     void setState (State newState);
     void chooseFile();
-    void showImport (parseStockFromFile::em_ReturnStyle result, const std::vector<v1::ObjInfo>& found);
+    void showImport (StockImport::Result result, const std::vector<v1::ObjInfo>& found);
     void showToggleText();
     juce::Rectangle<int> getFrame() const;
 

@@ -302,7 +302,7 @@ void CMyStockTabBarComponent::showGroupTabMenu (int index)
         return;                                          // the group may have been deleted since the click
     enum { remove = 1, rename = 2 };
     const GroupName group (getTab (index).text);
-    CBuryPopupMenu menu (this);
+    PopupMenu menu (this);
     menu.addItem (remove, "删除"_s);
     menu.addItem (rename, "板块改名"_s);
 

@@ -214,7 +214,7 @@ void MyStockComponent::backgroundClicked (const juce::MouseEvent& event)
 void MyStockComponent::showBackgroundMenu()
 {
     enum { batchOperation = 1, manageGroups = 2 };
-    CBuryPopupMenu menu (this);
+    PopupMenu menu (this);
     menu.addItem (batchOperation, "代码批量操作"_s);
     menu.addItem (manageGroups, "管理自选组合"_s);
     const SafePointer<MyStockComponent> alive (this);

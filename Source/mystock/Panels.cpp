@@ -66,7 +66,7 @@ void connectWatchLists()
 // At the end of the program, after all panels are gone.
 void closeWatchLists()
 {
-    parseStockFromFile::deleteInstance();
+    StockImport::deleteInstance();
     BatchOperationPanel::deleteInstance();
     ChooseBlockPanel::deleteInstance();
     KeyboardSpiritHistory::deleteInstance();

@@ -8,6 +8,7 @@ class parseStockFromFile
 {
 public:
     enum em_ReturnStyle { unreadable = 0, unsupported = 1, tooLarge = 2, nothingFound = 3, failed = 4, recognised = 5, inUse = 6 };
+    using Result = em_ReturnStyle;
     using Callback = std::function<void (em_ReturnStyle, const std::vector<v1::ObjInfo>&)>;
 
     parseStockFromFile() = default;
@@ -24,6 +25,7 @@ private:
     juce::ThreadPool threads { 1 };
 };
 
+using StockImport = parseStockFromFile;
 using IsCancelled = std::function<bool()>;
 
 // The securities that a text names by code or name: each once, sorted by code.

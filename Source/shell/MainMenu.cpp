@@ -82,14 +82,14 @@ MainMenuComponent::MainMenuComponent()
         marketingLink.setColour (colour, juce::Colours::red);
 
     advertisement.listener = this;
-    MenuPropery::getInstance()->onChanged = [this] { updateUserState(); };
+    SystemMenu::getInstance()->onChanged = [this] { updateUserState(); };
     updateUserState();
 }
 
 MainMenuComponent::~MainMenuComponent()
 {
     setOpenMenu (noMenu);
-    if (auto* menu = MenuPropery::getInstanceWithoutCreating())
+    if (auto* menu = SystemMenu::getInstanceWithoutCreating())
         menu->onChanged = nullptr;
 }
 
@@ -202,7 +202,7 @@ void MainMenuComponent::rebuildMenuButtons()
     destroyLater (std::move (menuButtons));
     menuButtons.clear();
 
-    for (const auto& menu : MenuPropery::getInstance()->buildVisibleMenu())
+    for (const auto& menu : SystemMenu::getInstance()->buildVisibleMenu())
     {
         const auto normal = loadImageFile (menu.pic_name + "_normal"), underMouse = loadImageFile (menu.pic_name);
         if (! normal.isValid() || ! underMouse.isValid())

@@ -23,3 +23,5 @@ private:
     MenuItems menu;
     CallbackHandle rightsCallback;
 };
+
+using SystemMenu = MenuPropery;

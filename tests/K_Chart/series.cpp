@@ -240,10 +240,10 @@ TEST_F (PricePaneTest, findsPlacesAgainAfterScrolling)
     KeyPoint point { .x = 300, .y = 200 };
     pane->getPoints().screenToKeyPoint (point, false);
     ASSERT_GT (point.time, 0);
-    const int slot = pane->getView().indexAtX (point.x);
+    const int slot = pane->getCandleView().indexAtX (point.x);
     pane->getData().scrollBy (-10);
     pane->getPoints().keyPointToScreen (point);
-    EXPECT_EQ (pane->getView().indexAtX (point.x), slot + 10);
+    EXPECT_EQ (pane->getCandleView().indexAtX (point.x), slot + 10);
     EXPECT_NEAR (point.y, 200, 60);
 
     KeyPoint beyond { .x = 799 - 60, .y = 200 };

@@ -251,7 +251,7 @@ TEST_F (Login, ACancelledLoginSignsNobodyIn)
 
 TEST_F (Login, ACancelledLoginNoLongerWaitsForOpenWindows)
 {
-    const UserChangeHold window;
+    const UserChangeBlocker window;
     const auto waiting = "请先关闭公式窗口"_s;
     openCodeForm();
     press (*page, "游客登录"_s);

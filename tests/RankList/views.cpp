@@ -542,7 +542,7 @@ TEST_F (Views, AMenuMeansTheRowsThatItWasOpenedFor)
     auto list = makePanel<Panel> (R"({"QuotationViewType":0})");
     list->showRows ({ { "SH600000", {} }, { "SZ000001", {} } });
     list->selectStock ("SH600000");
-    CBuryPopupMenu menu;
+    PopupMenu menu;
     list->addMenuItems (menu, "SH600000");
     list->selectStock ("SZ000001");                      // the marked one was taken out elsewhere
     EXPECT_TRUE (list->handleMenuCommand (200, "SH600000"));

@@ -8,9 +8,9 @@ class NewsLists : public InfoTest {};
 
 TEST_F (NewsLists, EveryRowComesWhileOneScrolls)
 {
-    CGongGaoData data (CGongGaoData::Kind::announcements);
+    NewsListData data (NewsListData::Kind::announcements);
     data.request (0);
-    ASSERT_TRUE (waitUntil ([&] { return data.getNumRows() == CGongGaoData::mostRows; }));
+    ASSERT_TRUE (waitUntil ([&] { return data.getNumRows() == NewsListData::mostRows; }));
     for (int row = 0; row < data.getNumRows(); row += 7)
     {
         data.request (row);
@@ -54,7 +54,7 @@ TEST_F (NewsLists, NoRowComesTwiceWhenSomethingIsWrittenMeanwhile)
 
 TEST_F (NewsLists, AFailedRefreshKeepsTheRows)
 {
-    CGongGaoData data (CGongGaoData::Kind::papers);
+    NewsListData data (NewsListData::Kind::papers);
     control ("next dvex::QZdata_getYanBao fail");
     data.request (0);
     ASSERT_TRUE (waitUntil ([&] { return data.getNumRows() > 0; })) << "the first failure is repeated";
@@ -73,7 +73,7 @@ TEST_F (NewsLists, NewRowsLeaveTheReaderWhereHeWas)
     constexpr int rowHeight = 26, top = 20;
     auto panel = makePanel ("GongGaoList");
     auto& view = *getChild<juce::ListBox> (*panel).getViewport();
-    CGongGaoData before (CGongGaoData::Kind::announcements), after (CGongGaoData::Kind::announcements);
+    NewsListData before (NewsListData::Kind::announcements), after (NewsListData::Kind::announcements);
     before.request (0);
     ASSERT_TRUE (waitUntil ([&] { return before.getRecord (top) != nullptr && view.getViewedComponent()->getHeight() > 1000; }));
     view.setViewPosition (0, top * rowHeight);
@@ -129,8 +129,8 @@ TEST_F (NewsLists, EmptyPanelsSayThatTheirDataCouldNotBeHad)
 TEST_F (NewsLists, AddressesOfArticles)
 {
     const NewsListRecord article { .title = "A B", .date = "2020-06-01 15:30:00", .link = "https://web.tarnwick.test/1", .content = "10/yb/1.html" };
-    EXPECT_EQ (addressOf (article, CGongGaoData::Kind::announcements), article.link);
-    const auto address = addressOf (article, CGongGaoData::Kind::papers);
+    EXPECT_EQ (addressOf (article, NewsListData::Kind::announcements), article.link);
+    const auto address = addressOf (article, NewsListData::Kind::papers);
     EXPECT_TRUE (address.endsWith ("/info_detail/2?url=10%2Fyb%2F1.html&title=A+B&date=2020-06-01%2015%3A30%3A00")) << address;
 }
 
@@ -139,7 +139,7 @@ TEST_F (NewsLists, NothingOfSomethingIsAFailure)
     const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("next.json");
     file.replaceWithText (R"({"state":true,"data":{"total":80,"list":[]}})");
     control ("next dvex::QZdata_getYanBao json=" + file.getFullPathName().toStdString());
-    CGongGaoData data (CGongGaoData::Kind::papers);
+    NewsListData data (NewsListData::Kind::papers);
     data.request (0);
     EXPECT_TRUE (waitUntil ([&] { return data.getRecord (0) != nullptr; })) << "it is asked for again";
 }

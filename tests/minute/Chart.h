@@ -29,14 +29,14 @@ protected:
 
     static int countSubscriptions() { return library_test::countRegistrations ("IMinStock"); }
 
-    static std::vector<int> datesOf (const Min_Data& data)
+    static std::vector<int> datesOf (const MinuteData& data)
     {
         std::vector<int> dates;
         for (const auto& [date, minutes] : data.getShownDays())
             dates.push_back (date);
         return dates;
     }
-    static size_t countMinutes (const Min_Data& data)
+    static size_t countMinutes (const MinuteData& data)
     {
         size_t count = 0;
         for (const auto& [date, minutes] : data.getShownDays())

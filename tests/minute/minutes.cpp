@@ -10,7 +10,7 @@ using testing::IsEmpty;
 
 namespace
 {
-struct Changes final : Min_Data::Listener
+struct Changes final : MinuteData::Listener
 {
     void minDataChanged() override { ++count; }
     void minDataEmpty (bool dataBack) override { notice = ! dataBack; }
@@ -28,7 +28,7 @@ protected:
         return waitUntil ([&] { return countMinutes (data) > 0; });
     }
 
-    Min_Data data;
+    MinuteData data;
     Changes changes;
 };
 }

@@ -26,7 +26,7 @@ TEST_F (ShellTest, CodeThatWaitsEndsUnderTheUserWhoBeganIt)
         waited = isOpen();
         juce::MessageManager::callAsync ([&]
         {
-            CBuryPopupMenu menu;
+            PopupMenu menu;
             menu.addItem (1, "a");
             juce::MessageManager::callAsync ([] { signIn ("second"); });
             EXPECT_EQ (menu.show(), 0);
@@ -70,7 +70,7 @@ TEST_F (ShellTest, OfTwoLoginsAtOnceTheMarketKnowsTheOneThatIsShown)
 TEST_F (ShellTest, AWindowThatAsksBeforeItClosesHoldsTheChangeUp)
 {
     signIn ("first");
-    std::optional<UserChangeHold> editor (std::in_place);
+    std::optional<UserChangeBlocker> editor (std::in_place);
     signIn ("second");
     juce::MessageManager::callAsync ([] { juce::Component::getCurrentlyModalComponent()->exitModalState (dialogOk); });
     EXPECT_EQ (askOkOrCancel ("a", "Save?"), dialogOk);

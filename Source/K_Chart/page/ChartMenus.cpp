@@ -32,7 +32,7 @@ constexpr Choices paneCountChoices { paneCounts, paneCountNames, paneCountKeys }
 constexpr Choices periodChoices { periods, KlinePeriodNames };
 constexpr Choices coordinateChoices { (int) coordinateTypes + valueScale, coordinateNames };
 
-void addChoices (CBuryPopupMenu& menu, const Choices& choices, int tickedId)
+void addChoices (PopupMenu& menu, const Choices& choices, int tickedId)
 {
     for (size_t i = 0; i < choices.names.size(); ++i)
     {
@@ -42,15 +42,15 @@ void addChoices (CBuryPopupMenu& menu, const Choices& choices, int tickedId)
     }
 }
 
-void addSubMenu (CBuryPopupMenu& menu, const juce::String& title, const Choices& choices, int tickedId, const juce::String& shortcut = {})
+void addSubMenu (PopupMenu& menu, const juce::String& title, const Choices& choices, int tickedId, const juce::String& shortcut = {})
 {
-    CBuryPopupMenu subMenu;
+    PopupMenu subMenu;
     addChoices (subMenu, choices, tickedId);
     menu.addSubMenu (title, subMenu, shortcut);
 }
 
 // Entries that take away the securities laid over the chart: one of them, or all.
-void addRemovalOfOverlays (CBuryPopupMenu& menu, const std::vector<OverlayLegend>& shown)
+void addRemovalOfOverlays (PopupMenu& menu, const std::vector<OverlayLegend>& shown)
 {
     constexpr int removeAll = removeOverlay + CK_MainBlock::allOverlays;
     if (shown.empty())
@@ -58,7 +58,7 @@ void addRemovalOfOverlays (CBuryPopupMenu& menu, const std::vector<OverlayLegend
     if (shown.size() == 1)
         return menu.addItem (removeAll, "删除叠加品种"_s);
 
-    CBuryPopupMenu subMenu;
+    PopupMenu subMenu;
     subMenu.addItem (removeAll, "删除全部品种"_s);
     subMenu.addSeparator();
     for (int i = 0; i < (int) shown.size(); ++i)
@@ -73,7 +73,7 @@ ChartMenus::ChartMenus (QZ_KChart& owner)
 }
 
 // The menu that opens from a button above the chart. Buttons that aren't named here have none.
-void ChartMenus::fillButtonMenu (ChartButton button, CBuryPopupMenu& menu)
+void ChartMenus::fillButtonMenu (ChartButton button, PopupMenu& menu)
 {
     if (button == ChartButton::paneCount)
         addChoices (menu, paneCountChoices, paneCounts + (int) chart.getIndicators().getPanes().size());
@@ -117,7 +117,7 @@ bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& g
 }
 
 // What a right click offers for the chart. Small charts have fewer entries.
-void ChartMenus::fillContextMenu (CBuryPopupMenu& menu, bool isOnCandles)
+void ChartMenus::fillContextMenu (PopupMenu& menu, bool isOnCandles)
 {
     if (chart.isFullChart())
         menu.addItemWithKey (minuteView, "分时走势"_s, "Enter,F5");
@@ -143,13 +143,13 @@ void ChartMenus::fillContextMenu (CBuryPopupMenu& menu, bool isOnCandles)
 }
 
 // Sub-menus with what the chart shows and how. Only daily prices of shares can be adjusted for rights and dividends.
-void ChartMenus::addDisplayMenus (CBuryPopupMenu& menu)
+void ChartMenus::addDisplayMenus (PopupMenu& menu)
 {
     const auto& data = chart.getData();
     const bool canAskForSecurity = isOffered (getWatchLists().showStockSelectDialog);
     if (chart.isFullChart() && canAskForSecurity)
     {
-        CBuryPopupMenu overlayMenu;
+        PopupMenu overlayMenu;
         fillButtonMenu (ChartButton::overlay, overlayMenu);
         menu.addSubMenu ("叠加品种"_s, overlayMenu);
     }
@@ -173,7 +173,7 @@ void ChartMenus::showAt (juce::Point<int> position)
     if (isDrawingSelected && pane == ChartPanes::candles)
         return drawings->showContextMenu();
 
-    CBuryPopupMenu menu (&chart);
+    PopupMenu menu (&chart);
     indicatorMenu.setPane (pane);
     if (chart.isFullChart() && indicatorMenu.isLineSelected())
         indicatorMenu.addActions (menu);

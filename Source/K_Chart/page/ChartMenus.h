@@ -16,14 +16,14 @@ public:
     bool changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change);
     bool changeMyStock (GroupChange change);             // adds the chart's security to 自选股 or removes it
 
-    void fillButtonMenu (ChartButton button, CBuryPopupMenu& menu) override;
+    void fillButtonMenu (ChartButton button, PopupMenu& menu) override;
     void buttonMenuChosen (int menuId) override { choose (menuId); }
     void chartButtonClicked (ChartButton button) override;
     void indexChosen (const juce::String& code) override;
 
 private:
-    void fillContextMenu (CBuryPopupMenu& menu, bool isOnCandles);
-    void addDisplayMenus (CBuryPopupMenu& menu);
+    void fillContextMenu (PopupMenu& menu, bool isOnCandles);
+    void addDisplayMenus (PopupMenu& menu);
     void choose (int id);
     void chooseFromFamily (int id);
     void askStyles();

@@ -166,8 +166,8 @@ void ChartMouse::candlesDoubleClicked (juce::Point<float> position)
     auto& pane = chart.getPricePane();
     const auto cornerOfCandles = pane.getPosition() + pane.getChartArea().getPosition();
     const auto click = position - cornerOfCandles.toFloat();
-    const auto& candles = pane.getView().getBars();
-    const int slot = pane.getView().getSlots().getSlot (click.x);
+    const auto& candles = pane.getCandleView().getBars();
+    const int slot = pane.getCandleView().getSlots().getSlot (click.x);
     if (slot < 0 || slot >= (int) candles.size())
         return;
 

@@ -102,7 +102,7 @@ bool IndicatorMenu::isLineSelected() const
 }
 
 // Entries for the indicator in the clicked pane. House indicators can't be changed.
-void IndicatorMenu::addActions (CBuryPopupMenu& menu) const
+void IndicatorMenu::addActions (PopupMenu& menu) const
 {
     const auto formula = findFormula (getShownIndicator());
     if (formula == nullptr)
@@ -120,16 +120,16 @@ void IndicatorMenu::addActions (CBuryPopupMenu& menu) const
 }
 
 // Adds two sub-menus: one for the indicator in the clicked pane, and one with others that can take its place.
-void IndicatorMenu::addSubMenus (CBuryPopupMenu& menu)
+void IndicatorMenu::addSubMenus (PopupMenu& menu)
 {
     const bool isOverCandles = pane == ChartIndicators::candles;
     menu.addSeparator();
-    CBuryPopupMenu actions;
+    PopupMenu actions;
     addActions (actions);
     if (! actions.isEmpty())
         menu.addSubMenu (isOverCandles ? "当前主图指标"_s : "当前副图指标"_s, actions);
 
-    CBuryPopupMenu others;
+    PopupMenu others;
     choices = isOverCandles ? getChoicesOverCandles() : getChoicesBelow();
     for (int i = 0; i < choices.size(); ++i)
         others.addItem (firstChoice + i, choices[i]);

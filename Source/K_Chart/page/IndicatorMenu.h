@@ -14,8 +14,8 @@ public:
     void setPane (int clicked) { pane = clicked; }       // whose indicators are meant
     bool isLineSelected() const;                         // the user clicked the line of an indicator there
 
-    void addActions (CBuryPopupMenu& menu) const;
-    void addSubMenus (CBuryPopupMenu& menu);             // the actions and the other indicators
+    void addActions (PopupMenu& menu) const;
+    void addSubMenus (PopupMenu& menu);                  // the actions and the other indicators
     void choose (int id);
 
     void editParameters (const juce::StringArray& names);

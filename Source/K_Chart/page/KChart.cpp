@@ -117,7 +117,7 @@ void QZ_KChart::createPartsOfFullChart (const juce::var& periodTabsDescription)
     UsageRecords::getInstance()->enterPage ("K线浏览"_s);
     pricePane.createDrawingLayer();
     addAndMakeVisible (chooser.createTabs());
-    newsMarks = std::make_unique<InfoLandMine> (pricePane.getData(), pricePane.getView());
+    newsMarks = std::make_unique<InfoLandMine> (pricePane.getData(), pricePane.getCandleView());
     newsMarks->addMouseListener (mouse.get(), false);
     addAndMakeVisible (*newsMarks);
 }

@@ -52,7 +52,7 @@ public:
 
     CK_Data& getData() { return *data; }
     const CK_Data& getData() const { return *data; }
-    CK_View<CK_Data>& getView() { return *candleView; }
+    CK_View<CK_Data>& getCandleView() { return *candleView; }
     CY_BasicCoordinate& getPriceAxis() { return *priceAxis; }
     const CY_BasicCoordinate& getPriceAxis() const { return *priceAxis; }
     ChartPoints getPoints() const { return { *data, *candleView }; }             // places on screen as bars and prices

@@ -56,7 +56,7 @@ int AreaOperator::indexAt (float x) const
 
 float AreaOperator::getX (int index) const
 {
-    return (float) (pane.getX() + pane.getChartArea().getX()) + pane.getView().getSlots().getCentre (index - pane.getData().getFirstIndex());
+    return (float) (pane.getX() + pane.getChartArea().getX()) + pane.getCandleView().getSlots().getCentre (index - pane.getData().getFirstIndex());
 }
 
 // A press on the panes, from which the user may drag a range.
@@ -112,7 +112,7 @@ void AreaOperator::cancel()
 void AreaOperator::showMenu()
 {
     enum { rangeStatistics = 17, zoom = 18 };
-    CBuryPopupMenu menu (&page);
+    PopupMenu menu (&page);
     menu.addItem (zoom, "放大"_s);
     menu.addItem (rangeStatistics, "区间统计"_s);
     menu.showAsync ({}, page, [this, markedEndTime = endTime] (juce::Component&, int id)

@@ -121,7 +121,7 @@ void Title_Buttons::resized()
 void Title_Buttons::clicked (ChartButton button)
 {
     const auto& clickedButton = *buttons[(size_t) button];
-    CBuryPopupMenu menu (this);
+    PopupMenu menu (this);
     listener.fillButtonMenu (button, menu);
     if (menu.isEmpty())
         return listener.chartButtonClicked (button);

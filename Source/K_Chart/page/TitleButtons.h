@@ -13,7 +13,7 @@ public:
     struct Listener
     {
         virtual ~Listener() = default;
-        virtual void fillButtonMenu (ChartButton button, CBuryPopupMenu& menu) = 0;        // empty: the button acts at once
+        virtual void fillButtonMenu (ChartButton button, PopupMenu& menu) = 0;             // empty: the button acts at once
         virtual void buttonMenuChosen (int menuId) = 0;
         virtual void chartButtonClicked (ChartButton button) = 0;
         virtual void indexChosen (const juce::String& code) = 0;

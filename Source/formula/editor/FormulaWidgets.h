@@ -133,7 +133,7 @@ public:
     void mouseDoubleClick (const juce::MouseEvent&) override;
 
 private:
-    const UserChangeHold userChangeHold;
+    const UserChangeBlocker userChangeBlocker;
     const juce::String questionTitle;
     CListener& listener;
     bool hasSeenFirstReport = false;

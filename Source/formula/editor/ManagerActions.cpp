@@ -194,7 +194,7 @@ void CFormulaMainComponent::confirm()
 }
 
 // The context menu offers what the buttons do. Where the user only chooses a formula, it stays empty and doesn't open.
-void CFormulaMainComponent::fillMenu (CBuryPopupMenu& menu)
+void CFormulaMainComponent::fillMenu (PopupMenu& menu)
 {
     const auto* item = getTree().getSelected();
     if (isChoosing() || item == nullptr)
@@ -221,7 +221,7 @@ void CFormulaMainComponent::fillMenu (CBuryPopupMenu& menu)
 
 void CFormulaMainComponent::contextMenuRequested()
 {
-    CBuryPopupMenu menu (this);
+    PopupMenu menu (this);
     fillMenu (menu);
     if (menu.isEmpty())
         return;

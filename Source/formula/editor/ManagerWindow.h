@@ -8,6 +8,7 @@
 #include "formula/editor/SearchBox.h"
 
 class CBuryPopupMenu;
+using PopupMenu = CBuryPopupMenu;
 class FormulaChange;
 
 class CFormulaMainComponent final : public FormulaPanel, private CTreeViewItemMain::CListener, private CFormulaEditorComponent::Listener
@@ -59,7 +60,7 @@ private:
     void askForNewGroup();
     void askForNewGroupName();
     void tellOwnerOfChange();
-    void fillMenu (CBuryPopupMenu& menu);
+    void fillMenu (PopupMenu& menu);
     void menuItemChosen (int id);
     void later (void (CFormulaMainComponent::*action)());        // when the tree is done with the mouse or key
 
@@ -74,7 +75,7 @@ private:
     void selectFormula (const juce::String& name) override { selectItem (name, formulaLevel); }
     void editCancelled() override;
 
-    const UserChangeHold userChangeHold;
+    const UserChangeBlocker userChangeBlocker;
     const Use use;
     juce::WeakReference<FormulaMainComponentListener> listener;
     CHeadLabel head;

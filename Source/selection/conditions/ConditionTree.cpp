@@ -148,7 +148,7 @@ void CConditionStock::choose (const CTreeListItem& item, bool wantsMenu)
 void CConditionStock::showEntryMenu (const juce::String& key)
 {
     constexpr int removeItem = 1;
-    CBuryPopupMenu menu (this);
+    PopupMenu menu (this);
     menu.recordedText = combinationGroup;                // for the usage records, which mustn't contain the user's own names
     menu.addItem (removeItem, "删除组合条件"_s);
     menu.showAsync (juce::PopupMenu::Options().withMinimumWidth (100).withMousePosition(), *this, [key] (CConditionStock& self, int chosenItem)

@@ -322,7 +322,7 @@ void CYIJianSanDiao::showGroupMenu (const juce::String& id)
     enum { remove = 1, rename };
     const SafePointer self (this);
     sidebar.selectItem (sidebar.findItem (id));
-    CBuryPopupMenu menu (this);
+    PopupMenu menu (this);
     menu.addItem (remove, "删除"_s);
     menu.addItem (rename, "名称修改"_s);
     const int chosen = menu.show();

@@ -95,7 +95,7 @@ BaseContent* BaseContent::partWithKeyboard = nullptr;
 
 // The page's title is the last step of the path by which it was opened, until setGroupName gives it another.
 BaseContent::BaseContent (const juce::StringArray& openSource)
-    : CBuriedPoint (openSource), groupName (openSource[openSource.size() - 1])   // empty without a path
+    : RecordedPageView (openSource), groupName (openSource[openSource.size() - 1])  // empty without a path
 {
     setOpaque (true);
     setSize (600, 400);

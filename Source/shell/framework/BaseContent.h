@@ -7,7 +7,7 @@
 // Fills the strip above and below a button that folds a part of the page, except for the dividing line of one pixel.
 void paintFoldStrip (juce::Graphics& g, const juce::Component& button);
 
-class BaseContent : public juce::Component, public BaseComponent::Listener, public CBuriedPoint
+class BaseContent : public juce::Component, public BaseComponent::Listener, public RecordedPageView
 {
 public:
     explicit BaseContent (const juce::StringArray& openSource = {});             // path the page was opened by, for usage records

@@ -50,9 +50,9 @@ std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, GroupCh
 }
 
 // Adds a sub-menu with the groups to which the shares can be added, or from which they can be removed.
-void GroupMenus::addTo (CBuryPopupMenu& menu, const juce::String& title, int firstId, const juce::StringArray& codes, GroupChange change)
+void GroupMenus::addTo (PopupMenu& menu, const juce::String& title, int firstId, const juce::StringArray& codes, GroupChange change)
 {
-    CBuryPopupMenu groupMenu;
+    PopupMenu groupMenu;
     groupMenu.recordedText = "分组"_s;                   // for usage records, as the user's own names of groups are private
     int id = firstId;
     for (const auto& group : getOfferedGroups (codes, change))

@@ -7,6 +7,7 @@
 #include "shell/framework/WatchLists.h"
 
 class CBuryPopupMenu;
+using PopupMenu = CBuryPopupMenu;
 
 // How it is said that a group is full.
 inline constexpr const char* listsFullMessage = "自选股最多可添加200条数据！";
@@ -25,7 +26,7 @@ public:
     struct Choice { GroupName group; GroupChange change; juce::StringArray codes; };     // codes: those for which the menu was opened
 
     // Nothing is added where there is no group to choose. Ids count on from the first one.
-    void addTo (CBuryPopupMenu& menu, const juce::String& title, int firstId, const juce::StringArray& codes, GroupChange change);
+    void addTo (PopupMenu& menu, const juce::String& title, int firstId, const juce::StringArray& codes, GroupChange change);
     std::optional<Choice> find (int id) const;           // none: an item of another menu
 
 private:
