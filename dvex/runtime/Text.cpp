@@ -105,5 +105,8 @@ std::string joined (const Arguments& parts, std::string_view separator)
     return text;
 }
 
+std::string withoutQuery (const std::string& address) { return address.substr (0, address.find ('?')); }
+std::string queryOf (const std::string& address) { return address.find ('?') == std::string::npos ? "" : address.substr (address.find ('?') + 1); }
+
 std::string masked (const std::string& text) { return text.empty() ? "" : "***"; }
 }

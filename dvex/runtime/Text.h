@@ -14,6 +14,8 @@ using Fields = std::map<std::string, std::string, std::less<>>;
 std::string decoded (std::string_view text);             // form-encoded: "%E8%87%AA" and "+"
 Fields      formFields (std::string_view text);          // "phone=1&code=2"
 std::string fieldOf (const Fields& fields, std::string_view name);         // empty: it isn't among them
+std::string withoutQuery (const std::string& address);   // "/news?id=1": "/news"
+std::string queryOf (const std::string& address);        // "id=1"
 std::string upperCase (std::string_view text);           // ASCII letters only
 std::string lowerCase (std::string_view text);
 std::string trimmed (std::string_view text);             // without the blanks around it

@@ -16,8 +16,8 @@ struct Refusal { int code; std::string message; };
 const Refusal missingField { 400, "请求信息不完整" }, badToken { 401, "登录已失效，请重新登录" }, wrongCode { 410, "验证码错误或已过期" },
               unknownPhone { 404, "该手机号尚未注册" }, takenPhone { 409, "该手机号已注册" };
 
-// The text of a field that the request must have: without it, the request is refused.
-const std::string& need (const Fields& fields, const char* name)
+// A field that the request must have: without it, the request is refused.
+const std::string& requiredField (const Fields& fields, const char* name)
 {
     const auto field = fields.find (name);
     if (field == fields.end() || field->second.empty())
@@ -25,17 +25,20 @@ const std::string& need (const Fields& fields, const char* name)
     return field->second;
 }
 
-const std::string& needPhone (const Fields& fields)
+// The phone number in a request: eleven digits that begin with a 1.
+const std::string& requiredPhone (const Fields& fields)
 {
-    const auto& phone = need (fields, "phone");
-    if (phone.size() != 11 || phone[0] != '1' || ! std::all_of (phone.begin(), phone.end(), [] (char c) { return c >= '0' && c <= '9'; }))
+    const auto& phone = requiredField (fields, "phone");
+    const bool hasOnlyDigits = phone.find_first_not_of ("0123456789") == std::string::npos;
+    if (phone.size() != 11 || phone[0] != '1' || ! hasOnlyDigits)
         throw Refusal { 400, "请输入正确的手机号" };
     return phone;
 }
 
-const std::string& needNewPassword (const Fields& fields)
+// The password that a user has chosen, if it isn't too short or too long.
+const std::string& requiredNewPassword (const Fields& fields)
 {
-    const auto& password = need (fields, "password");
+    const auto& password = requiredField (fields, "password");
     constexpr size_t leastBytes = 6, mostBytes = 20 * 3;     // a Chinese character has three bytes
     if (password.size() < leastBytes || password.size() > mostBytes)
         throw Refusal { 400, "密码长度应为6至20位" };
@@ -44,66 +47,66 @@ const std::string& needNewPassword (const Fields& fields)
 
 Account accountOfToken (Library& library, const Fields& fields)
 {
-    if (auto account = library.accounts.byToken (need (fields, "token")))
+    if (auto account = library.accounts.byToken (requiredField (fields, "token")))
         return *account;
     throw badToken;
 }
 
 // Refuses the request unless it has the verification code that was sent to its phone for this purpose. A code can be used once.
-void needCode (Library& library, const Fields& fields, const std::string& purpose)
+void checkCode (Library& library, const Fields& fields, const std::string& purpose)
 {
-    if (! library.verificationCodes.take (needPhone (fields), purpose, need (fields, "code")))
+    if (! library.verificationCodes.take (requiredPhone (fields), purpose, requiredField (fields, "code")))
         throw wrongCode;
 }
 
 // What the user reads under 登录记录.
 json::Value loginDetail (const Account& account)
 {
-    const auto since = account.sessions.empty() ? 0 : account.sessions.back().since;
-    return json::Object { { "detail", since > 0 ? "最近登录：" + market::timeText (since) : "" } };
+    const auto lastSignIn = account.sessions.empty() ? 0 : account.sessions.back().signInTime;
+    return json::Object { { "detail", lastSignIn > 0 ? "最近登录：" + market::timeText (lastSignIn) : "" } };
 }
 
-// What the program learns about its user.
-json::Value userRecord (const Library& library, const Account& account, const std::string& token, bool isNew = false)
+// What the program learns about its user. A visitor has no token.
+json::Value userRecord (const Library& library, const Account& account, const std::string& token)
 {
-    return json::Object { { "username", account.username }, { "userid", account.userid }, { "phone", account.phone },
-                          { "nickName", account.nickName }, { "portrait", account.portrait }, { "unionid", account.unionid },
-                          { "token", token }, { "level", account.level },
-                          { "unRead_message", account.unreadMessages }, { "unRead_notice", account.unreadNotices },
-                          { "duotou_endtime", serviceEnd (library, account) }, { "service", account.adviser },
-                          { "login_detail", loginDetail (account) }, { "isNew", isNew } };
+    const bool hasSignedIn = ! token.empty();
+    const bool isNew = hasSignedIn && account.phone.empty();             // a user who came by WeChat, and hasn't given a phone number yet
+    return json::Object {
+        { "username", account.username }, { "userid", account.userid }, { "phone", account.phone }, { "nickName", account.nickName },
+        { "portrait", account.portrait }, { "unionid", account.unionid }, { "token", token }, { "level", account.level },
+        { "unRead_message", account.unreadMessages }, { "unRead_notice", account.unreadNotices },
+        { "duotou_endtime", serviceEnd (library, account) }, { "service", account.adviser },
+        { "login_detail", loginDetail (account) }, { "isNew", isNew } };
 }
 
-// The notices that were unread when the user last looked at the message centre, and the announcements on his shares since then.
-int countUnread (Library& library, const Account& account)
+// How many announcements on his shares the user hasn't read: those that he left unread at his last look at the messages, and those since.
+int countUnreadNotices (Library& library, const Account& account)
 {
-    const auto codes = watchListOf (library, account.userid);
-    if (codes.empty())
+    const auto watchedShares = watchListOf (library, account.userid);
+    if (watchedShares.empty())
         return 0;
-    const auto newest = library.articles.latest (market::Subject::announcement, 0, 60, codes);
-    return account.unreadNotices + static_cast<int> (std::ranges::count_if (newest.articles, [&] (const auto& article)
-    {
-        return article.time > account.unreadSince;
-    }));
+    constexpr size_t first = 0, mostCounted = 60;
+    const auto latest = library.articles.latest (market::Subject::announcement, first, mostCounted, watchedShares);
+    const auto isNew = [&] (const auto& article) { return article.time > account.lastLookAtMessages; };
+    return account.unreadNotices + static_cast<int> (std::ranges::count_if (latest.articles, isNew));
 }
 
-// Signs the user in on the device that asks. His other devices lose their sign-in, and are told so.
-json::Value signIn (Library& library, const Account& account, const Fields& fields, bool isNew = false)
+// Signs the user in on the device that sends the request. His other devices lose their sign-in, and are told so.
+json::Value signIn (Library& library, const Account& account, const Fields& fields)
 {
     const auto device = fieldOf (fields, "deviceid");
     const auto token = library.accounts.signIn (account.userid, device);
     const auto& deviceName = device;                     // the request gives no other name
     announceSignIn (account.userid, device, deviceName);
-    auto present = library.accounts.byUserId (account.userid).value_or (account);
-    present.unreadNotices = countUnread (library, present);
-    return userRecord (library, present, token, isNew);
+    auto signedInAccount = library.accounts.byUserId (account.userid).value_or (account);
+    signedInAccount.unreadNotices = countUnreadNotices (library, signedInAccount);
+    return userRecord (library, signedInAccount, token);
 }
 
-//==============================================================================
 json::Value login (Library& library, const Fields& fields)
 {
-    const auto account = library.accounts.byName (need (fields, "username"));
-    const auto& password = need (fields, "password");
+    const auto account = library.accounts.byName (requiredField (fields, "username"));
+    const auto& password = requiredField (fields, "password");
     if (! account || ! AccountStore::isRightPassword (*account, password))
         throw Refusal { 401, "用户名或密码错误" };
     return signIn (library, *account, fields);
@@ -111,63 +114,61 @@ json::Value login (Library& library, const Fields& fields)
 
 json::Value loginByCode (Library& library, const Fields& fields)
 {
-    const auto account = library.accounts.byPhone (needPhone (fields));
+    const auto account = library.accounts.byPhone (requiredPhone (fields));
     if (! account)
         throw unknownPhone;
-    needCode (library, fields, "login");
+    checkCode (library, fields, "login");
     return signIn (library, *account, fields);
 }
 
+// Signs a user in who has scanned a code with WeChat. Who does so for the first time gets an account.
 json::Value loginByWeChat (Library& library, const Fields& fields)
 {
-    const auto unionid = library.verificationCodes.takeWeChat (need (fields, "wxcode"));
-    if (unionid.empty())
+    const auto weChatId = library.verificationCodes.takeWeChat (requiredField (fields, "wxcode"));
+    if (weChatId.empty())
         throw wrongCode;
-    auto account = library.accounts.find ([&] (const Account& a) { return a.unionid == unionid; });
-    if (! account)
-    {
-        Account fresh;
-        fresh.unionid = unionid;
-        account = library.accounts.create (fresh);
-    }
-
-    const bool isNew = account->phone.empty();           // a WeChat user is new until he gives a phone number
-    return signIn (library, *account, fields, isNew);
+    if (const auto account = library.accounts.find ([&] (const Account& a) { return a.unionid == weChatId; }))
+        return signIn (library, *account, fields);
+    Account newAccount;
+    newAccount.unionid = weChatId;
+    return signIn (library, library.accounts.create (newAccount), fields);
 }
 
-// Somebody who looks around without an account. His name follows from his device, so that it stays the same.
+// Lets somebody look around without an account. His name follows from his device, so that it stays the same.
 json::Value visit (Library& library, const Fields& fields)
 {
     Account visitor;
-    visitor.username = "visitor_" + hashOf ("visitor " + need (fields, "deviceid")).substr (0, 10);
+    visitor.username = "visitor_" + hashOf ("visitor " + requiredField (fields, "deviceid")).substr (0, 10);
     visitor.userid = visitor.username;
     visitor.nickName = "游客";
-    visitor.level = 1;
-    return userRecord (library, visitor, "");
+    visitor.level = visitorLevel;
+    const std::string noToken;
+    return userRecord (library, visitor, noToken);
 }
 
 // Ends the sign-in on this device.
 json::Value logout (Library& library, const Fields& fields)
 {
-    const auto hash = hashOf (need (fields, "token"));
-    if (const auto account = library.accounts.byToken (fields.at ("token")))
-        library.accounts.changeSessions (account->userid, [&] (auto& sessions)
-        {
-            std::erase_if (sessions, [&] (const Session& s) { return s.tokenHash == hash; });
-        });
+    const auto& token = requiredField (fields, "token");
+    const auto isSessionOfToken = [hash = hashOf (token)] (const Session& session) { return session.tokenHash == hash; };
+    if (const auto account = library.accounts.byToken (token))
+        library.accounts.changeSessions (account->userid, [&] (auto& sessions) { std::erase_if (sessions, isSessionOfToken); });
     return json::Object();
 }
 
+// Sends a verification code to a phone, at most once a minute.
 json::Value sendCode (Library& library, const std::string& phone, const std::string& purpose)
 {
-    if (! library.verificationCodes.make (phone, purpose))
+    const bool wasSent = library.verificationCodes.make (phone, purpose);
+    if (! wasSent)
         throw Refusal { 429, "获取验证码过于频繁，请稍后再试" };
-    return json::Object { { "wait", 60 }, { "notice", "短信是模拟的：用程序文件夹里的 dvexctl codes 查看" } };
+    constexpr int secondsToNextCode = 60;
+    return json::Object { { "wait", secondsToNextCode }, { "notice", "短信是模拟的：用程序文件夹里的 dvexctl codes 查看" } };
 }
 
 json::Value sendRegistrationCode (Library& library, const Fields& fields)
 {
-    const auto& phone = needPhone (fields);
+    const auto& phone = requiredPhone (fields);
     if (library.accounts.byPhone (phone))
         throw takenPhone;
     return sendCode (library, phone, "register");
@@ -188,7 +189,7 @@ std::string codePurpose (Library& library, const Fields& fields, const std::stri
 // Sends a verification code. After several codes, the user first has to type the digits of a picture.
 json::Value sendPlainCode (Library& library, const Fields& fields)
 {
-    const auto& phone = needPhone (fields);
+    const auto& phone = requiredPhone (fields);
     const auto purpose = codePurpose (library, fields, phone);
     if (library.verificationCodes.needsPicture (phone))
         throw Refusal { 410, "请输入图片中的验证码" };
@@ -197,20 +198,20 @@ json::Value sendPlainCode (Library& library, const Fields& fields)
 
 json::Value sendCodeWithPicture (Library& library, const Fields& fields)
 {
-    const auto& phone = needPhone (fields);
+    const auto& phone = requiredPhone (fields);
     const auto purpose = codePurpose (library, fields, phone);
-    if (! library.verificationCodes.takePicture (phone, need (fields, "picture")))
+    if (! library.verificationCodes.takePicture (phone, requiredField (fields, "picture")))
         throw Refusal { 410, "图片验证码错误" };
     return sendCode (library, phone, purpose);
 }
 
 json::Value registerAccount (Library& library, const Fields& fields)
 {
-    const auto& phone = needPhone (fields);
-    const auto& password = needNewPassword (fields);
+    const auto& phone = requiredPhone (fields);
+    const auto& password = requiredNewPassword (fields);
     if (library.accounts.byPhone (phone))
         throw takenPhone;
-    needCode (library, fields, "register");
+    checkCode (library, fields, "register");
     Account account;
     account.phone = phone;
     account = library.accounts.create (account);
@@ -221,51 +222,52 @@ json::Value registerAccount (Library& library, const Fields& fields)
 // Sets a new password for a user who forgot his. He has to sign in again on all devices.
 json::Value recoverPassword (Library& library, const Fields& fields)
 {
-    const auto account = library.accounts.byPhone (needPhone (fields));
+    const auto account = library.accounts.byPhone (requiredPhone (fields));
     if (! account)
         throw unknownPhone;
-    const auto& password = needNewPassword (fields);
-    needCode (library, fields, "forget");
+    const auto& password = requiredNewPassword (fields);
+    checkCode (library, fields, "forget");
     library.accounts.setPassword (account->userid, password);
     library.accounts.changeSessions (account->userid, [] (auto& sessions) { sessions.clear(); });
     return json::Object();
 }
 
-// Ends the sign-ins on other devices, too.
+// Gives the user the password that he has chosen, and ends his sign-ins on other devices.
 json::Value changePassword (Library& library, const Fields& fields)
 {
     const auto account = accountOfToken (library, fields);
-    const auto& password = needNewPassword (fields);
-    if (! AccountStore::isRightPassword (account, need (fields, "old_password")))
+    const auto& password = requiredNewPassword (fields);
+    if (! AccountStore::isRightPassword (account, requiredField (fields, "old_password")))
         throw Refusal { 401, "原密码错误" };
     library.accounts.setPassword (account.userid, password);
-    library.accounts.changeSessions (account.userid, [hash = hashOf (fields.at ("token"))] (auto& sessions)
-    {
-        // This device may have two tokens, as the old one stays valid for a while after a renewal. Both have the time of the same sign-in.
-        const auto own = std::ranges::find (sessions, hash, &Session::tokenHash);
-        const auto ownSignInTime = own != sessions.end() ? own->since : 0;
-        std::erase_if (sessions, [ownSignInTime] (const Session& s) { return s.since != ownSignInTime; });
-    });
+    // This device may have two valid tokens, as an old token stays valid for some minutes. Both have the time of the sign-in.
+    const auto ownSession = std::ranges::find (account.sessions, hashOf (fields.at ("token")), &Session::tokenHash);
+    const auto isOfOtherDevice = [signInTime = ownSession->signInTime] (const Session& session) { return session.signInTime != signInTime; };
+    library.accounts.changeSessions (account.userid, [&] (auto& sessions) { std::erase_if (sessions, isOfOtherDevice); });
     return json::Object();
 }
 
-// Adds a phone number to the user's account. If a WeChat user gives the number of an older account, his new account is removed,
-// and WeChat signs him in to the older one from now on.
+// A WeChat user has given the phone number of his older account. WeChat signs him in to that account from now on, and his new account is removed.
+json::Value returnToOlderAccount (Library& library, const Account& weChatAccount, const Account& olderAccount, const Fields& fields)
+{
+    library.accounts.change (olderAccount.userid, [&] (Account& account) { account.unionid = weChatAccount.unionid; });
+    library.accounts.remove (weChatAccount.userid);
+    return signIn (library, *library.accounts.byUserId (olderAccount.userid), fields);
+}
+
+// Adds a phone number to the user's account.
 json::Value bindPhone (Library& library, const Fields& fields)
 {
     const auto account = accountOfToken (library, fields);
-    const auto& phone = needPhone (fields);
+    const auto& phone = requiredPhone (fields);
     const auto owner = library.accounts.byPhone (phone);
-    const bool belongsToOther = owner && owner->userid != account.userid;
-    if (belongsToOther && ! account.phone.empty())
+    const bool belongsToOtherAccount = owner && owner->userid != account.userid;
+    const bool isWeChatUserWithoutPhone = account.phone.empty();
+    if (belongsToOtherAccount && ! isWeChatUserWithoutPhone)
         throw takenPhone;
-    needCode (library, fields, "bind");
-    if (belongsToOther)
-    {
-        library.accounts.change (owner->userid, [&] (Account& a) { a.unionid = account.unionid; });
-        library.accounts.remove (account.userid);
-        return signIn (library, *library.accounts.byUserId (owner->userid), fields);
-    }
+    checkCode (library, fields, "bind");
+    if (belongsToOtherAccount)
+        return returnToOlderAccount (library, account, *owner, fields);
     library.accounts.change (account.userid, [&] (Account& a) { a.phone = phone; });
     return userRecord (library, *library.accounts.byUserId (account.userid), fields.at ("token"));
 }
@@ -273,7 +275,7 @@ json::Value bindPhone (Library& library, const Fields& fields)
 json::Value loginInfo (Library& library, const Fields& fields)
 {
     const auto account = accountOfToken (library, fields);
-    return json::Object { { "unRead_message", account.unreadMessages }, { "unRead_notice", countUnread (library, account) },
+    return json::Object { { "unRead_message", account.unreadMessages }, { "unRead_notice", countUnreadNotices (library, account) },
                           { "login_detail", loginDetail (account) } };
 }
 
@@ -315,16 +317,16 @@ static Fields readFields (const std::string& body, const std::string& query)
     return fields;
 }
 
+// Answers a request to the simulated account server. The last part of the path names what the program wants.
 std::string answerAccountRequest (Library& library, const std::string& path, const std::string& body)
 {
-    const auto question = path.find ('?');
-    const auto plainPath = path.substr (0, question);
-    const auto name = plainPath.substr (plainPath.rfind ('/') + 1);
-    const auto endpoint = std::find_if (std::begin (endpoints), std::end (endpoints), [&] (const Endpoint& e) { return e.name == name; });
+    const auto pathWithoutQuery = runtime::withoutQuery (path);
+    const auto name = pathWithoutQuery.substr (pathWithoutQuery.rfind ('/') + 1);
+    const auto* endpoint = std::ranges::find (endpoints, name, &Endpoint::name);
     if (endpoint == std::end (endpoints))
         return refusal (404, "没有这项服务");
 
-    const auto fields = readFields (body, question == std::string::npos ? "" : path.substr (question + 1));
+    const auto fields = readFields (body, runtime::queryOf (path));
     try
     {
         return json::Object { { "code", 200 }, { "msg", "成功" }, { "data", endpoint->answer (library, fields) } }.text();

@@ -12,13 +12,9 @@ std::string answerAccountRequest (Library& library, const std::string& path, con
 std::string serviceEnd (const Library& library, const Account& account);
 
 struct FunctionRight;
-// What an account may do with a function: usable, listed, gifted or none. An adviser may have changed it for one user.
+// "usable", "listed" (the user sees the function, but can't use it), "gifted" or "none".
 std::string rightOf (const Account& account, const FunctionRight& function);
 
-// WeChat users who may sign in: somebody new, and one who has an account.
 void offerWeChatCodes (Library& library);
-
-// Tells the program that another device signed in, or that rights or level changed.
 void announceSignIn (const std::string& userid, const std::string& device, const std::string& deviceName);
-void announceRights (const Account& account);
 }

@@ -21,7 +21,7 @@ static std::string hexadecimal (const unsigned char* bytes, size_t count)
     constexpr char digits[] = "0123456789abcdef";
     std::string text;
     for (size_t i = 0; i < count; ++i)
-        (text += digits[bytes[i] >> 4]) += digits[bytes[i] & 15];
+        text += { digits[bytes[i] >> 4], digits[bytes[i] & 15] };
     return text;
 }
 
@@ -29,13 +29,13 @@ static std::string hexadecimal (const unsigned char* bytes, size_t count)
 static std::string randomFrom (std::string_view letters, size_t length)
 {
     std::string text;
-    const auto fairBytes = 256 - 256 % letters.size();   // larger bytes would favour the first letters
+    const auto largestFairByte = 256 - 256 % letters.size() - 1;         // larger bytes would make the first letters more likely
     while (text.size() < length)
     {
         unsigned char byte = 0;
         if (RAND_bytes (&byte, 1) != 1)
             throw std::runtime_error ("The system gives no random numbers");
-        if (byte < fairBytes)
+        if (byte <= largestFairByte)
             text += letters[byte % letters.size()];
     }
     return text;
@@ -78,23 +78,22 @@ bool AccountStore::isRightPassword (const Account& account, const std::string& p
     return ! account.passwordHash.empty() && sameText (passwordHash (password, account.salt), account.passwordHash);
 }
 
-//==============================================================================
 // An account as it stands in the file.
 static json::Value accountRecord (const Account& account)
 {
     json::Array sessions;
     for (const auto& session : account.sessions)
         sessions.add (json::Object { { "token", session.tokenHash }, { "device", session.device },
-                                     { "until", session.until }, { "since", session.since } });
+                                     { "until", session.validUntil }, { "since", session.signInTime } });
     json::Object rights;
     for (const auto& [code, right] : account.rights)
         rights.add (code, right);
-    return json::Object { { "userid", account.userid }, { "username", account.username }, { "phone", account.phone },
-                          { "nickName", account.nickName }, { "portrait", account.portrait }, { "unionid", account.unionid },
-                          { "adviser", account.adviser }, { "salt", account.salt }, { "password", account.passwordHash },
-                          { "level", account.level }, { "unreadMessages", account.unreadMessages }, { "unreadNotices", account.unreadNotices },
-                          { "unreadSince", account.unreadSince }, { "agreement", account.agreement },
-                          { "rights", rights }, { "sessions", sessions } };
+    return json::Object {
+        { "userid", account.userid }, { "username", account.username }, { "phone", account.phone }, { "nickName", account.nickName },
+        { "portrait", account.portrait }, { "unionid", account.unionid }, { "adviser", account.adviser },
+        { "salt", account.salt }, { "password", account.passwordHash }, { "level", account.level },
+        { "unreadMessages", account.unreadMessages }, { "unreadNotices", account.unreadNotices }, { "unreadSince", account.lastLookAtMessages },
+        { "agreement", account.hasAgreementToSign }, { "rights", rights }, { "sessions", sessions } };
 }
 
 // The file of accounts.
@@ -115,11 +114,11 @@ static Account readAccount (const rapidjson::Value& entry)
         { "salt", &account.salt }, { "password", &account.passwordHash } };
     for (const auto& [name, target] : texts)
         *target = json::text (entry, name);
-    account.level = static_cast<int> (json::number (entry, "level", 2));
+    account.level = static_cast<int> (json::number (entry, "level", account.level));
     account.unreadMessages = static_cast<int> (json::number (entry, "unreadMessages"));
     account.unreadNotices = static_cast<int> (json::number (entry, "unreadNotices"));
-    account.unreadSince = json::number (entry, "unreadSince");
-    account.agreement = json::truth (entry, "agreement");
+    account.lastLookAtMessages = json::number (entry, "unreadSince");
+    account.hasAgreementToSign = json::truth (entry, "agreement");
     if (const auto* rights = json::member (entry, "rights"); rights != nullptr && rights->IsObject())
         for (const auto& right : rights->GetObject())
             if (right.value.IsString())
@@ -131,81 +130,88 @@ static Account readAccount (const rapidjson::Value& entry)
     return account;
 }
 
-void AccountStore::load()
-{
-    std::lock_guard lock (mutex);
-    loadLocked();
-}
-
-// Reads the accounts once, before they are first needed. The caller holds the lock.
-void AccountStore::loadLocked()
+void AccountStore::loadOnce()
 {
     if (loaded)
         return;
     loaded = true;
-
-    // The file is read only if its structure is that of this example, which has one of each thing that the file may hold.
-    Account example;
-    example.rights["*"];
-    example.sessions.emplace_back();
-    const auto root = runtime::readOwnJson (accountsFile, fileText (0, { example }));
-    if (const auto* list = json::member (root, "accounts"))
-        for (const auto& entry : list->GetArray())
-            accounts.push_back (readAccount (entry));
-    else if (! root.IsNull())                            // the file has no accounts: it is kept under another name
-        runtime::setAside (accountsFile);
-    lastUserId = json::number (root, "lastUserId");
-    for (const auto& line : runtime::split (runtime::readOwnFile (samplesFile).value_or (""), "\n"))
-        if (const auto words = runtime::split (line, " "); words.size() >= 3)
-            samplePasswords[words[0]] = words[2] == "-" ? "" : words[2];
+    readAccounts();
+    readSamplePasswords();
     makeSamples();
 }
 
-// One account for each level to try the program with. Its password is random, and written to a file for the user.
+// Reads the file of accounts. A file without a list of accounts is kept under another name, so that nothing in it is overwritten.
+void AccountStore::readAccounts()
+{
+    Account example;                                     // The accounts in the file must be built like this one.
+    example.rights["*"] = "";
+    example.sessions.emplace_back();
+    const auto root = runtime::readOwnJson (accountsFile, fileText (0, { example }));
+    lastUserId = json::number (root, "lastUserId");
+    if (const auto* list = json::member (root, "accounts"))
+        for (const auto& entry : list->GetArray())
+            accounts.push_back (readAccount (entry));
+    else if (! root.IsNull())
+        runtime::setAside (accountsFile);
+}
+
+// Reads the file that saveSamples writes: a phone, a name and a password in each line.
+void AccountStore::readSamplePasswords()
+{
+    for (const auto& line : runtime::split (runtime::readOwnFile (samplesFile).value_or (""), "\n"))
+    {
+        const auto words = runtime::split (line, " ");
+        if (words.size() >= 3)
+            samplePasswords[words[0]] = words[2] == "-" ? "" : words[2];
+    }
+}
+
+// An account of this level to try the program with. The one of level 16 also has an adviser, messages and gifted functions.
+static Account sampleAccount (int level)
+{
+    Account account;
+    account.userid = std::to_string (10'000 + level);
+    account.username = "demo" + std::to_string (level);
+    account.phone = std::to_string (19'900'000'000 + level);
+    account.nickName = "体验用户" + std::to_string (level);
+    account.level = level;
+    if (level == 16)
+    {
+        account.adviser = "陈老师";
+        account.hasAgreementToSign = true;
+        account.unreadMessages = 2;
+        account.unreadNotices = 3;
+        for (const auto* function : { "10118", "10119", "10120" })       // 估值空间 and the indicators that it consists of
+            account.rights[function] = "gifted";
+    }
+    return account;
+}
+
+// Makes a sample account for each level. Their passwords are random, and written to a file for the user.
 void AccountStore::makeSamples()
 {
-    bool made = false;
-    constexpr int levelWithExtra = 1024 + 16;
-    for (const int level : { 2, 4, 8, 16, 32, 64, 128, levelWithExtra })
+    constexpr int extraMark = 1024;                      // some accounts have it on top of their level
+    bool hasNewPasswords = false;
+    for (const int level : { 2, 4, 8, 16, 32, 64, 128, extraMark + 16 })
     {
-        if (stopping)                                    // each password takes a while to encrypt, and the program ends
+        if (stopping)
             break;
-        const auto number = std::to_string (level);
-        const auto samplePhone = std::to_string (19'900'000'000 + level);
-        auto entry = std::find_if (accounts.begin(), accounts.end(), [&] (const Account& a) { return a.phone == samplePhone; });
-        if (entry != accounts.end() && samplePasswords.contains (samplePhone))
+        const auto sample = sampleAccount (level);
+        auto account = std::ranges::find (accounts, sample.phone, &Account::phone);
+        if (account != accounts.end() && samplePasswords.contains (sample.phone))
             continue;
-
-        if (entry == accounts.end())
-        {
-            Account account;
-            account.userid = std::to_string (10'000 + level);
-            account.username = "demo" + number;
-            account.phone = samplePhone;
-            account.nickName = "体验用户" + number;
-            account.level = level;
-            if (level == 16)
-            {
-                account.adviser = "陈老师";
-                account.agreement = true;
-                account.unreadMessages = 2;
-                account.unreadNotices = 3;
-                for (const auto* right : { "10118", "10119", "10120" })          // 估值空间 and the indicators that it consists of
-                    account.rights[right] = "gifted";
-            }
-            entry = accounts.insert (accounts.end(), std::move (account));
-        }
+        if (account == accounts.end())
+            account = accounts.insert (accounts.end(), sample);
         const auto password = randomText (12);
-        entry->salt = randomText (16);
-        entry->passwordHash = passwordHash (password, entry->salt);
-        samplePasswords[samplePhone] = password;
-        made = true;
+        account->salt = randomText (16);
+        account->passwordHash = passwordHash (password, account->salt);
+        samplePasswords[sample.phone] = password;
+        hasNewPasswords = true;
     }
-    if (made)
-    {
-        save();
-        saveSamples();
-    }
+    if (! hasNewPasswords)
+        return;
+    save();
+    saveSamples();
 }
 
 bool AccountStore::save()
@@ -224,17 +230,16 @@ void AccountStore::saveSamples()
     runtime::writeFile (samplesFile, text, 0600);
 }
 
-//==============================================================================
-Account* AccountStore::findLocked (const std::string& userid)
+Account* AccountStore::findAccount (const std::string& userid)
 {
-    const auto found = std::find_if (accounts.begin(), accounts.end(), [&] (const Account& a) { return a.userid == userid; });
+    const auto found = std::ranges::find (accounts, userid, &Account::userid);
     return found == accounts.end() ? nullptr : &*found;
 }
 
 std::optional<Account> AccountStore::find (const std::function<bool (const Account&)>& wanted)
 {
     std::lock_guard lock (mutex);
-    loadLocked();
+    loadOnce();
     const auto found = std::find_if (accounts.begin(), accounts.end(), wanted);
     return found == accounts.end() ? std::nullopt : std::optional (*found);
 }
@@ -249,27 +254,24 @@ std::optional<Account> AccountStore::byName (const std::string& name)
     return find ([&] (const Account& a) { return ! name.empty() && (a.username == name || a.phone == name); });
 }
 
-std::optional<Account> AccountStore::byUserId (const std::string& userid)
-{
-    return find ([&] (const Account& a) { return a.userid == userid; });
-}
+std::optional<Account> AccountStore::byUserId (const std::string& userid) { return find ([&] (const Account& a) { return a.userid == userid; }); }
 
 std::optional<Account> AccountStore::byToken (const std::string& token)
 {
     if (token.empty())
         return {};
-    return find ([hash = hashOf (token), now = secondsNow()] (const Account& a)
-    {
-        return std::any_of (a.sessions.begin(), a.sessions.end(), [&] (const Session& s) { return s.tokenHash == hash && s.until > now; });
-    });
+    const auto hash = hashOf (token);
+    const auto now = secondsNow();
+    const auto isSessionOfToken = [&] (const Session& session) { return session.tokenHash == hash && session.validUntil > now; };
+    return find ([&] (const Account& account) { return std::ranges::any_of (account.sessions, isSessionOfToken); });
 }
 
-// Changes an account and saves it. If it can't be saved, it stays as it was. False: there is no such account.
+// Changes an account and saves it. If saving fails, the account stays as it was, and an exception tells so. False: there is no such account.
 bool AccountStore::change (const std::string& userid, const std::function<void (Account&)>& apply)
 {
     std::lock_guard lock (mutex);
-    loadLocked();
-    auto* account = findLocked (userid);
+    loadOnce();
+    auto* account = findAccount (userid);
     if (account == nullptr)
         return false;
     const auto former = *account;
@@ -286,20 +288,20 @@ bool AccountStore::change (const std::string& userid, const std::function<void (
 void AccountStore::changeSessions (const std::string& userid, const std::function<void (std::vector<Session>&)>& apply)
 {
     std::lock_guard lock (mutex);
-    loadLocked();
-    if (auto* account = findLocked (userid))
+    loadOnce();
+    if (auto* account = findAccount (userid))
     {
         apply (account->sessions);
         save();
     }
 }
 
+// Adds an account and saves it. The account gets a user id and, unless it has them, a user name and a nickname.
 Account AccountStore::create (Account account)
 {
     std::lock_guard lock (mutex);
-    loadLocked();
-    // A user id is the time in seconds. So it is never given again, even if the file of accounts gets lost: the lists of its first owner
-    // are still there.
+    loadOnce();
+    // The time in seconds serves as the user id. So even if the file of accounts gets lost, nobody gets the id of a former user, and his watch lists.
     lastUserId = std::max (lastUserId + 1, secondsNow());
     account.userid = std::to_string (lastUserId);
     if (account.username.empty())
@@ -325,74 +327,78 @@ void AccountStore::remove (const std::string& userid)
 void AccountStore::setPassword (const std::string& userid, const std::string& password)
 {
     const auto salt = randomText (16);
-    const auto hash = passwordHash (password, salt);     // takes long, and so comes before the lock
+    const auto hash = passwordHash (password, salt);
     change (userid, [&] (Account& account)
     {
         account.salt = salt;
         account.passwordHash = hash;
     });
-
-    std::lock_guard lock (mutex);
-    const auto* account = findLocked (userid);
-    const bool isSample = account != nullptr && samplePasswords.contains (account->phone);
-    if (isSample)
-    {
-        samplePasswords[account->phone].clear();         // a password that somebody chose is written nowhere
-        saveSamples();
-    }
+    forgetSamplePassword (userid);
 }
 
-// Returns the new token. All former ones of the user are void, so that he is signed in on one device at a time.
+// The list of sample accounts shows the passwords that were made for them, but never a password that a user has chosen.
+void AccountStore::forgetSamplePassword (const std::string& userid)
+{
+    std::lock_guard lock (mutex);
+    const auto* account = findAccount (userid);
+    const bool isSample = account != nullptr && samplePasswords.contains (account->phone);
+    if (! isSample)
+        return;
+    samplePasswords[account->phone].clear();
+    saveSamples();
+}
+
+// Returns the new token. All former tokens of the user are void, so that he is signed in on one device at a time.
 std::string AccountStore::signIn (const std::string& userid, const std::string& device)
 {
     const auto token = randomText (32);
-    changeSessions (userid, [&] (auto& sessions) { sessions = { { hashOf (token), device, secondsNow() + tokenLife, secondsNow() } }; });
+    const auto now = secondsNow();
+    const Session session { .tokenHash = hashOf (token), .device = device, .validUntil = now + tokenLife, .signInTime = now };
+    changeSessions (userid, [&] (auto& sessions) { sessions = { session }; });
     return token;
 }
 
-// Returns a new token for the same sign-in. The old one stays valid for a few minutes: requests with it may be on their way.
+// Returns a new token for the same sign-in. The old token stays valid for a few minutes, as requests with it may be on their way.
 std::string AccountStore::renewToken (const std::string& token)
 {
     const auto account = byToken (token);
     if (! account)
         return {};
-    const auto fresh = randomText (32);
-    changeSessions (account->userid, [&, old = hashOf (token), now = secondsNow()] (auto& sessions)
+    const auto newToken = randomText (32);
+    const auto now = secondsNow();
+    changeSessions (account->userid, [&] (auto& sessions)
     {
-        std::erase_if (sessions, [now] (const Session& s) { return s.until <= now; });
-        const auto session = std::find_if (sessions.begin(), sessions.end(), [&] (const Session& s) { return s.tokenHash == old; });
-        if (session == sessions.end())
+        std::erase_if (sessions, [now] (const Session& session) { return session.validUntil <= now; });
+        const auto oldSession = std::ranges::find (sessions, hashOf (token), &Session::tokenHash);
+        if (oldSession == sessions.end())                // The user may have signed in on another device by now.
             return;
-        session->until = std::min (session->until, now + oldTokenLife);
-        sessions.push_back ({ hashOf (fresh), session->device, now + tokenLife, session->since });
+        auto newSession = *oldSession;
+        newSession.tokenHash = hashOf (newToken);
+        newSession.validUntil = now + tokenLife;
+        oldSession->validUntil = std::min (oldSession->validUntil, now + oldTokenLife);
+        sessions.push_back (newSession);
     });
-    return fresh;
+    return newToken;
 }
 
-// Calls are numbered, as they may get here in another order. The latest one counts.
-void AccountStore::setPresentUser (const std::string& useridOrToken, int call)
+// Remembers who uses the program now. Calls are numbered in the order in which the program made them: a call that gets here late changes nothing.
+void AccountStore::setPresentUser (const std::string& useridOrToken, int callNumber)
 {
     auto account = byUserId (useridOrToken);
     if (! account)
         account = byToken (useridOrToken);
     std::lock_guard lock (mutex);
-    if (call < presentCall)
+    if (callNumber < latestCallNumber)
         return;
-    presentCall = call;
-    present = account ? account->userid : "";
+    latestCallNumber = callNumber;
+    currentUserId = account ? account->userid : "";
 }
 
-std::string AccountStore::presentUserId()
-{
-    std::lock_guard lock (mutex);
-    return present;
-}
-
-// The sample accounts with their passwords. A password that its user changed is empty.
+// The sample accounts with their passwords. The password is empty if a user has chosen another one.
 std::vector<std::pair<Account, std::string>> AccountStore::samples()
 {
     std::lock_guard lock (mutex);
-    loadLocked();
+    loadOnce();
     std::vector<std::pair<Account, std::string>> result;
     for (const auto& account : accounts)
         if (const auto sample = samplePasswords.find (account.phone); sample != samplePasswords.end())

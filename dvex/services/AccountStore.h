@@ -12,16 +12,18 @@
 
 namespace service
 {
-struct Session { std::string tokenHash, device; int64_t until = 0, since = 0; };   // since: when the user signed in; a renewed token keeps it
+struct Session { std::string tokenHash, device; int64_t validUntil = 0, signInTime = 0; };       // a renewed token keeps the time of the sign-in
+
+constexpr int visitorLevel = 1;                          // of somebody who isn't signed in
 
 struct Account
 {
     std::string userid, username, phone, nickName, portrait, unionid, adviser;
     std::string salt, passwordHash;
     int  level = 2;                                      // one of the level bits, plus 1024 for some
-    int  unreadMessages = 0, unreadNotices = 0;          // when the message centre was looked at last,
-    int64_t unreadSince = 0;                             // at this time of the exchange; later announcements come on top
-    bool agreement = false;                              // an agreement waits to be signed
+    int  unreadMessages = 0, unreadNotices = 0;          // when the message centre was looked at last; later announcements come on top
+    int64_t lastLookAtMessages = 0;                      // by the exchange's clock
+    bool hasAgreementToSign = false;
     std::map<std::string, std::string> rights;           // function code -> usable, listed, gifted, none
     std::vector<Session> sessions;
 };
@@ -35,7 +37,7 @@ int64_t     secondsNow();                                // the computer's clock
 class AccountStore
 {
 public:
-    void load();                                         // makes the sample accounts at the first start; other calls wait for it
+    void load() { std::lock_guard lock (mutex); loadOnce(); }            // makes the sample accounts at the first start; other calls wait for it
     void stop() { stopping = true; }
 
     std::optional<Account> find (const std::function<bool (const Account&)>& wanted);
@@ -44,9 +46,7 @@ public:
     std::optional<Account> byUserId (const std::string& userid);
     std::optional<Account> byToken (const std::string& token);
 
-    // Changes the account under that user id and saves; false: there is none. What can't be saved is not changed, and throws.
     bool change (const std::string& userid, const std::function<void (Account&)>& apply);
-    // Unsaved changes count, too: signing in needs no disk.
     void changeSessions (const std::string& userid, const std::function<void (std::vector<Session>&)>& apply);
     Account create (Account account);                    // gives user id and, if empty, name
     void remove (const std::string& userid);
@@ -57,25 +57,30 @@ public:
     std::string signIn (const std::string& userid, const std::string& device);   // a new token; all others are void
     std::string renewToken (const std::string& token);   // the old one stays good for a few minutes
 
-    void setPresentUser (const std::string& useridOrToken, int call);            // of two calls the later one counts, whichever gets through first
-    std::string presentUserId();                         // user id, or ""
+    void setPresentUser (const std::string& useridOrToken, int callNumber);      // of two calls the later one counts, whichever gets through first
+    std::string presentUserId() { std::lock_guard lock (mutex); return currentUserId; }                    // or ""
 
     std::vector<std::pair<Account, std::string>> samples();   // with their passwords; empty when the user changed it
 
 private:
-    void loadLocked();
+    // Called with the lock.
+    void loadOnce();
+    void readAccounts();
+    void readSamplePasswords();
     void makeSamples();
     bool save();
     void saveSamples();
-    Account* findLocked (const std::string& userid);
+    Account* findAccount (const std::string& userid);
+
+    void forgetSamplePassword (const std::string& userid);
 
     std::mutex mutex;
     bool loaded = false;
     std::atomic<bool> stopping { false };
     int64_t lastUserId = 0;
     std::vector<Account> accounts;
-    std::map<std::string, std::string> samplePasswords;  // phone -> password
-    std::string present;
-    int presentCall = 0;
+    std::map<std::string, std::string> samplePasswords;  // phone -> password; empty: its user chose another one
+    std::string currentUserId;
+    int latestCallNumber = 0;                            // of setPresentUser
 };
 }

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <functional>
 #include <random>
 #include <thread>
-#include <utility>
+
+#include <rapidjson/memorystream.h>
 
 #include "platform/screen_link/ScreenLink.h"
 #include "runtime/Files.h"
@@ -22,10 +24,8 @@ struct NoPicture final : platform::ScreenSource
 {
     int getWidth() const override { return 16; }
     int getHeight() const override { return 16; }
-    const uint32_t* getPixels() const override { return points.data(); }
+    const uint32_t* getPixels() const override { static constexpr uint32_t pixels[16 * 16] {}; return pixels; }
     platform::ScreenArea refresh() override { return {}; }
-
-    std::vector<uint32_t> points = std::vector<uint32_t> (16 * 16);
 };
 
 // Takes the place of the adviser's screen in a demonstration: a made-up chart that gets a new candle every tenth of a second.
@@ -36,14 +36,14 @@ public:
     int getHeight() const override { return height; }
     const uint32_t* getPixels() const override { return points.data(); }
 
+    // Adds a candle for each tenth of a second that has passed since the last picture.
     platform::ScreenArea refresh() override
     {
         using namespace std::chrono;
         const auto tenthOfSecond = duration_cast<milliseconds> (steady_clock::now().time_since_epoch()).count() / 100;
         if (tenthOfSecond == paintedTenth)
             return {};
-
-        const auto missingCandles = std::min (tenthOfSecond - paintedTenth, static_cast<int64_t> (maxCloses));
+        const auto missingCandles = std::min<int64_t> (tenthOfSecond - paintedTenth, maxCloses);
         for (int64_t i = 0; i < missingCandles; ++i)
             addClose();
         paintedTenth = tenthOfSecond;
@@ -52,15 +52,41 @@ public:
     }
 
 private:
-    static constexpr int width = 1280, height = 720, pitch = 16;
-    static constexpr size_t candles = width / pitch, maxCloses = candles + 1;            // a candle opens at the close before
+    static constexpr int width = 1280, height = 720, candleDistance = 16;
+    static constexpr size_t maxCloses = width / candleDistance + 1;      // a candle opens at the close before
 
     // The price takes a random walk between 0, the lower edge of the picture, and 1, the upper edge.
     void addClose()
     {
-        closes.push_back (std::clamp (closes.empty() ? 0.5 : closes.back() + std::normal_distribution (0.0, 0.02) (random), 0.05, 0.95));
+        double close = 0.5;
+        if (! closes.empty())
+            close = closes.back() + std::normal_distribution (0.0, 0.02) (random);
+        closes.push_back (std::clamp (close, 0.05, 0.95));
         if (closes.size() > maxCloses)
             closes.erase (closes.begin());
+    }
+
+    void paint()
+    {
+        constexpr uint32_t background = 0x14171f, gridColour = 0x2c3140;
+        constexpr int gridDistance = 90;
+        fill (0, 0, width, height, background);
+        for (int y = 0; y < height; y += gridDistance)
+            fill (0, y, width, y + 1, gridColour);
+        for (size_t i = 1; i < closes.size(); ++i)
+            paintCandle (static_cast<int> (i - 1) * candleDistance, closes[i - 1], closes[i]);
+    }
+
+    // A candle whose price rises is red, as is usual in China.
+    void paintCandle (int left, double open, double close)
+    {
+        const auto yOf = [] (double price) { return static_cast<int> (std::lround ((1.0 - price) * height)); };
+        const int openY = yOf (open), closeY = yOf (close);
+        const int top = std::min (openY, closeY), bottom = std::max (openY, closeY) + 1;
+        constexpr uint32_t red = 0xe83f3f, green = 0x2fb36a;
+        const auto colour = closeY <= openY ? red : green;
+        fill (left + 7, top - 12, left + 8, bottom + 12, colour);        // the wick
+        fill (left + 3, top, left + 12, bottom, colour);                 // the body
     }
 
     void fill (int left, int top, int right, int bottom, uint32_t colour)
@@ -69,43 +95,36 @@ private:
             std::fill_n (points.begin() + y * width + left, right - left, colour);
     }
 
-    void paint()
-    {
-        fill (0, 0, width, height, 0x14171f);
-        for (int y = 0; y < height; y += 90)
-            fill (0, y, width, y + 1, 0x2c3140);
-        const auto yOf = [] (double price) { return static_cast<int> (std::lround ((1.0 - price) * height)); };
-        for (size_t i = 0; i < candles; ++i)
-        {
-            const int left = static_cast<int> (i) * pitch, openY = yOf (closes[i]), closeY = yOf (closes[i + 1]);
-            constexpr uint32_t red = 0xe83f3f, green = 0x2fb36a;
-            const auto colour = closeY <= openY ? red : green;           // red rises, as is usual in China
-            const int top = std::min (openY, closeY), bottom = std::max (openY, closeY) + 1;
-            fill (left + 7, top - 12, left + 8, bottom + 12, colour);    // the wick
-            fill (left + 3, top, left + 12, bottom, colour);             // the body
-        }
-    }
-
     std::vector<uint32_t> points = std::vector<uint32_t> (width * height);
     std::minstd_rand random { std::random_device()() };
     std::vector<double> closes;
     int64_t paintedTenth = 0;                            // of a second, by the steady clock
 };
 
-// Decodes UTF-8: the first byte of a character tells how many follow, and each of these has six more bits of it.
+// What the user sees in a room. Only demonstrations have a picture: the display that is named, or else a made-up chart.
+std::unique_ptr<platform::ScreenSource> openPicture (Adviser::Request request, const std::string& display)
+{
+    if (request == Adviser::Request::control)
+        return std::make_unique<NoPicture>();
+    if (display.empty())
+        return std::make_unique<RunningChart>();
+    constexpr bool withMouseAndKeys = false;
+    return platform::openDisplay (display, withMouseAndKeys);
+}
+
+// The characters of a text in UTF-8.
 std::u32string charactersOf (const std::string& text)
 {
-    std::u32string result;
-    for (size_t i = 0; i < text.size();)
+    std::u32string characters;
+    rapidjson::MemoryStream stream (text.data(), text.size());
+    while (stream.Peek() != '\0')
     {
-        const auto first = static_cast<unsigned char> (text[i++]);
-        const int following = first >= 0xf0 ? 3 : first >= 0xe0 ? 2 : first >= 0xc0 ? 1 : 0;
-        auto character = static_cast<char32_t> (following == 0 ? first : first & (0x3f >> following));
-        for (int k = 0; k < following && i < text.size(); ++k)
-            character = character << 6 | (static_cast<unsigned char> (text[i++]) & 0x3f);
-        result += character;
+        unsigned character = 0;
+        const bool isValid = rapidjson::UTF8<>::Decode (stream, &character);
+        if (isValid)
+            characters += character;
     }
-    return result;
+    return characters;
 }
 }
 
@@ -117,40 +136,52 @@ struct Adviser::OpenRoom
     bool answered = false;
 };
 
-// What the adviser sees. The viewer's thread writes the picture.
+// The screen of a user who lets the adviser control his computer. The viewer brings each change of it, on a thread of its own.
 struct Adviser::UserScreen
 {
+    UserScreen (const std::string& address, const std::string& password)
+        : viewer (address, password, { .onPicture = std::bind_front (&UserScreen::update, this), .onEnd = [this] (bool) { isShown = false; } })
+    {
+    }
+
+    void update (const uint32_t* newPixels, int newWidth, int newHeight, platform::ScreenArea changed)
+    {
+        const std::lock_guard lock (mutex);
+        const bool hasNewSize = newWidth != width || newHeight != height;
+        if (hasNewSize)
+        {
+            width = newWidth;
+            height = newHeight;
+            pixels.resize (static_cast<size_t> (width) * static_cast<size_t> (height));
+            changed = { 0, 0, width, height };
+        }
+        for (int y = changed.y; y < changed.y + changed.height; ++y)
+            std::copy_n (newPixels + y * width + changed.x, changed.width, pixels.begin() + y * width + changed.x);
+        isShown = true;
+    }
+
     std::mutex mutex;
-    std::vector<uint32_t> points;
+    std::vector<uint32_t> pixels;
     int width = 0, height = 0;
-    std::atomic<bool> ended { false };
-    std::unique_ptr<platform::ScreenViewer> viewer;
+    std::atomic<bool> isShown { false };                 // there is a picture, and the user hasn't ended the control
+    platform::ScreenViewer viewer;
 };
 
 Adviser::Adviser() = default;
 Adviser::~Adviser() { leave(); }
 
-// Opens the room in which the adviser waits for the user's answer. A demonstration shows the adviser's display, or a made-up chart.
-std::optional<Adviser::Room> Adviser::openRoom (Request request, const Room& wanted, const std::string& display)
+// Opens a room in which the adviser waits for the user's answer, and closes a former room for the same request.
+bool Adviser::openRoom (Request request, const Room& room, const std::string& display)
 {
-    closeRooms (request, wanted.phone);
+    closeRooms (request, room.phone);
     runtime::makeFolder (roomFolder, 0700);
-
-    auto room = std::make_unique<OpenRoom> (OpenRoom { request, wanted, nullptr });
-    room->server = platform::ScreenServer::start ({ .path = std::string (roomFolder) + "/" + wanted.id, .password = wanted.token,
-                                                    .open = [=]() -> std::unique_ptr<platform::ScreenSource>
-    {
-        if (request == Request::control)
-            return std::make_unique<NoPicture>();
-        if (display.empty())
-            return std::make_unique<RunningChart>();
-        return platform::openDisplay (display, false);
-    } });
-    if (room->server == nullptr)
-        return {};
+    auto server = platform::ScreenServer::start ({ .path = std::string (roomFolder) + "/" + room.id, .password = room.token,
+                                                   .open = [=] { return openPicture (request, display); } });
+    if (server == nullptr)
+        return false;
     const std::lock_guard lock (mutex);
-    rooms.push_back (std::move (room));
-    return wanted;
+    rooms.push_back (std::make_unique<OpenRoom> (OpenRoom { request, room, std::move (server) }));
+    return true;
 }
 
 // The room in which the adviser waits for this user's answer.
@@ -165,112 +196,81 @@ std::optional<Adviser::Room> Adviser::findWaitingRoom (Request request, const st
 
 void Adviser::closeRooms (Request request, const std::string& phone)
 {
-    // Declared before the lock, and so destroyed once it is free: each room waits until its thread has ended.
-    std::vector<std::unique_ptr<OpenRoom>> closedRooms;
+    std::vector<std::unique_ptr<OpenRoom>> closedRooms;  // destroyed after the lock is free: rooms wait for their threads
     const std::lock_guard lock (mutex);
-    const auto firstClosed = std::stable_partition (rooms.begin(), rooms.end(), [&] (const auto& room)
-    {
-        const bool staysOpen = room->request != request || room->details.phone != phone;
-        return staysOpen;
-    });
-    std::move (firstClosed, rooms.end(), std::back_inserter (closedRooms));
-    rooms.erase (firstClosed, rooms.end());
+    for (auto& room : rooms)
+        if (room->request == request && room->details.phone == phone)
+            closedRooms.push_back (std::move (room));
+    std::erase (rooms, nullptr);
 }
 
-// The user lets the adviser control his computer: from now on, the adviser sees its screen.
+// The user lets the adviser control his computer: from now on, the adviser sees its screen. Nothing happens if the adviser has left meanwhile.
 void Adviser::startControl (const std::string& phone, const std::string& address, const std::string& password)
 {
-    const bool hasAdviserLeft = ! findWaitingRoom (Request::control, phone);
-    if (hasAdviserLeft)
+    if (! findWaitingRoom (Request::control, phone))
         return;
-    auto newScreen = std::make_shared<UserScreen>();
-    newScreen->viewer = std::make_unique<platform::ScreenViewer> (address, password, platform::ScreenEvents {
-        .onPicture = [seen = newScreen.get()] (const uint32_t* pixels, int width, int height, platform::ScreenArea area)
-        {
-            const std::lock_guard lock (seen->mutex);
-            const bool hasNewSize = seen->width != width || seen->height != height;
-            if (hasNewSize)
-            {
-                seen->points.assign (pixels, pixels + static_cast<size_t> (width) * static_cast<size_t> (height));
-                seen->width = width, seen->height = height;
-                return;
-            }
-            for (int y = area.y; y < area.y + area.height; ++y)
-                std::copy_n (pixels + y * width + area.x, area.width, seen->points.begin() + y * width + area.x);
-        },
-        .onEnd = [seen = newScreen.get()] (bool) { seen->ended = true; } });
-
+    auto screen = std::make_shared<UserScreen> (address, password);
     const std::lock_guard lock (mutex);
     for (const auto& room : rooms)
         if (room->request == Request::control && room->details.phone == phone)
             room->answered = true;
-    userScreen.swap (newScreen);                         // so the former one is destroyed after the lock is free
+    userScreen.swap (screen);                            // A former screen waits for its thread after the lock is free.
 }
 
-void Adviser::refused (const std::string& phone) { closeRooms (Request::control, phone); }
+void Adviser::endControlRequest (const std::string& phone) { closeRooms (Request::control, phone); }
 
 // Closes all rooms and ends the control.
 void Adviser::leave()
 {
-    // Declared before the lock, and so destroyed once it is free: each of them waits until its thread has ended.
-    std::vector<std::unique_ptr<OpenRoom>> closedRooms;
+    std::vector<std::unique_ptr<OpenRoom>> closedRooms;  // destroyed after the lock is free: rooms wait for their threads
     std::shared_ptr<UserScreen> closedScreen;
     const std::lock_guard lock (mutex);
     closedRooms.swap (rooms);
     closedScreen.swap (userScreen);
 }
 
-// Does something with the user's screen. False: the adviser doesn't control it, or has no picture of it yet.
-template <typename Function> bool Adviser::withUserScreen (Function function)
+// The screen that the adviser controls. Null: he controls none, or has no picture of it yet.
+std::shared_ptr<Adviser::UserScreen> Adviser::findControlledScreen()
 {
-    std::shared_ptr<UserScreen> present;
-    {
-        const std::lock_guard lock (mutex);
-        present = userScreen;
-    }
-    if (present == nullptr || present->ended)
-        return false;
-    {
-        const std::lock_guard lock (present->mutex);
-        const bool hasPicture = present->width > 0;
-        if (! hasPicture)
-            return false;
-    }
-    return function (*present);
+    const std::lock_guard lock (mutex);
+    return userScreen != nullptr && userScreen->isShown ? userScreen : nullptr;
 }
 
 bool Adviser::click (int x, int y)
 {
-    return withUserScreen ([&] (UserScreen& seen)
-    {
-        constexpr int noButton = 0, leftButton = 1;
-        for (const int pressed : { noButton, leftButton, noButton })
-            seen.viewer->movePointer (x, y, pressed);
-        return true;
-    });
+    const auto screen = findControlledScreen();
+    if (screen == nullptr)
+        return false;
+    constexpr int noButton = 0, leftButton = 1;
+    screen->viewer.movePointer (x, y, noButton);
+    screen->viewer.movePointer (x, y, leftButton);
+    screen->viewer.movePointer (x, y, noButton);
+    return true;
 }
 
 bool Adviser::type (const std::string& text)
 {
-    return withUserScreen ([&] (UserScreen& seen)
+    const auto screen = findControlledScreen();
+    if (screen == nullptr)
+        return false;
+    constexpr std::chrono::milliseconds pauseBetweenKeys { 15 };
+    for (const auto character : charactersOf (text))
     {
-        for (const auto character : charactersOf (text))
-        {
-            for (const bool down : { true, false })
-                seen.viewer->pressKey (platform::keySymbolOf (character), down);
-            std::this_thread::sleep_for (std::chrono::milliseconds (15));        // no faster than hands
-        }
-        return true;
-    });
+        const auto key = platform::keySymbolOf (character);
+        for (const bool isDown : { true, false })
+            screen->viewer.pressKey (key, isDown);
+        std::this_thread::sleep_for (pauseBetweenKeys);
+    }
+    return true;
 }
 
 bool Adviser::savePicture (const std::string& file)
 {
-    return withUserScreen ([&] (UserScreen& seen)
-    {
-        const std::lock_guard lock (seen.mutex);
-        const auto png = pngOf (seen.points, seen.width, seen.height);
-        return ! png.empty() && runtime::writeFile (file, png);
-    });
+    const auto screen = findControlledScreen();
+    if (screen == nullptr)
+        return false;
+    const std::lock_guard lock (screen->mutex);
+    const auto png = pngOf (screen->pixels, screen->width, screen->height);
+    return ! png.empty() && runtime::writeFile (file, png);
 }
 }

@@ -1,5 +1,4 @@
-// The adviser of customer service, as far as screens go: what he asks for, the rooms that he opens, and the user's
-// computer once he may control it.
+// The adviser of customer service, as far as screens go: the rooms in which he waits for users, and the computer that he controls.
 #pragma once
 
 #include <memory>
@@ -19,13 +18,12 @@ public:
     Adviser();
     ~Adviser();
 
-    // A room of its own for the request; a former one of the same kind for this phone closes. Control needs no picture.
-    // `display` is what a demonstration shows, "" a moving picture. An empty result: the display or the room can't be opened.
-    std::optional<Room> openRoom (Request request, const Room& wanted, const std::string& display = {});
+    // A demonstration shows this display, or a made-up chart without one. False: the display or the room can't be opened.
+    bool openRoom (Request request, const Room& room, const std::string& display);
     std::optional<Room> findWaitingRoom (Request request, const std::string& phone);     // the room in which the adviser waits
 
     void startControl (const std::string& phone, const std::string& address, const std::string& password);   // the adviser sees its screen
-    void refused (const std::string& phone);
+    void endControlRequest (const std::string& phone);   // the user has refused
     void leave();                                        // closes all rooms and ends the control
 
     // With the user's computer under control; false: it isn't.
@@ -38,7 +36,7 @@ private:
     struct UserScreen;
 
     void closeRooms (Request request, const std::string& phone);
-    template <typename Function> bool withUserScreen (Function function);
+    std::shared_ptr<UserScreen> findControlledScreen();
 
     std::mutex mutex;
     std::vector<std::unique_ptr<OpenRoom>> rooms;

@@ -13,62 +13,63 @@
 
 namespace service
 {
-static Family rightsChanged { "yhqx" }, otherDevice { "sso" };
+static Family rightsChanged { "yhqx" }, signInElsewhere { "sso" };
 
 // Tells the user's other devices that he signed in on this one.
 void announceSignIn (const std::string& userid, const std::string& device, const std::string& deviceName)
 {
-    otherDevice.pushToAllSubscribers (nodeMessage ("/sso/" + userid, deviceName), [&] (const Arguments& subscriber)
-    {
-        return subscriber[0] == userid && subscriber[1] != device;
-    });
+    const auto isOtherDevice = [&] (const Arguments& userAndDevice) { return userAndDevice[0] == userid && userAndDevice[1] != device; };
+    signInElsewhere.pushToAllSubscribers (nodeMessage ("/sso/" + userid, deviceName), isOtherDevice);
 }
 
-void announceRights (const Account& account)
+// Tells the program that its user's account has changed. The program asks for his rights and his level again.
+static void announceAccountChange (const Account& account)
 {
     rightsChanged.pushToSubscribers ({ account.userid }, nodeMessage ("/power/" + account.userid, std::to_string (account.level)));
 }
 
 // Sends a request to the account server: to the simulated one, or to a real host.
 static void post (const std::string& call, const std::string& base, unsigned port, const std::string& path,
-                  const std::string& body, JsonCallback callback, std::chrono::seconds limit)
+                  const std::string& body, JsonCallback callback, std::chrono::seconds timeLimit)
 {
-    const auto shownPath = path.substr (0, path.find ('?'));                // the query may hold a token
+    const Arguments recordedArguments { base, runtime::withoutQuery (path) };        // The query may hold secrets.
+    const auto compute = [path, body] (Library& library) { return answerAccountRequest (library, path, body); };
     if (isSimulatedHost (base))
-        answer (call, { base, shownPath }, std::move (callback),
-                [path, body] (Library& library) { return answerAccountRequest (library, path, body); }, Library::Server::account);
-    else
-        forwardToHost (call, { base, shownPath },
-                       { runtime::httpAddress (base, port, path), body, body.starts_with ('{'), limit },
-                       toTextCallback (std::move (callback)));
+        return answer (call, recordedArguments, std::move (callback), compute, Library::Server::account);
+    const bool isJson = body.starts_with ('{');
+    forwardToHost (call, recordedArguments, { .url = runtime::httpAddress (base, port, path), .form = body, .json = isJson, .limit = timeLimit },
+                   toTextCallback (std::move (callback)));
 }
 
-// What an account may do with a function. A right that was changed for this user counts before what his level allows.
+// What a user may do with a function. An adviser may have decided that. Otherwise the level decides whether he can use it, or only sees it listed.
 std::string rightOf (const Account& account, const FunctionRight& function)
 {
-    if (const auto changed = account.rights.find (std::string (function.code)); changed != account.rights.end())
-        return changed->second;
-    return (function.levels & account.level) != 0 ? "usable" : "listed";
+    const auto decidedRight = account.rights.find (std::string (function.code));
+    if (decidedRight != account.rights.end())
+        return decidedRight->second;
+    const bool isForHisLevel = (function.levels & account.level) != 0;
+    return isForHisLevel ? "usable" : "listed";
 }
 
-static std::string permissions (const Account& account)
+// Answers which functions the user of an account sees in the program, and which of them he can use.
+static std::string listFunctions (const Account& account)
 {
-    enum Origin { fromLevel = 1, fromAdviser = 2 };
     json::Array list;
     for (const auto& function : functionRights)
     {
         const auto right = rightOf (account, function);
-        const bool isShownOnly = right == "listed";      // the user sees the function, but can't use it
-        if (right != "none")
-            list.add (json::Object { { "code", function.code }, { "name", function.name }, { "ptype", 0 },
-                                     { "pfrom", static_cast<int> (right == "gifted" ? fromAdviser : fromLevel) },
-                                     { "disabled", isShownOnly }, { "clickType", 1 },
-                                     { "link", "#addr#/function?code=" + std::string (function.code) }, { "phone", "" } });
+        if (right == "none")
+            continue;
+        constexpr int indicator = 0, fromLevel = 1, fromAdviser = 2, opensLink = 1;
+        list.add (json::Object { { "code", function.code }, { "name", function.name }, { "ptype", indicator },
+                                 { "pfrom", right == "gifted" ? fromAdviser : fromLevel },
+                                 { "disabled", right == "listed" }, { "clickType", opensLink },
+                                 { "link", "#addr#/function?code=" + std::string (function.code) }, { "phone", "" } });
     }
     return dataAnswer (list);
 }
 
-//==============================================================================
+// The account of the user who is signed in in the program.
 static Account presentAccount (Library& library)
 {
     if (const auto account = library.accounts.byUserId (library.accounts.presentUserId()))
@@ -80,8 +81,18 @@ static Account presentAccount (Library& library)
 void offerWeChatCodes (Library& library)
 {
     library.verificationCodes.offerWeChat ("wechat-newcomer-" + randomText (6), "somebody new");
-    if (const auto known = library.accounts.find ([] (const Account& a) { return ! a.unionid.empty(); }))
-        library.verificationCodes.offerWeChat (known->unionid, known->username);
+    const auto usesWeChat = [] (const Account& account) { return ! account.unionid.empty(); };
+    if (const auto weChatUser = library.accounts.find (usesWeChat))
+        library.verificationCodes.offerWeChat (weChatUser->unionid, weChatUser->username);
+}
+
+// Gives the present user an agreement to sign, or marks it as signed.
+static json::Value setAgreement (Library& library, bool hasToSign)
+{
+    const auto account = presentAccount (library);
+    library.accounts.change (account.userid, [hasToSign] (Account& a) { a.hasAgreementToSign = hasToSign; });
+    announceAccountChange (account);
+    return json::Object { { "userid", account.userid }, { "agreement", hasToSign } };
 }
 
 static const Command accountCommands[] {
@@ -118,7 +129,7 @@ static const Command accountCommands[] {
           if (levelBit < 1 || levelBit > 128 || ! std::has_single_bit (static_cast<uint64_t> (levelBit)))
               throw CommandError ("The level is 1, 2, 4 ... 128, with or without 1024 added");
           library.accounts.change (account->userid, [level] (Account& a) { a.level = static_cast<int> (level); });
-          announceRights (*library.accounts.byUserId (account->userid));
+          announceAccountChange (*library.accounts.byUserId (account->userid));
           return json::Object { { "userid", account->userid }, { "level", level } };
       } },
     { "right", "<code>=usable, listed, gifted or none", "changes a right of the present user", 1,
@@ -133,21 +144,9 @@ static const Command accountCommands[] {
                   throw CommandError ("Unknown: " + code + "=" + right);
           }
           library.accounts.change (account.userid, [&] (Account& a) { for (const auto& [code, right] : rights) a.rights[code] = right; });
-          announceRights (account);
+          announceAccountChange (account);
           return json::Object { { "userid", account.userid } };
       } },
-};
-
-// Whether an agreement waits for the present user's signature.
-static json::Value setAgreement (Library& library, bool waits)
-{
-    const auto account = presentAccount (library);
-    library.accounts.change (account.userid, [waits] (Account& a) { a.agreement = waits; });
-    announceRights (account);
-    return json::Object { { "userid", account.userid }, { "agreement", waits } };
-}
-
-static const Command agreementCommands[] {
     { "agreement=0", "", "the present user has signed the agreement", 0,
       [] (Library& library, const Arguments&) { return setAgreement (library, false); } },
     { "agreement=1", "", "the present user has an agreement to sign", 0,
@@ -173,9 +172,11 @@ void dvex::QZdata_getPermission (const std::string& token, const std::string& de
     service::answer ("dvex::QZdata_getPermission", { masked (token), deviceId }, std::move (callback), [token] (service::Library& library)
     {
         service::Account visitor;
-        visitor.level = 1;
-        const auto account = token.empty() ? visitor : library.accounts.byToken (token);
-        return account ? service::permissions (*account) : service::refusal (401, "登录已失效，请重新登录");
+        visitor.level = service::visitorLevel;
+        if (token.empty())
+            return service::listFunctions (visitor);
+        const auto account = library.accounts.byToken (token);
+        return account ? service::listFunctions (*account) : service::refusal (401, "登录已失效，请重新登录");
     });
 }
 
@@ -187,7 +188,7 @@ void dvex::QZdata_hasAgreement (const std::string& token, const std::string& use
         const auto account = library.accounts.byToken (token);
         if (! account)
             return service::refusal (401, "登录已失效，请重新登录");
-        return json::Object { { "code", 200 }, { "message", json::Object { { "is_sign", account->agreement } } } }.text();
+        return json::Object { { "code", 200 }, { "message", json::Object { { "is_sign", account->hasAgreementToSign } } } }.text();
     });
 }
 
@@ -201,6 +202,6 @@ void yhqx::unsubscribe (const std::string& userid) { service::rightsChanged.unsu
 // Tells the program when the user signs in on another device.
 void sso::subscribe (const std::string& userid, const std::string& deviceId, JsonCallback callback)
 {
-    service::otherDevice.subscribe ({ userid, deviceId }, std::move (callback));
+    service::signInElsewhere.subscribe ({ userid, deviceId }, std::move (callback));
 }
-void sso::unsubscribe (const std::string& userid, const std::string& deviceId) { service::otherDevice.unsubscribe ({ userid, deviceId }); }
+void sso::unsubscribe (const std::string& userid, const std::string& deviceId) { service::signInElsewhere.unsubscribe ({ userid, deviceId }); }

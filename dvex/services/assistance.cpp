@@ -13,38 +13,44 @@ namespace
 {
 using Request = Adviser::Request;
 
-std::string keyOfPhone (const std::string& phone) { return md5Of (phone); }
+std::string hashOfPhone (const std::string& phone) { return md5Of (phone); }
 
-// Customer service asks the user for remote control, or invites him to a demonstration. An empty phone: the present user.
-json::Value askUser (Library& library, Request request, const std::string& phone, const std::string& display)
+// The account with this phone number. Without a number, the account of the user who is signed in now.
+Account findUser (Library& library, const std::string& phone)
 {
     const auto account = phone.empty() ? library.accounts.byUserId (library.accounts.presentUserId()) : library.accounts.byPhone (phone);
     if (! account || account->phone.empty())
         throw CommandError (phone.empty() ? "Nobody with a phone number is signed in" : "Nobody has the number " + phone);
+    return *account;
+}
 
-    const Adviser::Room wanted { .id = "8" + randomDigits (5), .userId = account->userid, .token = randomText (24), .phone = account->phone };
-    const auto room = library.adviser.openRoom (request, wanted, display);
-    if (! room)
+// Customer service asks a user for remote control, or invites him to a demonstration. The adviser waits for him in a room.
+json::Value askUser (Library& library, Request request, const Account& user, const std::string& display)
+{
+    const Adviser::Room room { .id = "8" + randomDigits (5), .userId = user.userid, .token = randomText (24), .phone = user.phone };
+    const bool isOpen = library.adviser.openRoom (request, room, display);
+    if (! isOpen)
         throw CommandError (display.empty() ? "No room could be opened in market/rooms" : "There is no display " + display);
 
-    auto& family = request == Request::control ? controls : demonstrations;
-    json::Object message { { "room_id", room->id }, { "user_id", room->userId }, { "token", room->token } };
+    json::Object message { { "room_id", room.id }, { "user_id", room.userId }, { "token", room.token } };
     if (request == Request::control)
         message.add ("is_accept", 0);
     else
         message.add ("start_time", market::timeText (library.exchange.now()));
-    const auto key = keyOfPhone (account->phone);
-    family.pushToSubscribers ({ key }, nodeMessage ("/" + family.name + "/" + key, message.text()));
-    return json::Object { { "phone", account->phone }, { "room_id", room->id } };
+    auto& family = request == Request::control ? controls : demonstrations;
+    const auto phoneHash = hashOfPhone (user.phone);
+    family.pushToSubscribers ({ phoneHash }, nodeMessage ("/" + family.name + "/" + phoneHash, message.text()));
+    return json::Object { { "phone", user.phone }, { "room_id", room.id } };
 }
 
-// Answers with the room in which customer service waits for the user. An empty answer: nobody waits. `key`: the hash of his phone number.
-void getRoom (Request request, const std::string& name, const std::string& key, JsonCallback callback)
+// Tells the program in which room customer service waits for the user with this phone number. An empty answer: nobody waits for him.
+void getRoom (Request request, const std::string& call, const std::string& phoneHash, JsonCallback callback)
 {
-    answer (name, { key }, std::move (callback), [request, key] (Library& library)
+    answer (call, { phoneHash }, std::move (callback), [request, phoneHash] (Library& library)
     {
-        const auto account = library.accounts.find ([&] (const Account& a) { return ! a.phone.empty() && keyOfPhone (a.phone) == key; });
-        const auto room = account ? library.adviser.findWaitingRoom (request, account->phone) : std::nullopt;
+        const auto hasThisPhone = [&] (const Account& account) { return ! account.phone.empty() && hashOfPhone (account.phone) == phoneHash; };
+        const auto user = library.accounts.find (hasThisPhone);
+        const auto room = user ? library.adviser.findWaitingRoom (request, user->phone) : std::nullopt;
         if (! room)
             return std::string ("{}");
         json::Object message { { "user_id", room->userId }, { "room_id", room->id }, { "token", room->token } };
@@ -65,38 +71,21 @@ json::Value done (bool success, const char* error)
 constexpr auto noControl = "No computer is under control";
 
 const Command agentCommands[] {
-    { "agent control", "[phone]", "customer service asks for remote control", 0,
-      [] (Library& library, const Arguments& words)
+    { "agent control", "[phone]", "customer service asks for remote control", 0, [] (Library& library, const Arguments& words)
+      { return askUser (library, Request::control, findUser (library, words.empty() ? "" : words[0]), {}); } },
+    { "agent demo", "[display]", "customer service invites the present user to a demonstration", 0, [] (Library& library, const Arguments& words)
+      { return askUser (library, Request::demonstration, findUser (library, {}), words.empty() ? "" : words[0]); } },
+    { "agent click", "<x> <y>", "clicks on the user's screen", 2, [] (Library& library, const Arguments& words)
       {
-          return askUser (library, Request::control, words.empty() ? "" : words[0], {});
+          const auto x = numberFrom (words[0], "x"), y = numberFrom (words[1], "y");
+          return done (library.adviser.click (static_cast<int> (x), static_cast<int> (y)), noControl);
       } },
-    { "agent demo", "[display]", "customer service invites the present user to a demonstration", 0,
-      [] (Library& library, const Arguments& words)
-      {
-          return askUser (library, Request::demonstration, {}, words.empty() ? "" : words[0]);
-      } },
-    { "agent click", "<x> <y>", "clicks on the user's screen", 2,
-      [] (Library& library, const Arguments& words)
-      {
-          return done (library.adviser.click (static_cast<int> (numberFrom (words[0], "x")),
-                                              static_cast<int> (numberFrom (words[1], "y"))), noControl);
-      } },
-    { "agent type", "<text>", "types on the user's computer", 1,
-      [] (Library& library, const Arguments& words)
-      {
-          return done (library.adviser.type (runtime::joined (words, " ")), noControl);
-      } },
-    { "agent picture", "<file.png>", "saves what the adviser sees", 1,
-      [] (Library& library, const Arguments& words)
-      {
-          return done (library.adviser.savePicture (words[0]), "No computer is under control, or the file can't be written");
-      } },
-    { "agent leave", "", "ends remote control and demonstrations", 0,
-      [] (Library& library, const Arguments&)
-      {
-          library.adviser.leave();
-          return done (true, "");
-      } },
+    { "agent type", "<text>", "types on the user's computer", 1, [] (Library& library, const Arguments& words)
+      { return done (library.adviser.type (runtime::joined (words, " ")), noControl); } },
+    { "agent picture", "<file.png>", "saves what the adviser sees", 1, [] (Library& library, const Arguments& words)
+      { return done (library.adviser.savePicture (words[0]), "No computer is under control, or the file can't be written"); } },
+    { "agent leave", "", "ends remote control and demonstrations", 0, [] (Library& library, const Arguments&)
+      { library.adviser.leave(); return done (true, ""); } },
 };
 }
 }
@@ -123,19 +112,17 @@ void ycys::subscribe (const std::string& key, JsonCallback callback)
 }
 void ycys::unsubscribe (const std::string& key) { service::demonstrations.unsubscribe ({ key }); }
 
-// The user's answer to customer service, which asked for remote control.
-void dvex::QZdata_postControl (const std::string& phone, int answer, const std::string& address, const std::string& session, JsonCallback callback)
+// The user's answer to customer service, which has asked him for remote control. If he accepts, the adviser reaches his screen at this address.
+void dvex::QZdata_postControl (const std::string& phone, int answer, const std::string& address, const std::string& password, JsonCallback callback)
 {
     enum { accepted = 1, refused = 2 };
-    if (! callback)                                      // the program needn't know whether its answer arrived
-        callback = [] (const std::string&, const std::string&, dvex::getter_indicator) {};
-    service::answer ("dvex::QZdata_postControl", { phone, std::to_string (answer), address, session.empty() ? "" : runtime::masked (session) },
+    service::answer ("dvex::QZdata_postControl", { phone, std::to_string (answer), address, runtime::masked (password) },
                      std::move (callback), [=] (service::Library& library)
     {
         if (answer == accepted)
-            library.adviser.startControl (phone, address, session);
+            library.adviser.startControl (phone, address, password);
         else if (answer == refused)
-            library.adviser.refused (phone);
+            library.adviser.endControlRequest (phone);
         return json::Object { { "code", 200 } }.text();
     });
 }

@@ -15,7 +15,7 @@ using runtime::Status;
 // Whether the simulated exchange itself answers for this host.
 bool isSimulatedHost (const std::string& base) { return runtime::hostOf (base).ends_with (".test"); }
 
-// Sends a request to a real host. dvexctl may have planned another outcome for this call: then that is the answer, and nothing is sent.
+// Sends a request to a real host. A tester may have planned another outcome for this call: then nothing is sent, and the callback gets that outcome.
 void forwardToHost (const std::string& call, const Arguments& arguments, runtime::HttpRequest request, TextCallback callback)
 {
     const auto library = Library::running();
@@ -23,58 +23,57 @@ void forwardToHost (const std::string& call, const Arguments& arguments, runtime
         return;
     library->calls.record (call, arguments);
     const auto outcome = library->calls.takePlannedOutcome (call);
-    auto& executor = library->executor;
-    const auto finish = [&executor, callback = std::move (callback)] (std::string text, Status status, runtime::Milliseconds wait)
+    const auto wait = std::max (Library::leastDelay, runtime::Milliseconds (outcome.delay.value_or (0)));
+    const auto answerLater = [&executor = library->executor, wait, callback = std::move (callback)] (const std::string& text, Status status)
     {
-        executor.postAfter (wait, [callback, text = std::move (text), status] { if (callback) callback (text, status); });
+        executor.postAfter (wait, [callback, text, status] { if (callback) callback (text, status); });
     };
 
-    const auto wait = std::max (Library::leastDelay, runtime::Milliseconds (outcome.delay.value_or (0)));
-    const bool hasFailed = outcome.kind == Outcome::Kind::failed || request.url.empty();
-    const bool isPlanned = outcome.kind != Outcome::Kind::normal;
-    if (hasFailed || isPlanned)
-        return finish (outcome.text, hasFailed ? Status::failed : Status::data, wait);
-
-    library->http.send (std::move (request), [finish, wait] (const runtime::HttpAnswer& answer)
-    {
-        constexpr int httpOk = 200;
-        if (answer.status == httpOk)
-            finish (answer.body, Status::data, wait);
-        else
-            finish ("", Status::failed, wait);
-    });
+    if (outcome.kind == Outcome::Kind::failed || request.url.empty())
+        answerLater ("", Status::failed);
+    else if (outcome.kind != Outcome::Kind::normal)
+        answerLater (outcome.text, Status::data);
+    else
+        library->http.send (std::move (request), [answerLater] (const runtime::HttpAnswer& answer)
+        {
+            const bool hasSucceeded = answer.status == 200;
+            answerLater (hasSucceeded ? answer.body : "", hasSucceeded ? Status::data : Status::failed);
+        });
 }
 
-// Reads a file below market/www/. Its path comes from a web address. So hidden files and ways out of the folder are refused.
-static std::optional<std::string> readWebFile (const std::string& host, const std::vector<std::string>& parts, const std::string& ending = {})
+// Reads a file below market/www/. Its path comes from a web address, so hidden files and ways out of the folder are refused.
+static std::optional<std::string> readWebFile (const std::string& host, const std::vector<std::string>& path, const std::string& ending = {})
 {
     std::string file = "market/www/" + host;
-    for (const auto& part : parts)
+    for (const auto& part : path)
     {
         const auto name = runtime::decoded (part);
         if (name.starts_with ('.') || name.find ('/') != std::string::npos || name.find ('\0') != std::string::npos)
             return {};
         file += "/" + name;
     }
-    return runtime::readFile (file + ending, 20'000'000);
+    constexpr size_t mostBytes = 20'000'000;
+    return runtime::readFile (file + ending, mostBytes);
 }
 
 // Replaces references to shared files by their content: <script src="/article.js"></script> becomes <script>...</script>.
-// `before` and `after` are the texts around the file's name.
-static void insertSharedFiles (std::string& page, std::string_view before, std::string_view after, const std::string& element)
+// `before` and `after` are the texts around the file's name. A reference to an unknown file stays.
+static void insertSharedFiles (std::string& page, const std::string& before, const std::string& after, const std::string& element)
 {
-    for (size_t place = 0; (place = page.find (before, place)) != std::string::npos;)
+    auto reference = page.find (before);
+    while (reference != std::string::npos)
     {
-        const auto name = place + before.size(), end = page.find (after, name);
-        const auto content = end == std::string::npos ? std::nullopt : readWebFile ("shared", { page.substr (name, end - name) });
-        if (! content)                                   // no shared file has that name: the reference stays
+        const auto name = reference + before.size(), endOfName = page.find (after, name);
+        if (endOfName == std::string::npos)
+            return;
+        auto searchedUntil = reference + 1;
+        if (const auto file = readWebFile ("shared", { page.substr (name, endOfName - name) }))
         {
-            ++place;
-            continue;
+            const auto content = "<" + element + ">" + *file + "</" + element + ">";
+            page.replace (reference, endOfName + after.size() - reference, content);
+            searchedUntil = reference + content.size();
         }
-        const auto inserted = "<" + element + ">" + *content + "</" + element + ">";
-        page.replace (place, end + after.size() - place, inserted);
-        place += inserted.size();
+        reference = page.find (before, searchedUntil);
     }
 }
 
@@ -93,42 +92,46 @@ static std::string withSharedParts (std::string page)
     return page;
 }
 
-// Finds what a simulated website shows under an address. These are tried in turn:
-// - the page of a kind: /invest?kind=hot is invest/hot.html
-// - a film or another file of that name
-// - a page: /news/12 is news/12.html, or else news.html, which reads the number from its address.
-static std::string findWebPage (const std::string& host, const std::string& path, const std::string& kind)
+static std::optional<std::string> readPage (const std::string& host, const std::vector<std::string>& path)
 {
-    auto parts = runtime::split (path, "/");
-    if (parts.size() == 1 && ! kind.empty())
-        if (auto page = readWebFile (host, { parts[0], kind }, ".html"))
-            return withSharedParts (std::move (*page));
-    if (parts.size() > 1 && parts[0] == "films")         // films are the same on all hosts
-        if (auto film = readWebFile ("shared", parts))
-            return std::move (*film);
-    const bool isFileName = ! parts.empty() && parts.back().find ('.') != std::string::npos;             // folders have no point in their names
-    if (isFileName)
-        if (auto file = readWebFile (host, parts))
-            return parts.back().ends_with (".html") ? withSharedParts (std::move (*file)) : std::move (*file);
-    if (parts.empty())
-        parts.push_back ("index");
-    for (; ! parts.empty(); parts.pop_back())
-        if (auto page = readWebFile (host, parts, ".html"))
-            return withSharedParts (std::move (*page));
+    auto page = readWebFile (host, path, ".html");
+    return page ? std::optional (withSharedParts (std::move (*page))) : std::nullopt;
+}
 
-    const bool wantsPage = path.find ('.') == std::string::npos;         // and no picture or script
-    if (auto notFound = wantsPage ? readWebFile ("web.tarnwick.test", { "notfound.html" }) : std::nullopt)
-        return withSharedParts (std::move (*notFound));
+// Finds a page of a simulated website. /invest?kind=hot is invest/hot.html, and /news/12 is news/12.html, or news.html if that doesn't exist.
+static std::optional<std::string> findPage (const std::string& host, std::vector<std::string> path, const std::string& kind)
+{
+    if (path.size() == 1 && ! kind.empty())
+        if (auto page = readPage (host, { path[0], kind }))
+            return page;
+    if (path.empty())
+        path.push_back ("index");
+    for (; ! path.empty(); path.pop_back())
+        if (auto page = readPage (host, path))
+            return page;
+    return {};
+}
+
+// Finds what a simulated website has under an address: a file, or else a page. An unknown address leads to a page that says so.
+static std::string findWebContent (const std::string& host, const std::string& address, const std::string& kind)
+{
+    const auto path = runtime::split (address, "/");
+    const bool isFile = address.find ('.') != std::string::npos;
+    const bool isFilm = address.starts_with ("/films/"); // Films are the same on all hosts.
+    if (auto file = isFile ? readWebFile (isFilm ? "shared" : host, path) : std::nullopt)
+        return address.ends_with (".html") ? withSharedParts (std::move (*file)) : std::move (*file);
+    if (auto page = findPage (host, path, kind))
+        return std::move (*page);
+    if (auto notFound = isFile ? std::nullopt : readPage ("web.tarnwick.test", { "notfound" }))
+        return std::move (*notFound);
     throw std::runtime_error ("no such address");
 }
 
-// What a simulated website answers: a picture check, the address of a film, the figures of a page, or a file.
+// What a simulated website answers: digits to type as a proof that the user is no program, the address of a film, the figures of a page, or a file.
 static std::string answerGet (Library& library, const std::string& host, const std::string& address)
 {
-    const auto question = address.find ('?');
-    const auto path = address.substr (0, question);
-    const auto fields = runtime::formFields (question == std::string::npos ? "" : address.substr (question + 1));
-
+    const auto path = runtime::withoutQuery (address);
+    const auto fields = runtime::formFields (runtime::queryOf (address));
     if (path == "/captcha")
         return digitsPicture (library.verificationCodes.makePicture (runtime::fieldOf (fields, "phone")));
     if (path == "/api/getVideo")
@@ -136,16 +139,18 @@ static std::string answerGet (Library& library, const std::string& host, const s
     constexpr std::string_view figures = "/figures/";
     if (path.starts_with (figures))
         return answerFigures (library, path.substr (figures.size()), fields);
-    return findWebPage (host, path, runtime::fieldOf (fields, "kind"));
+    return findWebContent (host, path, runtime::fieldOf (fields, "kind"));
 }
 }
 
+// Fetches what a simulated or a real website has under an address.
 void dvex::QZdata_get (const std::string& base, unsigned port, const std::string& path, JsonCallback callback)
 {
-    constexpr const char* call = "dvex::QZdata_get";
-    const service::Arguments noted { base, path.substr (0, path.find ('?')) };               // what follows may be secret
-    if (! service::isSimulatedHost (base) || ! path.starts_with ('/'))
-        return service::forwardToHost (call, noted, { runtime::httpAddress (base, port, path) }, service::toTextCallback (std::move (callback)));
+    const std::string call = "dvex::QZdata_get";
+    const service::Arguments recordedArguments { base, runtime::withoutQuery (path) };       // The query may hold secrets.
     const auto compute = [host = runtime::hostOf (base), path] (service::Library& library) { return service::answerGet (library, host, path); };
-    service::answer (call, noted, std::move (callback), compute, service::Library::Server::account);
+    if (service::isSimulatedHost (base) && path.starts_with ('/'))
+        return service::answer (call, recordedArguments, std::move (callback), compute, service::Library::Server::account);
+    const runtime::HttpRequest request { .url = runtime::httpAddress (base, port, path) };
+    service::forwardToHost (call, recordedArguments, request, service::toTextCallback (std::move (callback)));
 }

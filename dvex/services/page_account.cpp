@@ -13,8 +13,8 @@ static json::Value signInsOf (const Account& account)
 {
     json::Array list;
     for (const auto& session : account.sessions)
-        if (session.until > secondsNow())
-            list.add (json::Object { { "device", session.device }, { "since", market::timeText (session.since) } });
+        if (session.validUntil > secondsNow())
+            list.add (json::Object { { "device", session.device }, { "since", market::timeText (session.signInTime) } });
     return list;
 }
 
@@ -35,7 +35,7 @@ static json::Value functionRecord (const FunctionRight& function, const Account&
 json::Value makeAccount (Library& library, const std::string& token)
 {
     Account visitor;
-    visitor.level = 1;
+    visitor.level = visitorLevel;
     const auto account = library.accounts.byToken (token);
     const auto samples = library.accounts.samples();
     json::Array functions;
@@ -58,9 +58,9 @@ json::Value makeAgreement (Library& library, const std::string& token, bool sign
     const auto account = library.accounts.byToken (token);
     if (! account)
         throw std::runtime_error ("nobody is signed in");
-    const bool isUnsigned = account->agreement;
+    const bool isUnsigned = account->hasAgreementToSign;
     if (isUnsigned && signs)
-        library.accounts.change (account->userid, [] (Account& signer) { signer.agreement = false; });
+        library.accounts.change (account->userid, [] (Account& signer) { signer.hasAgreementToSign = false; });
     return json::Object { { "waits", isUnsigned && ! signs } };
 }
 
@@ -84,7 +84,7 @@ json::Value keepUnread (Library& library, const std::string& token, std::optiona
         if (! notices)
             return;
         reader.unreadNotices = *notices;
-        reader.unreadSince = library.exchange.now();     // later announcements are unread, too
+        reader.lastLookAtMessages = library.exchange.now();      // later announcements are unread, too
     });
     return json::Object();
 }
