@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <span>
 
 #include "market/Averages.h"
@@ -25,51 +24,47 @@ constexpr size_t week = 5, twoWeeks = 10, month = 20, quarter = 60;
 constexpr double companyMadeLoss = -std::numeric_limits<double>::infinity();             // earns no points
 constexpr double profitAfterLoss = std::numeric_limits<double>::infinity();              // earns all points
 
-//======================================================================================================================
 // What the rules look at.
 struct Evidence
 {
     Evidence (const Exchange& exchange, const std::string& itsCode, int64_t lastDay)
-        : code (itsCode), figures (exchange.financial (code)), isWarned (exchange.find (code)->name.find ("ST") != std::string::npos),
-          hasStagedDays (exchange.hasStagedDays (code))
+        : code (itsCode), bars (exchange.dayBars (code, quarter, lastDay + market::secondsPerDay, market::Adjustment::forward)),
+          figures (exchange.financial (code)), hasRiskWarning (exchange.find (code)->name.find ("ST") != std::string::npos),
+          countsForMedian (! exchange.hasStagedDays (code))
     {
-        bars = exchange.dayBars (code, quarter, lastDay + market::secondsPerDay, market::Adjustment::forward);
-        for (const auto& [day, past] : exchange.figures().priceEarnings (code, 250))
-            ratios.push_back (past);
-        if (! ratios.empty())
-            ratio = ratios.back();
+        constexpr int tradingDaysOfYear = 250, reportedYears = 5;
+        for (const auto& [day, ratio] : exchange.figures().priceEarnings (code, tradingDaysOfYear))
+            priceToProfitOfYear.push_back (ratio);
+        if (! priceToProfitOfYear.empty())
+            priceToProfit = priceToProfitOfYear.back();
         if (figures != nullptr && ! bars.empty())
-            bookRatio = close() * figures->totalShares / figures->equity;
-        for (const auto& report : exchange.annualReports (code, 5))
-            yearsWithProfit += report.profit > 0;
+            priceToBook = close() * figures->totalShares / figures->equity;
+        for (const auto& report : exchange.annualReports (code, reportedYears))
+            if (report.profit > 0)
+                ++yearsWithProfit;
     }
 
-    bool   isOldEnough() const { return bars.size() >= month; }
-    bool   isProfitable() const { return ratio > 0; }
-    double withoutEarnings() const { return ratio < 0 ? companyMadeLoss : dvex::unknown; }       // the ratio of a B share is unknown
+    bool   isTradedForMonth() const { return bars.size() >= month; }
+    bool   isProfitable() const { return priceToProfit > 0; }
+    double lossOrUnknown() const { return priceToProfit < 0 ? companyMadeLoss : dvex::unknown; }
 
     double close() const { return bars.back().close; }
     Bars   latest (size_t days) const { return Bars (bars).last (std::min (days, bars.size())); }
     double average (size_t days) const { return averageClose (bars, days); }
-    double averageBefore (size_t daysAgo, size_t days) const
-    {
-        return averageClose (Bars (bars).first (bars.size() - std::min (daysAgo, bars.size() - 1)), days);
-    }
 
     std::string code;
     std::vector<v1::HisQuote> bars;
     std::shared_ptr<v1::Financial> figures;              // null: nothing published
-    double ratio = dvex::unknown;                        // price to profit; nobody publishes that of B shares
-    double bookRatio = 0;                                // price to book value
-    double usualRatio = 0, usualBookRatio = 0;           // the same in the industry
-    std::vector<double> ratios;                          // of the past year
+    double priceToProfit = dvex::unknown;                // below 0: a loss. Nobody publishes that of B shares
+    double priceToBook = 0;
+    double medianPriceToProfit = 0, medianPriceToBook = 0;               // in the industry
+    std::vector<double> priceToProfitOfYear;             // on each trading day
     int yearsWithProfit = 0;
-    const bool isWarned;                                 // by the exchange: "ST" in its name
-    const bool hasStagedDays;                            // the medians of its industry leave it out, as in charts
+    const bool hasRiskWarning;                           // the exchange puts "ST" into its name
+    const bool countsForMedian;
 };
 
-// In percent.
-double change (double now, double before) { return before > 0 ? 100 * (now / before - 1) : dvex::unknown; }
+double gainPercent (double now, double before) { return before > 0 ? 100 * (now / before - 1) : dvex::unknown; }
 
 template <typename Member> double meanOf (Bars bars, Member member)
 {
@@ -79,26 +74,27 @@ template <typename Member> double meanOf (Bars bars, Member member)
     return sum / static_cast<double> (bars.size());
 }
 
-//----------------------------------------------------------------------------------------------------------------------
 // How far the average price of a month has moved in two weeks.
-double changeOfAverage (const Evidence& share) { return change (share.average (month), share.averageBefore (twoWeeks, month)); }
-
-// How far the price is from the highest close of the quarter, in percent: 0 or less.
-double belowHighest (const Evidence& share)
+double changeOfAverage (const Evidence& share)
 {
-    return change (share.close(), std::ranges::max (share.bars, {}, &v1::HisQuote::close).close);
+    const auto earlierBars = Bars (share.bars).first (share.bars.size() - twoWeeks);
+    return gainPercent (share.average (month), averageClose (earlierBars, month));
 }
 
-// What large investors bought more than they sold, in percent of all trade.
-double netPart (Bars bars)
+// How far the price is from the highest close of the quarter, in percent: 0 or less.
+double belowHighest (const Evidence& share) { return gainPercent (share.close(), std::ranges::max (share.bars, {}, &v1::HisQuote::close).close); }
+
+// How much more large investors bought than they sold, in percent of all trade.
+double netInflowPercent (Bars bars)
 {
-    double net = 0, amount = 0;
+    double netInflow = 0, amount = 0;
     for (const auto& bar : bars)
     {
-        net += market::mainForceNetOf (bar);
+        netInflow += market::mainForceNetOf (bar);
         amount += bar.amount;
     }
-    return amount > 0 && market::hasFlows (bars.back()) ? 100 * net / amount : dvex::unknown;
+    const bool isKnown = amount > 0 && market::hasFlows (bars.back());
+    return isKnown ? 100 * netInflow / amount : dvex::unknown;
 }
 
 // On how many days of the month large investors bought more than they sold.
@@ -110,27 +106,27 @@ double daysWithInflow (const Evidence& share)
     return static_cast<double> (std::ranges::count_if (bars, [] (const auto& bar) { return market::mainForceNetOf (bar) > 0; }));
 }
 
-// Volume on days that closed higher, compared with days that closed lower.
+// The average volume of the days on which the price rose, divided by that of the days on which the price fell.
 double risingVolume (const Evidence& share)
 {
-    struct Side { double volume = 0, days = 0; } rising, falling;
+    struct Days { double volume = 0, count = 0; } rising, falling;
     const auto bars = share.latest (month + 1);
     for (size_t i = 1; i < bars.size(); ++i)
     {
         if (bars[i].close == bars[i - 1].close)
             continue;
-        auto& side = bars[i].close > bars[i - 1].close ? rising : falling;
-        side.volume += bars[i].volume;
-        ++side.days;
+        auto& days = bars[i].close > bars[i - 1].close ? rising : falling;
+        days.volume += bars[i].volume;
+        ++days.count;
     }
-    constexpr double highestShown = 9.99;
-    if (falling.days == 0)
-        return highestShown;
-    if (rising.days == 0)
-        return 0;
-    if (! (falling.volume > 0))
+    constexpr double priceNeverFell = 9.99, priceNeverRose = 0;
+    if (falling.count == 0)
+        return priceNeverFell;
+    if (rising.count == 0)
+        return priceNeverRose;
+    if (falling.volume == 0)
         return dvex::unknown;
-    return rising.volume / rising.days / (falling.volume / falling.days);
+    return rising.volume / rising.count / (falling.volume / falling.count);
 }
 
 // On how many days of the last two weeks the price fell by more than 1% while volume was half as high again as usual.
@@ -140,16 +136,22 @@ double heavyFalls (const Evidence& share)
     const double usualVolume = meanOf (share.latest (month), &v1::HisQuote::volume);
     int days = 0;
     for (size_t i = 1; i < bars.size(); ++i)
-        days += bars[i].volume > 1.5 * usualVolume && change (bars[i].close, bars[i - 1].close) < -1;
+    {
+        const bool isVolumeHigh = bars[i].volume > 1.5 * usualVolume;
+        const bool hasFallen = gainPercent (bars[i].close, bars[i - 1].close) < -1;
+        if (isVolumeHigh && hasFallen)
+            ++days;
+    }
     return days;
 }
 
 // Profit in percent of the book value: price to book value, divided by price to profit.
 double returnOnEquity (const Evidence& share)
 {
-    return share.figures != nullptr && share.bookRatio > 0 ? 100 * share.bookRatio / share.ratio : dvex::unknown;
+    return share.figures != nullptr && share.priceToBook > 0 ? 100 * share.priceToBook / share.priceToProfit : dvex::unknown;
 }
 
+// By how many percent the profit has grown within a year. If the company made a loss now or then, the result tells that instead.
 double profitGrowth (const Evidence& share)
 {
     if (share.figures == nullptr)
@@ -158,59 +160,56 @@ double profitGrowth (const Evidence& share)
     if (! hasProfit)
         return companyMadeLoss;
     const double growth = share.figures->profitGrowth;
-    const bool hadLossBefore = std::isnan (growth);      // growth can't be computed from a loss
+    const bool hadLossBefore = std::isnan (growth);
     return hadLossBefore ? profitAfterLoss : growth;
 }
 
 double incomeGrowth (const Evidence& share) { return share.figures != nullptr ? share.figures->incomeGrowth : dvex::unknown; }
 double yearsWithProfit (const Evidence& share) { return share.figures != nullptr ? share.yearsWithProfit : dvex::unknown; }
 
-// Price to profit, in percent of what is usual in the industry.
-double ratioInIndustry (const Evidence& share)
+// Price to profit, in percent of the industry's median.
+double priceToProfitInIndustry (const Evidence& share)
 {
-    return share.isProfitable() ? 100 * share.ratio / share.usualRatio : share.withoutEarnings();
+    return share.isProfitable() ? 100 * share.priceToProfit / share.medianPriceToProfit : share.lossOrUnknown();
 }
 
-// On how many days of the past year the ratio of price to profit was lower than now, in percent. Days without a profit don't count.
-double ratioInYear (const Evidence& share)
+// On how many days of the past year the price to profit was lower than now. In percent of the days on which the company had a profit.
+double percentOfCheaperDays (const Evidence& share)
 {
     if (! share.isProfitable())
-        return share.withoutEarnings();
-    const auto daysWithProfit = std::ranges::count_if (share.ratios, [] (double ratio) { return ratio > 0; });
-    const auto lowerDays = std::ranges::count_if (share.ratios, [&] (double ratio) { return ratio > 0 && ratio < share.ratio; });
-    return daysWithProfit > 0 ? 100.0 * static_cast<double> (lowerDays) / static_cast<double> (daysWithProfit) : dvex::unknown;
+        return share.lossOrUnknown();
+    const auto daysWithProfit = std::ranges::count_if (share.priceToProfitOfYear, [] (double ratio) { return ratio > 0; });
+    const auto cheaperDays = std::ranges::count_if (share.priceToProfitOfYear, [&] (double past) { return past > 0 && past < share.priceToProfit; });
+    return 100.0 * static_cast<double> (cheaperDays) / static_cast<double> (daysWithProfit);
 }
 
-// Price to book value, in percent of what is usual in the industry.
-double bookRatioInIndustry (const Evidence& share)
+// Price to book value, in percent of the industry's median.
+double priceToBookInIndustry (const Evidence& share)
 {
-    return share.figures != nullptr ? 100 * share.bookRatio / share.usualBookRatio : dvex::unknown;
+    return share.figures != nullptr ? 100 * share.priceToBook / share.medianPriceToBook : dvex::unknown;
 }
 
-//======================================================================================================================
-// Half of the points are given from `half` on, all from `full` on; where `full` is the smaller one, the figure has to be low. diagnose.html says
-// in a sentence what each part goes by, and draws the figures behind it.
+// A figure gets half of the points from one limit on, and all of them from the other. diagnose.html explains each part in a sentence.
 enum class Unit { percent, change, times, days, years, money };
 struct Rule
 {
-    bool wantsLow() const { return full < half; }
+    bool wantsLowFigure() const { return allPointsFrom < halfPointsFrom; }
 
     Part part;
     int points;
-    double half, full;
+    double halfPointsFrom, allPointsFrom;
     Unit unit;
     const char* title;
     double (*figure) (const Evidence& share);
 };
-// clang-format off
 constexpr Rule rules[]
 {
-    { trend,   6,  -3,   0,    Unit::change,  "收盘价比20日均线",      [] (const auto& s) { return change (s.close(), s.average (month)); } },
+    { trend,   6,  -3,   0,    Unit::change,  "收盘价比20日均线",      [] (const auto& s) { return gainPercent (s.close(), s.average (month)); } },
     { trend,   6,  -1,   1,    Unit::change,  "20日均线比10日前",      changeOfAverage },
-    { trend,   4,  -3,   0,    Unit::change,  "20日均线比60日均线",    [] (const auto& s) { return change (s.average (month), s.average (quarter)); } },
+    { trend,   4,  -3,   0,    Unit::change,  "20日均线比60日均线",    [] (const auto& s) { return gainPercent (s.average (month), s.average (quarter)); } },
     { trend,   4,  -15,  -5,   Unit::change,  "比60日最高收盘价",      belowHighest },
-    { money,   8,  0,    2,    Unit::change,  "5日主力净额占成交额",   [] (const auto& s) { return netPart (s.latest (week)); } },
-    { money,   8,  0,    1,    Unit::change,  "20日主力净额占成交额",  [] (const auto& s) { return netPart (s.latest (month)); } },
+    { money,   8,  0,    2,    Unit::change,  "5日主力净额占成交额",   [] (const auto& s) { return netInflowPercent (s.latest (week)); } },
+    { money,   8,  0,    1,    Unit::change,  "20日主力净额占成交额",  [] (const auto& s) { return netInflowPercent (s.latest (month)); } },
     { money,   4,  9,    12,   Unit::days,    "20日内净流入",          daysWithInflow },
     { volume,  8,  0.9,  1.1,  Unit::times,   "上涨日与下跌日均量比",  risingVolume },
     { volume,  8,  1,    0,    Unit::days,    "10日内放量下跌",        heavyFalls },
@@ -219,11 +218,10 @@ constexpr Rule rules[]
     { results, 6,  0,    15,   Unit::change,  "{period}净利润同比",    profitGrowth },
     { results, 4,  0,    10,   Unit::change,  "{period}营业收入同比",  incomeGrowth },
     { results, 2,  4,    5,    Unit::years,   "近五年盈利",            yearsWithProfit },
-    { value,   8,  110,  80,   Unit::percent, "市盈率为行业中位数的",  ratioInIndustry },
-    { value,   6,  70,   30,   Unit::percent, "市盈率高于一年中",      ratioInYear },
-    { value,   6,  110,  80,   Unit::percent, "市净率为行业中位数的",  bookRatioInIndustry },
+    { value,   8,  110,  80,   Unit::percent, "市盈率为行业中位数的",  priceToProfitInIndustry },
+    { value,   6,  70,   30,   Unit::percent, "市盈率高于一年中",      percentOfCheaperDays },
+    { value,   6,  110,  80,   Unit::percent, "市净率为行业中位数的",  priceToBookInIndustry },
 };
-// clang-format on
 
 // Whether the rules of a part of the diagnosis give as many points as the part has.
 constexpr bool hasAllPoints (size_t part)
@@ -231,86 +229,83 @@ constexpr bool hasAllPoints (size_t part)
     int sum = 0;
     for (const auto& rule : rules)
         sum += rule.part == part ? rule.points : 0;
-    return sum == pointsOfPart;
+    return sum == mostPointsOfPart;
 }
 static_assert (hasAllPoints (trend) && hasAllPoints (money) && hasAllPoints (volume) && hasAllPoints (results) && hasAllPoints (value),
                "the rules of each part share its points: a new one takes them from the others");
 static_assert (std::ranges::all_of (rules, [] (const Rule& rule) { return rule.points % 2 == 0; }), "half of the points are given, too");
 
-// A figure is rounded as it is shown, before it gets its points. Otherwise users might read "2%" and find that 2% didn't count.
-double rounded (double figure, Unit unit)
+struct Notation { double steps; int decimals; const char* ending; };
+
+// How figures of a unit are shown. `steps` tells how many of the smallest differences that users can see make up 1.
+constexpr Notation notationOf (Unit unit)
 {
-    const auto toSteps = [&] (double steps) { return std::round (figure * steps) / steps; };
     switch (unit)
     {
-        case Unit::percent: return toSteps (10);
-        case Unit::change:
-        case Unit::times:   return toSteps (100);
-        case Unit::money:   return toSteps (1e-4);
-        case Unit::days:
-        case Unit::years:   break;
+        case Unit::percent: return { 10, 1, "%" };
+        case Unit::change:  return { 100, 2, "%" };
+        case Unit::times:   return { 100, 2, "" };
+        case Unit::days:    return { 1, 0, "天" };
+        case Unit::years:   return { 1, 0, "年" };
+        case Unit::money:   return { 1e-4, 0, "" };      // a step is ten thousand yuan
     }
-    return toSteps (1);
+    return {};
+}
+
+// Rounds a figure as it is shown, before it gets its points. Otherwise users might read "2%" and find that 2% didn't count.
+double rounded (double figure, Unit unit)
+{
+    const double steps = notationOf (unit).steps;
+    return std::round (figure * steps) / steps;
 }
 
 std::string textOf (double figure, Unit unit)
 {
-    switch (unit)
-    {
-        case Unit::percent: return fixedText (figure, 1) + "%";
-        case Unit::change:  return (figure > 0.005 ? "+" : "") + fixedText (figure, 2) + "%";
-        case Unit::times:   return fixedText (figure, 2);
-        case Unit::days:    return fixedText (figure, 0) + "天";
-        case Unit::years:   return fixedText (figure, 0) + "年";
-        case Unit::money:   return market::moneyText (figure);
-    }
-    return {};
+    if (unit == Unit::money)
+        return market::moneyText (figure);
+    const std::string sign = unit == Unit::change && figure > 0 ? "+" : "";
+    return sign + fixedText (figure, notationOf (unit).decimals) + notationOf (unit).ending;
 }
 
 // A limit from which a figure gets points. Limits are written with fewer decimals than figures.
 std::string limitText (double limit, Unit unit)
 {
-    switch (unit)
-    {
-        case Unit::percent:
-        case Unit::change:  return fixedText (limit, limit == std::round (limit) ? 0 : 1) + "%";
-        case Unit::times:   return fixedText (limit, 1);
-        case Unit::days:
-        case Unit::years:
-        case Unit::money:   break;
-    }
-    return textOf (limit, unit);
+    const bool isWhole = limit == std::round (limit);
+    if (unit == Unit::percent || unit == Unit::change)
+        return fixedText (limit, isWhole ? 0 : 1) + "%";
+    return unit == Unit::times ? fixedText (limit, 1) : textOf (limit, unit);
 }
 
-// From which figure on a rule gives all or half of its points: "≥2%得8分，≥0%得4分".
+// Tells from which figure on a rule gives all or half of its points: "≥2%得8分，≥0%得4分".
 std::string explain (const Rule& rule)
 {
-    const auto step = [&] (double limit, int points)
-    {
-        return (rule.wantsLow() ? "≤" : "≥") + limitText (limit, rule.unit) + "得" + std::to_string (points) + "分";
-    };
-    return step (rule.full, rule.points) + "，" + step (rule.half, rule.points / 2);
+    const std::string sign = rule.wantsLowFigure() ? "≤" : "≥";
+    return sign + limitText (rule.allPointsFrom, rule.unit) + "得" + std::to_string (rule.points) + "分，"
+         + sign + limitText (rule.halfPointsFrom, rule.unit) + "得" + std::to_string (rule.points / 2) + "分";
 }
 
 // The title of a rule. Some begin with the period of the company's newest report, without its year.
 std::string titleOf (const Rule& rule, const Evidence& share)
 {
-    constexpr std::string_view placeholder = "{period}", year = "2026年";            // as long as any year
-    const std::string title = rule.title;
+    const std::string title = rule.title, placeholder = "{period}", endOfYear = "年";
     if (! title.starts_with (placeholder))
         return title;
-    const auto period = share.figures != nullptr ? periodText (*share.figures).substr (year.size()) : "";
-    return period + title.substr (placeholder.size());
+    const auto titleAfterPeriod = title.substr (placeholder.size());
+    if (share.figures == nullptr)
+        return titleAfterPeriod;
+    const auto period = periodText (*share.figures);     // "2026年前三季度"
+    return period.substr (period.find (endOfYear) + endOfYear.size()) + titleAfterPeriod;
 }
 
+// The points that a figure gets by a rule: all, half or none of them.
 int pointsFor (double figure, const Rule& rule)
 {
-    const auto reaches = [&] (double limit) { return rule.wantsLow() ? figure <= limit : figure >= limit; };
-    if (std::isnan (figure) || figure == companyMadeLoss)
+    if (figure == companyMadeLoss)
         return 0;
-    if (reaches (rule.full))
+    const auto reaches = [&] (double limit) { return rule.wantsLowFigure() ? figure <= limit : figure >= limit; };
+    if (reaches (rule.allPointsFrom))
         return rule.points;
-    return reaches (rule.half) ? rule.points / 2 : 0;
+    return reaches (rule.halfPointsFrom) ? rule.points / 2 : 0;
 }
 
 // A figure as users read it.
@@ -328,16 +323,24 @@ std::string resultText (double figure, Unit unit)
 // What a rule finds for a share, and how many points it gives.
 Mark apply (const Rule& rule, const Evidence& share)
 {
-    double figure = rule.figure (share);
-    if (std::isfinite (figure))
-        figure = rounded (figure, rule.unit);
-    const bool isKnown = ! std::isnan (figure);
-    return { titleOf (rule, share), resultText (figure, rule.unit), explain (rule), pointsFor (figure, rule), rule.points, isKnown };
+    const double figure = rounded (rule.figure (share), rule.unit);
+    return { .title = titleOf (rule, share), .text = resultText (figure, rule.unit), .rule = explain (rule),
+             .points = pointsFor (figure, rule), .mostPoints = rule.points, .isKnown = ! std::isnan (figure) };
 }
 
-//======================================================================================================================
+// The points that the rules of one part of the diagnosis gave together. They are unknown if none of these rules could be applied.
+int sumOfPoints (const std::vector<Mark>& marks)
+{
+    if (std::ranges::none_of (marks, &Mark::isKnown))
+        return unknownPoints;
+    int sum = 0;
+    for (const auto& mark : marks)
+        sum += mark.points;
+    return sum;
+}
+
 // The points of the known parts, as a percentage of what these can give. A share with a risk warning never gets a high score.
-int scoreOf (const std::array<int, numParts>& pointsOfParts, bool isWarned)
+int scoreOf (const std::array<int, numParts>& pointsOfParts, bool hasRiskWarning)
 {
     int sum = 0, knownParts = 0;
     for (const int points : pointsOfParts)
@@ -346,77 +349,67 @@ int scoreOf (const std::array<int, numParts>& pointsOfParts, bool isWarned)
             sum += points;
             ++knownParts;
         }
-    const auto score = static_cast<int> (std::lround (100.0 * sum / (knownParts * pointsOfPart)));
-    return std::min (isWarned ? mostOfWarned : 100, score);
+    const auto score = static_cast<int> (std::lround (100.0 * sum / (knownParts * mostPointsOfPart)));
+    return hasRiskWarning ? std::min (score, highestScoreWithRiskWarning) : score;
 }
 
 // Applies all rules to a share. A share that is traded for less than a month isn't judged.
 Diagnosis diagnose (const Evidence& share)
 {
     Diagnosis diagnosis { .code = share.code };
-    diagnosis.points.fill (unknownPoints);
-    if (! share.isOldEnough())
-        return diagnosis;
-    for (const auto& rule : rules)
-    {
-        const auto mark = apply (rule, share);
-        auto& points = diagnosis.points[rule.part];
-        if (mark.isKnown)
-            points = (points == unknownPoints ? 0 : points) + mark.points;
-        diagnosis.marks[rule.part].push_back (mark);
-    }
+    if (share.isTradedForMonth())
+        for (const auto& rule : rules)
+            diagnosis.marks[rule.part].push_back (apply (rule, share));
+    std::ranges::transform (diagnosis.marks, diagnosis.points.begin(), sumOfPoints);
     const bool hasPublishedResults = diagnosis.points[results] != unknownPoints;
     if (hasPublishedResults)
-        diagnosis.score = scoreOf (diagnosis.points, share.isWarned);
+        diagnosis.score = scoreOf (diagnosis.points, share.hasRiskWarning);
     return diagnosis;
 }
 
-// The median of a figure in an industry. Neither example shares nor companies with a loss count.
-double usualOf (const std::vector<std::optional<Evidence>>& shares, double Evidence::*figure)
+// The median of a ratio in an industry. Companies with a loss don't count, and a single company has nothing to be compared with.
+double medianOfIndustry (const std::vector<std::optional<Evidence>>& shares, double Evidence::*ratio)
 {
-    std::vector<double> values;
+    std::vector<double> ratios;
     for (const auto& share : shares)
+        if ((*share).*ratio > 0 && share->countsForMedian)
+            ratios.push_back ((*share).*ratio);
+    return ratios.size() > 1 ? market::medianOf (std::move (ratios)) : dvex::unknown;
+}
+
+// Diagnoses the shares of an industry. The best come first.
+std::shared_ptr<const IndustryDiagnosis> diagnoseIndustry (const Exchange& exchange, const std::vector<std::string>& codes, int64_t lastDay)
+{
+    std::vector<std::optional<Evidence>> shares (codes.size());
+    market::parallelFor (codes.size(), [&] (size_t i) { shares[i].emplace (exchange, codes[i], lastDay); });
+    const auto medianPriceToProfit = medianOfIndustry (shares, &Evidence::priceToProfit);
+    const auto medianPriceToBook = medianOfIndustry (shares, &Evidence::priceToBook);
+
+    auto industry = std::make_shared<IndustryDiagnosis>();
+    industry->medianPriceToProfit = medianPriceToProfit;
+    for (auto& share : shares)
     {
-        const double value = (*share).*figure;
-        if (value > 0 && ! share->hasStagedDays)
-            values.push_back (value);
+        share->medianPriceToProfit = medianPriceToProfit;
+        share->medianPriceToBook = medianPriceToBook;
+        industry->members.push_back (diagnose (*share));
     }
-    const bool canCompare = values.size() > 1;
-    return canCompare ? market::medianOf (std::move (values)) : dvex::unknown;
+    std::ranges::stable_sort (industry->members, std::greater(), &Diagnosis::score);
+    return industry;
 }
 }
 
 const Diagnosis& IndustryDiagnosis::of (const std::string& code) const { return *std::ranges::find (members, code, &Diagnosis::code); }
 
-// Diagnoses all shares in the industry of this one, as they are compared with each other. That is done once a day.
+// Diagnoses a share and all others in its industry. The diagnoses hold until a trading day ends, or until midnight, when new reports come out.
 std::shared_ptr<const IndustryDiagnosis> Diagnoses::of (const std::string& code)
 {
     const auto* block = exchange.industryOf (code);
-    const auto codes = block != nullptr ? block->members : std::vector { code };
-    const auto tradingDay = lastClosedDay (exchange);
-    const auto days = market::dateText (tradingDay) + market::dateText (exchange.now()); // reports come out on days without trade, too
+    const auto lastDay = lastClosedDay (exchange);
+    const auto dates = market::dateText (lastDay) + market::dateText (exchange.now());
     std::lock_guard lock (mutex);
     auto& computed = industries[block != nullptr ? block->code : code];
-    if (computed.days == days)
-        return computed.industry;
-
-    std::vector<std::optional<Evidence>> shares (codes.size());
-    market::parallelForParts (shares.size(), [&] (size_t, size_t first, size_t last)
-    {
-        for (size_t i = first; i < last; ++i)
-            shares[i].emplace (exchange, codes[i], tradingDay);
-    });
-    auto industry = std::make_shared<IndustryDiagnosis>();
-    industry->usualRatio = usualOf (shares, &Evidence::ratio);
-    const auto usualBookRatio = usualOf (shares, &Evidence::bookRatio);
-    for (auto& share : shares)
-    {
-        share->usualRatio = industry->usualRatio;
-        share->usualBookRatio = usualBookRatio;
-        industry->members.push_back (diagnose (*share));
-    }
-    std::ranges::stable_sort (industry->members, std::greater(), &Diagnosis::score);
-    computed = { days, industry };
-    return industry;
+    if (computed.dates != dates)
+        computed = { dates, diagnoseIndustry (exchange, block != nullptr ? block->members : std::vector { code }, lastDay) };
+    return computed.industry;
 }
 }

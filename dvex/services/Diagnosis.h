@@ -11,15 +11,15 @@
 namespace service
 {
 enum Part : size_t { trend, money, volume, results, value, numParts };
-constexpr int pointsOfPart = 20;
+constexpr int mostPointsOfPart = 20;
 constexpr int unknownPoints = -1;                        // of a part of which nothing is known
-constexpr int mostOfWarned = 50;                         // the highest score of a share with a risk warning
+constexpr int highestScoreWithRiskWarning = 50;
 
 // What a rule found.
 struct Mark
 {
     std::string title, text, rule;                       // text: the figure as users read it
-    int  points = 0, most = 0;
+    int  points = 0, mostPoints = 0;
     bool isKnown = false;                                // else there are no points
 };
 
@@ -35,9 +35,8 @@ struct Diagnosis
 struct IndustryDiagnosis
 {
     const Diagnosis& of (const std::string& code) const;                 // one of the members
-
     std::vector<Diagnosis> members;                      // the best first, then those without a score
-    double usualRatio = 0;                               // the median of price to profit, of those that earn money
+    double medianPriceToProfit = 0;                      // of those that earn money
 };
 
 class Diagnoses
@@ -45,11 +44,10 @@ class Diagnoses
 public:
     explicit Diagnoses (const market::Exchange& itsExchange) : exchange (itsExchange) {}
 
-    // Of all shares in the industry of this one. Computed once a day.
     std::shared_ptr<const IndustryDiagnosis> of (const std::string& code);
 
 private:
-    struct Computed { std::string days; std::shared_ptr<const IndustryDiagnosis> industry; };
+    struct Computed { std::string dates; std::shared_ptr<const IndustryDiagnosis> industry; };
 
     const market::Exchange& exchange;
     std::mutex mutex;

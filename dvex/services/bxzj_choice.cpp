@@ -22,7 +22,7 @@ Pool northbound { "beixiang", [] (Library& library, int64_t time) { return items
 
 using namespace service;
 
-// Of the shares that northbound investors bought most of, those with the signal of an indicator.
+// Of the shares that northbound investors bought most of, those for which an indicator gave this signal lately.
 void bxzj::getYouXuan (const std::string& signal, JsonCallback callback)
 {
     answer ("bxzj::getYouXuan", { runtime::decoded (signal) }, std::move (callback),

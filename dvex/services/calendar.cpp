@@ -6,33 +6,32 @@
 
 namespace
 {
-void watch (service::Library&, const service::Arguments&, service::Look);
-service::Family tradingDays { "calendar", watch };
+void sendTradingDays (const market::Exchange& exchange);
 
-void pushTradingDays (const market::Exchange& exchange)
+// The subscriber gets the trading days again when a new year has begun.
+service::Family tradingDays { "calendar", [] (service::Library& library, const service::Arguments&, service::Look look)
 {
-    constexpr int64_t noon = 12 * 3600;                  // at noon in Beijing, the date is the same there and in UTC
+    if (market::yearOf (look.before) != market::yearOf (look.now))
+        sendTradingDays (library.exchange);
+} };
+
+// Sends the list of all trading days to the subscriber. Each day is sent as its noon in Beijing, as this has the same date in UTC.
+void sendTradingDays (const market::Exchange& exchange)
+{
+    constexpr int64_t secondsUntilNoon = 12 * 3600;
     json::Array days;
     for (const auto midnight : exchange.tradingDays())
-        days.add (midnight + noon);
+        days.add (midnight + secondsUntilNoon);
     tradingDays.pushToSubscribers ({}, service::nodeMessage ("/calendar", days.text()));
 }
-
-void watch (service::Library& library, const service::Arguments&, service::Look look)
-{
-    const bool hasNewYearBegun = market::yearOf (look.before) != market::yearOf (look.now);
-    if (hasNewYearBegun)
-        pushTradingDays (library.exchange);
-}
 }
 
-// Sends the list of trading days soon, and again in each new year.
+// The program wants the list of trading days, and hears of changes from now on. The first list comes after the usual delay of an answer.
 void calendar::subscribe (JsonCallback callback)
 {
     tradingDays.subscribe ({}, std::move (callback));
-
     if (const auto library = service::Library::running())
-        library->executor.postAfter (library->delay(), [&exchange = library->exchange] { pushTradingDays (exchange); });
+        library->executor.postAfter (library->delay(), [&exchange = library->exchange] { sendTradingDays (exchange); });
 }
 
 void calendar::unsubscribe() { tradingDays.unsubscribe ({}); }

@@ -8,21 +8,18 @@ namespace
 {
 using service::Library;
 
-constexpr size_t historyDays = 250;
-
 json::Value writeWeight (const market::PositionWeight& weight)
 {
     return json::Object { { "modifyTime", weight.time }, { "weightScore", weight.tenths } };
 }
 
-// What the position advice says of each category: trend, fundamentals, sentiment and money, and the newest weight, if there is one.
-std::vector<std::pair<std::string, json::Value>> categoriesOf (Library& library)
+// The scores of the market's trend, fundamentals, sentiment and money, and the part of one's capital that is best held in shares by them.
+std::vector<std::pair<std::string, json::Value>> listAdvice (Library& library)
 {
     const auto scores = library.positionAdvice.scores();
     std::vector<std::pair<std::string, json::Value>> list
     {
-        { "dapanzoushi", json::Object { { "score", scores.trend } } },
-        { "jibenmian", json::Object { { "score", scores.fundamentals } } },
+        { "dapanzoushi", json::Object { { "score", scores.trend } } }, { "jibenmian", json::Object { { "score", scores.fundamentals } } },
         { "qingxumian", json::Object { { "emotionalFinalScores", scores.sentiment } } },
         { "zijinmian", json::Object { { "balanceScores", scores.balance }, { "purchaseScores", scores.purchase },
                                       { "shMeasuringVolScores", scores.shanghaiVolume }, { "szMeasuringVolScores", scores.shenzhenVolume } } },
@@ -33,41 +30,40 @@ std::vector<std::pair<std::string, json::Value>> categoriesOf (Library& library)
     return list;
 }
 
-void watch (Library& library, const service::Arguments&, service::Look);
-service::Family advice { "cwkz", watch };
-
-// Sends the scores to a subscriber whenever five minutes of the exchange's clock are over.
-void watch (Library& library, const service::Arguments& arguments, service::Look look)
+// The subscriber gets new advice every five minutes of the exchange's clock.
+service::Family subscribedAdvice { "cwkz", [] (Library& library, const service::Arguments& subscription, service::Look look)
 {
     constexpr int64_t fiveMinutes = 5 * 60;
     if (look.hasNewPeriodBegun (fiveMinutes))
-        for (const auto& [name, content] : categoriesOf (library))
-            advice.pushToSubscribers (arguments, service::nodeMessage ("/cwkz/" + name, content.text));
-}
+        for (const auto& [name, content] : listAdvice (library))
+            subscribedAdvice.pushToSubscribers (subscription, service::nodeMessage ("/cwkz/" + name, content.text));
+} };
 }
 
+// Which part of one's capital is best held in shares now, and the scores of the market from which this follows.
 void cwkz::get (JsonCallback callback)
 {
     service::answer ("cwkz::get", {}, std::move (callback), [] (Library& library)
     {
         json::Object answer;
-        for (const auto& [name, content] : categoriesOf (library))
+        for (const auto& [name, content] : listAdvice (library))
             answer.add (name, content);
         return answer.text();
     });
 }
 
-// The recommended weight of shares on each day of the past year.
+// Which part of one's capital was best held in shares, on each trading day of the past year.
 void cwkz::getHistory (JsonCallback callback)
 {
     service::answer ("cwkz::getHistory", {}, std::move (callback), [] (Library& library)
     {
+        constexpr size_t tradingDaysOfYear = 250;
         json::Array list;
-        for (const auto& weight : library.positionAdvice.weights (historyDays))
+        for (const auto& weight : library.positionAdvice.weights (tradingDaysOfYear))
             list.add (writeWeight (weight));
         return json::Object { { "object", json::serialized (list) } }.text();
     });
 }
 
-void cwkz::subscribe (JsonCallback callback) { advice.subscribe ({}, std::move (callback)); }
-void cwkz::unsubscribe() { advice.unsubscribe ({}); }
+void cwkz::subscribe (JsonCallback callback) { subscribedAdvice.subscribe ({}, std::move (callback)); }
+void cwkz::unsubscribe() { subscribedAdvice.unsubscribe ({}); }

@@ -11,31 +11,36 @@ namespace service
 {
 namespace
 {
-// Shares of the blocks that `find` picks, at the time when the indicators were last computed. They are sorted by what large investors
-// had bought on that day until then.
-template <typename Find> std::string pick (Library& library, const std::vector<std::string>& blockIds, bool excludeST, const Find& find)
+// All shares of these blocks, each once. `excludeST` leaves out shares with a risk warning: the exchange puts "ST" into their names.
+std::vector<std::string> sharesOf (const market::Exchange& exchange, const std::vector<std::string>& blockIds, bool excludeST)
 {
     std::vector<std::string> codes;
     for (const auto& id : blockIds)
-        if (const auto* block = library.exchange.findBlock (id))
+        if (const auto* block = exchange.findBlock (id))
             codes.insert (codes.end(), block->members.begin(), block->members.end());
     std::sort (codes.begin(), codes.end());
     codes.erase (std::unique (codes.begin(), codes.end()), codes.end());
+    const auto hasRiskWarning = [&] (const std::string& code)
+    {
+        const auto* share = exchange.find (code);
+        return share != nullptr && share->name.find ("ST") != std::string::npos;
+    };
     if (excludeST)
-        std::erase_if (codes, [&] (const std::string& code)
-        {
-            const auto* info = library.exchange.find (code);
-            return info != nullptr && info->name.find ("ST") != std::string::npos;
-        });
+        std::erase_if (codes, hasRiskWarning);
+    return codes;
+}
 
-    const auto time = Pool::find ("TeSeZhiBiao")->computedAt (library) / 1000, day = market::beijingMidnight (time);
-    auto picked = find (codes, time);
-    std::unordered_map<std::string, int64_t> boughtByLargeInvestors;
-    for (const auto& flow : library.exchange.periodFlows().ofShares (day, day))
-        boughtByLargeInvestors[flow.code] = flow.mainForceNet;
-    std::ranges::stable_sort (picked, std::greater(), [&] (const std::string& code) { return boughtByLargeInvestors[code]; });
+int64_t lastTimeOfIndicators (Library& library) { return Pool::find ("TeSeZhiBiao")->computedAt (library) / 1000; }
+
+// Answers with these shares. Those of which large investors bought most on this day come first.
+std::string listByInflow (const market::Exchange& exchange, std::vector<std::string> codes, int64_t day)
+{
+    std::unordered_map<std::string, int64_t> inflows;
+    for (const auto& flow : exchange.periodFlows().ofShares (day, day))
+        inflows[flow.code] = flow.mainForceNet;
+    std::ranges::stable_sort (codes, std::greater(), [&] (const std::string& code) { return inflows[code]; });
     json::Array list;
-    for (const auto& code : picked)
+    for (const auto& code : codes)
         list.add (json::Object { { "marketCode", code } });
     return listAnswer (list);
 }
@@ -44,22 +49,22 @@ template <typename Find> std::string pick (Library& library, const std::vector<s
 
 using namespace service;
 
-// Shares that gave the signal of an indicator on the latest day.
+// Shares for which an indicator gave this signal on the latest day.
 void qzxg::QZdata_getszbXg (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, JsonCallback callback)
 {
     const auto signal = runtime::decoded (name);
     answer ("qzxg::QZdata_getszbXg", { signal, runtime::joined (blockIds, ","), excludeST ? "excludeST" : "" },
             std::move (callback), [=] (Library& library)
     {
-        return pick (library, blockIds, excludeST, [&] (const auto& codes, int64_t time)
-        {
-            constexpr int onlyThatDay = 1;
-            return library.exchange.signals().codesWithSignal (codes, signal, time, onlyThatDay);
-        });
+        constexpr int onlyThatDay = 1;
+        const auto time = lastTimeOfIndicators (library);
+        const auto shares = sharesOf (library.exchange, blockIds, excludeST);
+        const auto chosen = library.exchange.signals().codesWithSignal (shares, signal, time, onlyThatDay);
+        return listByInflow (library.exchange, chosen, market::beijingMidnight (time));
     });
 }
 
-// Shares that give the signal of an indicator now, and didn't on the days before.
+// Shares for which an indicator gave this signal on the latest day, but not on the `days` before.
 void qzxg::QZdata_getszbXg10 (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, int days, JsonCallback callback, int)
 {
     const auto signal = runtime::decoded (name);
@@ -67,10 +72,11 @@ void qzxg::QZdata_getszbXg10 (const std::string& name, const std::vector<std::st
             { signal, runtime::joined (blockIds, ","), std::to_string (days), excludeST ? "excludeST" : "" },
             std::move (callback), [=] (Library& library)
     {
-        return pick (library, blockIds, excludeST, [&] (const auto& codes, int64_t time)
-        {
-            const int daysWithoutSignal = std::clamp (days, 0, 60);      // before the day of the signal
-            return library.exchange.signals().codesWithNewSignal (codes, signal, time, daysWithoutSignal);
-        });
+        constexpr int mostDays = 60;
+        const int daysWithoutSignal = std::clamp (days, 0, mostDays);
+        const auto time = lastTimeOfIndicators (library);
+        const auto shares = sharesOf (library.exchange, blockIds, excludeST);
+        const auto chosen = library.exchange.signals().codesWithNewSignal (shares, signal, time, daysWithoutSignal);
+        return listByInflow (library.exchange, chosen, market::beijingMidnight (time));
     });
 }

@@ -19,8 +19,8 @@ struct QuoteField { const char* keyword; int field; };
 
 constexpr QuoteField quoteFields[]                       // in the order of the predicates' keys
 {
-    { "NewPrice", fieldIds::price }, { "IncreaseRatio", fieldIds::change }, { "IncomeRatio", fieldIds::pe }, { "Volume", 42 },
-    { "NetRatio", fieldIds::pb }, { "TotalMarketValue", fieldIds::totalValue }, { "CirculateMarketValue", 260 },
+    { "NewPrice", fieldIds::price }, { "IncreaseRatio", fieldIds::change }, { "IncomeRatio", fieldIds::pe }, { "Volume", fieldIds::volume },
+    { "NetRatio", fieldIds::pb }, { "TotalMarketValue", fieldIds::totalValue }, { "CirculateMarketValue", fieldIds::circulatingValue },
 };
 
 struct CompanyFigure { const char* keyword; double (*value) (const v1::Financial&); };
@@ -48,71 +48,67 @@ constexpr CompanyFigure companyFigures[]
     { "FloatShares", [] (const v1::Financial& f) { return f.CirculateEquityA + f.CirculateEquityB; } },
 };
 
-struct Term
+// A condition on one figure of a share, such as "EPS > 0.5". Without a sign, no share fulfils it.
+struct Comparison
 {
-    int quote = -1;                                      // place in quoteFields
-    double (*figure) (const v1::Financial&) = nullptr;
-    char comparison = 0;                                 // 0: never fulfilled
+    const QuoteField* quoteField = nullptr;              // either of these two is compared
+    const CompanyFigure* companyFigure = nullptr;
+    char sign = 0;
     double number = 0;
 
-    bool holds (double value) const
+    bool isFulfilledBy (double figure) const
     {
-        if (std::isnan (value))
-            return false;
-        switch (comparison)
+        switch (sign)
         {
-            case '>': return value > number;
-            case '<': return value < number;
-            case '=': return std::round (value * 100) == std::round (number * 100);
-            default: return false;
+            case '>': return figure > number;
+            case '<': return figure < number;
+            case '=': return std::round (figure * 100) == std::round (number * 100);     // to two decimals
+            default:  return false;
         }
     }
 };
 
-using Terms = std::vector<Term>;                         // all must hold
-
-// Reads a comparison such as "EPS > 0.5". One that can't be understood is never fulfilled.
-Term readTerm (const std::string& text)
+template <typename Field, size_t count> const Field* findField (const Field (&fields)[count], const std::string& keyword)
 {
-    Term term;
-    const auto sign = text.find_first_of ("<>=");
-    if (sign == std::string::npos)
-        return term;
-
-    const auto keyword = trimmed (text.substr (0, sign)), number = trimmed (text.substr (sign + 1));
-    const auto [end, error] = std::from_chars (number.data(), number.data() + number.size(), term.number);
-    const auto quote = std::find_if (std::begin (quoteFields), std::end (quoteFields),
-                                     [&] (const QuoteField& field) { return keyword == field.keyword; });
-    const auto figure = std::find_if (std::begin (companyFigures), std::end (companyFigures),
-                                      [&] (const CompanyFigure& field) { return keyword == field.keyword; });
-    if (quote != std::end (quoteFields))
-        term.quote = static_cast<int> (quote - quoteFields);
-    else if (figure != std::end (companyFigures))
-        term.figure = figure->value;
-    const bool isNumber = error == std::errc() && end == number.data() + number.size();
-    const bool isKeywordKnown = term.quote >= 0 || term.figure != nullptr;
-    if (isNumber && isKeywordKnown)
-        term.comparison = text[sign];
-    return term;
+    const auto* found = std::ranges::find (fields, keyword, &Field::keyword);
+    return found != std::end (fields) ? found : nullptr;
 }
 
-// Reads "EPS > 0.5 and ROE > 10 or PE < 20": groups of comparisons. A share has to fulfil all comparisons of at least one group.
-std::vector<Terms> readCondition (const std::string& text)
+// Reads a comparison such as "EPS > 0.5". No share fulfils a comparison that can't be read.
+Comparison readComparison (const std::string& text)
 {
-    std::vector<Terms> groups;
-    for (const auto& group : split (text, " or "))
+    const auto sign = text.find_first_of ("<>=");
+    if (sign == std::string::npos)
+        return {};
+    const auto keyword = trimmed (text.substr (0, sign)), number = trimmed (text.substr (sign + 1));
+    Comparison comparison { .quoteField = findField (quoteFields, keyword), .companyFigure = findField (companyFigures, keyword) };
+    const auto [end, error] = std::from_chars (number.data(), number.data() + number.size(), comparison.number);
+    const bool isNumber = error == std::errc() && end == number.data() + number.size();
+    const bool isKeywordKnown = comparison.quoteField != nullptr || comparison.companyFigure != nullptr;
+    if (isNumber && isKeywordKnown)
+        comparison.sign = text[sign];
+    return comparison;
+}
+
+using Comparisons = std::vector<Comparison>;
+
+// Reads "EPS > 0.5 and ROE > 10 or PE < 20": groups of comparisons. A share has to fulfil all comparisons of at least one group.
+std::vector<Comparisons> readCondition (const std::string& text)
+{
+    std::vector<Comparisons> groups;
+    for (const auto& groupText : split (text, " or "))
     {
-        Terms terms;
-        for (const auto& term : split (group, " and "))
-            if (const auto content = trimmed (term); ! content.empty())
-                terms.push_back (readTerm (content));
-        if (! terms.empty())
-            groups.push_back (std::move (terms));
+        Comparisons group;
+        for (const auto& comparison : split (groupText, " and "))
+            if (! trimmed (comparison).empty())
+                group.push_back (readComparison (comparison));
+        if (! group.empty())
+            groups.push_back (std::move (group));
     }
     return groups;
 }
 
-// The shares of the blocks and the single shares, each once and without indices.
+// The members of these blocks and the single stocks, each once. Indices are left out.
 std::vector<std::string> sharesOf (const Exchange& exchange, const std::vector<std::string>& blocks, const std::vector<std::string>& stocks)
 {
     std::vector<std::string> codes;
@@ -130,96 +126,103 @@ std::vector<std::string> sharesOf (const Exchange& exchange, const std::vector<s
     return codes;
 }
 
-// What conditions ask of the shares of a list, each read when it is first asked for: quotes of all shares at once, company figures one by one.
-class Figures
+// Tells which shares of a list fulfil a condition. Their figures are read when the condition first needs them.
+class Filter
 {
 public:
-    Figures (const Exchange& itsExchange, const std::vector<std::string>& shares)
-        : exchange (itsExchange), codes (shares), companies (shares.size()) {}
+    Filter (const Exchange& itsExchange, const std::vector<std::string>& shares, const filter::Condi& itsCondition)
+        : exchange (itsExchange), codes (shares), condition (itsCondition), companies (shares.size()) {}
 
-    // NaN: not known.
-    double quote (int place, size_t share)               // place: in quoteFields
+    std::vector<std::string> chooseShares()
     {
-        auto& values = quotes[place];
-        if (values.empty())
-            values = exchange.fieldValues (codes, quoteFields[place].field);
-        return values[share];
-    }
-
-    double valueOf (const Term& term, size_t share)
-    {
-        if (term.quote >= 0)
-            return quote (term.quote, share);
-        if (term.figure == nullptr)
-            return std::nan ("");
-        auto& company = companies[share];
-        const bool wasRead = company.has_value();
-        if (! wasRead)
-            company = exchange.financial (codes[share]);
-        const auto& published = *company;
-        return published != nullptr ? term.figure (*published) : std::nan ("");
+        std::vector<std::string> chosen;
+        for (size_t share = 0; share < codes.size(); ++share)
+            if (accepts (share))
+                chosen.push_back (codes[share]);
+        return chosen;
     }
 
 private:
+    // A condition consists of a text and of functions that each test a figure of the quote. A share has to fulfil all of them, or only one.
+    bool accepts (size_t share)
+    {
+        if (groups.empty() && condition.predicates.empty())
+            return true;
+        const auto passes = [&] (const auto& predicate) { return passesTest (predicate.first, predicate.second, share); };
+        if (condition.allSatisfy)
+            return (groups.empty() || fulfilsText (share)) && std::ranges::all_of (condition.predicates, passes);
+        return fulfilsText (share) || std::ranges::any_of (condition.predicates, passes);
+    }
+
+    bool fulfilsText (size_t share)
+    {
+        const auto isFulfilled = [&] (const Comparison& comparison) { return comparison.isFulfilledBy (figureOf (comparison, share)); };
+        return std::ranges::any_of (groups, [&] (const Comparisons& group) { return std::ranges::all_of (group, isFulfilled); });
+    }
+
+    bool passesTest (int field, const std::function<bool (double)>& test, size_t share)
+    {
+        const bool isFieldKnown = field >= 0 && field < std::ssize (quoteFields);
+        if (! isFieldKnown || ! test)
+            return false;
+        const double figure = quoteOf (quoteFields[field], share);
+        return ! std::isnan (figure) && test (figure);
+    }
+
+    // The figure of a share that a comparison is about. Unknown if the company has published nothing, or if the comparison couldn't be read.
+    double figureOf (const Comparison& comparison, size_t share)
+    {
+        if (comparison.quoteField != nullptr)
+            return quoteOf (*comparison.quoteField, share);
+        if (comparison.companyFigure == nullptr)
+            return dvex::unknown;
+        auto& company = companies[share];
+        if (! company.has_value())
+            company = exchange.financial (codes[share]);
+        const bool hasPublished = *company != nullptr;
+        return hasPublished ? comparison.companyFigure->value (**company) : dvex::unknown;
+    }
+
+    double quoteOf (const QuoteField& field, size_t share)
+    {
+        auto& quotesOfAllShares = quotes[&field];
+        if (quotesOfAllShares.empty())
+            quotesOfAllShares = exchange.fieldValues (codes, field.field);
+        return quotesOfAllShares[share];
+    }
+
     const Exchange& exchange;
     const std::vector<std::string>& codes;
-    std::vector<double> quotes[std::size (quoteFields)];
-    std::vector<std::optional<std::shared_ptr<v1::Financial>>> companies;        // empty: not read yet; null: nothing published
+    const filter::Condi& condition;
+    const std::vector<Comparisons> groups = readCondition (condition.conditionText);
+    std::map<const QuoteField*, std::vector<double>> quotes;
+    std::vector<std::optional<std::shared_ptr<v1::Financial>>> companies;        // as far as they were read; null: nothing published
 };
 
-// The shares that fulfil a condition. It consists of a text and of functions that test a quote each. `allSatisfy`: both must hold, else
-// one of them is enough.
-std::vector<std::string> choose (const Exchange& exchange, const std::vector<std::string>& codes, const filter::Condi& condition)
-{
-    const auto groups = readCondition (condition.conditionText);
-    const auto& predicates = condition.predicates;
-    if (groups.empty() && predicates.empty())
-        return codes;
-
-    Figures figures (exchange, codes);
-    std::vector<std::string> chosen;
-    for (size_t share = 0; share < codes.size(); ++share)
-    {
-        const auto holds = [&] (const Term& term) { return term.holds (figures.valueOf (term, share)); };
-        const auto allHold = [&] (const Terms& terms) { return std::ranges::all_of (terms, holds); };
-        const auto accepts = [&] (const auto& predicate)
-        {
-            const auto& [place, test] = predicate;
-            if (place < 0 || place >= std::ssize (quoteFields) || ! test)
-                return false;
-            const double value = figures.quote (place, share);
-            return ! std::isnan (value) && test (value);
-        };
-
-        const bool hasText = ! groups.empty();
-        const bool textHolds = std::ranges::any_of (groups, allHold);
-        const bool isChosen = condition.allSatisfy ? (textHolds || ! hasText) && std::ranges::all_of (predicates, accepts)
-                                                   : textHolds || std::ranges::any_of (predicates, accepts);
-        if (isChosen)
-            chosen.push_back (codes[share]);
-    }
-    return chosen;
-}
 }
 
+// Gives the callback the codes of all shares, among these blocks and stocks, that fulfil a condition.
 void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
                                const std::function<void (const std::string& id, const std::vector<std::string>& codes,
                                                          dvex::getter_indicator)>& callback)
 {
-    const auto arguments = service::Arguments { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
-    const auto finished = [callback, id] (const std::string& text, dvex::getter_indicator status)
+    const service::Arguments arguments { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
+    const service::TextCallback giveCodes = [callback, id] (const std::string& text, dvex::getter_indicator status)
     {
+        if (! callback)
+            return;
         std::vector<std::string> codes;
-        const auto answer = json::parse (text);
-        if (answer.IsArray())
-            for (const auto& code : answer.GetArray())
+        const auto list = json::parse (text);
+        if (list.IsArray())
+            for (const auto& code : list.GetArray())
                 if (code.IsString())
                     codes.emplace_back (code.GetString(), code.GetStringLength());
-        if (callback)
-            callback (id, codes, text.empty() || answer.IsArray() ? status : dvex::getter_indicator::failed);
+        const bool isUnreadable = ! text.empty() && ! list.IsArray();
+        callback (id, codes, isUnreadable ? dvex::getter_indicator::failed : status);
     };
-    service::answer ("filter::QZdata_f10Filter", arguments, service::TextCallback (finished), [=] (Library& library)
+    service::answer ("filter::QZdata_f10Filter", arguments, giveCodes, [=] (Library& library)
     {
-        return json::Array (choose (library.exchange, sharesOf (library.exchange, blocks, stocks), condition)).text();
+        const auto shares = sharesOf (library.exchange, blocks, stocks);
+        return json::Array (Filter (library.exchange, shares, condition).chooseShares()).text();
     });
 }

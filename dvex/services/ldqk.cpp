@@ -6,25 +6,19 @@
 
 namespace
 {
-void watch (service::Library& library, const service::Arguments&, service::Look);
-service::Family updates { "ldqk", watch };
-
-// Tells a subscriber every five minutes during trade that there are new results. The last ones come when trade has just ended.
-void watch (service::Library& library, const service::Arguments& arguments, service::Look look)
+// The subscriber hears every five minutes during trade, and once more after its end, that there are new results.
+service::Family updates { "ldqk", [] (service::Library& library, const service::Arguments& subscription, service::Look look)
 {
-    const auto& exchange = library.exchange;
     constexpr int64_t fiveMinutes = 5 * 60;
-    if (look.hasNewPeriodBegun (fiveMinutes) && (exchange.isTrading (look.before) || exchange.isTrading (look.now)))
-        updates.pushToSubscribers (arguments, service::nodeMessage ("/ldqk/zijin_bs", std::to_string (look.now * 1000)));
+    const bool wasTrading = library.exchange.isTrading (look.before) || library.exchange.isTrading (look.now);
+    if (look.hasNewPeriodBegun (fiveMinutes) && wasTrading)
+        updates.pushToSubscribers (subscription, service::nodeMessage ("/ldqk/zijin_bs", std::to_string (look.now * 1000)));
+} };
+
+json::Value toJson (const market::DayBuyers& entry) { return json::Object { { "dt", market::dateText (entry.day) }, { "flag", entry.flags } }; }
 }
 
-json::Value toJson (const market::DayBuyers& entry)
-{
-    return json::Object { { "dt", market::dateText (entry.day) }, { "flag", entry.flags } };
-}
-}
-
-// Who bought a share on each past day.
+// Which kinds of investors bought a share on each past day.
 void ldqk::getHistoryResult (const std::string& code, JsonCallback callback)
 {
     service::answer ("ldqk::getHistoryResult", { code }, std::move (callback), [=] (service::Library& library)
@@ -33,14 +27,14 @@ void ldqk::getHistoryResult (const std::string& code, JsonCallback callback)
     });
 }
 
-// Who bought a share by the newest results. An empty answer: there are none.
+// Which kinds of investors have bought a share today. An empty answer: there are no results yet.
 void ldqk::getNewestResult (const std::string& code, JsonCallback callback)
 {
     service::answer ("ldqk::getNewestResult", { code }, std::move (callback), [=] (service::Library& library)
     {
-        const auto entry = library.exchange.figures().buyersOfToday (code);
-        const bool hasResult = entry.day != 0;
-        return service::dataAnswer (hasResult ? toJson (entry) : json::Value (json::Object()));
+        const auto buyers = library.exchange.figures().buyersOfToday (code);
+        const bool areKnown = buyers.day != 0;
+        return service::dataAnswer (areKnown ? toJson (buyers) : json::Object());
     });
 }
 

@@ -13,7 +13,7 @@ namespace
 {
 PoolUpdates updates { "lrcl", { "LrclStockPool" } };
 
-Pool margin { "LrclStockPool", [] (Library& library, int64_t time)
+Pool boughtOnCredit { "LrclStockPool", [] (Library& library, int64_t time)
 {
     const auto& exchange = library.exchange;
     std::vector<PoolItem> items;
@@ -52,20 +52,18 @@ Pool margin { "LrclStockPool", [] (Library& library, int64_t time)
 
 using namespace service;
 
-// Of the rising shares that investors buy on credit, those with the signal of an indicator.
+// Of the rising shares that investors buy on credit, those for which an indicator gave this signal lately.
 void lrcl::getResult (const std::string& signal, JsonCallback callback)
 {
-    // The record of calls shows the signal decoded, for people. The pool decodes it itself.
-    answer ("lrcl::getResult", { runtime::decoded (signal) }, std::move (callback), [=] (Library& library)
-    {
-        return dataAnswer (margin.choose (library, signal));
-    });
+    const auto readableSignal = runtime::decoded (signal);
+    answer ("lrcl::getResult", { readableSignal }, std::move (callback),
+            [=] (Library& library) { return dataAnswer (boughtOnCredit.choose (library, signal)); });
 }
 
 void lrcl::getUpdateTime (JsonCallback callback)
 {
     answer ("lrcl::getUpdateTime", {}, std::move (callback),
-            [] (Library& library) { return json::Object { { margin.node, margin.computedAt (library) } }.text(); });
+            [] (Library& library) { return json::Object { { boughtOnCredit.node, boughtOnCredit.computedAt (library) } }.text(); });
 }
 
 void lrcl::subscribeUpdate (JsonCallback callback) { updates.subscribe (std::move (callback)); }

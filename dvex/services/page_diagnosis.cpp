@@ -36,10 +36,10 @@ json::Value partRecord (const IndustryDiagnosis& industry, const Diagnosis& shar
     json::Array marks;
     for (const auto& mark : share.marks[part])
         marks.add (json::Object { { "title", mark.title }, { "text", mark.text }, { "rule", mark.rule }, { "points", mark.points },
-                                  { "of", mark.most } });
+                                  { "of", mark.mostPoints } });
     const auto pointsOf = [part] (const Diagnosis& member) { return member.points[part]; };
     const int points = pointsOf (share);
-    json::Object record { { "name", partNames[part] }, { "of", pointsOfPart }, { "marks", marks }, { "rank", placeOf (industry, pointsOf, points) } };
+    json::Object record { { "name", partNames[part] }, { "of", mostPointsOfPart }, { "marks", marks }, { "rank", placeOf (industry, pointsOf, points) } };
     if (points < 0)                                      // nothing is known of this part
         return record;
 
@@ -93,7 +93,7 @@ json::Array warningsOf (const Exchange& exchange, const v1::ObjInfo& info, const
     const auto quote = exchange.snapshot (info.code).quote;
     json::Array warnings;
     if (info.name.find ("ST") != std::string::npos)
-        warnings.add ("已被实施风险警示，综合评分不超过" + std::to_string (mostOfWarned) + "分。");
+        warnings.add ("已被实施风险警示，综合评分不超过" + std::to_string (highestScoreWithRiskWarning) + "分。");
     if (quote.pe < 0)
         warnings.add ("最近四个季度合计亏损。");
     if (change > 30)

@@ -193,7 +193,7 @@ std::string resultsText (const Exchange& exchange, const v1::Dyna& quote, const 
     if (quote.pe < 0)
         text += "近四个季度合计亏损。";
     if (quote.pe > 0)                                    // B shares have none
-        text += "市盈率" + fixedText (quote.pe, 2) + (industry.usualRatio > 0 ? "，行业中位数" + fixedText (industry.usualRatio, 2) : "") + "。";
+        text += "市盈率" + fixedText (quote.pe, 2) + (industry.medianPriceToProfit > 0 ? "，行业中位数" + fixedText (industry.medianPriceToProfit, 2) : "") + "。";
     return text;
 }
 }
