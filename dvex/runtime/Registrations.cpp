@@ -69,7 +69,7 @@ void Registrations::closeAll()
         registration->close();
 }
 
-void Registrations::checkAllAtOnce()
+void Registrations::sendChangesNow()
 {
     ++urgentChecks;
     executor.post ([this] { checkAll (true); });

@@ -21,7 +21,7 @@ public:
     void closeAll();                                           // for good: no new ones are taken
 
     std::string newKey() { return std::to_string (++lastKey); }
-    void checkAllAtOnce();                                     // something was changed by hand: don't wait for the next second
+    void sendChangesNow();                                     // something was changed by hand: don't wait for the next second
     uint64_t urgentCheckCount() const { return urgentChecks; }
 
 private:

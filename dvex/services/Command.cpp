@@ -14,6 +14,7 @@ static std::vector<Command>& commands()
     return list;
 }
 
+// Adds the new command to all that dvexctl knows.
 Command::Command (std::string commandName, std::string argumentsText, std::string whatItDoes, size_t leastArguments, Run function)
     : name (std::move (commandName)), usage (std::move (argumentsText)), effect (std::move (whatItDoes)), fewestArguments (leastArguments),
       run (std::move (function))
@@ -38,6 +39,20 @@ static std::string help()
     return "dvexctl [--dir <folder>] <command>\n" + runtime::joined (lines, "\n");
 }
 
+// The command whose name was typed, and null if there is none. The longest name counts: "elsewhere login" before "elsewhere".
+static const Command* findCommand (const Arguments& words)
+{
+    const Command* longest = nullptr;
+    for (const auto& command : commands())
+    {
+        const auto name = runtime::split (command.name, " ");
+        const bool wasTyped = name.size() <= words.size() && std::equal (name.begin(), name.end(), words.begin());
+        if (wasTyped && (longest == nullptr || command.name.size() > longest->name.size()))
+            longest = &command;
+    }
+    return longest;
+}
+
 // Runs what was typed after dvexctl. The first character of the result is dvexctl's exit code, the rest is printed.
 std::string runCommand (const Arguments& words)
 {
@@ -45,32 +60,19 @@ std::string runCommand (const Arguments& words)
     const auto library = service::Library::running();
     if (! library)
         return failed + "The program isn't ready yet";
+    if (words.empty() || words[0] == "help")
+        return succeeded + help();
+    const auto* command = findCommand (words);
+    if (command == nullptr)
+        return failed + "Unknown command " + words[0] + "\n" + help();
 
-    // The longest name counts: "elsewhere login" before "elsewhere".
-    const Command* chosen = nullptr;
-    size_t wordsOfName = 0;
-    for (const auto& command : commands())
-    {
-        const auto name = runtime::split (command.name, " ");
-        const bool wasTyped = name.size() <= words.size() && std::equal (name.begin(), name.end(), words.begin());
-        if (wasTyped && name.size() > wordsOfName)
-        {
-            chosen = &command;
-            wordsOfName = name.size();
-        }
-    }
-    if (chosen == nullptr)
-    {
-        const bool wantsHelp = words.empty() || words[0] == "help";
-        return (wantsHelp ? succeeded : failed + "Unknown command " + words[0] + "\n") + help();
-    }
-
-    const Arguments arguments (words.begin() + static_cast<ptrdiff_t> (wordsOfName), words.end());
-    if (arguments.size() < chosen->fewestArguments)
-        return failed + "dvexctl " + chosen->name + " " + chosen->usage;
+    const auto wordsOfName = std::ranges::count (command->name, ' ') + 1;
+    const Arguments arguments (words.begin() + wordsOfName, words.end());
+    if (arguments.size() < command->fewestArguments)
+        return failed + "dvexctl " + command->name + " " + command->usage;
     try
     {
-        return succeeded + json::pretty (chosen->run (*library, arguments).text);
+        return succeeded + json::pretty (command->run (*library, arguments).text);
     }
     catch (const std::exception& error)
     {
@@ -78,24 +80,27 @@ std::string runCommand (const Arguments& words)
     }
 }
 
-// Reads "delay=300" and "fail", from a certain word on. An option without "=" has an empty value.
-std::map<std::string, std::string> options (const Arguments& words, size_t from)
+// Reads options such as "delay=300" and "fail", from the word with this number on. An option without "=" has an empty value.
+std::map<std::string, std::string> options (const Arguments& words, size_t firstOption)
 {
-    std::map<std::string, std::string> result;
-    for (auto i = from; i < words.size(); ++i)
+    std::map<std::string, std::string> values;
+    for (auto i = firstOption; i < words.size(); ++i)
     {
         const auto equals = words[i].find ('=');
-        result[words[i].substr (0, equals)] = equals == std::string::npos ? "" : words[i].substr (equals + 1);
+        const bool hasValue = equals != std::string::npos;
+        values[words[i].substr (0, equals)] = hasValue ? words[i].substr (equals + 1) : "";
     }
-    return result;
+    return values;
 }
 
-// `what` names the number for whoever typed it wrongly.
+// Reads a whole number that was typed. `what` names this number in the message that follows anything else.
 int64_t numberFrom (const std::string& text, const std::string& what)
 {
     int64_t number = 0;
-    const auto result = std::from_chars (text.data(), text.data() + text.size(), number);
-    if (text.empty() || result.ec != std::errc() || result.ptr != text.data() + text.size())
+    const auto* end = text.data() + text.size();
+    const auto result = std::from_chars (text.data(), end, number);
+    const bool isNumber = result.ec == std::errc() && result.ptr == end;
+    if (! isNumber)
         throw CommandError (what + " must be a whole number, not \"" + text + "\"");
     return number;
 }

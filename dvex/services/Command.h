@@ -30,7 +30,6 @@ struct Command
     Run run;
 };
 
-// "0" or "1", the exit code, and the text to print.
 std::string runCommand (const Arguments& words);
 
 std::map<std::string, std::string> options (const Arguments& words, size_t from);   // "delay=300" and "fail"

@@ -12,7 +12,7 @@ namespace service
 {
 namespace
 {
-constexpr int digitWidth = 5, digitHeight = 7, scale = 4, step = 28, height = 44;
+constexpr int digitWidth = 5, digitHeight = 7, scale = 4, digitDistance = 28, height = 44;
 
 // Seven rows of five points each, the leftmost point is the highest bit.
 constexpr std::array<std::array<uint8_t, digitHeight>, 10> shapes { {
@@ -23,55 +23,57 @@ constexpr std::array<std::array<uint8_t, digitHeight>, 10> shapes { {
 constexpr uint32_t paper = 0xf0f0f0, speckle = 0xa0a0a0, ink = 0x303030;
 }
 
-// A picture as a PNG file; empty if it can't be written. The points are 0xRRGGBB.
-std::string pngOf (const std::vector<uint32_t>& points, int width, int height)
+// A picture as a PNG file; empty if it can't be written. The pixels are 0xRRGGBB.
+std::string pngOf (const std::vector<uint32_t>& pixels, int width, int height)
 {
     png_image image {};
     image.version = PNG_IMAGE_VERSION;
     image.width = static_cast<png_uint_32> (width);
     image.height = static_cast<png_uint_32> (height);
     image.format = PNG_FORMAT_BGRA;
-    std::vector<uint32_t> opaque (points);
-    for (auto& point : opaque)
-        point |= 0xff000000;
+    std::vector<uint32_t> opaquePixels (pixels);
+    for (auto& pixel : opaquePixels)
+        pixel |= 0xff000000;
 
-    // The first call only tells the size.
     std::string png;
-    png_alloc_size_t size = 0;
-    if (! png_image_write_to_memory (&image, nullptr, &size, 0, opaque.data(), 0, nullptr))
+    png_alloc_size_t size = 0;                           // The first call only computes the size.
+    if (! png_image_write_to_memory (&image, nullptr, &size, 0, opaquePixels.data(), 0, nullptr))
         return {};
     png.resize (size);
-    return png_image_write_to_memory (&image, png.data(), &size, 0, opaque.data(), 0, nullptr) ? png : std::string();
+    return png_image_write_to_memory (&image, png.data(), &size, 0, opaquePixels.data(), 0, nullptr) ? png : std::string();
 }
 
 // Draws the digits that a user has to type to show that he isn't a program. Speckles, shifts and a slant make them hard to read by machine.
 std::string digitsPicture (const std::string& digits)
 {
-    const int width = step * static_cast<int> (digits.size()) + 12;
-    std::vector<uint32_t> points (static_cast<size_t> (width * height), paper);
+    constexpr int margin = 8, bothMargins = 12, numSpeckles = 250;
+    const int width = digitDistance * static_cast<int> (digits.size()) + bothMargins;
+    std::vector<uint32_t> pixels (static_cast<size_t> (width * height), paper);
     const auto paint = [&] (int x, int y, uint32_t colour)
     {
         if (x >= 0 && x < width && y >= 0 && y < height)
-            points[static_cast<size_t> (y * width + x)] = colour;
+            pixels[static_cast<size_t> (y * width + x)] = colour;
     };
 
     std::minstd_rand random { std::random_device()() };
-    const auto between = [&random] (int low, int high) { return std::uniform_int_distribution (low, high) (random); };
-    for (int i = 0; i < 250; ++i)
-        paint (between (0, width - 1), between (0, height - 1), speckle);
-
-    for (size_t i = 0; i < digits.size(); ++i)
+    const auto randomBetween = [&random] (int low, int high) { return std::uniform_int_distribution (low, high) (random); };
+    for (int i = 0; i < numSpeckles; ++i)
+        paint (randomBetween (0, width - 1), randomBetween (0, height - 1), speckle);
+    int leftOfDigit = margin;
+    for (const char digit : digits)
     {
-        const auto& shape = shapes[static_cast<size_t> (digits[i] - '0')];
-        const int left = 8 + step * static_cast<int> (i) + between (-2, 2), top = 8 + between (-5, 5), lean = between (-2, 2);
+        const auto& rows = shapes[static_cast<size_t> (digit - '0')];
+        const int left = leftOfDigit + randomBetween (-2, 2), top = margin + randomBetween (-5, 5), slant = randomBetween (-2, 2);
         for (int y = 0; y < digitHeight * scale; ++y)
             for (int x = 0; x < digitWidth * scale; ++x)
             {
-                const int row = shape[static_cast<size_t> (y / scale)], bit = digitWidth - 1 - x / scale;
-                if ((row >> bit & 1) != 0)
-                    paint (left + x + lean * y / 10, top + y, ink);
+                const int row = rows[static_cast<size_t> (y / scale)], bit = digitWidth - 1 - x / scale;
+                const bool isInk = (row >> bit & 1) != 0;
+                if (isInk)
+                    paint (left + x + slant * y / 10, top + y, ink);
             }
+        leftOfDigit += digitDistance;
     }
-    return pngOf (points, width, height);
+    return pngOf (pixels, width, height);
 }
 }

@@ -1,13 +1,12 @@
 // IKStock: K-lines, live and by request.
 #include <dvex/objects.h>
 
-#include <cstring>
-
 #include "services/Watch.h"
 
 struct norvek::KMessage
 {
     LabelExK head;                                       // as asked
+    bool hasEarlierBars = false;                         // before these
     // The same bars with prices as they were, adjusted to the newest price, and adjusted to the first price.
     std::vector<v1::HisQuote> unadjusted {}, forward {}, backward {};
 };
@@ -16,27 +15,24 @@ namespace service
 {
 static const std::string kLineKind = "IKStock";
 constexpr int64_t endOfTime = std::numeric_limits<int64_t>::max();
-constexpr size_t allBars = std::numeric_limits<int32_t>::max();
-constexpr size_t everyBar = 0;                           // in a request
+constexpr size_t allBars = 0;                            // in place of a number
 enum Period { week = 6, quarter = 8 };
 
-// Reads the newest bars before a time, with each kind of adjustment. `hasEarlier` tells whether there are older bars.
-static std::shared_ptr<norvek::KMessage> readBars (const market::Exchange& exchange, const LabelExK& label, size_t count,
-                                                   int64_t before, bool* hasEarlier = nullptr)
+// Reads the newest bars before a time, with each kind of adjustment. If a trade changes the newest bar meanwhile, all are read again.
+static std::shared_ptr<norvek::KMessage> readBars (const market::Exchange& exchange, const LabelExK& label, size_t count, int64_t before)
 {
     const auto code = upperCase (label.code);
+    const auto mostBars = count == allBars ? std::numeric_limits<int32_t>::max() : count;
     auto message = std::make_shared<norvek::KMessage> (norvek::KMessage { label });
-    for (int attempt = 0; attempt < 3; ++attempt)
+    bool hasChanged = true;
+    for (int attempt = 0; hasChanged && attempt < 3; ++attempt)
     {
         const auto countBefore = exchange.changeCount (code);
-        message->unadjusted = exchange.bars (code, label.period, count, before, market::Adjustment::none, hasEarlier);
-        message->forward    = exchange.bars (code, label.period, count, before, market::Adjustment::forward);
-        message->backward   = exchange.bars (code, label.period, count, before, market::Adjustment::backward);
-
-        // A trade between these calls changes the newest bar. Then the three don't fit together, and are read again.
+        message->unadjusted = exchange.bars (code, label.period, mostBars, before, market::Adjustment::none, &message->hasEarlierBars);
+        message->forward    = exchange.bars (code, label.period, mostBars, before, market::Adjustment::forward);
+        message->backward   = exchange.bars (code, label.period, mostBars, before, market::Adjustment::backward);
         const bool hasNewestBar = before == endOfTime;
-        if (! hasNewestBar || exchange.changeCount (code) == countBefore)
-            break;
+        hasChanged = hasNewestBar && exchange.changeCount (code) != countBefore;
     }
     return message;
 }
@@ -65,48 +61,47 @@ private:
         deliverBars (readBars (exchange, asked, snapshotBars, endOfTime));
     }
 
-    // Sends all bars since the last one that the program has. That one is sent again if it has changed.
+    // Sends the new bars, and the last one that was sent if it has changed since.
     void sendChanges() override
     {
         const auto message = readBackToLastSent();
-        const auto& bars = message->unadjusted;
-        auto firstNew = std::find_if (bars.begin(), bars.end(), [this] (const auto& bar) { return bar.time >= lastSent.time; });
-        const bool isUnchanged = firstNew != bars.end() && std::memcmp (&*firstNew, &lastSent, sizeof (lastSent)) == 0;
-        if (isUnchanged)
-            ++firstNew;
-        if (firstNew == bars.end())
+        const auto firstToSend = firstUnsent (message->unadjusted, lastSent);
+        if (firstToSend == message->unadjusted.end())
             return;
-        const auto knownBars = firstNew - bars.begin();
+        const auto isKnown = [time = firstToSend->time] (const v1::HisQuote& bar) { return bar.time < time; };
         for (auto* series : { &message->unadjusted, &message->forward, &message->backward })
-            series->erase (series->begin(), series->begin() + std::min<ptrdiff_t> (knownBars, std::ssize (*series)));
+            std::erase_if (*series, isKnown);
         deliverBars (message);
     }
 
-    // The newest bars, back to the one that was sent last. Mostly two are enough. If not, more and more are read.
+    // Reads the newest bars, back to the last one that was sent. Mostly two bars are enough. If not, more and more are read.
     std::shared_ptr<norvek::KMessage> readBackToLastSent() const
     {
-        bool hasEarlier = true;
-        auto message = readBars (exchange, asked, 2, endOfTime, &hasEarlier);
-        for (size_t count = 8; hasEarlier && ! message->unadjusted.empty() && message->unadjusted.front().time > lastSent.time; count *= 4)
-            message = readBars (exchange, asked, count, endOfTime, &hasEarlier);
+        size_t count = 2;
+        auto message = readBars (exchange, asked, count, endOfTime);
+        while (message->hasEarlierBars && message->unadjusted.front().time > lastSent.time)
+        {
+            count *= 4;
+            message = readBars (exchange, asked, count, endOfTime);
+        }
         return message;
     }
 
-    // A new day can make the bars wrong that the program has. Then the subscription ends, so that it is made anew with all bars.
-    // Returns whether the subscription goes on.
+    // If the new day makes the program's bars wrong, the subscription ends, and the program subscribes anew. False: the subscription has ended.
     bool beginNewDay() override
     {
         const bool newestBarGetsNewTime = asked.period >= week && asked.period <= quarter;
-        const bool needsAllBars = newestBarGetsNewTime || haveAdjustedPricesMoved();
-        if (needsAllBars && ! ended.exchange (true))
+        const bool areBarsWrong = newestBarGetsNewTime || haveAdjustedPricesMoved();
+        if (areBarsWrong && ! ended.exchange (true))
             send ({}, Status::ended);
-        return ! needsAllBars;
+        return ! areBarsWrong;
     }
 
     // A dividend or new shares move all earlier prices that are adjusted to the newest price.
     bool haveAdjustedPricesMoved() const
     {
-        if (lastSent.time == 0)                          // no bar was sent yet
+        const bool wasAnyBarSent = lastSent.time != 0;
+        if (! wasAnyBarSent)
             return false;
         const auto sameBar = exchange.bars (upperCase (asked.code), asked.period, 1, lastSent.time + 1, market::Adjustment::forward);
         return ! sameBar.empty() && sameBar.back().time == lastSent.time && sameBar.back().open != lastSentAdjusted.open;
@@ -128,28 +123,25 @@ private:
     v1::HisQuote lastSent, lastSentAdjusted;
 };
 
-// Answers a single request for the newest `count` bars before a time. The status tells the program whether there are older ones.
+// Answers a single request for the newest bars before a time, or as a tester has planned. The status tells whether there are older bars.
 static void requestBars (const std::string& call, const LabelExK& label, size_t count, int64_t time, IKStock::Callback callback)
 {
     const auto library = Library::running();
     if (! library)
         return;
-    const bool wantsAll = count == everyBar;
     library->request (call, { labelText (label), std::to_string (count), std::to_string (time) },
-                      [&exchange = library->exchange, label, count, time, wantsAll, callback = std::move (callback)] (const Outcome& outcome)
+                      [&exchange = library->exchange, label, count, time, callback = std::move (callback)] (const Outcome& outcome)
     {
         if (! callback)
             return;
-        if (outcome.kind != Outcome::Kind::normal || ! isKnown (exchange, label))
-        {
-            // dvexctl can replace an answer by a text. There is none among bars: the answer is empty then, too.
-            const bool isEmptied = outcome.kind == Outcome::Kind::empty || outcome.kind == Outcome::Kind::replaced;
-            callback ({ std::make_shared<norvek::KMessage> (norvek::KMessage { label }) }, isEmptied ? Status::complete : Status::failed);
-            return;
-        }
-        bool hasEarlier = false;
-        const auto message = readBars (exchange, label, wantsAll ? allBars : count, time, &hasEarlier);
-        callback ({ message }, hasEarlier && ! wantsAll ? Status::data : Status::complete);
+        const norvek::GluedK withoutBars { std::make_shared<norvek::KMessage> (norvek::KMessage { label }) };
+        const bool isPlannedWithoutBars = outcome.kind == Outcome::Kind::empty || outcome.kind == Outcome::Kind::replaced;
+        if (isPlannedWithoutBars)
+            return callback (withoutBars, Status::complete);
+        if (outcome.kind == Outcome::Kind::failed || ! isKnown (exchange, label))
+            return callback (withoutBars, Status::failed);
+        const auto message = readBars (exchange, label, count, time);
+        callback ({ message }, message->hasEarlierBars ? Status::data : Status::complete);
     });
 }
 }
@@ -173,16 +165,17 @@ unsigned IKStock::removeCallback (const std::string& key)
     return service::removeWatch (service::kLineKind, service::labelText (static_cast<KObject*> (this)->label), key);
 }
 
+// Gives the callback the newest bars before a time. The latest time of 32 bits, or a later one, stands for the newest bars of all.
 void IKStock::GetKline (const LabelExK& label, unsigned count, int64_t time, Callback callback)
 {
-    constexpr int64_t latestTime = 0x7fffffff;           // and any later time ask for the newest bars
-    const auto before = time >= latestTime ? service::endOfTime : time;
+    const bool wantsNewest = time >= std::numeric_limits<int32_t>::max();
+    const auto before = wantsNewest ? service::endOfTime : time;
     service::requestBars ("IKStock::GetKline", label, std::max (count, 1u), before, std::move (callback));
 }
 
 void IKStock::GetAllKline (const LabelExK& label, Callback callback)
 {
-    service::requestBars ("IKStock::GetAllKline", label, service::everyBar, service::endOfTime, std::move (callback));
+    service::requestBars ("IKStock::GetAllKline", label, service::allBars, service::endOfTime, std::move (callback));
 }
 
 using Bars = std::vector<v1::HisQuote>;

@@ -1,6 +1,5 @@
 #include "services/Library.h"
 
-#include <cmath>
 #include <random>
 
 #include <dvex/lifecycle.h>
@@ -11,20 +10,16 @@
 
 namespace service
 {
-// The library between dvx_init and dvx_fini, and null otherwise.
-struct Current
+// The library between dvx_init and dvx_fini, and null otherwise. Never destroyed, as static objects may still ask for it when the program ends.
+static auto& current()
 {
-    std::mutex mutex;
-    std::shared_ptr<Library> library;
-};
-// Never destroyed: when the program ends, its static objects may still call the library.
-static Current& current()
-{
+    struct Current { std::mutex mutex; std::shared_ptr<Library> library; };
     static auto* const instance = new Current;
     return *instance;
 }
 
 constexpr uint64_t notConnected = 0;                     // in place of a connection's number
+constexpr unsigned minThreads = 4, maxThreads = 6;
 
 std::shared_ptr<Library> Library::running()
 {
@@ -32,7 +27,7 @@ std::shared_ptr<Library> Library::running()
     return current().library;
 }
 
-// Starts the library with these settings. Without any, it reads them from dvex.ini in the working directory.
+// Starts the market data library with these settings. Without any, the library reads them from dvex.ini in the working directory.
 void Library::start (const std::string& settingsText)
 {
     finish();
@@ -51,13 +46,14 @@ void Library::start (const std::string& settingsText)
     // While the user signs in, what he needs first is prepared: the chart of Shanghai's index, and the search.
     library->executor.postAfter (Milliseconds (500), [exchange = &library->exchange]
     {
-        exchange->bars ("SH000001", market::dayPeriod, 500, exchange->now() + 1, market::Adjustment::none);
+        constexpr size_t barsInChart = 500;
+        exchange->bars ("SH000001", market::dayPeriod, barsInChart, exchange->now() + 1, market::Adjustment::none);
     });
     library->executor.postAfter (Milliseconds (1500), [search = &library->search] { search->prepare(); });
     log ("Started");
 }
 
-// Ends all services, and saves what they remember.
+// Ends all services of the library, and saves what they remember.
 void Library::finish()
 {
     std::shared_ptr<Library> library;
@@ -67,7 +63,6 @@ void Library::finish()
     }
     if (! library)
         return;
-
     library->control.reset();
     library->http.stop();
     library->adviser.leave();
@@ -76,13 +71,13 @@ void Library::finish()
     library->executor.stop();
     library->remembered.save();
     log ("Ended");
-    // One of the library's own threads may have called this. It still needs the library when it returns: then that is never destroyed.
+    // One of the library's own threads may have called this function, and needs the library afterwards. So the library is never destroyed.
     if (Executor::isOwnThread())
         new std::shared_ptr<Library> (library);
 }
 
 Library::Library (Settings chosen)
-    : settings (std::move (chosen)), executor (std::clamp (std::thread::hardware_concurrency(), 4u, 6u)), exchange (settings.market)
+    : settings (std::move (chosen)), executor (std::clamp (std::thread::hardware_concurrency(), minThreads, maxThreads)), exchange (settings.market)
 {
     if (settings.control)
         control = std::make_unique<ControlSocket> (runCommand);
@@ -97,7 +92,7 @@ Milliseconds Library::delay() const
     return std::max (leastDelay, Milliseconds (std::uniform_int_distribution (settings.shortestDelay, settings.longestDelay) (random)));
 }
 
-// Records a request, and answers it after a delay. The market's servers answer only while there is a connection.
+// Records a request, and answers it after a delay, or as a tester has planned. The market's servers answer only while there is a connection.
 void Library::request (const std::string& name, const Arguments& arguments, std::function<void (const Outcome&)> answer, Server server)
 {
     calls.record (name, arguments);
@@ -110,31 +105,25 @@ void Library::request (const std::string& name, const Arguments& arguments, std:
     }
 
     constexpr int attempts = 20;
-    const auto connectionNumber = connection.number();
-    if (connectionNumber == notConnected)
+    const auto connectionOfRequest = connection.number();
+    if (connectionOfRequest == notConnected)
         connection.connectIfPossible();
-    executor.postAfter (wait, [this, connectionNumber, outcome, answer = std::move (answer)]
-    {
-        answerWhenConnected (connectionNumber, outcome, answer, attempts);
-    });
+    executor.postAfter (wait, [=, this] { answerWhenConnected (connectionOfRequest, outcome, answer, attempts); });
 }
 
-// Answers a request to the market's servers. `requestConnection` is the connection under which it was made. A request that was made without
-// a connection waits a little for one. A request whose connection was lost meanwhile has failed.
-void Library::answerWhenConnected (uint64_t requestConnection, Outcome outcome, const std::function<void (const Outcome&)>& answer, int attempts)
+// Answers a request to the market's servers. The request has failed if its connection was lost, and waits a little if there was none.
+void Library::answerWhenConnected (uint64_t connectionOfRequest, Outcome outcome, const std::function<void (const Outcome&)>& answer, int attempts)
 {
     const auto presentConnection = connection.number();
-    const bool isConnected = presentConnection != notConnected, wasConnected = requestConnection != notConnected;
-    if (! isConnected && ! wasConnected && ! connection.isBlocked() && attempts > 0)
+    const bool waitsForConnection = connectionOfRequest == notConnected && presentConnection == notConnected;
+    if (waitsForConnection && ! connection.isBlocked() && attempts > 0)
     {
-        executor.postAfter (Milliseconds (20), [this, outcome, answer, attempts]
-        {
-            answerWhenConnected (notConnected, outcome, answer, attempts - 1);
-        });
+        constexpr Milliseconds pause { 20 };
+        executor.postAfter (pause, [=, this] { answerWhenConnected (notConnected, outcome, answer, attempts - 1); });
         return;
     }
-    const bool wasConnectionLost = wasConnected && presentConnection != requestConnection;
-    if (! isConnected || wasConnectionLost)
+    const bool wasConnectionLost = connectionOfRequest != notConnected && connectionOfRequest != presentConnection;
+    if (waitsForConnection || wasConnectionLost)
         outcome.kind = Outcome::Kind::failed;
     answer (outcome);
 }
@@ -152,20 +141,20 @@ std::string AddGMonitor (std::function<void (bool)> monitor)
     return library ? library->connection.addMonitor (std::move (monitor)) : "ended";
 }
 
-// The program says who uses the data from now on, and learns whether the market could be reached in time.
-void WaitForConnected (const std::string& session, std::function<void (bool)> callback, int timeoutSeconds, int retries, bool backupNetwork)
+// The program says who uses the data from now on: a user id or a token. The callback learns whether the market could be reached in time.
+void WaitForConnected (const std::string& useridOrToken, std::function<void (bool)> callback, int timeoutSeconds, int retries, bool backupNetwork)
 {
     const auto library = Library::running();
     if (! library)
         return;
-    library->calls.record ("WaitForConnected", { service::masked (session), std::to_string (timeoutSeconds), std::to_string (retries),
+    library->calls.record ("WaitForConnected", { service::masked (useridOrToken), std::to_string (timeoutSeconds), std::to_string (retries),
                                                  backupNetwork ? "backup" : "main" });
-    const auto allAttempts = std::chrono::seconds (std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100));
-    const auto deadline = service::Clock::now() + allAttempts;
-    const auto callNumber = ++library->connectionCalls;         // the latest call counts, even if an earlier one gets through later
-    library->executor.postAfter (library->delay(), [&library = *library, callNumber, session, deadline, callback = std::move (callback)]
+    const std::chrono::seconds timeOfAllAttempts { std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100) };
+    const auto deadline = service::Clock::now() + timeOfAllAttempts;
+    const int callNumber = ++library->latestCallNumber;
+    library->executor.postAfter (library->delay(), [&library = *library, callNumber, useridOrToken, deadline, callback = std::move (callback)]
     {
-        library.accounts.setPresentUser (session, callNumber);
+        library.accounts.setPresentUser (useridOrToken, callNumber);
         library.connection.waitUntilConnected (deadline, [callback] (bool connected) { if (callback) callback (connected); });
     });
 }
@@ -180,13 +169,14 @@ void ClearGrpc()
     }
 }
 
-// The program wants the day's securities before the market opens. The simulated exchange always has them, so this only answers.
+// The program wants to have the day's securities before the market opens. The simulated exchange always has them, so there is nothing to load.
 void dvex::QZdata_initStex (std::function<void (bool)> callback, int timeoutSeconds)
 {
+    const auto answer = [callback = std::move (callback)] (const service::Outcome& outcome)
+    {
+        if (callback)
+            callback (outcome.kind != service::Outcome::Kind::failed);
+    };
     if (const auto library = Library::running())
-        library->request ("QZdata_initStex", { std::to_string (timeoutSeconds) }, [callback = std::move (callback)] (const service::Outcome& outcome)
-        {
-            if (callback)
-                callback (outcome.kind != service::Outcome::Kind::failed);
-        });
+        library->request ("QZdata_initStex", { std::to_string (timeoutSeconds) }, answer);
 }

@@ -32,7 +32,6 @@ public:
 
     enum class Server { market, account };               // a lost connection concerns the market's servers only
 
-    // Notes the call and runs `answer` once on a library thread, after the simulated delay.
     void request (const std::string& name, const Arguments& arguments, std::function<void (const Outcome&)> answer, Server server = Server::market);
     Milliseconds delay() const;
     static constexpr Milliseconds leastDelay { 2 };      // the call that asks returns first
@@ -51,12 +50,12 @@ public:
     Remembered remembered { executor };
     HttpClient http;
     service::AccountStore accounts;
-    std::atomic<int> connectionCalls = 0;                // calls of WaitForConnected so far
+    std::atomic<int> latestCallNumber = 0;               // of WaitForConnected
     service::VerificationCodes verificationCodes;
     service::Adviser adviser;
 
 private:
-    void answerWhenConnected (uint64_t requestConnection, Outcome outcome, const std::function<void (const Outcome&)>& answer, int attempts);
+    void answerWhenConnected (uint64_t connectionOfRequest, Outcome outcome, const std::function<void (const Outcome&)>& answer, int attempts);
 
     std::unique_ptr<ControlSocket> control;
 };

@@ -10,26 +10,30 @@ using service::Library;
 
 int32_t v1::getSizeOfKline() { return sizeof (HisQuote); }
 
-// Finds a security, or the one that stands `step` places after it in its list. The list goes round: after the last one comes the first.
+// The security that stands so many places after this one in its list, or before it if `places` is negative. After the last one comes the first.
+static const v1::ObjInfo* findNeighbour (const market::Exchange& exchange, const v1::ObjInfo& security, int places)
+{
+    const auto& list = exchange.codesOfSameKind (security.code);
+    const auto own = std::ranges::find (list, security.code);
+    if (own == list.end())
+        return nullptr;
+    auto neighbour = (own - list.begin() + places) % std::ssize (list);
+    if (neighbour < 0)
+        neighbour += std::ssize (list);
+    return exchange.find (list[static_cast<size_t> (neighbour)]);
+}
+
+// Finds a security by its code, or with a step the security that stands so many places after it in its list.
 bool v1::QZdata_GetGoodsinfo (ObjInfo& out, const std::string& code, int step)
 {
     out = {};
     const auto library = Library::running();
     const auto* found = library ? library->exchange.find (code) : nullptr;
     if (found != nullptr && step != 0)
-    {
-        const auto& list = library->exchange.codesOfSameKind (found->code);
-        const auto place = std::find (list.begin(), list.end(), found->code);
-        if (place == list.end())
-            return false;
-        const auto count = static_cast<int64_t> (list.size());
-        const auto next = ((place - list.begin() + step) % count + count) % count;       // 0 or more for steps back, too
-        found = library->exchange.find (list[static_cast<size_t> (next)]);
-    }
-    if (found == nullptr)
-        return false;
-    out = *found;
-    return true;
+        found = findNeighbour (library->exchange, *found, step);
+    if (found != nullptr)
+        out = *found;
+    return found != nullptr;
 }
 
 // The Chinese name of a security or a block.
@@ -56,25 +60,24 @@ bool v1::QZdata_GetBlockInfo (const std::string& idOrCode, stBlock& out)
     return block != nullptr;
 }
 
-static int copyBlocks (const std::vector<const v1::stBlock*>& blocks, std::vector<v1::stBlock>& out)
-{
-    for (const auto* block : blocks)
-        out.push_back (*block);
-    return static_cast<int> (out.size());
-}
-
+// All industries, concepts or regions. Returns how many there are.
 int v1::QZdata_GetBlockInfoWithType (eBlockType type, std::vector<stBlock>& out)
 {
     out.clear();
-    const auto library = Library::running();
-    return library ? copyBlocks (library->exchange.blocksOfType (type), out) : 0;
+    if (const auto library = Library::running())
+        for (const auto* block : library->exchange.blocksOfType (type))
+            out.push_back (*block);
+    return static_cast<int> (out.size());
 }
 
+// The industry, the region and the concepts that a share belongs to. Returns how many there are.
 int v1::QZdata_getRelationBlockWithObj (const std::string& code, std::vector<stBlock>& out)
 {
     out.clear();
-    const auto library = Library::running();
-    return library ? copyBlocks (library->exchange.blocksOf (code), out) : 0;
+    if (const auto library = Library::running())
+        for (const auto* block : library->exchange.blocksOf (code))
+            out.push_back (*block);
+    return static_cast<int> (out.size());
 }
 
 v1::stBlock dvex::QZdata_getIndustryBlockWithObj (const std::string& code)
@@ -84,14 +87,15 @@ v1::stBlock dvex::QZdata_getIndustryBlockWithObj (const std::string& code)
     return industry != nullptr ? *industry : v1::stBlock();
 }
 
-// The index that a security is compared with: that of its exchange or board. An index stands for itself.
+// The index that a security is compared with: that of its board, or of its exchange. Sectors are compared with Shanghai's index.
 std::string v1::QZdata_getIndexStockWithCode (const std::string& code)
 {
     const auto library = Library::running();
     const auto* security = library ? library->exchange.find (code) : nullptr;
     if (security == nullptr)
         return {};
-    if (security->isIndex() && ! security->isBlock())
+    const bool isItselfAnIndex = security->isIndex() && ! security->isBlock();
+    if (isItselfAnIndex)
         return security->code;
 
     struct Board { std::string_view beginningOfCode, index; };
@@ -99,10 +103,10 @@ std::string v1::QZdata_getIndexStockWithCode (const std::string& code)
     for (const auto& board : boards)
         if (security->code.starts_with (board.beginningOfCode))
             return std::string (board.index);
-    return "SH000001";                                   // sectors are compared with Shanghai's index
+    return "SH000001";
 }
 
-// The codes of the list that a security stands in, such as all shares of its board.
+// The codes of the list that a security stands in, such as all shares of its board. Returns how many there are.
 int v1::QZdata_GetObjList (const std::string& code, std::vector<std::string>& out)
 {
     out.clear();

@@ -1,8 +1,6 @@
 // IMinStock: minutes of today, live, and of past days.
 #include <dvex/objects.h>
 
-#include <cstring>
-
 #include "services/Watch.h"
 
 struct norvek::MinuteMessage { market::MinuteDay day; };
@@ -11,12 +9,12 @@ namespace service
 {
 static const std::string minuteKind = "IMinStock";
 
-// The minutes of a day as they are sent, under the code as the program wrote it.
-static norvek::GluedMinChart minuteMessage (market::MinuteDay day, const std::string& asked)
+// The minutes of a day as they are sent. The program gets them under the code that it had written, perhaps in small letters.
+static norvek::GluedMinChart minuteMessage (market::MinuteDay day, const std::string& writtenCode)
 {
     const bool hasData = ! day.head.code.empty();
     if (hasData)
-        day.head.code = asked;
+        day.head.code = writtenCode;
     return { std::make_shared<norvek::MinuteMessage> (norvek::MinuteMessage { std::move (day) }) };
 }
 
@@ -31,33 +29,28 @@ private:
 
     void sendSnapshot (bool) override { deliverMinutes (exchange.minutes (code, today)); }
 
-    // Sends all minutes since the last one that the program has. That one is sent again if it has changed.
+    // Sends the new minutes, and the last one that was sent if it has changed since.
     void sendChanges() override
     {
         auto day = exchange.minutes (code, today);
-        auto& minutes = day.minutes;
-        auto firstNew = std::lower_bound (minutes.begin(), minutes.end(), lastSent.time,
-                                       [] (const auto& minute, int64_t time) { return minute.time < time; });
-        const bool isUnchanged = firstNew != minutes.end() && std::memcmp (&*firstNew, &lastSent, sizeof (lastSent)) == 0;
-        if (isUnchanged)
-            ++firstNew;
-        minutes.erase (minutes.begin(), firstNew);
-        if (! minutes.empty())
+        day.minutes.erase (day.minutes.cbegin(), firstUnsent (day.minutes, lastSent));
+        if (! day.minutes.empty())
             deliverMinutes (std::move (day));
     }
 
-    // Sends the new day, which has no minutes yet. Returns false, as there are no changes to send besides.
+    // Sends the new day, which has no minutes yet.
     bool beginNewDay() override
     {
-        constexpr bool hasOlderState = true;
-        sendSnapshot (hasOlderState);
-        return false;
+        deliverMinutes (exchange.minutes (code, today));
+        constexpr bool hasMoreToSend = false;
+        return hasMoreToSend;
     }
 
+    // Sends minutes of today. Before the first trade, the program gets only the date and the previous close.
     void deliverMinutes (market::MinuteDay day)
     {
         lastSent = day.minutes.empty() ? v1::HisQuote() : day.minutes.back();
-        if (day.minutes.empty())                         // before the first trade, the program gets the date and the previous close
+        if (day.minutes.empty())
             day.head = { code, exchange.currentDay(), exchange.snapshot (code).quote.previousClose };
         send (minuteMessage (std::move (day), label), Status::data);
     }
@@ -91,13 +84,15 @@ void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd,
     library->request ("IMinStock::getHisMin", { code, yyyymmdd },
                       [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const service::Outcome& outcome)
     {
+        if (! callback)
+            return;
         const auto time = market::parseTime (yyyymmdd);
         const bool isDate = time != 0;
-        const bool hasMinutes = outcome.kind == service::Outcome::Kind::normal && isDate && exchange.find (code) != nullptr;
-        const auto day = hasMinutes ? exchange.minutes (service::upperCase (code), market::beijingMidnight (time)) : market::MinuteDay();
-        const auto status = outcome.kind == service::Outcome::Kind::failed ? service::Status::failed : service::Status::data;
-        if (callback)
-            callback (service::minuteMessage (day, code), status);
+        market::MinuteDay day;
+        if (outcome.kind == service::Outcome::Kind::normal && isDate && exchange.find (code) != nullptr)
+            day = exchange.minutes (service::upperCase (code), market::beijingMidnight (time));
+        const bool hasFailed = outcome.kind == service::Outcome::Kind::failed;
+        callback (service::minuteMessage (day, code), hasFailed ? service::Status::failed : service::Status::data);
     });
 }
 

@@ -2,6 +2,8 @@
 // something has changed and the receiver has taken the last one.
 #pragma once
 
+#include <cstring>
+
 #include "services/Library.h"
 
 namespace service
@@ -111,6 +113,14 @@ private:
     std::atomic<uint64_t> seenCount { 0 };
     std::atomic<Clock::time_point> nextTurn { Clock::time_point() };
 };
+
+// Finds the first of these bars or minutes that must be sent: the last one that was sent if it has changed since, or else the next.
+inline std::vector<v1::HisQuote>::const_iterator firstUnsent (const std::vector<v1::HisQuote>& quotes, const v1::HisQuote& lastSent)
+{
+    const auto found = std::ranges::lower_bound (quotes, lastSent.time, {}, &v1::HisQuote::time);
+    const bool isUnchanged = found != quotes.end() && std::memcmp (&*found, &lastSent, sizeof (lastSent)) == 0;
+    return isUnchanged ? std::next (found) : found;
+}
 
 // The object that `get` returns: the interface has no data of its own, so everything is in here.
 template <typename Interface, typename Label> struct Object : Interface { Label label; };

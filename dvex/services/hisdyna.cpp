@@ -23,7 +23,7 @@ int64_t findTradingDay (const Library& library, const std::string& date)
 
 using Quotes = std::unordered_map<std::string, v1::Dyna>;
 
-// The codes are shares and sectors. The result has quotes of these shares, and of all members of these sectors.
+// The quotes on a day of all shares among these codes, and of the members of all sectors among them.
 Quotes quotesOf (const market::Exchange& exchange, const std::vector<std::string>& codes, int64_t day)
 {
     Quotes quotes;
@@ -46,8 +46,29 @@ Quotes quotesOf (const market::Exchange& exchange, const std::vector<std::string
     return quotes;
 }
 
+// Adds to the quote of a sector what its members have done on the same day.
+void addMembers (v1::Dyna& sectorQuote, const market::Exchange& exchange, const v1::stBlock& sector, const Quotes& quotesOfShares)
+{
+    const v1::Dyna* leader = nullptr;
+    for (const auto& code : sector.members)
+    {
+        const auto& member = quotesOfShares.at (code);
+        const bool wasTraded = member.last > 0;
+        if (! wasTraded || exchange.hasStagedDays (code))
+            continue;
+        sectorQuote.rising += member.change > 0 ? 1 : 0;
+        sectorQuote.falling += member.change < 0 ? 1 : 0;
+        sectorQuote.inner += member.inner;
+        sectorQuote.outer += member.outer;
+        sectorQuote.mainForceNet += member.mainForceNet;
+        if (leader == nullptr || member.changePercent > leader->changePercent)
+            leader = &member;
+    }
+    sectorQuote.leadingStock = leader != nullptr ? leader->code : "";
+}
+
 // The quote of a sector on a past day. Prices and volumes are those of its chart, the rest comes from the quotes of its members.
-v1::Dyna quoteOfSector (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day, const Quotes& quotes)
+v1::Dyna quoteOfSector (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day, const Quotes& quotesOfShares)
 {
     constexpr size_t daysBefore = 5, daysWithRange = 1;  // highest and lowest prices take long to compute: only that day gets them
     v1::Dyna quote;
@@ -72,45 +93,29 @@ v1::Dyna quoteOfSector (const market::Exchange& exchange, const v1::stBlock& sec
     const auto changeSince = [&] (size_t days) { return bars.size() >= days ? bar.close / bars[bars.size() - days].close - 1 : 0; };
     quote.change3Days = changeSince (3);
     quote.change5Days = changeSince (5);
-    double volumes = 0;
+    double volumeBefore = 0;
     for (const auto& earlier : bars)
-        volumes += static_cast<double> (earlier.volume);
-    quote.volumeRatio = volumes > 0 ? static_cast<double> (bar.volume * static_cast<int64_t> (bars.size())) / volumes : 0;
+        volumeBefore += static_cast<double> (earlier.volume);
+    quote.volumeRatio = volumeBefore > 0 ? static_cast<double> (bar.volume * std::ssize (bars)) / volumeBefore : 0;
     for (const auto figure : { &v1::Dyna::limitUp, &v1::Dyna::limitDown, &v1::Dyna::turnover, &v1::Dyna::pe, &v1::Dyna::pb,
                                &v1::Dyna::circulatingValue, &v1::Dyna::totalValue })
         quote.*figure = dvex::unknown;
-
-    const v1::Dyna* best = nullptr;
-    for (const auto& code : sector.members)
-    {
-        const auto& member = quotes.at (code);
-        if (member.last <= 0 || exchange.hasStagedDays (code))
-            continue;
-        quote.rising += member.change > 0;
-        quote.falling += member.change < 0;
-        quote.inner += member.inner;
-        quote.outer += member.outer;
-        quote.mainForceNet += member.mainForceNet;
-        if (best == nullptr || member.changePercent > best->changePercent)
-            best = &member;
-    }
-    quote.leadingStock = best != nullptr ? best->code : "";
+    addMembers (quote, exchange, sector, quotesOfShares);
     return quote;
 }
 
-// The figure that a list is sorted by.
+// The figure that the program wants a list to be sorted by. It names the figure by a number.
 double fieldOf (const v1::Dyna& quote, int fieldId)
 {
-    enum { price = market::fieldIds::price, volume = 42, amount = 43, change = 198, amplitude = 201, volumeRatio = 205 };
     switch (fieldId)
     {
-        case price:       return quote.last;
-        case volume:      return static_cast<double> (quote.volume);
-        case amount:      return quote.amount;
-        case change:      return quote.change;
-        case amplitude:   return quote.amplitude;
-        case volumeRatio: return quote.volumeRatio;
-        default:          return quote.changePercent;
+        case market::fieldIds::price:        return quote.last;
+        case market::fieldIds::volume:       return static_cast<double> (quote.volume);
+        case market::fieldIds::amount:       return quote.amount;
+        case market::fieldIds::changeInYuan: return quote.change;
+        case market::fieldIds::amplitude:    return quote.amplitude;
+        case market::fieldIds::volumeRatio:  return quote.volumeRatio;
+        default:                             return quote.changePercent;
     }
 }
 
@@ -121,9 +126,9 @@ json::Value toJson (const market::Exchange& exchange, const v1::ObjInfo& info, c
         { "k", &v1::Dyna::last }, { "e", &v1::Dyna::previousClose }, { "h", &v1::Dyna::open }, { "i", &v1::Dyna::high },
         { "j", &v1::Dyna::low }, { "z", &v1::Dyna::averagePrice }, { "g", &v1::Dyna::amount }, { "x", &v1::Dyna::change },
         { "y", &v1::Dyna::changePercent }, { "aa", &v1::Dyna::amplitude }, { "v", &v1::Dyna::inner }, { "w", &v1::Dyna::outer },
-        { "ac", &v1::Dyna::limitUp }, { "ad", &v1::Dyna::limitDown }, { "ak", &v1::Dyna::turnover },
-        { "af", &v1::Dyna::volumeRatio }, { "ag", &v1::Dyna::change3Days }, { "ah", &v1::Dyna::change5Days },
-        { "al", &v1::Dyna::pe }, { "am", &v1::Dyna::pb }, { "an", &v1::Dyna::circulatingValue }, { "ao", &v1::Dyna::totalValue } };
+        { "ac", &v1::Dyna::limitUp }, { "ad", &v1::Dyna::limitDown }, { "ak", &v1::Dyna::turnover }, { "af", &v1::Dyna::volumeRatio },
+        { "ag", &v1::Dyna::change3Days }, { "ah", &v1::Dyna::change5Days }, { "al", &v1::Dyna::pe }, { "am", &v1::Dyna::pb },
+        { "an", &v1::Dyna::circulatingValue }, { "ao", &v1::Dyna::totalValue } };
     json::Object values { { "b", info.name }, { "f", quote.volume } }, financial;
     for (const auto& [key, figure] : figures)
         values.add (key, quote.*figure);
@@ -137,33 +142,35 @@ json::Value toJson (const market::Exchange& exchange, const v1::ObjInfo& info, c
                           { "hugeNetData", static_cast<int64_t> (quote.mainForceNet) }, { "financialData", financial.text() } };
 }
 
-// The quotes of a block's members on a past day, sorted by a figure, the highest first. A block consists of shares or of sectors.
-// Only `count` rows from the row `first` on are sent.
+// The quotes on a day of shares and sectors.
+std::vector<v1::Dyna> quotesOfMembers (const market::Exchange& exchange, const std::vector<std::string>& codes, int64_t day)
+{
+    const auto quotesOfShares = quotesOf (exchange, codes, day);
+    std::vector<v1::Dyna> quotes (codes.size());
+    market::parallelFor (codes.size(), [&] (size_t i)
+    {
+        const auto* sector = exchange.findBlock (codes[i]);
+        quotes[i] = sector != nullptr ? quoteOfSector (exchange, *sector, day, quotesOfShares) : quotesOfShares.at (codes[i]);
+        quotes[i].code = codes[i];
+    });
+    return quotes;
+}
+
+// The quotes of a block's members on a past day, sorted by a figure, the highest first. Only `count` rows from the row `first` on are sent.
 std::string rowsOfDay (const Library& library, const std::string& blockId, const std::string& date, int fieldId, size_t first, size_t count)
 {
     const auto& exchange = library.exchange;
     const auto* block = exchange.findBlock (blockId);
     const auto day = findTradingDay (library, date);
-    std::vector<v1::Dyna> rows;
+    std::vector<v1::Dyna> quotes;
     if (block != nullptr && day != noTradingDay)
-    {
-        const auto quotes = quotesOf (exchange, block->members, day);
-        rows.resize (block->members.size());
-        market::parallelForParts (rows.size(), [&] (size_t, size_t begin, size_t end)
-        {
-            for (size_t i = begin; i < end; ++i)
-            {
-                const auto* sector = exchange.findBlock (block->members[i]);
-                rows[i] = sector != nullptr ? quoteOfSector (exchange, *sector, day, quotes) : quotes.at (block->members[i]);
-                rows[i].code = block->members[i];
-            }
-        });
-    }
-    std::erase_if (rows, [] (const auto& quote) { return quote.last <= 0; });            // not traded on that day
-    std::ranges::stable_sort (rows, std::greater(), [fieldId] (const auto& quote) { return fieldOf (quote, fieldId); });
+        quotes = quotesOfMembers (exchange, block->members, day);
+    const auto wasNotTraded = [] (const v1::Dyna& quote) { return quote.last <= 0; };
+    std::erase_if (quotes, wasNotTraded);
+    std::ranges::stable_sort (quotes, std::greater(), [fieldId] (const v1::Dyna& quote) { return fieldOf (quote, fieldId); });
     json::Array list;
-    for (size_t i = first; i < rows.size() && i - first < count; ++i)
-        list.add (toJson (exchange, *exchange.find (rows[i].code), rows[i]));
+    for (size_t i = first; i < quotes.size() && i - first < count; ++i)
+        list.add (toJson (exchange, *exchange.find (quotes[i].code), quotes[i]));
     return json::Object { { "code", 200 }, { "object", list } }.text();
 }
 }

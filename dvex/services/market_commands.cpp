@@ -9,37 +9,51 @@ namespace service
 {
 static const json::Value done = json::Object { { "done", true } };
 
-// Clock, connection and user, how many subscriptions there are of each kind, and the latest calls.
+// Clock, connection and user, how many subscriptions there are of each kind to each subject, and the latest calls.
 static json::Value status (Library& library, const Arguments&)
 {
-    std::map<std::string, std::map<std::string, int>> counts;
+    std::map<std::string, std::map<std::string, int>> countsByKind;
     for (const auto& registration : library.registrations.all())
         if (! registration->ended)
-            ++counts[registration->kind][registration->label];
-    json::Object registrations;
-    for (const auto& [kind, labels] : counts)
+            ++countsByKind[registration->kind][registration->label];
+    json::Object subscriptions;
+    for (const auto& [kind, counts] : countsByKind)
     {
-        json::Object byLabel;
-        for (const auto& [label, count] : labels)
-            byLabel.add (label, count);
-        registrations.add (kind, byLabel);
+        json::Object countsBySubject;
+        for (const auto& [subject, count] : counts)
+            countsBySubject.add (subject, count);
+        subscriptions.add (kind, countsBySubject);
     }
-
     json::Array calls;
     for (const auto& call : library.calls.latest())
         calls.add (json::Object { { "time", market::timeText (call.time) }, { "call", call.name }, { "arguments", json::Array (call.arguments) } });
-
-    return json::Object { { "clock", market::timeText (library.exchange.now()) },
-                          { "connected", library.connection.isConnected() },
-                          { "user", library.accounts.presentUserId() },
-                          { "registrations", registrations },
-                          { "calls", calls } };
+    return json::Object { { "clock", market::timeText (library.exchange.now()) }, { "connected", library.connection.isConnected() },
+                          { "user", library.accounts.presentUserId() }, { "registrations", subscriptions }, { "calls", calls } };
 }
 
 static json::Value showBlock (const v1::stBlock& block)
 {
     return json::Object { { "id", block.id }, { "name", block.name }, { "code", block.code }, { "kind", block.kind },
                           { "count", block.members.size() }, { "members", json::Array (block.members) } };
+}
+
+// In which pools a share is, which signals it gave lately, and who bought it.
+static void addPicks (json::Object& result, Library& library, const std::string& code)
+{
+    const auto lastComputed = Pool::find ("yijiansandiao")->computedAt (library) / 1000;
+    const auto signals = PickTable::at (library, lastComputed)->signalsOf (code);
+    std::vector<std::string> pools;
+    for (auto* pool : Pool::all())
+        if (pool->holds (library, code))
+            pools.push_back (pool->node);
+    json::Array buyers;
+    constexpr std::pair<market::Buyer, const char*> kinds[] {
+        { market::Buyer::executives, "executives" }, { market::Buyer::seats, "seats" }, { market::Buyer::mainForce, "main force" } };
+    for (const auto& [kind, name] : kinds)
+        for (const auto& purchase : library.exchange.buyers().pool (kind, library.exchange.now()))
+            if (purchase.code == code)
+                buyers.add (json::Object { { "who", name }, { "day", market::dateText (purchase.day) }, { "money", purchase.money } });
+    result.add ("signals", json::Array (signals)).add ("pools", json::Array (pools)).add ("buyers", buyers);
 }
 
 // All that the exchange knows of a security, or the members of a block.
@@ -50,74 +64,54 @@ static json::Value show (Library& library, const Arguments& words)
     const auto* block = exchange.findBlock (words[0]);
     if (security == nullptr && block == nullptr)
         throw CommandError ("Nobody knows " + words[0]);
-    if (security == nullptr)                             // many blocks have no quote, and so aren't securities
+    if (security == nullptr)                             // Many blocks have no quote.
         return showBlock (*block);
 
     const auto snapshot = exchange.snapshot (security->code);
-    const auto& quote = snapshot.quote;
-    const auto& flows = snapshot.flows;
+    const auto& [quote, flows, orders, timeToClear] = snapshot;
     json::Array bids, asks, blocks;
-    constexpr int pricesOnEachSide = 5;
-    for (int i = 0; i < pricesOnEachSide; ++i)
+    for (size_t i = 0; i < std::size (orders.bid); ++i)
     {
-        bids.add (json::Array (std::vector<double> { snapshot.orders.bid[i], static_cast<double> (snapshot.orders.bidVolume[i]) }));
-        asks.add (json::Array (std::vector<double> { snapshot.orders.ask[i], static_cast<double> (snapshot.orders.askVolume[i]) }));
+        bids.add (json::Array (std::vector<double> { orders.bid[i], static_cast<double> (orders.bidVolume[i]) }));
+        asks.add (json::Array (std::vector<double> { orders.ask[i], static_cast<double> (orders.askVolume[i]) }));
     }
     for (const auto* owner : exchange.blocksOf (security->code))
         blocks.add (json::Object { { "code", owner->code }, { "name", owner->name } });
-
     json::Object result {
         { "code", security->code }, { "name", security->name },
-        { "quote", json::Object { { "time", market::timeText (quote.time) }, { "last", quote.last },
-                                  { "previousClose", quote.previousClose }, { "open", quote.open },
-                                  { "high", quote.high }, { "low", quote.low }, { "changePercent", quote.changePercent },
-                                  { "volume", quote.volume }, { "amount", quote.amount }, { "turnover", quote.turnover },
-                                  { "pe", quote.pe }, { "pb", quote.pb },
-                                  { "limitUp", quote.limitUp }, { "limitDown", quote.limitDown } } },
+        { "quote", json::Object { { "time", market::timeText (quote.time) }, { "last", quote.last }, { "previousClose", quote.previousClose },
+                                  { "open", quote.open }, { "high", quote.high }, { "low", quote.low }, { "changePercent", quote.changePercent },
+                                  { "volume", quote.volume }, { "amount", quote.amount }, { "turnover", quote.turnover }, { "pe", quote.pe },
+                                  { "pb", quote.pb }, { "limitUp", quote.limitUp }, { "limitDown", quote.limitDown } } },
         { "bids", bids }, { "asks", asks },
         { "flows", json::Object { { "mainNet", flows.mainForceNet }, { "superLarge", flows.superLarge.net() }, { "large", flows.large.net() },
                                   { "medium", flows.medium.net() }, { "small", flows.small.net() } } },
         { "blocks", blocks } };
-
     if (const auto figures = exchange.financial (security->code))
-        result.add ("figures", json::Object { { "basicEps", figures->basicEps }, { "netAssetsPerShare", figures->netAssetsPerShare },
-                                              { "roe", figures->roe }, { "totalShares", figures->totalShares },
-                                              { "netMargin", figures->netMargin }, { "profitGrowth", figures->profitGrowth },
-                                              { "incomeGrowth", figures->incomeGrowth }, { "income", figures->MainIncome() } });
+        result.add ("figures", json::Object {
+            { "basicEps", figures->basicEps }, { "netAssetsPerShare", figures->netAssetsPerShare }, { "roe", figures->roe },
+            { "totalShares", figures->totalShares }, { "netMargin", figures->netMargin }, { "profitGrowth", figures->profitGrowth },
+            { "incomeGrowth", figures->incomeGrowth }, { "income", figures->MainIncome() } });
     if (block != nullptr)
         result.add ("members", json::Array (block->members));
     else if (! security->isIndex())
-    {
-        const auto signals = PickTable::at (library, Pool::find ("yijiansandiao")->computedAt (library) / 1000)->signalsOf (security->code);
-        std::vector<std::string> holders;
-        for (auto* pool : Pool::all())
-            if (pool->holds (library, security->code))
-                holders.push_back (pool->node);
-        json::Array buyers;
-        const std::pair<market::Buyer, const char*> kinds[] { { market::Buyer::executives, "executives" },
-                                                              { market::Buyer::seats, "seats" },
-                                                              { market::Buyer::mainForce, "main force" } };
-        for (const auto& [kind, name] : kinds)
-            for (const auto& purchase : exchange.buyers().pool (kind, exchange.now()))
-                if (purchase.code == security->code)
-                    buyers.add (json::Object { { "who", name }, { "day", market::dateText (purchase.day) }, { "money", purchase.money } });
-        result.add ("signals", json::Array (signals)).add ("pools", json::Array (holders)).add ("buyers", buyers);
-    }
+        addPicks (result, library, security->code);
     return result;
 }
 
-// Ends subscriptions as a server does, by the name of their kind and, if given, by what was subscribed. "all" is every kind.
+// Ends subscriptions as a server does: "end all", "end IKStock" or "end IKStock SH600000 5", with the kind and the subject of the subscriptions.
 static json::Value end (Library& library, const Arguments& words)
 {
-    const auto& name = words[0];
-    const auto label = runtime::joined ({ words.begin() + 1, words.end() }, " ");
+    const auto& wantedKind = words[0];
+    const auto wantedSubject = runtime::joined ({ words.begin() + 1, words.end() }, " ");
     int count = 0;
     for (const auto& registration : library.registrations.all())
     {
-        const bool hasName = name == "all" || registration->kind == name || registration->kind.starts_with (name + "::");
-        const bool hasLabel = label.empty() || registration->label == label || registration->label.starts_with (label + " ");
-        const bool isSubscription = registration->kind != "monitor";     // a monitor tells the program whether it is connected
-        if (hasName && hasLabel && isSubscription && ! registration->ended)
+        const auto &kind = registration->kind, &subject = registration->label;
+        const bool hasKind = wantedKind == "all" || kind == wantedKind || kind.starts_with (wantedKind + "::");
+        const bool hasSubject = wantedSubject.empty() || subject == wantedSubject || subject.starts_with (wantedSubject + " ");
+        const bool isSubscription = kind != "monitor";   // A monitor tells the program whether it is connected.
+        if (hasKind && hasSubject && isSubscription && ! registration->ended)
         {
             registration->end();
             ++count;
@@ -132,53 +126,57 @@ static json::Value end (Library& library, const Arguments& words)
 static json::Value next (Library& library, const Arguments& words)
 {
     constexpr auto unreadable = "{\"code\":200,\"data\":[{\"\xff\x01";
+    constexpr int hour = 3'600'000, mostTimes = 1'000'000;
     runtime::Outcome outcome;
     int64_t times = 1;
     for (const auto& [option, value] : options (words, 1))
     {
-        if (option == "delay")        outcome.delay = static_cast<int> (std::clamp<int64_t> (numberFrom (value, "delay"), 0, 3'600'000));
+        if (option == "delay")        outcome.delay = static_cast<int> (std::clamp<int64_t> (numberFrom (value, "delay"), 0, hour));
         else if (option == "times")   times = numberFrom (value, "times");
         else if (option == "fail")    outcome.kind = runtime::Outcome::Kind::failed;
         else if (option == "empty")   outcome.kind = runtime::Outcome::Kind::empty;
-        else if (option == "garbage") outcome = { runtime::Outcome::Kind::replaced, unreadable, outcome.delay };
-        else if (option == "json")    outcome = { runtime::Outcome::Kind::replaced, value, outcome.delay };
+        else if (option == "garbage") outcome = { .kind = runtime::Outcome::Kind::replaced, .text = unreadable, .delay = outcome.delay };
+        else if (option == "json")    outcome = { .kind = runtime::Outcome::Kind::replaced, .text = value, .delay = outcome.delay };
         else throw CommandError ("Unknown: " + option);
     }
-    library.calls.planOutcome (words[0], outcome, static_cast<int> (std::clamp<int64_t> (times, 1, 1'000'000)));
+    library.calls.planOutcome (words[0], outcome, static_cast<int> (std::clamp<int64_t> (times, 1, mostTimes)));
     return done;
 }
 
-// Sends the last word to the subscribers of a family: to all, or only to those who subscribed with the arguments in between.
+// Sends a text to the subscribers of a request family: "push calendar <text>". With words in between, only those get it who subscribed with them.
 static json::Value push (Library&, const Arguments& words)
 {
-    for (auto* family : Family::all())
-        if (family->name == words[0])
-        {
-            const bool hasArguments = words.size() > 2;
-            if (! hasArguments)
-                family->pushToAllSubscribers (words.back());
-            else
-                family->pushToSubscribers ({ words.begin() + 1, words.end() - 1 }, words.back());
-            return done;
-        }
-    throw CommandError ("There is no family " + words[0]);
-}
-
-// Makes a trade: code, price and perhaps a volume.
-static json::Value trade (Library& library, const Arguments& words)
-{
-    double price = 0;
-    const auto& text = words[1];
-    if (std::from_chars (text.data(), text.data() + text.size(), price).ptr != text.data() + text.size() || ! (price > 0))
-        throw CommandError ("A price, please, not \"" + text + "\"");
-    const auto volume = words.size() > 2 ? numberFrom (words[2], "The volume") : 100;
-    if (volume <= 0 || ! library.exchange.trade (runtime::upperCase (words[0]), price, volume))
-        throw CommandError ("No such trade: unknown code, market closed, or price outside the limits");
-    library.registrations.checkAllAtOnce();
+    const auto& familyName = words.front();
+    const auto& text = words.back();
+    const Arguments subscribedWith (words.begin() + 1, words.end() - 1);
+    const auto family = std::ranges::find (Family::all(), familyName, &Family::name);
+    if (family == Family::all().end())
+        throw CommandError ("There is no family " + familyName);
+    if (subscribedWith.empty())
+        (*family)->pushToAllSubscribers (text);
+    else
+        (*family)->pushToSubscribers (subscribedWith, text);
     return done;
 }
 
-// Moves the exchange's clock to the next trading day or to a time, which may be followed by a new speed.
+// Makes a trade: "trade SH600000 10.25", perhaps with a volume.
+static json::Value trade (Library& library, const Arguments& words)
+{
+    const auto &code = words[0], &priceText = words[1];
+    double price = 0;
+    const auto* end = priceText.data() + priceText.size();
+    const bool isNumber = std::from_chars (priceText.data(), end, price).ptr == end;
+    if (! isNumber || ! (price > 0))
+        throw CommandError ("A price, please, not \"" + priceText + "\"");
+    constexpr int64_t usualVolume = 100;
+    const auto volume = words.size() > 2 ? numberFrom (words[2], "The volume") : usualVolume;
+    if (volume <= 0 || ! library.exchange.trade (runtime::upperCase (code), price, volume))
+        throw CommandError ("No such trade: unknown code, market closed, or price outside the limits");
+    library.registrations.sendChangesNow();
+    return done;
+}
+
+// Moves the exchange's clock forward: "clock nextday", "clock 2024-05-10" or "clock 2024-05-10 10:30:00". A number after the time is the new speed.
 static json::Value clock (Library& library, const Arguments& words)
 {
     auto& exchange = library.exchange;
@@ -193,12 +191,13 @@ static json::Value clock (Library& library, const Arguments& words)
         if (time < exchange.now())
             throw CommandError ("The clock only goes forward; it is " + market::timeText (exchange.now()));
         std::optional<double> speed;
-        const size_t speedWord = hasTimeOfDay ? 2 : 1;
-        if (words.size() > speedWord)
-            speed = static_cast<double> (std::clamp<int64_t> (numberFrom (words[speedWord], "The speed"), 0, 100'000));
+        constexpr int64_t highestSpeed = 100'000;
+        const size_t placeOfSpeed = hasTimeOfDay ? 2 : 1;
+        if (words.size() > placeOfSpeed)
+            speed = static_cast<double> (std::clamp<int64_t> (numberFrom (words[placeOfSpeed], "The speed"), 0, highestSpeed));
         exchange.moveClock (time, speed);
     }
-    library.registrations.checkAllAtOnce();
+    library.registrations.sendChangesNow();
     return json::Object { { "clock", market::timeText (exchange.now()) } };
 }
 
