@@ -281,7 +281,7 @@ void TarnwickApplication::shutdown()
     if (haveServicesStarted)
         CUserMgr::getInstance()->saveLastExitTime();
     UsageRecords::deleteInstance();
-    CustomMgr::deleteInstance();
+    UserSettings::deleteInstance();
     CUpgrade::deleteInstance();
     CUserMgr::deleteInstance();
     Activities::deleteInstance();

@@ -67,7 +67,7 @@ std::unique_ptr<JsonFeed> makeSignInFeed (const std::string& userId, const std::
 MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName = "MAINCOMPONENT" })
 {
     setOpaque (true);
-    CustomMgr::getInstance()->load();                    // the user's settings
+    UserSettings::getInstance()->load();                 // the user's settings
 
     // Called when the connection to the market data breaks or is back.
     AddGMonitor (toMessageThread (*this, [] (MainContentComponent& self, bool connected)

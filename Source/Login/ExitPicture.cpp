@@ -16,7 +16,7 @@ const char* const archiveKey = "ExitComponent";
 ExitPicture::ExitPicture() : cache (userFolder().getChildFile ("exit"))
 {
     setSize (200, 300);
-    const auto kept = CustomMgr::getInstance()->getValue (archiveKey);
+    const auto kept = UserSettings::getInstance()->getValue (archiveKey);
     if (const auto image = cache.find (readText (kept, imageKey)); image.isValid())
         show (image, readText (kept, linkKey));
     else if (const auto own = findPicture (ownPicture); own.isValid())
@@ -55,7 +55,7 @@ void ExitPicture::showAndRemember (const juce::Image& image, const juce::String&
 {
     show (image, newLink);
     cache.deleteAllExcept ({ address });
-    CustomMgr::getInstance()->setValue (archiveKey, makeObject ({ { imageKey, address }, { linkKey, newLink } }));
+    UserSettings::getInstance()->setValue (archiveKey, makeObject ({ { imageKey, address }, { linkKey, newLink } }));
 }
 
 void ExitPicture::paint (juce::Graphics& g) { g.drawImage (picture, getLocalBounds().toFloat(), juce::RectanglePlacement::fillDestination); }

@@ -20,3 +20,5 @@ private:
     juce::File file;                                     // empty before the first load
     juce::NamedValueSet values;
 };
+
+using UserSettings = CustomMgr;

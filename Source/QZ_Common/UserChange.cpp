@@ -75,7 +75,7 @@ void carryOut (const Change& change)
     recordUserType();
 
     if (isAnotherUser)
-        CustomMgr::getInstance()->load();                // his settings; those of the former user are saved by now
+        UserSettings::getInstance()->load();             // his settings; those of the former user are saved by now
     Function_Mgr::getInstance()->reloadRights();
     TradeCalendar_Mgr::getInstance()->subscribe();
     Activities::getInstance()->reload();

@@ -16,7 +16,7 @@ const char* const archiveKey = "quote_title";
 stTableColumn makeColumn (const stQuoteColumn& row)
 {
     return { .key = row.key, .title = row.title, .width = row.width, .minWidth = row.minimumWidth, .maxWidth = row.maximumWidth,
-             .justification = row.justification, .flags = row.flags, .markChanges = row.markChanges };
+             .justification = row.justification, .flags = row.flags, .marksChanges = row.marksChanges };
 }
 
 // The columns of a table as long as the user hasn't moved any.
@@ -62,7 +62,7 @@ CQuotationTitleMgr::~CQuotationTitleMgr()
 void CQuotationTitleMgr::load()
 {
     usersColumnKeys.clear();
-    const auto saved = CustomMgr::getInstance()->getValue (archiveKey);
+    const auto saved = UserSettings::getInstance()->getValue (archiveKey);
     auto* savedTables = saved.getDynamicObject();
     if (savedTables == nullptr)
         return;
@@ -98,7 +98,7 @@ void CQuotationTitleMgr::setTitles (int tableType, const std::vector<juce::Strin
     juce::NamedValueSet saved;
     for (const auto& [type, usersKeys] : usersColumnKeys)
         saved.set (juce::String (type), juce::Array<juce::var> (usersKeys.data(), static_cast<int> (usersKeys.size())));
-    CustomMgr::getInstance()->setValue (archiveKey, makeObject (saved));
+    UserSettings::getInstance()->setValue (archiveKey, makeObject (saved));
 }
 
 void CQuotationTitleMgr::resetTitles (int tableType) { setTitles (tableType, getDefaultKeys (tableType)); }

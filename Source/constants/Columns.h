@@ -28,7 +28,7 @@ struct stQuoteColumn
     int  flags = sortableColumn;
     int  minimumWidth = 30;
     int  maximumWidth = -1;
-    bool markChanges = false;                            // a changed price flashes
+    bool marksChanges = false;                           // a changed price flashes
 };
 
 // The order counts: a key that occurs twice means its first row ("ZhangSu%", but see fieldOfColumn), a field id means all its
@@ -42,8 +42,8 @@ inline constexpr stQuoteColumn QuoteColumnCatalogue[] =
     { .key = "DaiMa", .fieldId = -2, .title = "代码", .category = basicColumn, .width = 70, .justification = leftCell },
     { .key = "MingCheng", .fieldId = -3, .title = "名称", .category = basicColumn, .width = 80, .justification = leftCell },
     { .key = "LingZhangGu", .fieldId = 205, .title = "领涨股", .category = quoteColumn, .width = 100, .flags = unsortableColumn },
-    { .key = "ZuiXin", .fieldId = 33, .title = "最新", .category = quoteColumn, .width = 72, .markChanges = true },
-    { .key = "XianJia", .fieldId = 33, .title = "现价", .category = quoteColumn, .width = 60, .minimumWidth = 50, .markChanges = true },
+    { .key = "ZuiXin", .fieldId = 33, .title = "最新", .category = quoteColumn, .width = 72, .marksChanges = true },
+    { .key = "XianJia", .fieldId = 33, .title = "现价", .category = quoteColumn, .width = 60, .minimumWidth = 50, .marksChanges = true },
     { .key = "ZhangDie", .fieldId = 198, .title = "涨跌", .category = quoteColumn, .width = 75 },
     { .key = "DieSu", .fieldId = 200, .title = "跌速", .category = quoteColumn, .width = 80 },
     { .key = "DieSu%", .fieldId = 200, .title = "跌速%", .category = quoteColumn, .width = 80 },

@@ -65,7 +65,7 @@ CSellComponent::CSellComponent() : cache (userFolder().getChildFile ("carousel")
     setMouseClickGrabsKeyboardFocus (false);
 
     // Until the new pictures are here, the first advert that the user saw last time is shown.
-    const auto advertsOfLastTime = readElements (CustomMgr::getInstance()->getValue (archiveKey));
+    const auto advertsOfLastTime = readElements (UserSettings::getInstance()->getValue (archiveKey));
     if (! advertsOfLastTime.isEmpty())
     {
         const auto& first = advertsOfLastTime[0];
@@ -153,7 +153,7 @@ void CSellComponent::rememberAdverts() const
     if (addresses.isEmpty())
         return;                                          // the pictures kept before may still serve
     cache.deleteAllExcept (addresses);
-    CustomMgr::getInstance()->setValue (archiveKey, list);
+    UserSettings::getInstance()->setValue (archiveKey, list);
 }
 
 // Makes a picture for each advert. If there are several, each has a dot below with which the user can go to it.

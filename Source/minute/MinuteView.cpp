@@ -374,7 +374,7 @@ void MinuteView::restoreIndicators()
 void MinuteView::restoreArchive (const juce::var& otherwise)
 {
     const bool keepsChoice = archiveName.isNotEmpty() && ! isLite;
-    auto state = keepsChoice ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
+    auto state = keepsChoice ? UserSettings::getInstance()->getValue (archiveName) : juce::var();
     if (! state.isObject())
         state = otherwise;
 
@@ -403,7 +403,7 @@ void MinuteView::saveArchive()
     juce::NamedValueSet state { { "SubChart", names } };
     if (wantsBreakthrough)
         state.set ("MainChart", breakthroughIndicator);
-    CustomMgr::getInstance()->setValue (archiveName, makeObject (state));
+    UserSettings::getInstance()->setValue (archiveName, makeObject (state));
 }
 
 //======================================================================================================================

@@ -58,7 +58,7 @@ bool CloudGroups::differsFromServer (const SyncedGroup& group) const
 // The program may have ended before the server had all changes. The archive has the groups as the user left them, and as the server had them.
 void CloudGroups::restoreUnsentChanges()
 {
-    const auto storedGroups = readElements (CustomMgr::getInstance()->getValue (unsentKey), "groups");
+    const auto storedGroups = readElements (UserSettings::getInstance()->getValue (unsentKey), "groups");
     if (storedGroups.isEmpty())
         return;
 
@@ -76,7 +76,7 @@ void CloudGroups::restoreUnsentChanges()
 // Keeps all groups in the user's archive until the server has every change. If the program ends before, its next start sends the rest.
 void CloudGroups::storeUnsentChanges()
 {
-    auto* archive = CustomMgr::getInstance();
+    auto* archive = UserSettings::getInstance();
     const bool isAnythingUnsent = std::ranges::any_of (syncedGroups, [this] (const SyncedGroup& group) { return differsFromServer (group); });
     if (! isAnythingUnsent)
     {

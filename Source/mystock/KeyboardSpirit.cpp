@@ -111,7 +111,7 @@ void keyboardspirit::loadHistory (int kindMask)
     typedText.clear();
     searchedText.clear();
     showsHistory = true;
-    setRows (KeyboardSpiritHistory::getInstance()->getRecords (options.historyKind, kindMask), options.markHistory);
+    setRows (KeyboardSpiritHistory::getInstance()->getRecords (options.historyKind, kindMask), options.marksHistory);
     setVisible (! rows.empty() || helpText.isNotEmpty());
     toFront (false);
 }

@@ -12,7 +12,7 @@ struct SpiritOptions
     int  categoryMask = searchedEverything;              // of SearchedKinds
     juce::Colour background {}, text {};                 // transparent: the skin's
     bool clickableHistory = false;
-    bool markHistory = true;                             // the latest pick, which Return then takes again
+    bool marksHistory = true;                            // the latest pick, which Return then takes again
     int  rowLimit = std::numeric_limits<int>::max();
     juce::String historyCaption { "搜索记录："_s };
 };

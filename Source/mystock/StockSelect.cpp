@@ -79,7 +79,7 @@ CStockSelect::CStockSelect()
     : icon (loadImageFile ("popup_icon_shares_default")), root (std::make_unique<BlockItem> ("板块"_s)),
       searchList ({ .historyKind = stockChooserHistory, .showCategory = false, .categoryMask = searchedShares | searchedSectors | searchedIndices,
                     .background = juce::Colours::white, .text = juce::Colour (textColour),
-                    .clickableHistory = true, .markHistory = false, .historyCaption = "搜索历史"_s }),
+                    .clickableHistory = true, .marksHistory = false, .historyCaption = "搜索历史"_s }),
       okButton ("确 定"_s), cancelButton ("取 消"_s)
 {
     auto& boardItems = root->add ("系统板块"_s);

@@ -11,13 +11,13 @@ static const char* const soundKey = "audioId";
 // The sound that the user has chosen for notices. Until he chooses, notices come with the standard sound.
 NoticeSound getNoticeSound()
 {
-    const auto choice = CustomMgr::getInstance()->getValue (soundKey);
+    const auto choice = UserSettings::getInstance()->getValue (soundKey);
     if (choice.isVoid())
         return NoticeSound::standard;
     return (int) choice == (int) NoticeSound::standard ? NoticeSound::standard : NoticeSound::none;
 }
 
-void setNoticeSound (NoticeSound sound) { CustomMgr::getInstance()->setValue (soundKey, (int) sound); }
+void setNoticeSound (NoticeSound sound) { UserSettings::getInstance()->setValue (soundKey, (int) sound); }
 
 namespace
 {

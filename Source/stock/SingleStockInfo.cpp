@@ -54,7 +54,7 @@ void SingleVarietyInformation::applyLayoutParams (const juce::var& settings)
 
 void SingleVarietyInformation::selectTabChosenLast()
 {
-    tabBar->selectTabByName (CustomMgr::getInstance()->getValue (chosenTabSetting).toString());
+    tabBar->selectTabByName (UserSettings::getInstance()->getValue (chosenTabSetting).toString());
 }
 
 // The user has chosen another security in a list or chart: the column shows its figures.
@@ -141,7 +141,7 @@ void SingleVarietyInformation::tabChanged (const TabEvent& tab)
 {
     if (tab.id.isEmpty())
         return;
-    CustomMgr::getInstance()->setValue (chosenTabSetting, tab.id);
+    UserSettings::getInstance()->setValue (chosenTabSetting, tab.id);
     showPanelOfTab (tab.index);
     if (isShowing())
         viewport.grabKeyboardFocus();                    // so that Escape leads back to the former tab; other keys still reach the chart

@@ -100,7 +100,7 @@ void Stock_Detail::createSidebar (const juce::var& settings, int viewIndex)
 // Reads whether the user had the analysis panel open. If he never changed that, the page's settings say it.
 void Stock_Detail::restoreArchive (const juce::var& defaults)
 {
-    auto state = archiveName.isNotEmpty() ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
+    auto state = archiveName.isNotEmpty() ? UserSettings::getInstance()->getValue (archiveName) : juce::var();
     if (state.isVoid())
         state = defaults;
     isAnalysisOpen = readBool (state, "isExtended");
@@ -109,7 +109,7 @@ void Stock_Detail::restoreArchive (const juce::var& defaults)
 void Stock_Detail::saveArchive()
 {
     if (archiveName.isNotEmpty())
-        CustomMgr::getInstance()->setValue (archiveName, makeObject ({ { "isExtended", isAnalysisOpen } }));
+        UserSettings::getInstance()->setValue (archiveName, makeObject ({ { "isExtended", isAnalysisOpen } }));
 }
 
 // Which view of the security is on show, for instance its K-lines. The strip at the left has them in the order of StockView.

@@ -63,7 +63,7 @@ void CTableView::emptyRowsForNewColumns()
     pricesOnScreen.clear();
     highlightingColumns.clear();
     for (const auto& column : columns.getAll())
-        if (column.record.markChanges)
+        if (column.record.marksChanges)
             highlightingColumns.push_back (column.id);
 
     layOutColumns();

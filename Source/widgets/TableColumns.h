@@ -11,7 +11,7 @@ struct stTableColumn
     int  width = 60, minWidth = 30, maxWidth = -1;
     int  justification = juce::Justification::centredRight;
     int  flags = 23;                                     // of TableColumns::Flag: visible, resizable, draggable and sortable
-    bool markChanges = false;                            // a changed price flashes
+    bool marksChanges = false;                           // a changed price flashes
 };
 
 class TableColumns

@@ -110,7 +110,7 @@ TEST_F (Search, ListFollowsTheTypedTextAndItsKeys)
 TEST_F (Search, TodaysPicksAreMarkedUnderTheMouse)
 {
     keyboardspirit list { { .historyKind = 4, .background = juce::Colours::white, .text = juce::Colours::black,
-                            .clickableHistory = true, .markHistory = false } };
+                            .clickableHistory = true, .marksHistory = false } };
     list.setHelpText ({});
     list.setSize (200, 200);
     list.addToDesktop (0);

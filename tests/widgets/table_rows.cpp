@@ -21,7 +21,7 @@ std::vector<stTableColumn> makeColumns()
              { .key = "DaiMa", .title = "代码"_s, .width = 80 },
              { .key = "MingCheng", .title = "名称"_s, .width = 100 },
              { .key = "ZhangFu", .title = "涨幅%"_s, .width = 300 },
-             { .key = "ZuiXin", .title = "最新"_s, .width = 300, .markChanges = true },
+             { .key = "ZuiXin", .title = "最新"_s, .width = 300, .marksChanges = true },
              { .key = "JieduanZiJiLiJingE", .title = "阶段"_s, .width = 300 } };
 }
 

@@ -563,7 +563,7 @@ void QZ_KChart::saveArchive()
     if (! isFullChart() || archiveName.isEmpty() || ! areChangesByUser)
         return;
     const auto styles = pricePane.getCandleStyles();
-    CustomMgr::getInstance()->setValue (archiveName, makeObject ({
+    UserSettings::getInstance()->setValue (archiveName, makeObject ({
         { "Period", getData().getPeriod() }, { "recoverRight", getData().getAdjustMode() }, { "FormulaGroup", chooser.getSelectedTab() },
         { "MainChart", indicators.getChoice().main }, { "SubChart", indicators.getChoice().below },
         { "YinKStyle", styles.falling }, { "YangKStyle", styles.rising } }));
@@ -582,7 +582,7 @@ void QZ_KChart::restoreArrangement()
     const juce::ScopedValueSetter<bool> restoring (areChangesByUser, false);
     juce::var state;
     if (isFullChart() && archiveName.isNotEmpty())
-        state = CustomMgr::getInstance()->getValue (archiveName);
+        state = UserSettings::getInstance()->getValue (archiveName);
     if (! state.isObject())
         state = defaults;
 

@@ -35,11 +35,11 @@ bool isSame (const std::vector<FormulaParam>& a, const std::vector<FormulaParam>
 void renameOnClosedChart (const std::string& formerName, const std::string& name)
 {
     const juce::String archive = "k_chart";
-    const auto chart = CustomMgr::getInstance()->getValue (archive);
+    const auto chart = UserSettings::getInstance()->getValue (archive);
     for (const auto* key : { "MainChart", "SubChart" })
         if (auto* names = chart[key].getArray())
             std::replace (names->begin(), names->end(), juce::var (juce::String (formerName)), juce::var (juce::String (name)));
-    CustomMgr::getInstance()->setValue (archive, chart);
+    UserSettings::getInstance()->setValue (archive, chart);
 }
 
 // Tells the user why the formula wasn't saved. Always returns false.

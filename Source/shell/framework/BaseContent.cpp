@@ -91,7 +91,7 @@ bool isListOfPanelInUse (const BaseComponent& list)
 }
 }
 
-BaseContent* BaseContent::partWithKeyboard = nullptr;
+BaseContent* BaseContent::keyboardContainer = nullptr;
 
 // The page's title is the last step of the path by which it was opened, until setGroupName gives it another.
 BaseContent::BaseContent (const juce::StringArray& openSource)
@@ -105,8 +105,8 @@ BaseContent::BaseContent (const juce::StringArray& openSource)
 BaseContent::~BaseContent()
 {
     giveAwayKeyboardFocus();                             // else the toolkit would ask panels that are half destroyed who is to have it
-    if (partWithKeyboard == this)
-        partWithKeyboard = nullptr;
+    if (keyboardContainer == this)
+        keyboardContainer = nullptr;
 }
 
 //======================================================================================================================
@@ -267,7 +267,7 @@ bool BaseContent::isFoldedByUser() const
 {
     if (isStacked)
         return false;
-    auto state = archiveName.isNotEmpty() ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
+    auto state = archiveName.isNotEmpty() ? UserSettings::getInstance()->getValue (archiveName) : juce::var();
     if (state.isVoid())
         state = foldSettings;
     const bool isOpen = state.isObject() && static_cast<int> (state.getProperty ("extendButton", 1)) != 0;
@@ -279,7 +279,7 @@ void BaseContent::foldButtonClicked()
     setFolded (! isFolded);
 
     if (archiveName.isNotEmpty())
-        CustomMgr::getInstance()->setValue (archiveName, makeObject ({ { "extendButton", ! isFolded } }));
+        UserSettings::getInstance()->setValue (archiveName, makeObject ({ { "extendButton", ! isFolded } }));
 }
 
 // Folds one part away or opens it. If the user's keys go to that part, they go to the whole split until the part is open again.
@@ -289,13 +289,13 @@ void BaseContent::setFolded (bool shouldBeFolded)
     auto& part = *getFoldablePart();
     part.setVisible (! isFolded && ! part.panelWantsNoRoom);
 
-    const bool hasKeyboard = partWithKeyboard == &part || part.isParentOf (partWithKeyboard);
+    const bool hasKeyboard = keyboardContainer == &part || part.isParentOf (keyboardContainer);
     if (isFolded && hasKeyboard)
     {
-        formerKeyboardContainer = partWithKeyboard;
+        formerKeyboardContainer = keyboardContainer;
         takeKeyboard();
     }
-    else if (! isFolded && partWithKeyboard == this && formerKeyboardContainer != nullptr)
+    else if (! isFolded && keyboardContainer == this && formerKeyboardContainer != nullptr)
     {
         formerKeyboardContainer->takeKeyboard();
     }
@@ -322,7 +322,7 @@ void BaseContent::updateFoldButton()
 // From now on, this part of the page gets the user's keys first. A text that he is typing is left alone: the page may have come up by itself.
 void BaseContent::takeKeyboard()
 {
-    partWithKeyboard = this;
+    keyboardContainer = this;
     const auto* field = dynamic_cast<juce::TextEditor*> (getCurrentlyFocusedComponent());
     const bool isTypingText = field != nullptr && ! field->isEmpty();
     if (! isShowing() || isTypingText)
@@ -424,7 +424,7 @@ juce::NamedValueSet BaseContent::getStatesOfPanels() const
 juce::String BaseContent::getNameOfListInUse() const
 {
     const auto keepsState = [] (auto& each) { return each.findInnermostMainPanel().getPageState().isObject(); };
-    const auto* list = findPanel ([&] (auto& each) { return each.findParentBaseContent() == partWithKeyboard && keepsState (each); });
+    const auto* list = findPanel ([&] (auto& each) { return each.findParentBaseContent() == keyboardContainer && keepsState (each); });
     if (list == nullptr)
         list = findPanel ([&] (auto& each) { return isListOfPanelInUse (each) && keepsState (each); });
     return list != nullptr ? list->getComponentName() : juce::String();

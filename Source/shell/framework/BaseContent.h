@@ -26,7 +26,7 @@ public:
 
     bool dispatchToActive (const juce::KeyPress& key);                           // offers a key to the panels
     void takeKeyboard();                                                         // the page's keys go to this part first
-    static BaseContent* getPartWithKeyboard() { return partWithKeyboard; }       // the part that has the keys, or null
+    static BaseContent* getPartWithKeyboard() { return keyboardContainer; }      // the part that has the keys, or null
     BaseComponent* getPanel() const { return panel.get(); }                      // null: this part is split in two
 
     bool showFormula (const std::shared_ptr<CFormula>& formula);                 // on every panel, like the next two functions
@@ -80,7 +80,7 @@ private:
     BaseComponent* findPanel (const std::function<bool (BaseComponent&)>& accept) const;
     void forEachPanel (const std::function<void (BaseComponent&)>& visit) const;
 
-    static BaseContent* partWithKeyboard;
+    static BaseContent* keyboardContainer;
 
     juce::String pageName, groupName, archiveName;
     std::unique_ptr<BaseContent> firstContent, secondContent;

@@ -13,7 +13,7 @@ const std::vector<stTableColumn>& getSampleColumns()
         { .key = "DaiMa", .title = "代码"_s, .width = 80, .justification = left },
         { .key = "MingCheng", .title = "名称"_s, .width = 100, .justification = left },
         { .key = "ZhangFu", .title = "涨幅%"_s, .width = 80 },
-        { .key = "ZuiXin", .title = "最新"_s, .width = 80, .markChanges = true },
+        { .key = "ZuiXin", .title = "最新"_s, .width = 80, .marksChanges = true },
         { .key = "ZhangDie", .title = "涨跌"_s, .width = 80 },
         { .key = "ZongLiang", .title = "总量"_s, .width = 100 },
         { .key = "JinE", .title = "金额"_s, .width = 100 },
