@@ -13,7 +13,7 @@
 namespace
 {
 constexpr int failureHeight = 24;
-constexpr int warmPromptHeight = 46, leastHeightWithWarmPrompt = 82;
+constexpr int riskNoticeHeight = 46, leastHeightWithRiskNotice = 82;
 
 std::string toStd (const juce::String& text) { return text.toStdString(); }
 }
@@ -303,7 +303,7 @@ void CQuotationViewBase::visibleRangeChanged (int first, int end)
         if (! rowsWithCells.contains (row) || ! showsRightSecurity (row))
             makeCells (row);
     rowsWithCells = visible;
-    updateWarmPrompt();
+    updateRiskNotice();
 }
 
 std::shared_ptr<CCellBase> CQuotationViewBase::createCell (const std::string& code, const juce::String& columnKey, int row)
@@ -660,26 +660,26 @@ void CQuotationViewBase::tabChanged (const TabEvent& tab)
 void CQuotationViewBase::showWarmPrompt (std::function<void()> onClick)
 {
     BaseComponent::showWarmPrompt (std::move (onClick));
-    warmPrompt->setVisible (false);                      // until the list is scrolled to its end
-    updateWarmPrompt();
+    riskNotice->setVisible (false);                      // until the list is scrolled to its end
+    updateRiskNotice();
     resized();
 }
 
 // The warm prompt, a notice on risks, stands below the last row. It's visible only while the list is scrolled to its end.
-void CQuotationViewBase::updateWarmPrompt()
+void CQuotationViewBase::updateRiskNotice()
 {
-    if (warmPrompt == nullptr)
+    if (riskNotice == nullptr)
         return;
 
     // The prompt itself takes the room of some rows. That these are out of sight doesn't mean that the user has scrolled back.
-    const int rowsHiddenByPrompt = warmPrompt->isVisible() ? warmPromptHeight / table.getView().getRowHeight() + 1 : 0;
+    const int rowsHiddenByNotice = riskNotice->isVisible() ? riskNoticeHeight / table.getView().getRowHeight() + 1 : 0;
     const int numRows = table.getRowCount();
     const auto visibleRows = table.getView().getVisibleRange();
-    const bool isAtEnd = numRows > 0 && visibleRows.getEnd() >= numRows - rowsHiddenByPrompt;
-    if (isAtEnd == warmPrompt->isVisible())
+    const bool isAtEnd = numRows > 0 && visibleRows.getEnd() >= numRows - rowsHiddenByNotice;
+    if (isAtEnd == riskNotice->isVisible())
         return;
 
-    warmPrompt->setVisible (isAtEnd);
+    riskNotice->setVisible (isAtEnd);
     resized();
     const bool wasScrolled = visibleRows.getStart() > 0;
     if (isAtEnd && wasScrolled)
@@ -701,10 +701,10 @@ void CQuotationViewBase::resized()
         label.setBounds (area.removeFromTop (labelHeight));
         area.removeFromTop (gap);
     }
-    if (warmPrompt != nullptr && warmPrompt->isVisible())
+    if (riskNotice != nullptr && riskNotice->isVisible())
     {
-        const bool hasRoom = area.getHeight() >= leastHeightWithWarmPrompt;
-        warmPrompt->setBounds (hasRoom ? area.removeFromBottom (warmPromptHeight) : juce::Rectangle<int>());
+        const bool hasRoom = area.getHeight() >= leastHeightWithRiskNotice;
+        riskNotice->setBounds (hasRoom ? area.removeFromBottom (riskNoticeHeight) : juce::Rectangle<int>());
     }
     placeTable (area);
 }

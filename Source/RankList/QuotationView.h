@@ -164,7 +164,7 @@ private:
     bool isSelectionOnItsWay() const;
     bool changeWatchListByKey (int keyCode);
     void changeMyStock (const juce::StringArray& codes, const GroupName& group, GroupChange change);
-    void updateWarmPrompt();
+    void updateRiskNotice();
 
     CTableController table { this };
     juce::Range<int> rowsWithCells;

@@ -268,8 +268,8 @@ void NorthChartFull::paint (juce::Graphics& g)
 void NorthChartFull::resized()
 {
     auto area = getLocalBounds();
-    if (warmPrompt != nullptr)
-        warmPrompt->setBounds (area.removeFromBottom (20));
+    if (riskNotice != nullptr)
+        riskNotice->setBounds (area.removeFromBottom (20));
     shanghai.setBounds (area.removeFromLeft (getWidth() / 2));
     shenzhen.setBounds (area);
 }

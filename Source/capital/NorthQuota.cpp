@@ -144,7 +144,7 @@ private:
     }
 
     // Takes the largest font with which the columns fit beside each other, and returns how wide they are then.
-    std::array<int, columns> chooseFont()
+    std::array<int, columns> chooseFontAndMeasureColumns()
     {
         constexpr int largest = 22, smallest = 14;
         std::array<int, columns> widths {};
@@ -161,7 +161,7 @@ private:
     // Each column has the room that its texts need, and an equal part of what is left.
     void placeItems()
     {
-        const auto widths = chooseFont();
+        const auto widths = chooseFontAndMeasureColumns();
         const int spareWidth = std::max (0, getWidth() - widths[0] - widths[1] - widths[2]) / columns;       // for each column
         const int height = getHeight() / rows;
         int x = 0;

@@ -50,7 +50,7 @@ void TeacherTarget::applyLayoutParams (const juce::var& settings)
 }
 
 // The risk notice stands under the list of each pool, so the pools that are shown later get it.
-void TeacherTarget::showWarmPrompt (std::function<void()>) { hasWarmPrompt = true; }
+void TeacherTarget::showWarmPrompt (std::function<void()>) { hasRiskNotice = true; }
 
 // Remembers the conditions and the place in the list of the pool on show, for when the user comes back to this pool.
 void TeacherTarget::rememberStateOfPool()
@@ -86,7 +86,7 @@ void TeacherTarget::showPool (int type)
 
     pool.show ({ .componentName = getComponentName() + "Pool", .groupName = getGroupName(),
                  .pageParams = [state = poolStates[shownType]] { return state; } },
-               makeObject ({ { "WarmPrompt", hasWarmPrompt } }), [target] (const PanelContext& context)
+               makeObject ({ { "WarmPrompt", hasRiskNotice } }), [target] (const PanelContext& context)
     {
         return std::make_unique<PoolPage> (context, findPoolStyle (target->pool));
     });

@@ -27,5 +27,5 @@ private:
     InnerPanel pool { *this };
     int shownType = 0;
     std::map<int, juce::var> poolStates;                 // of the pools, by type
-    bool hasWarmPrompt = false;
+    bool hasRiskNotice = false;
 };

@@ -267,7 +267,7 @@ void BaseComponent::showWarmPrompt (std::function<void()> onClick)
     auto prompt = std::make_unique<CWarmPrompt>();
     prompt->onClick = std::move (onClick);
     addAndMakeVisible (*prompt);
-    warmPrompt = std::move (prompt);
+    riskNotice = std::move (prompt);
     resized();
 }
 

@@ -99,7 +99,7 @@ protected:
 
     int minimizeMode = noMinimizeButton;
     bool needsStock = true;                                                      // hidden while the list that it follows has no security chosen
-    std::unique_ptr<juce::Component> warmPrompt;                                 // placed by the panel
+    std::unique_ptr<juce::Component> riskNotice;                                 // placed by the panel
     ComponentCommand lastStockChosen;                                            // told to panels that are made inside later
 
 private:
