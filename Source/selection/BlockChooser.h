@@ -34,13 +34,13 @@ private:
     void showPage (int family);
     void updateSelectAll();
 
-    std::shared_ptr<block_chooser::Data> data;
+    std::shared_ptr<block_chooser::Data> blockChoice;
     int shownFamily = -1;
     std::unique_ptr<block_chooser::BX> page;
     juce::Viewport pageView;
-    std::unique_ptr<block_chooser::pageSignComponent> pageList;
+    std::unique_ptr<block_chooser::pageSignComponent> familyList;
     std::unique_ptr<block_chooser::AlterNativeAreaComponent> chosenArea;
-    std::unique_ptr<block_chooser::CBlockLookComponent> lookup;
+    std::unique_ptr<block_chooser::CBlockLookComponent> searchField;
     CToggleButton selectAll;
     CallbackHandle blockChoiceChanges;
 };

@@ -13,27 +13,27 @@
 #include "selection/pools/TargetPage.h"
 #include "shell/framework/FeatureWindows.h"
 
-// Page layouts name these panels. Each name gets the function that makes its panel.
+// Page files name these panels. The factory learns how to make the panel of each name.
 void registerSelectionPanels (PanelFactory& factory)
 {
-    constexpr std::pair<const char*, ConstantText> frames[]
+    constexpr std::pair<const char*, ConstantText> pagesWithSidebar[]
     {
         { "TeacherSelector", "策略精选" }, { "InstitutionalPositions", "机构持仓榜" }, { "NWardFunds", "北向资金" },
         { "LongHu", "龙虎榜" }, { "LimitUpList", "涨停炸板" }, { "ManagerTrade", "高管交易榜" }, { "OrgSearch", "机构调研" },
         { "yzyq", "一致预期" }, { "ValueStrategy", "价值策略" }, { "DeepStock", "深度研究" }, { "marginTrade", "融资融券" }
     };
-    for (const auto& [kind, title] : frames)
-        factory.add (kind, [caption = title] (const PanelContext& context) { return std::make_unique<TeacherSelector> (context, caption); });
+    for (const auto& [name, title] : pagesWithSidebar)
+        factory.add (name, [caption = title] (const PanelContext& context) { return std::make_unique<TeacherSelector> (context, caption); });
 
-    constexpr std::pair<const char*, Pool> pools[]
+    constexpr std::pair<const char*, Pool> pagesOfPools[]
     {
         { "2MTStrategy", Pool::marginTrading }, { "NorthBestSelect", Pool::northbound },
         { "UniversalPositionList", Pool::publicFunds }, { "TeacherChoice", Pool::choice },
         { "TeacherFunds", Pool::funds }, { "TeacherTechnology", Pool::technical }
     };
+    for (const auto& [name, pool] : pagesOfPools)
+        factory.add (name, [style = &findPoolStyle (pool)] (const PanelContext& context) { return std::make_unique<PoolPage> (context, *style); });
     factory.add<CBasicSelectStock> ("BasicSelectStock");
-    for (const auto& [kind, pool] : pools)
-        factory.add (kind, [style = &findPoolStyle (pool)] (const PanelContext& context) { return std::make_unique<PoolPage> (context, *style); });
     factory.add<TeacherTarget> ("TeacherTarget");
     factory.add<CYIJianSanDiao> ("YiJianSanDiao");
     factory.add<CFormulaSelectStock> ("FormulaSelectStock");
@@ -41,6 +41,6 @@ void registerSelectionPanels (PanelFactory& factory)
     factory.add<ReportComponent> ("ReportAnalysis");
     factory.add<CSelectStockResult> ("SelectStockResult");
 
-    // Web pages can open the block chooser, too. No block is chosen at first, and the page doesn't hear what the user chooses.
+    // Web pages can open the block chooser, but aren't told what the user chooses there.
     getFeatureWindows().chooseBlocks = [] { chooseBlocks ({}); };
 }

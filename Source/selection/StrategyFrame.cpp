@@ -8,7 +8,6 @@
 namespace
 {
 constexpr int sidebarWidth = 120, entryHeight = 36;
-const char* const advertPage = "advert_page";
 }
 
 // A page with a sidebar, whose entries open sub-pages such as strategies and rankings.
@@ -18,54 +17,56 @@ TeacherSelector::TeacherSelector (const PanelContext& context, const juce::Strin
     addAndMakeVisible (page);
 }
 
-// The usage records learn that the user has left the sub-page, and which share he looked at last.
+// The usage records learn that the user has left the page, and which share he looked at last.
 TeacherSelector::~TeacherSelector()
 {
-    auto* usageRecords = UsageRecords::getInstance();
-    if (usageRecords != nullptr && shownEntryId.isNotEmpty())
-    {
-        usageRecords->recordStockOnShow ({ getStockCode(), getStockName() });
-        usageRecords->leaveAllPages();
-    }
+    auto* usageRecords = UsageRecords::getInstance();     // null when the program ends
+    if (usageRecords == nullptr || shownEntryId.isEmpty())
+        return;
+    usageRecords->recordStockOnShow ({ getStockCode(), getStockName() });
+    usageRecords->leaveAllPages();
 }
 
-// If the user was on this page before, its sub-pages get back the state that they had then. The state of the last one is kept apart.
+// Takes over the states that getPageState has kept. The sub-page that was open last has keys of its own there.
 void TeacherSelector::restoreSubPageStates (const juce::var& pageState)
 {
-    if (auto* pages = pageState["pages"].getDynamicObject())
-        for (const auto& [entryId, state] : pages->getProperties())
+    if (auto* states = pageState["pages"].getDynamicObject())
+        for (const auto& [entryId, state] : states->getProperties())
             subPageStates[entryId.toString()] = state;
     const auto stateOfLastSubPage = pageState["pageInfo"];
     if (! stateOfLastSubPage.isVoid())
         subPageStates[pageState["curPageId"].toString()] = stateOfLastSubPage;
 }
 
-// Makes the sidebar, which opens its first sub-page, or the one that the user left open when he was here before.
+// Makes the sidebar. It opens the sub-page of the user's last visit, or that of the link by which he has come, or else the first.
 void TeacherSelector::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     if (! settings["siderBar"].isObject())
         return;
 
-    const auto stateToRestore = getStateToRestore();
-    restoreSubPageStates (stateToRestore);
-    const auto entries = settings["siderBar"].clone();
-    const int lastEntry = readInt (stateToRestore, "curPageType", -1);
-    const bool wasHereBefore = lastEntry >= 0;
-    if (wasHereBefore)
-    {
-        entries.getDynamicObject()->setProperty ("current", lastEntry);
-        isChosenByUser = true;
-    }
+    const auto pageState = getStateToRestore();
+    restoreSubPageStates (pageState);
+    const auto sidebarSettings = settings["siderBar"].clone();
+    const int wantedEntry = readInt (pageState, "curPageType", -1);
+    isChosenByUser = wantedEntry >= 0;
+    if (isChosenByUser)
+        sidebarSettings.getDynamicObject()->setProperty ("current", wantedEntry);
 
     sidebar = std::make_unique<CSideBarComponentHorizontal> (PanelContext { .componentName = "siderBar", .groupName = title });
     sidebar->entryHeight = entryHeight;
-    sidebar->onItemSelected = [this] (const juce::String& subPage, const juce::String& entryId) { return entryChosen (subPage, entryId); };
+    sidebar->onItemSelected = [this] (const juce::String& subPage, const juce::String& entryId)
+    {
+        constexpr bool isChoiceAccepted = true;
+        entryChosen (subPage, entryId);
+        return isChoiceAccepted;
+    };
     sidebar->hasShownPageFailed = [this] { return page.hasFailed(); };
     addAndMakeVisible (*sidebar);
-    sidebar->applyLayoutParams (entries);                // opens the first sub-page
-    if (sidebar->getSelectedIndex() < 0)                 // the user has lost the right to the sub-page that he left open
-        sidebar->refreshSelection();
+    sidebar->applyLayoutParams (sidebarSettings);        // opens the sub-page
+    const bool hasUserLostRight = sidebar->getSelectedIndex() < 0;
+    if (hasUserLostRight)
+        sidebar->refreshSelection();                     // opens the first sub-page that he may use
     isChosenByUser = true;                               // from now on, only the user opens sub-pages
     resized();
 }
@@ -81,67 +82,63 @@ void TeacherSelector::leaveSubPage()
     usageRecords.leavePage();
 }
 
-// An entry of the sidebar was chosen: shows its sub-page. A user without the right to it sees an advert or a notice in its place.
-bool TeacherSelector::entryChosen (const juce::String& subPage, const juce::String& entryId)
+// An entry of the sidebar was chosen: shows its sub-page. A user without the right to this sub-page sees an advert or a notice in its place.
+void TeacherSelector::entryChosen (const juce::String& subPage, const juce::String& entryId)
 {
-    constexpr bool isChoiceAccepted = true;
-    const auto entryTitle = sidebar->getSelectedTitle();
     if (shownEntryId.isNotEmpty())
         leaveSubPage();
-    UsageRecords::getInstance()->enterPage (entryTitle);
     shownEntryId = entryId;
+    UsageRecords::getInstance()->enterPage (sidebar->getSelectedTitle());
 
     const auto& rights = *Function_Mgr::getInstance();
-    if (rights.checkPermission (entryId) == FunctionRight::notUsable)
+    const bool hasRight = rights.checkPermission (entryId) != FunctionRight::notUsable;
+    if (! hasRight)
     {
         const auto function = rights.getFunction (entryId);
         const bool hasAdvert = function.clickAction == ClickAction::address;
-        loadSubPage (hasAdvert ? advertPage : "no_permission", {}, hasAdvert ? function.addressOrPhone : juce::String());
-        return isChoiceAccepted;
+        return hasAdvert ? loadSubPage ("advert_page", {}, function.addressOrPhone) : loadSubPage ("no_permission", {});
     }
-
-    auto state = subPageStates[entryId];
-    const bool isFirstVisit = state.isVoid();
-    if (isFirstVisit)
-        state = makeObject ({ { "switch", isChosenByUser } });                   // the sub-page may open differently if it came up by itself
-    loadSubPage (subPage, state);
-    return isChoiceAccepted;
+    loadSubPage (subPage, subPageStates[entryId]);
 }
 
-// Shows a page beside the sidebar. In web addresses, "#switch#" becomes 1 if the user has chosen the page himself. An advert has its own address.
+// Shows a page beside the sidebar. An advert has a web address of its own. In other addresses, "#switch#" becomes 1 if the user has chosen the page.
 void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& state, const juce::String& advertAddress)
 {
     if (name.isEmpty())
         return;
     const auto changeAddress = [advertAddress, byUser = isChosenByUser] (juce::String& address)
     {
-        address = advertAddress.isNotEmpty() ? advertAddress : address.replace ("#switch#", byUser ? "1" : "0");
+        if (advertAddress.isNotEmpty())
+            address = advertAddress;
+        else
+            address = address.replace ("#switch#", byUser ? "1" : "0");
     };
     page.showPage ({ .name = name + ".json", .groupName = getGroupName(), .entryTitle = sidebar->getSelectedTitle(),
                      .extend = state, .urlFilter = changeAddress });
 }
 
-// Commands from other panels are for the sidebar and the sub-page, too.
+// Passes the commands of other panels on to the sidebar and the sub-page.
 void TeacherSelector::handleMessage (const juce::Message& message)
 {
-    BaseComponent::handleMessage (message);
-    const bool isCommand = commandValid;                 // the call above has found out
-    if (! isCommand)
+    BaseComponent::handleMessage (message);              // sets commandValid
+    if (! commandValid)
         return;
-    for (auto* panel : { static_cast<BaseComponent*> (sidebar.get()), getMainInnerPanel() })
-        if (panel != nullptr)
-            panel->handleMessage (message);
+    if (sidebar != nullptr)
+        sidebar->handleMessage (message);
+    if (auto* subPage = getMainInnerPanel())
+        subPage->handleMessage (message);
 }
 
 // Which sub-page is open, and the state of each that the user has opened.
 juce::var TeacherSelector::getPageState() const
 {
-    juce::NamedValueSet pages;
+    if (sidebar == nullptr)
+        return {};
+    juce::NamedValueSet states;
     for (const auto& [entryId, state] : subPageStates)
-        pages.set (entryId, state);
-    return makeObject ({ { "curPageType", sidebar != nullptr ? sidebar->getSelectedIndex() : -1 },
-                         { "curPageId", sidebar != nullptr ? sidebar->getSelectedId() : juce::String() },
-                         { "pageInfo", page.getContent().getPageState() }, { "pages", makeObject (pages) } });
+        states.set (entryId, state);
+    return makeObject ({ { "curPageType", sidebar->getSelectedIndex() }, { "curPageId", sidebar->getSelectedId() },
+                         { "pageInfo", page.getContent().getPageState() }, { "pages", makeObject (states) } });
 }
 
 // Escape leads back to the sub-page that was open before, if there was one. All other keys are for the sub-page on show.

@@ -29,7 +29,7 @@ public:
 
 private:
     void restoreSubPageStates (const juce::var& pageState);
-    bool entryChosen (const juce::String& subPage, const juce::String& entryId);
+    void entryChosen (const juce::String& subPage, const juce::String& entryId);
     void leaveSubPage();
     void loadSubPage (const juce::String& name, const juce::var& state, const juce::String& advertAddress = {});
     BaseComponent* getMainInnerPanel() const override { return page.getContent().findActiveComponent(); }
