@@ -1,4 +1,4 @@
-// The small question or notice of the selection pages.
+// The small question or notice of the selection pages, under the title 提示. While one is open, no other opens.
 #pragma once
 
 #include "widgets/Dialogs.h"
@@ -6,7 +6,7 @@
 class CInfoTipDlg : public CBaseMessageComponent
 {
 public:
-    CInfoTipDlg (const juce::String& message, bool withCancel);
+    CInfoTipDlg (const juce::String& message, PanelButtons buttons);
 
     void paint (juce::Graphics& g) override;
 
@@ -14,5 +14,5 @@ private:
     juce::String message;
 };
 
-// Under the title 提示. Returns dialogOk, dialogCancel or dialogClosed; dialogCancel at once while another one shows.
-int showInfoTip (const juce::String& text, bool withCancel = false);
+void showInfoTip (const juce::String& text);
+bool askToConfirm (const juce::String& question);        // true: the user has clicked 确定

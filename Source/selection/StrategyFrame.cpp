@@ -20,7 +20,7 @@ TeacherSelector::TeacherSelector (const PanelContext& context, const juce::Strin
 // The usage records learn that the user has left the page, and which share he looked at last.
 TeacherSelector::~TeacherSelector()
 {
-    auto* usageRecords = UsageRecords::getInstance();     // null when the program ends
+    auto* usageRecords = UsageRecords::getInstance();    // null when the program ends
     if (usageRecords == nullptr || shownEntryId.isEmpty())
         return;
     usageRecords->recordStockOnShow ({ getStockCode(), getStockName() });

@@ -19,43 +19,44 @@ CBasicSelectStock::CBasicSelectStock (const PanelContext& context) : CBasicSelec
 
 // The panel 基本面选股: the user chooses a range of shares and conditions, and runs the selection. A list beside this panel shows the shares found.
 CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condition_mgr& conditionStore)
-    : BaseComponent (context), store (conditionStore), tree (conditionStore)
+    : BaseComponent (context), combinationStore (conditionStore), conditionTree (conditionStore)
 {
-    for (auto* panel : std::initializer_list<juce::Component*> { &range, &tree, &selected, &saveButton, &clearButton, &executeButton })
-        addAndMakeVisible (panel);
-    tree.onConditionChosen = [this] (const st_condition& condition) { selected.addOrReplace (condition); };
-    tree.onCombinationChosen = [this] (const select_stock_combine_condition& combination) { selected.addList (combination.conditions); };
+    for (auto* part : std::initializer_list<juce::Component*> { &rangePanel, &conditionTree, &selectedConditions,
+                                                                &saveButton, &clearButton, &executeButton })
+        addAndMakeVisible (part);
+    conditionTree.onConditionChosen = [this] (const st_condition& condition) { selectedConditions.addOrReplace (condition); };
+    conditionTree.onCombinationChosen = [this] (const select_stock_combine_condition& combination)
+    {
+        selectedConditions.addList (combination.conditions);
+    };
 
     saveButton.onClick = [this] { onSaveCombinationClicked(); };
     clearButton.onClick = [this] { onClearSelectedClicked(); };
     executeButton.onClick = [this] { onExecuteClicked(); };
     executeButton.styleAsAction();
-    CBasicSelectStock::lookAndFeelChanged();
+    lookAndFeelChanged();
 
-    data.onSelectResult = [this] { sendResult(); };
-    data.onFailure = [this] { sendToResultList (ComponentCommand (HubCommand::selectionEnded).set ("failed", true)); };
-    restorePageState (getStateToRestore()["Panels"][juce::Identifier (getComponentName())]);     // the page keeps the states of all its panels
+    shareSearch.onSelectResult = [this] { sendResult(); };
+    shareSearch.onFailure = [this] { sendToResultList (ComponentCommand (HubCommand::selectionEnded).set ("failed", true)); };
+    restorePageState (getStateToRestore()["Panels"][juce::Identifier (getComponentName())]);
 }
 
 CBasicSelectStock::~CBasicSelectStock() { closeNameBox(); }
-
-//======================================================================================================================
-// The page is found as it was left
 
 // Range, conditions and options, and the entry that is marked in the tree: kept for when the user comes back to the page.
 juce::var CBasicSelectStock::getPageState() const
 {
     juce::Array<juce::var> ranges, conditions;
-    for (const auto& block : range.getRanges())
+    for (const auto& block : rangePanel.getRanges())
         ranges.add (makeObject ({ { "code", juce::String (block.id) }, { "name", juce::String (block.name) } }));
-    for (const auto& condition : selected.getConditions())
+    for (const auto& condition : selectedConditions.getConditions())
         conditions.add (conditionToJson (condition));
 
-    const auto marked = tree.getSelection();
+    const auto marked = conditionTree.getSelection();
     const auto position = makeObject ({ { "conditionName", marked.text }, { "isOpen", marked.isOpen },
                                         { "conditionParentName", marked.parentText } });
-    return makeObject ({ { "range", ranges }, { "condition", position }, { "isAllSatisfy", selected.isAllSatisfy() },
-                         { "isIncludeST", selected.isIncludeST() }, { "conditionSel", conditions } });
+    return makeObject ({ { "range", ranges }, { "condition", position }, { "isAllSatisfy", selectedConditions.isAllSatisfy() },
+                         { "isIncludeST", selectedConditions.isIncludeST() }, { "conditionSel", conditions } });
 }
 
 // Shows range and conditions as the user left them, and repeats the selection.
@@ -70,34 +71,33 @@ void CBasicSelectStock::restorePageState (const juce::var& state)
         if (const auto block = findRange (readText (item, "code"), readText (item, "name")); isKnownRange (block))
             ranges.push_back (block);
     if (! ranges.empty())
-        range.setRanges (std::move (ranges));
+        rangePanel.setRanges (std::move (ranges));
 
-    const auto position = state["condition"];
-    tree.restoreSelection ({ readText (position, "conditionParentName"), readBool (position, "isOpen"), readText (position, "conditionName") });
-    selected.setOptions (readBool (state, "isIncludeST"), readBool (state, "isAllSatisfy", true));
+    const auto marked = state["condition"];
+    conditionTree.restoreSelection ({ readText (marked, "conditionParentName"), readBool (marked, "isOpen"), readText (marked, "conditionName") });
+    selectedConditions.setOptions (readBool (state, "isIncludeST"), readBool (state, "isAllSatisfy", true));
     for (const auto& item : readElements (state, "conditionSel"))
-        selected.addOrReplace (conditionFromJson (item));
-    if (! selected.getConditions().empty())
-        postCommand (ComponentCommand (HubCommand::runSelection));               // later: the list that shows the result isn't there yet
+        selectedConditions.addOrReplace (conditionFromJson (item));
+
+    // The list that shows the result is made after this panel. The command arrives when the page has all its panels.
+    if (! selectedConditions.getConditions().empty())
+        postCommand (ComponentCommand (HubCommand::runSelection));
 }
 
-// Another user has logged in. If the selection looks through watch lists of the former user, they go, and it is repeated.
+// Another user has logged in. If the last selection looked through watch lists of the former user, it is repeated without them.
 void CBasicSelectStock::onLoginChanged()
 {
-    const bool containsWatchLists = ! std::ranges::all_of (range.getRanges(), isLibraryBlock);
+    const bool containsWatchLists = ! std::ranges::all_of (rangePanel.getRanges(), isLibraryBlock);
     if (! containsWatchLists)
         return;
-    range.dropUnknown();
-    if (range.getRanges().empty())
-        range.chooseAllShares();
-    if (! selected.getConditions().empty())
+    rangePanel.dropUnknown();
+    if (rangePanel.getRanges().empty())
+        rangePanel.chooseAllShares();
+    if (! selectedConditions.getConditions().empty())
         executeSelection();
 }
 
-//======================================================================================================================
-// The run
-
-// When the user comes back to this page, it sends this command to itself, and repeats its last selection.
+// The user has come back to the page: restorePageState has sent a command to repeat his last selection.
 void CBasicSelectStock::commandArrived (const ComponentCommand& command)
 {
     constexpr bool isPageReopened = true;
@@ -105,13 +105,13 @@ void CBasicSelectStock::commandArrived (const ComponentCommand& command)
         executeSelection (isPageReopened);
 }
 
-// 执行选股 was clicked.
+// 执行选股 was clicked. Watch lists that no longer exist are dropped from the range first.
 void CBasicSelectStock::onExecuteClicked()
 {
-    range.dropUnknown();
-    if (selected.getConditions().empty())
+    rangePanel.dropUnknown();
+    if (selectedConditions.getConditions().empty())
         showNotice ("请添加选股条件"_s);
-    else if (range.getRanges().empty())
+    else if (rangePanel.getRanges().empty())
         showNotice ("请添加选股范围"_s);
     else
         executeSelection();
@@ -121,14 +121,15 @@ void CBasicSelectStock::onExecuteClicked()
 void CBasicSelectStock::executeSelection (bool isPageReopened)
 {
     sendToResultList (ComponentCommand (HubCommand::selectionStarted).set ("isPageReopened", isPageReopened));
-    data.runFilter (resolveRange (range.getRanges()), makeFilterText (selected.getConditions(), selected.isAllSatisfy()), selected.isIncludeST());
+    const auto filter = makeFilterText (selectedConditions.getConditions(), selectedConditions.isAllSatisfy());
+    shareSearch.runFilter (resolveRange (rangePanel.getRanges()), filter, selectedConditions.isIncludeST());
 }
 
 // The exchange has found the shares: the list beside this panel gets their codes.
 void CBasicSelectStock::sendResult()
 {
     juce::Array<juce::var> codes;
-    for (const auto& code : data.getResult())
+    for (const auto& code : shareSearch.getResult())
         codes.add (juce::String (code));
     sendToResultList (ComponentCommand (HubCommand::selectionEnded).set ("codes", codes));
 }
@@ -141,12 +142,14 @@ void CBasicSelectStock::sendToResultList (ComponentCommand command)
 
 void CBasicSelectStock::onClearSelectedClicked()
 {
-    const SafePointer alive (this);
-    if (! selected.getConditions().empty() && showInfoTip ("清空所有选股条件？"_s, true) == dialogOk && alive != nullptr)
-        selected.clear();
+    if (selectedConditions.getConditions().empty())
+        return;
+    const SafePointer self (this);
+    if (askToConfirm ("清空所有选股条件？"_s) && self != nullptr)
+        selectedConditions.clear();
 }
 
-// The notice stands in the middle of the whole page, which has this panel in a frame.
+// Shows a notice in the middle of the whole page. The page has this panel in a frame.
 void CBasicSelectStock::showNotice (const juce::String& text)
 {
     const auto* frame = getParentComponent();
@@ -154,13 +157,10 @@ void CBasicSelectStock::showNotice (const juce::String& text)
     showBubbleOver (page != nullptr ? *page : *this, text);
 }
 
-//======================================================================================================================
-// Saving the chosen conditions under a name
-
 // 保存组合: asks for a name in a small box beside the link.
 void CBasicSelectStock::onSaveCombinationClicked()
 {
-    if (selected.getConditions().empty())
+    if (selectedConditions.getConditions().empty())
         return showNotice ("请添加选股条件"_s);
 
     auto box = std::make_unique<CCombinNameSetBox>();
@@ -175,7 +175,7 @@ void CBasicSelectStock::onSaveCombinationClicked()
     };
     nameBox = CFixDockCallOutBox::launch (std::move (box), { .target = saveButton.getScreenBounds(), .placement = CallOut::aboveFromLeft,
                                                              .fill = findColour (skin::selection::dialog),
-                                                            .outline = findColour (skin::selection::dialogOutline), .inset = 16 });
+                                                             .outline = findColour (skin::selection::dialogOutline), .inset = 16 });
 }
 
 void CBasicSelectStock::closeNameBox()
@@ -190,7 +190,7 @@ bool CBasicSelectStock::isSystemName (const juce::String& name) const
     if (name == combinationGroup)
         return true;
     const auto hasThisName = [&] (const juce::String& key) { return withoutOrderNumber (key) == name; };
-    for (const auto& [groupKey, entries] : tree.getGroups())
+    for (const auto& [groupKey, entries] : conditionTree.getGroups())
     {
         const bool isOfUser = CConditionStock::isCombinationGroup (groupKey);
         if (! isOfUser && (hasThisName (groupKey) || std::ranges::any_of (std::views::keys (entries), hasThisName)))
@@ -203,7 +203,7 @@ bool CBasicSelectStock::isSystemName (const juce::String& name) const
 std::vector<select_stock_combine_condition> CBasicSelectStock::getOwnCombinations() const
 {
     std::vector<select_stock_combine_condition> combinations;
-    for (const auto& [groupKey, entries] : tree.getGroups())
+    for (const auto& [groupKey, entries] : conditionTree.getGroups())
         if (CConditionStock::isCombinationGroup (groupKey))
             for (const auto& [key, combination] : entries)
                 combinations.push_back (combination);
@@ -225,13 +225,10 @@ bool CBasicSelectStock::isStored (const select_stock_combine_condition& combinat
 void CBasicSelectStock::onCombinationNameEntered (const juce::String& name)
 {
     if (isSystemName (name))
-    {
-        showInfoTip ("与系统组合重名！"_s);
-        return;
-    }
+        return showInfoTip ("与系统组合重名！"_s);
 
     select_stock_combine_condition combination;
-    for (const auto& condition : selected.getConditions())
+    for (const auto& condition : selectedConditions.getConditions())
         combination.addCondition (condition);
     if (isStored (combination))
     {
@@ -239,11 +236,10 @@ void CBasicSelectStock::onCombinationNameEntered (const juce::String& name)
         return closeNameBox();
     }
 
-    const SafePointer page (this);
-    if (isNameInUse (name) && showInfoTip ("名称已存在，需要替换吗？"_s, true) != dialogOk)
+    const SafePointer self (this);
+    if (isNameInUse (name) && ! askToConfirm ("名称已存在，需要替换吗？"_s))
         return;
-    const bool wasClosedMeanwhile = page == nullptr;
-    if (wasClosedMeanwhile)
+    if (self == nullptr)                                 // the page was closed while the question was open
         return;
 
     if (storeCombination (combination, name))
@@ -265,31 +261,35 @@ juce::String CBasicSelectStock::getKeyFor (const juce::String& name) const
     return juce::String (lastNumber + 1) + "#" + name;
 }
 
-// Stores a combination of the user, and marks it in the tree. All of his combinations are in one group, which is made for the first of them.
+// The key of the group that has the user's combinations, such as "5#组合条件". If he has none yet, this is the key of a new group.
+juce::String CBasicSelectStock::getKeyOfOwnGroup() const
+{
+    const auto ownCombinations = getOwnCombinations();
+    if (! ownCombinations.empty())
+        return ownCombinations.back().parentName;
+
+    int lastNumber = -1;
+    for (const auto& groupKey : std::views::keys (conditionTree.getGroups()))
+        lastNumber = std::max (lastNumber, getOrderNumber (groupKey));
+    return juce::String (lastNumber + 1) + "#" + combinationGroup;
+}
+
+// Stores a combination under the name that the user has typed, and marks it in the tree.
 bool CBasicSelectStock::storeCombination (select_stock_combine_condition combination, const juce::String& name)
 {
-    int lastGroup = -1;
-    for (const auto& [groupKey, entries] : tree.getGroups())
-    {
-        lastGroup = std::max (lastGroup, getOrderNumber (groupKey));
-        if (CConditionStock::isCombinationGroup (groupKey))
-            combination.parentName = groupKey;
-    }
-    if (combination.parentName.isEmpty())
-        combination.parentName = juce::String (lastGroup + 1) + "#" + combinationGroup;
+    combination.parentName = getKeyOfOwnGroup();
     combination.name = getKeyFor (name);
-    const bool isSaved = store.save (combination);
+    const bool isSaved = combinationStore.save (combination);
     if (isSaved)
-        tree.showStored (combination.name);
+        conditionTree.showStored (combination.name);
     return isSaved;
 }
 
-//======================================================================================================================
 void CBasicSelectStock::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::background));
     g.setColour (findColour (skin::window::separator));
-    g.fillRect (0, selected.getBottom(), getWidth(), 1);
+    g.fillRect (0, getHeight() - footerHeight, getWidth(), 1);
 }
 
 void CBasicSelectStock::lookAndFeelChanged()
@@ -303,14 +303,15 @@ void CBasicSelectStock::resized()
     constexpr double rangeShare = 1.0 / 3.4, treeShare = 0.28;
     auto area = getLocalBounds();
     auto footer = area.removeFromBottom (footerHeight);
-    range.setBounds (area.removeFromTop (juce::roundToInt (area.getHeight() * rangeShare)));
-    tree.setBounds (area.removeFromLeft (juce::roundToInt (getWidth() * treeShare)));
-    selected.setBounds (area);
+    rangePanel.setBounds (area.removeFromTop (juce::roundToInt (area.getHeight() * rangeShare)));
+    conditionTree.setBounds (area.removeFromLeft (juce::roundToInt (getWidth() * treeShare)));
+    selectedConditions.setBounds (area);
 
-    auto links = footer.removeFromTop (42).withTrimmedTop (12).withHeight (24);
-    links.removeFromRight (16);
-    clearButton.setBounds (links.removeFromRight (80));
-    links.removeFromRight (40);
-    saveButton.setBounds (links.removeFromRight (80));
+    constexpr int linkWidth = 80, linkHeight = 24, linkGap = 40, rightMargin = 16;
+    auto links = footer.removeFromTop (42).withTrimmedTop (12).withHeight (linkHeight);
+    links.removeFromRight (rightMargin);
+    clearButton.setBounds (links.removeFromRight (linkWidth));
+    links.removeFromRight (linkGap);
+    saveButton.setBounds (links.removeFromRight (linkWidth));
     executeButton.setBounds (footer.withSizeKeepingCentre (100, 40));
 }

@@ -35,16 +35,17 @@ private:
     bool isNameInUse (const juce::String& name) const;
     bool isStored (const select_stock_combine_condition& combination) const;         // perhaps under another name
     juce::String getKeyFor (const juce::String& name) const;
+    juce::String getKeyOfOwnGroup() const;
     bool storeCombination (select_stock_combine_condition combination, const juce::String& name);
     void closeNameBox();
     void showNotice (const juce::String& text);
 
-    combine_condition_mgr& store;
-    CConditionRange range;
-    CConditionStock tree;
-    CConditionSelected selected;
+    combine_condition_mgr& combinationStore;
+    CConditionRange rangePanel;
+    CConditionStock conditionTree;
+    CConditionSelected selectedConditions;
     CFormulaHyperlinkButton saveButton { "保存组合"_s }, clearButton { "清空已选"_s };
     CHvButton executeButton { "执行选股"_s };
-    CBasicSelectStockData data;
+    CBasicSelectStockData shareSearch;
     SafePointer<CFixDockCallOutBox> nameBox;
 };

@@ -62,7 +62,7 @@ void CConditionRange::choose()
 void CConditionRange::askToClear()
 {
     const SafePointer alive (this);
-    if (showInfoTip ("清空所有选股范围？"_s, true) == dialogOk && alive != nullptr)
+    if (askToConfirm ("清空所有选股范围？"_s) && alive != nullptr)
         setRanges ({});
 }
 
