@@ -9,25 +9,19 @@
 namespace
 {
 constexpr int titleX = 20, titleWidth = 74, titleGap = 13, lineHeight = 18, lineGap = 15;
-constexpr int firstX = titleX + titleWidth + titleGap;
-constexpr int stMargin = 15;
-constexpr int choiceRadioGroup = 999, stRadioGroup = 100110;                     // each row has groups of its own
+constexpr int firstX = titleX + titleWidth + titleGap;   // of the choices
+constexpr int choiceRadioGroup = 999, stRadioGroup = 100110;
+constexpr bool isOffAtFirst = false, isOnAtFirst = true;
 }
 
-// A row of choices with a title at the left. The choices are added later.
+// A row of choices with a title at the left.
 CResizableArea::CResizableArea (const juce::String& itsTitle, int itsCellWidth) : title ({}, itsTitle), cellWidth (itsCellWidth)
 {
     title.setFont (makeYaHeiFont (20.0f));
     title.setBorderSize ({});
     title.setJustificationType (juce::Justification::centredLeft);
-    title.setColour (juce::Label::textColourId, getSkinColour (skin::selection::accent));        // the same in both skins
+    title.setColour (juce::Label::textColourId, getSkinColour (skin::selection::accent));
     addAndMakeVisible (title);
-}
-
-// A choice without a key is known by its texts.
-void CResizableArea::add (const ChoiceItem& item, CSuitSize& button)
-{
-    choices.push_back ({ item.key.isNotEmpty() ? item.key : item.text + item.subText, &button });
 }
 
 // The keys of the choices that are on.
@@ -52,41 +46,42 @@ void CResizableArea::setChoicesEnabled (bool enabled)
         enable (i, enabled);
 }
 
-// The size of the row when its choices wrap at `width`.
+// The size that the row takes if it may be `width` wide. Its choices wrap into lines, and the first line makes the row wide.
 juce::Point<int> CResizableArea::getSizeForWidth (int width) const
 {
-    if (choices.empty() || width < cellWidth)            // no choice fits
+    if (choices.empty() || width < cellWidth)            // there is no room for a choice
         return {};
 
-    int x = firstX, lineCount = 1, choicesInLine = 0, firstLineWidth = 0;
+    int x = firstX, lineCount = 1, rowWidth = 0;
+    int cellsInLine = 1;                                 // the title takes a cell of the first line
     for (const auto& choice : choices)
     {
-        ++choicesInLine;
+        if (lineCount == 1)
+            rowWidth = x + cellWidth;
+
         const bool fits = x + choice.button->getSuitWidth() <= width;
-        if (! fits || choicesInLine == maxPerLine)
+        const bool isLineFull = cellsInLine == maxPerLine;
+        if (! fits || isLineFull)
         {
-            // The first line is wide enough for this choice, too. If the window has the room, resized() still places the choice there.
-            if (lineCount == 1)
-                firstLineWidth = x + cellWidth;
-            x = firstX;
             ++lineCount;
-            choicesInLine = 0;
+            x = firstX;
+            cellsInLine = 0;
         }
         x += cellWidth;
+        ++cellsInLine;
     }
-    const int neededWidth = lineCount > 1 ? firstLineWidth : x;
-    return { juce::jmin (neededWidth, width), lineCount * lineHeight + (lineCount - 1) * lineGap };
+    return { juce::jmin (rowWidth, width), lineCount * lineHeight + (lineCount - 1) * lineGap };
 }
 
 // The title stands at the left, and the choices wrap beside it.
 void CResizableArea::resized()
 {
-    if (getWidth() < cellWidth)                          // no choice fits
+    if (getWidth() < cellWidth)                          // there is no room for a choice
         return;
     title.setBounds (titleX, 0, titleWidth, lineHeight);
 
-    constexpr int checkBoxIndent = 3;                    // radio buttons have none
-    const int lineStart = isSingleChoice() ? firstX : firstX + checkBoxIndent;
+    constexpr int indentOfCheckBoxes = 3;
+    const int lineStart = isSingleChoice() ? firstX : firstX + indentOfCheckBoxes;
     int x = lineStart, y = 0;
     for (const auto& choice : choices)
     {
@@ -109,10 +104,10 @@ CRadioChoice::CRadioChoice (const juce::String& itsTitle, const std::vector<Choi
 {
     for (const auto& item : items)
     {
-        auto button = std::make_unique<CImgRadioButton> (choiceRadioGroup, false, item.text, item.subText);
+        auto button = std::make_unique<CImgRadioButton> (choiceRadioGroup, isOffAtFirst, item.text, item.subText);
         button->setFont (makeYaHeiFont (20.0f));
         button->addToParent (this);
-        add (item, *button);
+        choices.push_back ({ .key = item.text, .button = button.get() });
         buttons.push_back (std::move (button));
     }
 }
@@ -126,10 +121,10 @@ CToggleChoice::CToggleChoice (const juce::String& itsTitle, const std::vector<Ch
         auto button = std::make_unique<CToggleButton> (item.text, item.subText, item.key);
         button->setFont (makeYaHeiFont (20.0f));
         addAndMakeVisible (*button);
-        add (item, *button);
+        choices.push_back ({ .key = item.key.isNotEmpty() ? item.key : item.text + item.subText, .button = button.get() });
         buttons.push_back (std::move (button));
     }
-    CToggleChoice::lookAndFeelChanged();
+    lookAndFeelChanged();
 }
 
 void CToggleChoice::lookAndFeelChanged()
@@ -140,10 +135,10 @@ void CToggleChoice::lookAndFeelChanged()
 
 // The row that asks whether shares in special treatment (ST) are picked, too. At first they aren't.
 STCondition_Component::STCondition_Component()
-    : caption ({}, "包含ST股："_s), yes (stRadioGroup, false, "是"_s), no (stRadioGroup, true, "否"_s)
+    : caption ({}, "包含ST股："_s), yes (stRadioGroup, isOffAtFirst, "是"_s), no (stRadioGroup, isOnAtFirst, "否"_s)
 {
     caption.setFont (makeYaHeiFont (20.0f));
-    caption.setBorderSize ({ 0, titleX - stMargin, 0, 0 });
+    caption.setBorderSize ({});
     caption.setJustificationType (juce::Justification::centredLeft);
     addAndMakeVisible (caption);
     for (auto* choice : { &yes, &no })
@@ -152,7 +147,7 @@ STCondition_Component::STCondition_Component()
         choice->addToParent (this);
         choice->onClick = [this] { runCallback (onIncludeSTChanged, isIncludeST()); };
     }
-    STCondition_Component::lookAndFeelChanged();
+    lookAndFeelChanged();
 }
 
 void STCondition_Component::setIncludeST (bool include)
@@ -165,8 +160,10 @@ void STCondition_Component::lookAndFeelChanged() { caption.setColour (juce::Labe
 
 void STCondition_Component::resized()
 {
-    auto area = getLocalBounds().reduced (stMargin, 1);
-    caption.setBounds (area.removeFromLeft (93));
-    yes.setBounds (area.getX(), area.getY(), 90, area.getHeight());
-    no.setBounds (area.getX() + 90, area.getY(), 50, area.getHeight());
+    constexpr int y = 1, captionWidth = 88, yesWidth = 90, noWidth = 50;
+    constexpr int yesX = titleX + captionWidth, noX = yesX + yesWidth;
+    const int height = getHeight() - 2 * y;
+    caption.setBounds (titleX, y, captionWidth, height);
+    yes.setBounds (yesX, y, yesWidth, height);
+    no.setBounds (noX, y, noWidth, height);
 }

@@ -10,7 +10,7 @@ struct ChoiceItem
 {
     juce::String text {};
     juce::String subText {};                             // in single-choice rows the plate beside the text, else a second caption
-    juce::String key {};                                 // what the choice is known by; empty: both texts
+    juce::String key {};                                 // what a check box is known by; empty: both texts
 };
 
 class CResizableArea : public juce::Component
@@ -41,11 +41,10 @@ protected:
     virtual void setOn (size_t index, bool on) = 0;
     virtual void enable (size_t index, bool enabled) = 0;
 
-    void add (const ChoiceItem& item, CSuitSize& button);
+    std::vector<Choice> choices;
 
 private:
     juce::Label title;
-    std::vector<Choice> choices;
     const int cellWidth;
 };
 

@@ -72,36 +72,39 @@ void CLastSelectStockResult::paintRowBackground (juce::Graphics& g, int, int, in
 
 void CLastSelectStockResult::paintCell (juce::Graphics& g, int row, int columnId, int width, int height, bool)
 {
-    const auto place = static_cast<size_t> (row), column = static_cast<size_t> (columnId - 1);
-    if (place >= rows.size() || column >= rows[place].size())
+    if (row >= getNumRows())
         return;
+    const auto& texts = rows[static_cast<size_t> (row)];
+    const auto column = static_cast<size_t> (columnId - 1);
     g.setColour (textColour);
     g.setFont (font);
-    drawText (g, juce::String (rows[place][column]), juce::Rectangle<int> (width, height).reduced (4, 0), juce::Justification::centredLeft, true);
+    if (column < texts.size())
+        drawText (g, juce::String (texts[column]), juce::Rectangle<int> (width, height).reduced (4, 0), juce::Justification::centredLeft, true);
 }
 
-// A click on a share opens its page.
+// The user has selected a share: its page opens.
 void CLastSelectStockResult::selectedRowsChanged (int row)
 {
     if (! juce::isPositiveAndBelow (row, getNumRows()))
         return;
     constexpr size_t codeColumn = 1;
-    const auto& share = rows[static_cast<size_t> (row)];
-    if (share.size() > codeColumn)
-        openStockMinute ({ .params = { .code = juce::String (share[codeColumn]) } });
+    const auto& code = rows[static_cast<size_t> (row)][codeColumn];
+    openStockMinute ({ .params = { .code = juce::String (code) } });
 }
 
-// The text file of 导出数据: a line with name, code and day for each share. Two spaces make a short name as wide as the usual four characters.
+// The text of the file that 导出数据 writes: a line for each share, with its name, code and day. Short names are filled up with spaces.
 juce::String CLastSelectStockResult::writeRows (const std::vector<std::vector<std::string>>& rows)
 {
     constexpr size_t bytesOfFourCharacters = 12;
     std::string text;
-    for (auto row : rows)
+    for (const auto& row : rows)
     {
-        if (! row.empty() && row[0].size() < bytesOfFourCharacters)
-            row[0] += "  ";
-        for (size_t column = 0; column < row.size(); ++column)
-            text += (column > 0 ? "," : "") + row[column];
+        const auto& name = row[0];
+        text += name;
+        if (name.size() < bytesOfFourCharacters)
+            text += "  ";
+        for (size_t column = 1; column < row.size(); ++column)
+            text += "," + row[column];
         text += "\r\n";
     }
     return juce::String (text);
@@ -112,21 +115,23 @@ void CLastSelectStockResult::exportRows()
 {
     const platform::FileQuestion question { .title = "另存为"_s, .start = juce::File::getSpecialLocation (juce::File::userHomeDirectory),
                                             .kinds = { { "文本文件"_s, "*.txt" } }, .toSave = true };
-    fileDialog = std::make_unique<platform::FileDialog> (*this, question, [alive = SafePointer<CLastSelectStockResult> (this)] (juce::File file)
+    fileDialog = std::make_unique<platform::FileDialog> (*this, question, [self = SafePointer<CLastSelectStockResult> (this)] (juce::File file)
     {
         if (! file.hasFileExtension ("txt"))
         {
-            // The file dialog has asked only whether the name without .txt may be overwritten.
             file = file.getSiblingFile (file.getFileName() + ".txt");
             if (file.exists() && askOkOrCancel ("提示"_s, "文件已存在，是否覆盖？"_s) != dialogOk)
                 return;
         }
-        if (alive != nullptr && ! replaceFile (file, writeRows (alive->rows)))
+        if (self == nullptr)
+            return;
+        const bool isSaved = replaceFile (file, writeRows (self->rows));
+        if (! isSaved)
             showWarningTip ("保存失败，请检查路径和磁盘空间"_s);
     });
 }
 
-// The shares of the user's last selection: name, code and day of each. Without the file there are none.
+// The shares of the user's last selection: name, code and day of each. The list of found shares writes them to a file.
 std::vector<std::vector<std::string>> readLastSelection()
 {
     juce::StringArray lines;

@@ -9,6 +9,7 @@
 #include "QZ_Common/Securities.h"
 #include "QZ_Common/Text.h"
 #include "constants/ConstantText.h"
+#include "constants/Tables.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
@@ -24,46 +25,39 @@ using sharePools::StrategyPool;
 using namespace boost::gregorian;
 
 constexpr int rowsPerPage = 15, rowsPerAnswer = 195, pagesPerAnswer = rowsPerAnswer / rowsPerPage;
-constexpr int titleHeight = 40;
 enum { numberColumn = 1, codeColumn, nameColumn, gainColumn, amplitudeColumn, timeColumn };
-constexpr int calendarPicture = 59;
+constexpr int titleHeight = 40, cellMargin = 4, sortArrowRoom = 13, calendarPicture = 59;
 const juce::Colour textColour { 0xff333333 }, quietColour { 0xff999999 }, ground { 0xfff0f0f0 },
                    headerGround { 0xffededed }, accent { 0xff169dff }, action { 0xffff6600 };
 
+struct PoolName { StrategyPool pool; ConstantText name; };
+constexpr PoolName poolNames[] { { StrategyPool::executives, "高管资金" }, { StrategyPool::seats, "龙虎资金" }, { StrategyPool::mainForce, "主力资金" },
+                                 { StrategyPool::research, "基本面-研报" }, { StrategyPool::whiteHorse, "基本面-白马" }, { StrategyPool::forecast, "基本面-预期" },
+                                 { StrategyPool::basic, "基本面-基础" }, { StrategyPool::combined, "基本面-综合" }, { StrategyPool::technical, "技术" },
+                                 { StrategyPool::funds, "资金" }, { StrategyPool::choice, "精选" }, { StrategyPool::contested, "抢筹股票" } };
+
 // Pools of shares that one kind of funds buys. Each has two conditions, and the server has names for the pool narrowed by one or both of them.
-struct FundsPools { StrategyPool type; ConstantText name, firstCondition, narrowedByFirst, narrowedBySecond, narrowedByBoth; };
-constexpr FundsPools fundsPools[] { { StrategyPool::executives, "高管资金", "高管连续增持", "连续增持", "集中增持", "连续+集中" },
-                                    { StrategyPool::seats, "龙虎资金", "短期高胜率席位最新买入", "短期", "中期", "短期+中期" },
-                                    { StrategyPool::mainForce, "主力资金", "主力火速增持", "火速增持", "主导增持", "火速+主导" } };
-constexpr ConstantText otherPools[] { "基本面-研报", "基本面-白马", "基本面-预期", "基本面-基础", "基本面-综合", "技术", "资金", "精选", "抢筹股票" };   // from research on
+struct FundsPool { StrategyPool pool; ConstantText firstCondition, narrowedByFirst, narrowedBySecond, narrowedByBoth; };
+constexpr FundsPool fundsPools[] { { StrategyPool::executives, "高管连续增持", "连续增持", "集中增持", "连续+集中" },
+                                   { StrategyPool::seats, "短期高胜率席位最新买入", "短期", "中期", "短期+中期" },
+                                   { StrategyPool::mainForce, "主力火速增持", "火速增持", "主导增持", "火速+主导" } };
 
-// The name of a pool as users read it. The table of pools of funds and that of other pools together have the order of StrategyPool.
-juce::String nameOfPool (StrategyPool fundType)
+// What the server calls the chosen conditions of a pool. Only pools of funds have names for them; other pools take a list.
+juce::String nameOfConditions (StrategyPool pool, const juce::StringArray& conditions)
 {
-    const auto place = static_cast<size_t> (fundType);
-    if (place < std::size (fundsPools))
-        return fundsPools[place].name;
-    const auto otherPlace = place - std::size (fundsPools);
-    return otherPlace < std::size (otherPools) ? juce::String (otherPools[otherPlace]) : juce::String();
-}
-
-// The conditions of a pool as the server wants them: as a list, or for pools of funds as the name that their combination has there.
-juce::String nameOfConditions (StrategyPool fundType, const juce::StringArray& conditions)
-{
-    const auto place = static_cast<size_t> (fundType);
-    const bool isPoolOfFunds = place < std::size (fundsPools);
-    if (! isPoolOfFunds)
+    const auto* fundsPool = findRow (fundsPools, &FundsPool::pool, pool);
+    if (fundsPool == nullptr)
         return conditions.joinIntoString (",");
-
-    const auto& pool = fundsPools[place];
     if (conditions.isEmpty())
         return "基础"_s;
     if (conditions.size() > 1)
-        return pool.narrowedByBoth;
+        return fundsPool->narrowedByBoth;
+
     const auto& condition = conditions[0];
-    if (condition == "综合优选"_s)                       // the server's own choice of conditions
+    const bool doesServerChoose = condition == "综合优选"_s;
+    if (doesServerChoose)
         return condition;
-    return condition == juce::String (pool.firstCondition) ? pool.narrowedByFirst : pool.narrowedBySecond;
+    return fundsPool->firstCondition == condition ? fundsPool->narrowedByFirst : fundsPool->narrowedBySecond;
 }
 
 // The server sends the rows of several pages in one answer. This is the number of the answer that holds a page; both count from 1.
@@ -83,39 +77,46 @@ PastResultOrder getOrderFor (int columnId, const Period& period)
 {
     if (columnId == gainColumn)
         return period.gainOrder;
-    return columnId == amplitudeColumn ? period.amplitudeOrder : PastResultOrder::pickTime;
+    if (columnId == amplitudeColumn)
+        return period.amplitudeOrder;
+    return PastResultOrder::pickTime;
 }
 
-// The server tells the minute of a pick for the pools `seats` and `contested`, and only the day for all others.
-bool isMinuteOfPickKnown (const PastResultsSource& source)
-{
-    const bool isStrategyPool = source.indicator.isEmpty() && source.kind != ListKind::signalCombination
-                                && source.kind != ListKind::northbound && source.kind != ListKind::marginTrading;
-    return isStrategyPool && (source.fundType == StrategyPool::seats || source.fundType == StrategyPool::contested);
-}
+struct PastResultsRequest { std::string firstDay, lastDay; PastResultOrder order; bool largestFirst; int answerNumber; };
 
-struct PastResultsQuestion { std::string firstDay, lastDay; PastResultOrder order; bool largestFirst; int answerNumber; };
-
-// Asks the server for past results. Each source of picks has a function of its own there.
-void askServer (const PastResultsSource& source, const PastResultsQuestion& asked, JsonCallback callback)
+// Asks the server for past results. Each kind of picks has a function of its own there.
+void askServer (const PastResultsSource& source, const PastResultsRequest& request, JsonCallback callback)
 {
+    const auto ask = [&] (auto getPastResults, const auto&... whosePicks)
+    {
+        getPastResults (whosePicks..., request.firstDay, request.lastDay, request.order, request.largestFirst,
+                        std::move (callback), request.answerNumber, rowsPerAnswer);
+    };
     const auto encode = [] (const juce::String& text) { return urlEncode (text).toStdString(); };
-    const auto& [firstDay, lastDay, order, largestFirst, answerNumber] = asked;
+
     if (source.indicator.isNotEmpty())
-        sharePools::getPastResultsOfIndicator (encode (source.indicator), firstDay, lastDay, order, largestFirst,
-                                               std::move (callback), answerNumber, rowsPerAnswer);
+        ask (sharePools::getPastResultsOfIndicator, encode (source.indicator));
     else if (source.kind == ListKind::signalCombination)
-        oneKeyCombinations::getHistoryResult (static_cast<oneKeyCombinations::BuiltInCombination> (source.group), firstDay, lastDay, order,
-                                              largestFirst, std::move (callback), answerNumber, rowsPerAnswer);
+        ask (oneKeyCombinations::getHistoryResult, static_cast<oneKeyCombinations::BuiltInCombination> (source.combination));
     else if (source.kind == ListKind::northbound)
-        northboundFunds::getHistoryResult (firstDay, lastDay, order, largestFirst, std::move (callback), answerNumber, rowsPerAnswer);
+        ask (northboundFunds::getHistoryResult);
     else if (source.kind == ListKind::marginTrading)
-        marginTradingPool::getHistoryResult (firstDay, lastDay, order, largestFirst, std::move (callback), answerNumber, rowsPerAnswer);
-    else if (source.fundType == StrategyPool::contested)
-        sharePools::getPastResultsOfContestedShares (firstDay, lastDay, order, largestFirst, std::move (callback), answerNumber, rowsPerAnswer);
+        ask (marginTradingPool::getHistoryResult);
+    else if (source.pool == StrategyPool::contested)
+        ask (sharePools::getPastResultsOfContestedShares);
     else
-        sharePools::getPastResultsOfStrategy (source.fundType, encode (nameOfConditions (source.fundType, source.pools)), firstDay, lastDay, order,
-                                              largestFirst, std::move (callback), answerNumber, rowsPerAnswer);
+        ask (sharePools::getPastResultsOfStrategy, *source.pool, encode (nameOfConditions (*source.pool, source.conditions)));
+}
+
+// The arrow beside the title of a sortable column. It tells whether the table is sorted by this column, and in which direction.
+juce::Image findSortArrow (int columnFlags)
+{
+    constexpr int downwardsArrow = 50, upwardsArrow = 51, unsortedArrows = 53;
+    if ((columnFlags & juce::TableHeaderComponent::sortedForwards) != 0)
+        return findPicture (downwardsArrow);
+    if ((columnFlags & juce::TableHeaderComponent::sortedBackwards) != 0)
+        return findPicture (upwardsArrow);
+    return findPicture (unsortedArrows);
 }
 
 class RecordLook : public LookAndFeel_S2
@@ -126,20 +127,13 @@ public:
     void drawTableHeaderColumn (juce::Graphics& g, juce::TableHeaderComponent&, const juce::String& title, int columnId,
                                 int width, int height, bool, bool, int flags) override
     {
-        using Header = juce::TableHeaderComponent;
-        auto area = juce::Rectangle<int> (width, height).reduced (4, 0);
-        if ((flags & Header::sortable) != 0)
+        auto area = juce::Rectangle<int> (width, height).reduced (cellMargin, 0);
+        const bool isSortable = (flags & juce::TableHeaderComponent::sortable) != 0;
+        if (isSortable)
         {
-            constexpr int downwardsArrow = 50, upwardsArrow = 51, unsortedArrows = 53;
-            int arrow = unsortedArrows;
-            if ((flags & Header::sortedForwards) != 0)
-                arrow = downwardsArrow;
-            else if ((flags & Header::sortedBackwards) != 0)
-                arrow = upwardsArrow;
-            const auto picture = findPicture (arrow);
-            const auto arrowArea = area.removeFromRight (13);
-            g.setOpacity (1.0f);
-            g.drawImageAt (picture, arrowArea.getX() + 3, (height - picture.getHeight()) / 2);
+            const auto arrow = findSortArrow (flags);
+            const int arrowX = area.removeFromRight (sortArrowRoom).getX() + 3;
+            g.drawImageAt (arrow, arrowX, (height - arrow.getHeight()) / 2);
         }
         g.setColour (quietColour);
         g.setFont (font);
@@ -155,7 +149,7 @@ private:
 CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource)
     : source (itsSource), look (std::make_unique<RecordLook>()), font (makeYaHeiFont (18.0f)),
       startBar ("yyyy-mm-dd"), endBar ("yyyy-mm-dd"), calculateButton ("计算"_s),
-      question ([this] (const juce::var& answer) { take (answer); }, [this] { showFailure(); })
+      question ([this] (const juce::var& answer) { showAnswer (answer); }, [this] { showFailure(); })
 {
     setLookAndFeel (look.get());
 
@@ -176,10 +170,16 @@ CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource
     table.setColour (juce::ListBox::backgroundColourId, ground);
     table.setModel (this);
     addAndMakeVisible (table);
-    header.setSortColumnId (gainColumn, true);           // its callback, a moment later, makes the first request
+    header.setSortColumnId (gainColumn, true);           // calls sortOrderChanged a moment later, which makes the first request
 
     for (auto* label : { &startLabel, &endLabel, &periodLabel })
-        addLabel (*label);
+    {
+        label->setFont (font);
+        label->setBorderSize ({});
+        label->setJustificationType (juce::Justification::centred);
+        label->setColour (juce::Label::textColourId, textColour);
+        addAndMakeVisible (label);
+    }
     for (auto* bar : { &startBar, &endBar })
     {
         bar->setColours (quietColour, juce::Colours::white, quietColour);
@@ -199,7 +199,7 @@ CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource
     for (const auto& period : periods)
         periodBox.addItem (period.name, periodBox.getNumItems() + 1);
     periodBox.setSelectedItemIndex (0, juce::dontSendNotification);
-    periodBox.onChange = [this] { requestAnew(); };
+    periodBox.onChange = [this] { requestFirstPage(); };
     addAndMakeVisible (periodBox);
 
     pages.onPage = [this] (int page) { turnTo (page); };
@@ -216,62 +216,61 @@ CFormulaHistoryRecord::~CFormulaHistoryRecord()
     setLookAndFeel (nullptr);
 }
 
-void CFormulaHistoryRecord::addLabel (juce::Label& label)
-{
-    label.setFont (font);
-    label.setBorderSize ({});
-    label.setJustificationType (juce::Justification::centred);
-    label.setColour (juce::Label::textColourId, textColour);
-    addAndMakeVisible (label);
-}
-
 void CFormulaHistoryRecord::resized()
 {
-    const int y = 53;
-    auto row = juce::Rectangle<int> (20, y, getWidth() - 40, 30);
+    tip.setBounds (92, 11, 18, 18);                      // beside the title
+    auto area = getLocalBounds().reduced (20, 0).withTrimmedTop (53);
+    auto fieldArea = area.removeFromTop (30);
     struct Field { juce::Component& component; int width, gapBehind; };
     const Field fields[] { { startLabel, 65, 3 }, { startBar, 143, 6 }, { endLabel, 65, 3 }, { endBar, 143, 6 },
                            { calculateButton, 48, 6 }, { periodLabel, 65, 3 } };
     for (const auto& [component, width, gapBehind] : fields)
     {
-        component.setBounds (row.removeFromLeft (width));
-        row.removeFromLeft (gapBehind);
+        component.setBounds (fieldArea.removeFromLeft (width));
+        fieldArea.removeFromLeft (gapBehind);
     }
-    periodBox.setBounds (row);
-    table.setBounds (20, y + 50, getWidth() - 40, 449);
+    periodBox.setBounds (fieldArea);
+
+    table.setBounds (area.withTrimmedTop (20).withHeight (449));
     emptyNotice.setBounds (table.getBounds().withTrimmedTop (table.getHeaderHeight()));
-    pages.setBounds (20, table.getBottom() + 15, getWidth() - 40, 30);
-    tip.setBounds (92, 11, 18, 18);
+    pages.setBounds (area.withY (table.getBottom() + 15).withHeight (30));
 }
 
-// Above the table stands what the shares were picked by: "由资金池叠加「…」形成".
+// Says whose picks the table shows, such as "由资金池叠加「…」形成".
+juce::AttributedString CFormulaHistoryRecord::describeSource() const
+{
+    juce::AttributedString text;
+    text.setJustification (juce::Justification::centredLeft);
+    text.setWordWrap (juce::AttributedString::none);
+    if (source.conditions.isEmpty())
+    {
+        text.append ("为您展示区间涨幅统计"_s, font, juce::Colours::black);
+        return text;
+    }
+    const juce::String poolName = findRow (poolNames, &PoolName::pool, *source.pool)->name;
+    text.append ("由"_s + poolName + "池叠加"_s, font, juce::Colours::black);
+    for (const auto& condition : source.conditions)
+        text.append ("「"_s + condition + "」"_s, font, juce::Colour (0xfffa3c3c));
+    text.append ("形成"_s, font, juce::Colours::black);
+    return text;
+}
+
 void CFormulaHistoryRecord::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
     g.setColour (juce::Colour (0xfffff2f2));
     g.fillRect (0, 0, getWidth(), titleHeight);
 
-    juce::AttributedString text;
-    text.setJustification (juce::Justification::centredLeft);
-    text.setWordWrap (juce::AttributedString::none);
-    if (source.pools.isEmpty())
-        text.append ("为您展示区间涨幅统计"_s, font, juce::Colours::black);
-    else
-    {
-        text.append ("由"_s + nameOfPool (source.fundType) + "池叠加"_s, font, juce::Colours::black);
-        for (const auto& pool : source.pools)
-            text.append ("「"_s + pool + "」"_s, font, juce::Colour (0xfffa3c3c));
-        text.append ("形成"_s, font, juce::Colours::black);
-    }
-    const auto area = juce::Rectangle<int> (tip.getRight() + 10, 0, getWidth() - tip.getRight() - 20, titleHeight).toFloat();
-    text.setFont (fitFont (font, text.getText(), area.getWidth()));
     g.setColour (juce::Colours::black);
     g.setFont (font);
     drawText (g, "历史表现"_s, 20, 0, 80, titleHeight, juce::Justification::centredLeft);
-    text.draw (g, area);
+
+    const auto area = juce::Rectangle<int> (tip.getRight() + 10, 0, getWidth() - tip.getRight() - 20, titleHeight).toFloat();
+    auto description = describeSource();
+    description.setFont (fitFont (font, description.getText(), area.getWidth()));
+    description.draw (g, area);
 }
 
-//======================================================================================================================
 void CFormulaHistoryRecord::paintRowBackground (juce::Graphics& g, int row, int width, int height, bool selected)
 {
     const auto usualGround = row % 2 != 0 ? headerGround : juce::Colours::white;
@@ -284,20 +283,27 @@ void CFormulaHistoryRecord::paintRowBackground (juce::Graphics& g, int row, int 
     }
 }
 
-// A row of the page on show; null: the page has fewer rows.
-const CFormulaHistoryRecord::Row* CFormulaHistoryRecord::findRow (int row) const
+// The number of rows on the page that is shown: the last page may have fewer rows than others.
+int CFormulaHistoryRecord::getNumRows()
 {
-    if (row < 0 || row >= shownRows)
+    const int rowsFromHere = static_cast<int> (rows.size()) - firstRowInAnswer (shownPage);
+    return juce::jlimit (0, rowsPerPage, rowsFromHere);
+}
+
+// A row of the page that is shown. Null: this page has fewer rows.
+const CFormulaHistoryRecord::Row* CFormulaHistoryRecord::findRecord (int row)
+{
+    if (! juce::isPositiveAndBelow (row, getNumRows()))
         return nullptr;
-    const auto place = static_cast<size_t> (firstRowInAnswer (shownPage) + row);
-    return place < rows.size() ? &rows[place] : nullptr;
+    return &rows[static_cast<size_t> (firstRowInAnswer (shownPage) + row)];
 }
 
 void CFormulaHistoryRecord::paintCell (juce::Graphics& g, int row, int columnId, int width, int height, bool)
 {
-    const auto* record = findRow (row);
-    if (record == nullptr || columnId < numberColumn || columnId > timeColumn)
+    const auto* record = findRecord (row);
+    if (record == nullptr)
         return;
+
     auto area = juce::Rectangle<int> (width, height);
     auto justification = juce::Justification::centred;
     if (columnId == nameColumn)
@@ -307,7 +313,9 @@ void CFormulaHistoryRecord::paintCell (juce::Graphics& g, int row, int columnId,
     }
     else if (columnId > nameColumn)
     {
-        area.removeFromRight (columnId == timeColumn ? 4 : 17);          // below the title, which leaves room for the arrow
+        area.removeFromRight (cellMargin);
+        if (columnId != timeColumn)                      // a time with its minute is as wide as the column
+            area.removeFromRight (sortArrowRoom);
         justification = juce::Justification::centredRight;
     }
     g.setColour (textColour);
@@ -318,14 +326,14 @@ void CFormulaHistoryRecord::paintCell (juce::Graphics& g, int row, int columnId,
 // Return or a double click opens the page of the share, and closes this window.
 void CFormulaHistoryRecord::returnKeyPressed (int row)
 {
-    if (const auto* record = findRow (row))
+    if (const auto* record = findRecord (row))
     {
         openStockMinute ({ .params = { .code = record->code } });
         endDialog (*this, dialogClosed);
     }
 }
 
-// A calendar is about to open: says which days can be chosen there. Results go back a year. Those of today are known from the close on.
+// Called before a calendar opens: says which days can be chosen there. Results go back a year. Those of today are known after the close.
 void CFormulaHistoryRecord::limitDays()
 {
     constexpr int closingHour = 15;
@@ -351,107 +359,115 @@ void CFormulaHistoryRecord::calculate()
     if (range.start < range.end - months (1))
         return refuse ("区间范围最长可选1个月数据"_s);
     confirmedDays = range;
-    requestAnew();
+    requestFirstPage();
 }
 
-// The user has chosen other days, another order or another period: all rows of the table are replaced.
-void CFormulaHistoryRecord::requestAnew()
+// The user has chosen other days, another order or another period. The rows that are here no longer fit.
+void CFormulaHistoryRecord::requestFirstPage()
 {
-    areRowsOutdated = true;
+    answerHere.reset();
     requestPage (1);
 }
 
 // The user has chosen another page. Its rows may be here already, as the server sends those of several pages at once.
 void CFormulaHistoryRecord::turnTo (int page)
 {
-    const bool hasRowsOfPage = answerWithPage (page) == shownAnswer && ! areRowsOutdated;
-    if (! hasRowsOfPage)
+    const bool areRowsHere = answerHere == answerWithPage (page);
+    if (! areRowsHere)
         return requestPage (page);
-    question.cancel();                                   // its answer would bring up the page that the user wanted before
+    question.cancel();                                   // the user no longer wants the page that was requested last
     showPage (page);
 }
 
-// Asks the server for the rows of a page.
+// Asks the server for the rows of a page, in the order and for the period that the user has chosen.
 void CFormulaHistoryRecord::requestPage (int page)
 {
-    wantedPage = page;
-    pages.showCurrentPage (page);                        // at once: then the user can still click the number of the former page to go back
+    requestedPage = page;
+    pages.showCurrentPage (page);
     isFailureTold = false;
-    askedPeriod = static_cast<size_t> (periodBox.getSelectedItemIndex());
+
+    requestedPeriod = static_cast<size_t> (periodBox.getSelectedItemIndex());
     const auto& header = table.getHeader();
-    const bool largestFirst = header.isSortedForwards();
-    const PastResultsQuestion asked { toText (confirmedDays.start).toStdString(), toText (confirmedDays.end).toStdString(),
-                                      getOrderFor (header.getSortColumnId(), periods[askedPeriod]), largestFirst, answerWithPage (page) };
-    question.ask ([itsSource = source, asked] (JsonCallback callback) { askServer (itsSource, asked, std::move (callback)); });
+    const bool largestFirst = header.isSortedForwards();         // the toolkit's name for the order after a first click on a title
+    const PastResultsRequest request { toText (confirmedDays.start).toStdString(), toText (confirmedDays.end).toStdString(),
+                                       getOrderFor (header.getSortColumnId(), periods[requestedPeriod]), largestFirst, answerWithPage (page) };
+    question.ask ([itsSource = source, request] (JsonCallback callback) { askServer (itsSource, request, std::move (callback)); });
 }
 
-// The server has sent past results: the page that the user wants is shown.
-void CFormulaHistoryRecord::take (const juce::var& answer)
+// The server has sent the rows of several pages: the requested page is shown.
+void CFormulaHistoryRecord::showAnswer (const juce::var& answer)
 {
     const auto data = answer["data"];
     if (! data.isObject())
         return question.askAgainLater();
 
-    const juce::String periodName = periods[askedPeriod].name;
+    const juce::String periodName = periods[requestedPeriod].name;
     table.getHeader().setColumnName (gainColumn, periodName + "最高涨幅"_s);
     table.getHeader().setColumnName (amplitudeColumn, periodName + "最大振幅"_s);
-    areRowsOutdated = false;
-    shownAnswer = answerWithPage (wantedPage);
     readRows (data);
-
-    // Until the user chooses days, the server does, and the fields show them.
-    const bool hasUserChosenDays = isSet (startBar.getDay()) || isSet (endBar.getDay());
-    if (! hasUserChosenDays)
-    {
-        startBar.setDay (toDay (readText (data, "startTime")));
-        endBar.setDay (toDay (readText (data, "endTime")));
-        confirmedDays = { startBar.getDay(), endBar.getDay() };
-    }
+    answerHere = answerWithPage (requestedPage);
+    fillEmptyDays (data);
 
     emptyNotice.text = "暂无历史表现"_s;
     emptyNotice.setVisible (rows.empty());
     pages.setVisible (! rows.empty());
     pages.setPageCount ((readInt (data, "total") + rowsPerPage - 1) / rowsPerPage);
-    showPage (wantedPage);
+    showPage (requestedPage);
 }
 
-// Makes the texts of the table from the picks in the server's answer. Picks without a date are left out.
+// Until the user has chosen days, the server does. The empty fields show the days of the server's answer.
+void CFormulaHistoryRecord::fillEmptyDays (const juce::var& data)
+{
+    if (isSet (startBar.getDay()) || isSet (endBar.getDay()))
+        return;
+    startBar.setDay (toDay (readText (data, "startTime")));
+    endBar.setDay (toDay (readText (data, "endTime")));
+    confirmedDays = { startBar.getDay(), endBar.getDay() };
+}
+
+// Makes the rows of the table from the picks in the server's answer. Picks without a date are left out.
 void CFormulaHistoryRecord::readRows (const juce::var& data)
 {
-    const auto& period = periods[askedPeriod];
-    constexpr int dayLength = 10, minuteLength = 16, longestPlaceholder = 3;     // "2024-05-10 10:30"
-    const int timeLength = isMinuteOfPickKnown (source) ? minuteLength : dayLength;
     rows.clear();
-    int number = (shownAnswer - 1) * rowsPerAnswer;
+    int number = (answerWithPage (requestedPage) - 1) * rowsPerAnswer;
     for (const auto& pick : readElements (data, "list"))
     {
         ++number;
-        const auto time = readText (pick, "currentDates");
-        const bool hasDate = time.length() > longestPlaceholder;
-        if (! hasDate)
-            continue;
-        auto code = readText (pick, "marketCode");
-        if (code.isEmpty())
-            code = readText (pick, "secCode");
-        const auto percent = [&] (const ConstantText& key) { return formatFixed (readDouble (pick, juce::String (key)), 2) + "%"; };
-        rows.push_back ({ { juce::String (number), code.replace ("SH", "").replace ("SZ", ""), findName (code),
-                            percent (period.gainKey), percent (period.amplitudeKey), time.substring (0, timeLength) }, code });
+        const bool hasDate = isSet (toDay (readText (pick, "currentDates")));
+        if (hasDate)
+            rows.push_back (makeRow (number, pick));
     }
 }
 
-// Shows a page whose rows are here.
+// What the columns of the table show of a pick.
+CFormulaHistoryRecord::Row CFormulaHistoryRecord::makeRow (int number, const juce::var& pick) const
+{
+    auto code = readText (pick, "marketCode");
+    if (code.isEmpty())
+        code = readText (pick, "secCode");
+    const auto codeWithoutMarket = code.replace ("SH", "").replace ("SZ", "");
+
+    const auto& period = periods[requestedPeriod];
+    const auto readPercent = [&pick] (const ConstantText& key) { return formatFixed (readDouble (pick, juce::String (key)), 2) + "%"; };
+
+    constexpr int dayLength = 10, minuteLength = 16;     // "2024-05-10 10:30"
+    const bool isMinuteKnown = source.pool == StrategyPool::seats || source.pool == StrategyPool::contested;
+    const auto time = readText (pick, "currentDates").substring (0, isMinuteKnown ? minuteLength : dayLength);
+    return { { juce::String (number), codeWithoutMarket, findName (code), readPercent (period.gainKey), readPercent (period.amplitudeKey), time },
+             code };
+}
+
+// Shows a page. Its rows have come from the server before.
 void CFormulaHistoryRecord::showPage (int page)
 {
     shownPage = page;
     pages.showCurrentPage (page);
-    const int rowsFromHere = static_cast<int> (rows.size()) - firstRowInAnswer (page);
-    shownRows = juce::jlimit (0, rowsPerPage, rowsFromHere);
     table.deselectAllRows();
     table.updateContent();
     table.repaint();
 }
 
-// The question is repeated until the server answers, but the user is told of the failure only once. Former rows stay below the message.
+// The server hasn't answered, and is asked again until it does. The user is told only once. The rows of the former answer stay.
 void CFormulaHistoryRecord::showFailure()
 {
     if (isFailureTold)
@@ -464,7 +480,7 @@ void CFormulaHistoryRecord::showFailure()
     emptyNotice.repaint();
 }
 
-// Opens the window of past results, and waits until the user closes it. The tip is what its "?" explains.
+// Opens the window of past results, and waits until the user closes it. The "?" beside the title shows the tip.
 void showPastResults (const PastResultsSource& source, const juce::String& title, const juce::String& tip)
 {
     CFormulaHistoryRecord record (source);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include <dvex/qzxg.h>
@@ -14,15 +15,15 @@
 #include "widgets/Placeholders.h"
 #include "widgets/RowHover.h"
 
-// Whose picks: those of the feature indicator `indicator`, if it is set. Else `kind` decides: signalCombination means the combination `group`,
-// northbound and marginTrading their pools, any other kind the pool of `fundType`, narrowed by the conditions named in `pools`.
+// Whose picks: those of a feature indicator, of a pool that may be narrowed by conditions, or of what `kind` says: northbound, marginTrading,
+// or signalCombination with the number of its combination.
 struct PastResultsSource
 {
     juce::String      indicator {};
+    std::optional<sharePools::StrategyPool> pool {};
+    juce::StringArray conditions {};
     ListKind          kind = ListKind::fundsRevealed;
-    sharePools::StrategyPool fundType = sharePools::StrategyPool::contested;
-    int               group = 0;
-    juce::StringArray pools {};
+    int               combination = 0;
 };
 
 class CFormulaHistoryRecord : public juce::Component, private juce::TableListBoxModel
@@ -40,22 +41,24 @@ private:
     struct Range { Day start {}, end {}; };
     struct Row { juce::String texts[6], code; };
 
-    int  getNumRows() override { return shownRows; }
+    int  getNumRows() override;
     void paintRowBackground (juce::Graphics& g, int row, int width, int height, bool selected) override;
     void paintCell (juce::Graphics& g, int row, int columnId, int width, int height, bool selected) override;
     void cellDoubleClicked (int row, int, const juce::MouseEvent&) override { returnKeyPressed (row); }
     void returnKeyPressed (int row) override;                                    // opens the share
-    void sortOrderChanged (int, bool) override { requestAnew(); }
+    void sortOrderChanged (int, bool) override { requestFirstPage(); }
 
-    const Row* findRow (int row) const;                                          // on the page on show
-    void addLabel (juce::Label& label);
+    const Row* findRecord (int row);
+    juce::AttributedString describeSource() const;
     void calculate();
-    void requestAnew();                                                          // for other days, another order or period
+    void requestFirstPage();
     void requestPage (int page);
     void turnTo (int page);
     void showPage (int page);
-    void take (const juce::var& answer);
+    void showAnswer (const juce::var& answer);
+    void fillEmptyDays (const juce::var& data);
     void readRows (const juce::var& data);
+    Row  makeRow (int number, const juce::var& pick) const;
     void showFailure();
     void limitDays();
 
@@ -74,14 +77,13 @@ private:
 
     Range confirmedDays;                                                         // no days: the latest month
     std::vector<Row> rows;                                                       // of one answer, which covers several pages
-    int shownAnswer = 1, shownPage = 1, wantedPage = 1, shownRows = 0;
-    bool areRowsOutdated = false;                                                // rows of other days, another order or period are on their way
+    std::optional<int> answerHere;                                               // its number; none once the user wants other days, order or period
+    int shownPage = 1, requestedPage = 1;
+    size_t requestedPeriod = 0;                                                  // place in the list 涨幅统计
     bool isFailureTold = false;                                                  // the question is repeated, the message isn't
-    size_t askedPeriod = 0;                                                      // place in the list 涨幅统计
     LibraryQuestion question;
 
     JUCE_DECLARE_NON_COPYABLE (CFormulaHistoryRecord)
 };
 
-// Opens the window of past results and waits until it is closed.
 void showPastResults (const PastResultsSource& source, const juce::String& title = "历史表现"_s, const juce::String& tip = {});

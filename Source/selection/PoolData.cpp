@@ -34,35 +34,33 @@ void askContested (const PoolRequest& request, JsonCallback callback)
     sharePools::getContestedShares (makeFundsRequest (request), std::move (callback), request.largestSumFirst);
 }
 
-// Asks for the shares that show the signal today. With a number of days: only if they hadn't shown it for so many days before.
+// Asks for the shares of the chosen blocks that show the signal today, but didn't show it on the days before.
 void askFeatureIndicator (const PoolRequest& request, JsonCallback callback)
 {
-    constexpr int onlyVariant = 3;                       // the server knows no other
-    const auto signal = encode (request.signal);
-    const bool excludesST = ! request.withST;
-    if (request.daysWithoutSignal.has_value())
-        sharePools::getSharesWithNewSignal (signal, request.blocks, excludesST, *request.daysWithoutSignal, std::move (callback), onlyVariant);
-    else
-        sharePools::getSharesWithSignal (signal, request.blocks, excludesST, std::move (callback));
+    constexpr int variantOfQuestion = 3;                 // the server answers no other variant
+    const bool excludesST = ! request.includesST;
+    sharePools::getSharesWithNewSignal (encode (request.signal), request.blocks, excludesST, request.daysWithoutSignal,
+                                        std::move (callback), variantOfQuestion);
 }
 
 // Asks for the shares of the chosen blocks that show all chosen signals.
 void askSignalCombination (const PoolRequest& request, JsonCallback callback)
 {
     constexpr unsigned firstShare = 1, mostShares = 4000;
-    juce::StringArray ranges, signals;
+    const bool excludesST = ! request.includesST;
+    juce::StringArray blocks, signals;
     for (const auto& block : request.blocks)
-        ranges.add (juce::String (block));
+        blocks.add (juce::String (block));
     for (const auto& signal : request.conditions)
         signals.add (urlEncode (signal));
-    oneKeyCombinations::getResult (ranges.joinIntoString (",").toStdString(), signals.joinIntoString (",").toStdString(), ! request.withST,
+    oneKeyCombinations::getResult (blocks.joinIntoString (",").toStdString(), signals.joinIntoString (",").toStdString(), excludesST,
                                    std::move (callback), firstShare, mostShares);
 }
 
-struct PoolRow
+struct PoolRecord
 {
     Pool pool;
-    ConstantText node;                                   // names its update time, and ends the path of its notices
+    ConstantText nameAtServer;                           // names its update time, and ends the path of its notices
     void (*ask) (const PoolRequest&, JsonCallback);
     ConstantText timeFormat = "%Y-%m-%d %H:%M";
 };
@@ -72,7 +70,7 @@ using Holder = institutionHoldings::PositionType;
 
 constexpr ConstantText fundsNode = "ZiJinQiangChouUpdateFlag";
 
-constexpr PoolRow table[]
+constexpr PoolRecord table[]
 {
     { Pool::executives, fundsNode, askStrategy<Type::executives> },
     { Pool::seats, fundsNode, askStrategy<Type::seats> },
@@ -100,7 +98,7 @@ constexpr PoolRow table[]
     { Pool::socialSecurity, "shebao", askHoldings<Holder::socialSecurity> },
 };
 
-const PoolRow& rowOf (Pool pool) { return *findRow (table, &PoolRow::pool, pool); }
+const PoolRecord& findRecord (Pool pool) { return *findRow (table, &PoolRecord::pool, pool); }
 
 // When a research paper on a share came out. Entries of a pool that are no research papers all have the time 0.
 int64_t getPaperTime (const juce::var& poolEntry)
@@ -128,7 +126,7 @@ JsonFeed& getNoticeFeed (Pool pool) { return pool == Pool::northbound ? northbou
 auto getUpdateTimeRequest (Pool pool) { return pool == Pool::northbound ? northboundFunds::getUpdate : sharePools::getUpdateTimes; }
 }
 
-// The server sends a notice when it has updated a pool. Notices may be missed, so we also ask for the last update: now, and after a reconnection.
+// Shares that the server picks by a rule. Its notices tell of updates. After a reconnection, the server is asked whether a notice was missed.
 PoolData::PoolData (Pool whichPool)
     : pool (whichPool),
       listQuestion ([this] (const juce::var& answer) { takeList (answer); }, [this] { failed.call(); }),
@@ -136,7 +134,7 @@ PoolData::PoolData (Pool whichPool)
 {
     auto& feed = getNoticeFeed (pool);
     notices = feed.subscribe ([this] (const std::string& json, const std::string&) { takeNotice (parsePush (json)); });
-    resumptions = feed.resumed.subscribe ([this] { updateTimeQuestion.askAgain(); });
+    reconnections = feed.resumed.subscribe ([this] { updateTimeQuestion.askAgain(); });
     updateTimeQuestion.ask (getUpdateTimeRequest (pool));
 }
 
@@ -144,7 +142,7 @@ PoolData::PoolData (Pool whichPool)
 void PoolData::request (PoolRequest newRequest)
 {
     current = std::move (newRequest);
-    listQuestion.ask ([this] (JsonCallback callback) { rowOf (pool).ask (current, std::move (callback)); });
+    listQuestion.ask ([this] (JsonCallback callback) { findRecord (pool).ask (current, std::move (callback)); });
 }
 
 // The connection is back: notices of the server may have been missed.
@@ -154,66 +152,74 @@ void PoolData::reload()
     listQuestion.askAgain();
 }
 
-// Takes the shares of the pool from the server's answer. A pool of research papers has an entry for each paper, so a share can have several.
+// Takes the shares of the pool from the server's answer.
 void PoolData::takeList (const juce::var& answer)
 {
     constexpr int success = 200;
     const auto data = readNested (answer, "data");
-    if (readInt (answer, "code", success) != success || data.isVoid())
+    const bool hasServerFailed = readInt (answer, "code", success) != success;
+    if (hasServerFailed || data.isVoid())
         return listQuestion.askAgainLater();
 
     codes.clear();
     newestEntries.clear();
     allEntries.clear();
-    for (const auto& entry : data.isArray() ? readElements (data) : readElements (data, "list"))
-    {
-        const auto code = entry.hasProperty ("market_code") ? readText (entry, "market_code") : readText (entry, "marketCode");
-        if (code.isEmpty())
-            continue;
-        allEntries.push_back (entry);
-
-        auto& newestOfShare = newestEntries[code.toStdString()];
-        const bool isFirstOfShare = newestOfShare.isVoid();
-        if (isFirstOfShare)
-            codes.push_back (code.toStdString());
-        if (isFirstOfShare || getPaperTime (entry) > getPaperTime (newestOfShare))
-            newestOfShare = entry;
-    }
+    const bool isPlainList = data.isArray();
+    for (const auto& entry : isPlainList ? readElements (data) : readElements (data, "list"))
+        addEntry (entry);
     std::ranges::stable_sort (allEntries, std::greater(), getPaperTime);
-    listTime = lastPoolUpdate;
+
     hasList = true;
+    shownUpdateTime = lastPoolUpdate;
     changed.call();
 }
 
-// The server tells when it updated the pool last. If that was after the update that we know of, a notice was missed, and the list is old.
+// Adds what the server tells about a share. In a pool of research papers, a share has an entry for each paper, and the newest one counts.
+void PoolData::addEntry (const juce::var& entry)
+{
+    const bool isPaper = entry.hasProperty ("market_code");
+    const auto code = readText (entry, isPaper ? "market_code" : "marketCode").toStdString();
+    if (code.empty())
+        return;
+    allEntries.push_back (entry);
+
+    auto& newestEntry = newestEntries[code];
+    const bool isFirstOfShare = newestEntry.isVoid();
+    if (isFirstOfShare)
+        codes.push_back (code);
+    if (isFirstOfShare || getPaperTime (entry) > getPaperTime (newestEntry))
+        newestEntry = entry;
+}
+
+// The server has answered when it updated the pool last. If a notice of this update was missed, the list is asked for again.
 void PoolData::takeUpdateTime (const juce::var& answer)
 {
-    const juce::Identifier node (juce::String (rowOf (pool).node));
-    const auto updateTime = pool == Pool::northbound ? readDayAndMinute (answer) : readInt64 (answer, node);
+    const juce::Identifier nameAtServer (juce::String (findRecord (pool).nameAtServer));
+    const auto updateTime = pool == Pool::northbound ? readDayAndMinute (answer) : readInt64 (answer, nameAtServer);
     const bool wasNoticeMissed = lastPoolUpdate > 0 && updateTime > lastPoolUpdate;
     if (wasNoticeMissed)
         listQuestion.askAgain();
     setLastPoolUpdate (updateTime);
 }
 
-// The server has updated a pool, perhaps this one: then its list is asked for again.
+// The server has updated a pool. If it was this one, the list is asked for again.
 void PoolData::takeNotice (const NodePush& notice)
 {
-    const bool isOfThisPool = notice.path.contains (juce::String (rowOf (pool).node));
+    const bool isOfThisPool = notice.path.contains (juce::String (findRecord (pool).nameAtServer));
     if (! isOfThisPool)
         return;
 
-    // The northbound pool tells only the minute of its update, and may be updated twice within a minute.
+    // The northbound pool tells only the minute of an update, so the second update within a minute has the same time.
     const bool isNorthbound = pool == Pool::northbound;
     const auto updateTime = isNorthbound ? readDayAndMinute (notice.value) : notice.content.getLargeIntValue();
-    const bool isKnown = updateTime <= lastPoolUpdate && ! isNorthbound;
-    if (isKnown)
+    const bool isUpdateKnown = ! isNorthbound && updateTime <= lastPoolUpdate;
+    if (isUpdateKnown)
         return;
     listQuestion.askAgain();
     setLastPoolUpdate (updateTime);
 }
 
-// The server has updated the pool. The list that is here keeps its own time until the newer list comes, unless it has no time yet.
+// Notes when the server has updated the pool. If a list is here, pages show the time of this list until the newer list comes.
 void PoolData::setLastPoolUpdate (int64_t updateTime)
 {
     const bool isNew = updateTime > 0 && updateTime != lastPoolUpdate;
@@ -221,11 +227,11 @@ void PoolData::setLastPoolUpdate (int64_t updateTime)
         return;
     lastPoolUpdate = updateTime;
 
-    const bool hasListItsTime = hasList && listTime > 0;
-    if (hasListItsTime)
+    const bool isTimeOfListShown = hasList && shownUpdateTime > 0;
+    if (isTimeOfListShown)
         return;
-    listTime = updateTime;
-    updateTimeChanged.call();                            // may destroy this object
+    shownUpdateTime = updateTime;
+    updateTimeChanged.call();
 }
 
 // What the server says of a share of the pool; of several research papers, the newest.
@@ -235,9 +241,10 @@ juce::var PoolData::getItem (const std::string& code) const
     return entry != newestEntries.end() ? entry->second : juce::var();
 }
 
-// When the server picked the shares of this list; empty until that is known.
+// When the server picked the shares of this list. Empty: the server hasn't told this yet.
 juce::String PoolData::getUpdateTime() const
 {
-    const bool isTimeKnown = listTime > 0;
-    return isTimeKnown ? juce::Time (listTime).formatted (juce::String (rowOf (pool).timeFormat)) : juce::String();
+    if (shownUpdateTime == 0)
+        return {};
+    return juce::Time (shownUpdateTime).formatted (juce::String (findRecord (pool).timeFormat));
 }

@@ -1,5 +1,4 @@
-// A pool: shares that the server has picked by a rule, and picks anew on each trading day. Each pool has one row in the table
-// of PoolData.cpp: its name at the server, how it is asked for and how its time is shown. A page asks with its conditions,
+// A pool: shares that the server has picked by a rule, and picks anew on each trading day. A page asks with its conditions,
 // and hears when the list has changed, by a new answer or because the server has a newer version.
 //
 //     PoolData pool { Pool::marginTrading };
@@ -8,7 +7,6 @@
 #pragma once
 
 #include <map>
-#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -35,10 +33,10 @@ struct PoolRequest
     juce::String signal {};                                                      // feature indicator; empty: the whole pool
     juce::StringArray conditions {};                                             // strategies: overlays. Combinations: signals
     std::vector<std::string> blocks {};                                          // ids of the range, where the pool has one
-    bool withST = false;
-    std::optional<int> daysWithoutSignal {};                                     // only the first signal after so many days; not set: any
+    bool includesST = false;                                                     // ST: in special treatment
+    int daysWithoutSignal = 0;                                                   // feature indicator: only the first signal after so many days
     std::map<int, std::vector<int>> fundConditions { { 0, {} }, { 1, {} }, { 2, {} } };      // kind of funds -> conditions that are on
-    bool largestSumFirst = false;                                                // contested shares: the largest sum first
+    bool largestSumFirst = false;                                                // contested shares
 };
 
 class PoolData
@@ -59,6 +57,7 @@ public:
 
 private:
     void takeList (const juce::var& answer);
+    void addEntry (const juce::var& entry);
     void takeUpdateTime (const juce::var& answer);
     void takeNotice (const NodePush& notice);
     void setLastPoolUpdate (int64_t updateTime);
@@ -70,10 +69,10 @@ private:
     std::unordered_map<std::string, juce::var> newestEntries;                    // by code
     bool hasList = false;                                                        // since the first answer
     int64_t lastPoolUpdate = 0;                                                  // milliseconds; when the server updated the pool
-    int64_t listTime = 0;                                                        // the same of the list that is here, which may be older
+    int64_t shownUpdateTime = 0;                                                 // of the list that is here, which may be older
 
     LibraryQuestion listQuestion, updateTimeQuestion;
-    CallbackHandle notices, resumptions;
+    CallbackHandle notices, reconnections;
 
     JUCE_DECLARE_NON_COPYABLE (PoolData)
 };

@@ -13,9 +13,6 @@ constexpr int margin = 11, captionWidth = 100, sentenceX = 14, rightMargin = 20,
 
 CBasicSelectStockHead::CBasicSelectStockHead (ListKind itsKind) : kind (itsKind), font (makeYaHeiFont (17.5f)) {}
 
-// 一键三雕 tells the number of shares in a whole sentence: "共有12只符合条件的股票".
-bool CBasicSelectStockHead::showsCountAsSentence() const { return kind == ListKind::signalCombination; }
-
 // These lists tell the number of shares as a title: "选股结果：12只". Strategies tell none.
 bool CBasicSelectStockHead::showsCountAsTitle() const { return kind == ListKind::conditions || isTimeOnRight(); }
 
@@ -26,16 +23,16 @@ bool CBasicSelectStockHead::isTimeOnRight() const
         || kind == ListKind::marginTrading;
 }
 
-// Adds or removes the switch 资金Top, which puts the shares with the largest amounts first.
+// Adds or removes the switch 资金Top. It puts those shares first of which funds buy most.
 void CBasicSelectStockHead::setShowFundsTop (bool show)
 {
-    fundsTop = nullptr;
+    fundsTopSwitch = nullptr;
     if (show)
     {
-        fundsTop = std::make_unique<CToggleButton> ("资金Top"_s);
-        fundsTop->setFont (font);
-        fundsTop->onClick = [this] { runCallback (onFundsTopChanged, isFundsTopOn()); };
-        addAndMakeVisible (*fundsTop);
+        fundsTopSwitch = std::make_unique<CToggleButton> ("资金Top"_s);
+        fundsTopSwitch->setFont (font);
+        fundsTopSwitch->onClick = [this] { runCallback (onFundsTopChanged, isFundsTopOn()); };
+        addAndMakeVisible (*fundsTopSwitch);
         lookAndFeelChanged();
     }
     resized();
@@ -43,44 +40,40 @@ void CBasicSelectStockHead::setShowFundsTop (bool show)
 
 void CBasicSelectStockHead::setFundsTop (bool on)
 {
-    if (fundsTop != nullptr)
-        fundsTop->setToggleState (on, juce::dontSendNotification);
+    if (fundsTopSwitch != nullptr)
+        fundsTopSwitch->setToggleState (on, juce::dontSendNotification);
 }
 
-// The button at the right end, which opens past results. Without an action, the list has no such button.
+// Puts the button that opens past results at the right end.
 void CBasicSelectStockHead::setHistoryButton (const juce::String& text, std::function<void()> onClick)
 {
-    history = nullptr;
-    const bool hasAction = onClick != nullptr;
-    if (hasAction)
-    {
-        history = std::make_unique<CHvButton> (text);
-        history->styleAsAction();
-        history->setFont (font);
-        history->onClick = std::move (onClick);
-        addAndMakeVisible (*history);
-    }
+    historyButton = std::make_unique<CHvButton> (text);
+    historyButton->styleAsAction();
+    historyButton->setFont (font);
+    historyButton->onClick = std::move (onClick);
+    addAndMakeVisible (*historyButton);
     resized();
 }
 
 void CBasicSelectStockHead::setHistoryButtonVisible (bool visible)
 {
-    if (history != nullptr)
-        history->setVisible (visible);
+    if (historyButton != nullptr)
+        historyButton->setVisible (visible);
     resized();
 }
 
 void CBasicSelectStockHead::addLink (const juce::String& text, std::function<void()> onClick)
 {
-    auto& link = *links.emplace_back (std::make_unique<CFormulaHyperlinkButton> (text));
-    link.setFont (makeYaHeiFont (font.getHeight(), juce::Font::underlined));
-    link.onClick = std::move (onClick);
-    addAndMakeVisible (link);
+    auto link = std::make_unique<CFormulaHyperlinkButton> (text);
+    link->setFont (makeYaHeiFont (font.getHeight(), juce::Font::underlined));
+    link->onClick = std::move (onClick);
+    addAndMakeVisible (*link);
+    links.push_back (std::move (link));
     lookAndFeelChanged();
     resized();
 }
 
-// Lays out the strip. Texts, switch and links follow each other from the left; the history button stands at the right end.
+// Lays out the strip. Texts, switch and links follow each other from the left; the button for past results stands at the right end.
 void CBasicSelectStockHead::resized()
 {
     texts.clear();
@@ -98,24 +91,24 @@ void CBasicSelectStockHead::resized()
     }
     if (showsCountAsTitle())
         addText ("选股结果："_s + juce::String (count) + "只"_s);
-    if (fundsTop != nullptr)
+    if (fundsTopSwitch != nullptr)
     {
-        fundsTop->setBounds (x + fundsTopGap, 0, fundsTop->getSuitWidth(), getHeight());
-        x = fundsTop->getRight();
+        fundsTopSwitch->setBounds (x + fundsTopGap, 0, fundsTopSwitch->getSuitWidth(), getHeight());
+        x = fundsTopSwitch->getRight();
     }
     for (auto& link : links)
     {
         link->setBounds (x + gap, 0, getTextWidth (font, link->getButtonText()) + 2, getHeight());
         x = link->getRight();
     }
-    if (showsCountAsSentence())
+    if (kind == ListKind::signalCombination)
         addText ("共有"_s + juce::String (count) + "只符合条件的股票，"_s);
 
     int freeRight = getWidth() - rightMargin;
-    if (history != nullptr && history->isVisible())
+    if (historyButton != nullptr && historyButton->isVisible())
     {
-        const int buttonWidth = getTextWidth (font, history->getButtonText()) + 20;
-        history->setBounds (freeRight - buttonWidth, 0, buttonWidth, getHeight());
+        const int buttonWidth = getTextWidth (font, historyButton->getButtonText()) + 20;
+        historyButton->setBounds (freeRight - buttonWidth, 0, buttonWidth, getHeight());
         freeRight -= buttonWidth + 10;
     }
 
@@ -148,6 +141,6 @@ void CBasicSelectStockHead::lookAndFeelChanged()
 {
     for (auto& link : links)
         link->setColour (juce::HyperlinkButton::textColourId, getSkinColour (skin::selection::text));
-    if (fundsTop != nullptr)
-        fundsTop->setColour (juce::ToggleButton::textColourId, getSkinColour (skin::selection::text));
+    if (fundsTopSwitch != nullptr)
+        fundsTopSwitch->setColour (juce::ToggleButton::textColourId, getSkinColour (skin::selection::text));
 }

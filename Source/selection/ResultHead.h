@@ -20,13 +20,13 @@ public:
     const juce::String& getNotice() const { return notice; }
 
     void setShowFundsTop (bool show);                    // "资金Top": those with the largest amounts first
-    bool isFundsTopShown() const { return fundsTop != nullptr; }
-    bool isFundsTopOn() const { return fundsTop != nullptr && fundsTop->getToggleState(); }
+    bool isFundsTopShown() const { return fundsTopSwitch != nullptr; }
+    bool isFundsTopOn() const { return fundsTopSwitch != nullptr && fundsTopSwitch->getToggleState(); }
     void setFundsTop (bool on);                          // reports nothing
     std::function<void (bool on)> onFundsTopChanged;
 
     // The button at the right end, which opens past results, and links behind the count
-    void setHistoryButton (const juce::String& text, std::function<void()> onClick);             // no action: none
+    void setHistoryButton (const juce::String& text, std::function<void()> onClick);
     void setHistoryButtonVisible (bool visible);
     void addLink (const juce::String& text, std::function<void()> onClick);
 
@@ -42,7 +42,6 @@ private:
         shownValue = newValue;
         resized();
     }
-    bool showsCountAsSentence() const;
     bool showsCountAsTitle() const;
     bool isTimeOnRight() const;
 
@@ -52,6 +51,6 @@ private:
     juce::Font font;
     std::vector<Text> texts;                             // laid out
     std::vector<std::unique_ptr<CFormulaHyperlinkButton>> links;
-    std::unique_ptr<CToggleButton> fundsTop;
-    std::unique_ptr<CHvButton> history;
+    std::unique_ptr<CToggleButton> fundsTopSwitch;
+    std::unique_ptr<CHvButton> historyButton;
 };

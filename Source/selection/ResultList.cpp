@@ -7,6 +7,7 @@
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
 #include "RankList/GroupedLists.h"
+#include "constants/ConstantText.h"
 #include "constants/Tables.h"
 #include "platform/paths/Paths.h"
 #include "selection/InfoTip.h"
@@ -30,9 +31,9 @@ enum SortField { unsorted = -1, changePercent = 199, priceEarnings = 258, seatFu
                  paperDate = 503, expectedProfit = 510, netMarginBuying = 517, mainForceToday = 1000 };
 
 // What a kind of list shows: the name of its table in the hub, its columns, and the field it is sorted by at first.
-struct ResultKind { ListKind kind; const char* name; int tableType; SortField sortField; };
+struct ListStyle { ListKind kind; const char* name; int tableType; SortField sortField; };
 
-constexpr ResultKind resultKinds[] =
+constexpr ListStyle listStyles[] =
 {
     { ListKind::conditions, "BasicSelectStockResultList", 10, priceEarnings },
     { ListKind::featureIndicator, "FormulaSelectStockResultList", 11, unsorted },
@@ -52,19 +53,23 @@ constexpr ResultKind resultKinds[] =
     { ListKind::marginTrading, "2MTStrategy", 34, netMarginBuying },
 };
 
+// The lists of what one kind of funds buys: executives, seats at the exchange, the main force.
+struct FundsList { int tableType; SortField sortField; ConstantText pastResultsTitle; };
+constexpr FundsList fundsLists[] { { 19, executiveFunds, "高管资金历史表现" }, { 17, seatFunds, "龙虎资金历史表现" }, { 18, mainForceFunds, "主力资金历史表现" } };
+
 // 查看上次结果: shows the shares of the user's last selection in a dialog.
 void showLastResult()
 {
     const auto rows = readLastSelection();
     if (rows.empty())
-        return void (showInfoTip ("没有上次选股结果"_s));
+        return showInfoTip ("没有上次选股结果"_s);
     CLastSelectStockResult table (rows);
     runComponentInDialog (table, "基本面选股结果"_s, { 360, 400 });
 }
 
 enum CellTag { shownAsText = 0, shownAsTick = 1 };       // of quote_data::stUserDefineItem; the tick is missing if the text is "0"
 
-// Fills a cell in the list of shares that several kinds of funds buy. Each kind has a column, with a tick if it is among the buyers.
+// Fills a cell in the list of shares that several kinds of funds buy. Each kind of funds has a column, with a tick if they buy the share.
 void fillBuyerCell (const FundsRecord& record, const std::string& columnKey, quote_data::stUserDefineItem& cell)
 {
     int buyerOfColumn = FundsRecord::seats;
@@ -73,7 +78,7 @@ void fillBuyerCell (const FundsRecord& record, const std::string& columnKey, quo
     else if (columnKey == "ZhuLiZiJin")
         buyerOfColumn = FundsRecord::mainForce;
     cell.tag = shownAsTick;
-    cell.texts = { juce::String (record.buyers & buyerOfColumn) };
+    cell.texts = { juce::String (record.buyers & buyerOfColumn) };               // "0" shows no tick
 }
 
 // The titles of these columns are longer than those of other lists.
@@ -81,7 +86,7 @@ template <typename Base> struct WithWholeTitles : Base
 {
     using Base::Base;
 
-    // Makes each column wide enough for its whole title, and for the arrow that tells the order.
+    // Makes each column wide enough for its whole title and for the arrow that tells the order. resized() widens the column of research papers.
     void prepareTitles (std::vector<stTableColumn>& columns) override
     {
         constexpr int arrowRoom = 24;
@@ -92,10 +97,10 @@ template <typename Base> struct WithWholeTitles : Base
 
         const auto paperColumn = std::ranges::find (columns, juce::String (researchPaperColumn), &stTableColumn::key);
         if (paperColumn != columns.end())
-            paperColumn->width = researchPaperWidth;     // it takes the room that the other columns leave
+            paperColumn->width = researchPaperWidth;
     }
 
-    // The column that names research papers takes the room that the other columns leave, until the user chooses its width himself.
+    // The column that names research papers takes the room that the other columns leave, until the user changes its width.
     void resized() override
     {
         constexpr int tableFrame = 2, leastWidth = 270, largestWidth = 450;
@@ -138,11 +143,11 @@ struct CSelectStockResult::View : WithWholeTitles<CQuotationViewComponent>
 // A list of picked shares: a strip that tells their number, and their table. The kind of the list says which columns it has.
 CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind itsKind) : BaseComponent (context), kind (itsKind), head (itsKind)
 {
-    const auto& look = *findRow (resultKinds, &ResultKind::kind, kind);
-    const auto settings = makeObject ({ { "QuotationViewType", look.tableType }, { "sortTitleId", look.sortField } });
-    panel.show ({ .componentName = look.name, .groupName = getGroupName() }, settings,
-                [this] (const PanelContext& tableContext) { return makeTable (tableContext); });
-    view = static_cast<CQuotationViewWithResult*> (panel.get());
+    const auto& style = *findRow (listStyles, &ListStyle::kind, kind);
+    const auto settings = makeObject ({ { "QuotationViewType", style.tableType }, { "sortTitleId", style.sortField } });
+    tablePanel.show ({ .componentName = style.name, .groupName = getGroupName() }, settings,
+                     [this] (const PanelContext& tableContext) { return makeTable (tableContext); });
+    view = static_cast<CQuotationViewWithResult*> (tablePanel.get());
     showSelectionInPanelsLinkedTo (*this, *view);
 
     head.onFundsTopChanged = [this] (bool on) { runCallback (onFundsTopChanged, on); };
@@ -158,7 +163,7 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind it
 
 CSelectStockResult::~CSelectStockResult() { writeLastResult(); }
 
-// The table of the shares. Only from the result of his own conditions can the user remove shares.
+// The table of the shares. The user can remove shares from it only if his own conditions have found them.
 std::unique_ptr<BaseComponent> CSelectStockResult::makeTable (const PanelContext& context)
 {
     if (kind != ListKind::conditions)
@@ -168,70 +173,67 @@ std::unique_ptr<BaseComponent> CSelectStockResult::makeTable (const PanelContext
     return table;
 }
 
-// A selection of shares has started: a spinner covers the list until it ends.
+// A selection of shares has started: a spinner covers the list until the selection ends.
 void CSelectStockResult::refreshList()
 {
     writeLastResult();
-    // The shares of the user's own conditions stay below the spinner. They are shown again if the new selection fails.
-    if (kind != ListKind::conditions)
+    const bool keepsFormerShares = kind == ListKind::conditions;                 // they are shown again if the selection fails
+    if (! keepsFormerShares)
         clearResults();
-    isRunning = true;
-    showsNextFromTop = true;
+    isNextResultNew = true;
     head.setNotice ({});
-    updateCount();
     cover.setVisible (true);
     spinner.startLoading();
+    updateCount();
 }
 
-// The selection has ended: the spinner and its cover go.
-void CSelectStockResult::endRun()
+// Takes the spinner and its cover off the list.
+void CSelectStockResult::uncoverList()
 {
-    isRunning = false;
-    spinner.stopLoading();
     cover.setVisible (false);
+    spinner.stopLoading();
 }
 
 // Shows the shares that a selection has found. `fromTop` scrolls the list to its first share.
 void CSelectStockResult::showStocks (const std::vector<std::string>& codes, bool fromTop)
 {
     if (fromTop)
-        showsNextFromTop = true;
-    endRun();
+        isNextResultNew = true;
+    uncoverList();
     head.setNotice ({});
     view->setEmptyNotice (nothingFoundText);
     showRows (codes);
-    isUnsaved = kind == ListKind::conditions;
+    hasResultToWrite = kind == ListKind::conditions;
 }
 
 // The selection has failed. If there are former shares, they are shown again, and the head says that they aren't the newest.
 void CSelectStockResult::showFailure()
 {
-    endRun();
+    uncoverList();
     updateCount();
     view->setEmptyNotice (getFailureText());
     const bool hasFormerShares = view->getModel().getNumRows() > 0;
     head.setNotice (hasFormerShares ? getFailureText() : juce::String());
 }
 
-// Empties the list, without a word on why it is empty.
+// Empties the list. No notice tells the user why.
 void CSelectStockResult::clearResults()
 {
-    endRun();
+    uncoverList();
     view->setEmptyNotice ({});
     head.setNotice ({});
     showRows ({});
-    showsNextFromTop = true;
+    isNextResultNew = true;
 }
 
-// Puts shares into the table. After a new selection they are shown from the top. Otherwise the list is only newer, and the user keeps his place.
+// Puts shares into the table. A new result is shown from the top. If the server has only updated the same result, the user keeps his place.
 void CSelectStockResult::showRows (const std::vector<std::string>& codes)
 {
-    const bool fromTop = showsNextFromTop;
-    showsNextFromTop = false;
-    if (fromTop)
+    if (isNextResultNew)
         view->setResultStocks (codes);
     else
         view->refreshResultStocks (codes);
+    isNextResultNew = false;
     updateCount();
 }
 
@@ -239,20 +241,18 @@ void CSelectStockResult::showRows (const std::vector<std::string>& codes)
 void CSelectStockResult::keepServerOrder (bool keep) { view->setSortField (keep ? unsorted : changePercent); }
 
 // The head tells how many shares are in the list. While a selection runs, there are none to be seen.
-void CSelectStockResult::updateCount() { head.setCount (isRunning ? 0 : view->getModel().getNumRows()); }
+void CSelectStockResult::updateCount() { head.setCount (isSelectionRunning() ? 0 : view->getModel().getNumRows()); }
 
-// The panel with the user's conditions tells that a selection has started or ended. Lists of other kinds hear from their page.
+// The panel with the user's conditions tells this list when a selection starts and ends.
 void CSelectStockResult::commandArrived (const ComponentCommand& command)
 {
-    if (kind != ListKind::conditions)
-        return;
     if (command.is (HubCommand::selectionStarted))
         selectionStarted (command.get ("isPageReopened"));
     else if (command.is (HubCommand::selectionEnded))
         selectionEnded (command);
 }
 
-// The user has started a selection. Or he has come back to the page, which repeats his last selection to show its result as he left it.
+// The user has started a selection. Or he has come back to the page, which repeats his last selection.
 void CSelectStockResult::selectionStarted (bool isPageReopened)
 {
     if (! isPageReopened)
@@ -261,27 +261,31 @@ void CSelectStockResult::selectionStarted (bool isPageReopened)
     listStateToRestore = isPageReopened ? getStateToRestore()["List"] : juce::var();
 }
 
-// Shows the shares that fulfil the user's conditions. If he has just come back to the page, the list looks as he left it.
+// The selection by the user's conditions has ended.
 void CSelectStockResult::selectionEnded (const ComponentCommand& command)
 {
     if (command.get ("failed"))
         return showFailure();
-    if (! command.get ("codes").isArray())
-        return;
 
     foundCodes = toStdStrings (command.getTexts ("codes"));
-    auto shownCodes = foundCodes;
     const bool isPageReopened = listStateToRestore.isObject();
+    if (isPageReopened && ! foundCodes.empty())
+        return showListAsUserLeftIt();
+    const bool areLargestFundsFirst = command.get ("FoundsTop");
     if (! isPageReopened)
-        keepServerOrder (command.get ("FoundsTop"));
-    else if (! foundCodes.empty())
-    {
-        const auto removedCodes = readTexts (getStateToRestore()["Removed"]);    // by the user
-        std::erase_if (shownCodes, [&] (const auto& code) { return removedCodes.contains (juce::String (code)); });
-        const auto listState = std::exchange (listStateToRestore, {});
-        view->restoreListState (listState);
-    }
-    showStocks (shownCodes);
+        keepServerOrder (areLargestFundsFirst);
+    showStocks (foundCodes);
+}
+
+// The user has come back to the page: the list has its former order and place, and lacks the shares that he had removed.
+void CSelectStockResult::showListAsUserLeftIt()
+{
+    auto codes = foundCodes;
+    const auto removedCodes = readTexts (getStateToRestore()["Removed"]);
+    std::erase_if (codes, [&] (const auto& code) { return removedCodes.contains (juce::String (code)); });
+    view->restoreListState (listStateToRestore);
+    listStateToRestore = juce::var();
+    showStocks (codes);
 }
 
 // What is kept for when the user comes back to the page: order and place of the list, and which shares he has removed from it.
@@ -290,9 +294,14 @@ juce::var CSelectStockResult::getPageState() const
     const bool isStillToBeRestored = listStateToRestore.isObject();              // the user leaves before the result is there again
     if (isStillToBeRestored)
         return makeObject ({ { "List", listStateToRestore }, { "Removed", getStateToRestore()["Removed"] } });
-    if (kind != ListKind::conditions || isRunning || view->getModel().getNumRows() == 0)
+    if (kind != ListKind::conditions || isSelectionRunning() || view->getModel().getNumRows() == 0)
         return {};
+    return makeObject ({ { "List", view->getListState() }, { "Removed", findRemovedCodes() } });
+}
 
+// The shares that the user's conditions have found, but that he has removed from the list.
+juce::Array<juce::var> CSelectStockResult::findRemovedCodes() const
+{
     std::set<std::string> shownCodes;
     for (const auto& row : view->getModel().getAllRows())
         shownCodes.insert (row.code);
@@ -300,33 +309,30 @@ juce::var CSelectStockResult::getPageState() const
     for (const auto& code : foundCodes)
         if (! shownCodes.contains (code))
             removedCodes.add (juce::String (code));
-    return makeObject ({ { "List", view->getListState() }, { "Removed", removedCodes } });
+    return removedCodes;
 }
 
 // Shows the shares of a pool whenever they change, as long as the caller keeps the handles.
-std::vector<CallbackHandle> CSelectStockResult::follow (PoolData& pool)
+std::vector<CallbackHandle> CSelectStockResult::subscribeTo (PoolData& pool)
 {
     const auto showTime = [this, &pool] { setUpdateTime (pool.getUpdateTime()); };
-    std::vector<CallbackHandle> handles;
-    handles.push_back (pool.changed.subscribe ([this, &pool, showTime]
+    const auto showShares = [this, &pool, showTime]
     {
         showStocks (pool.getCodes());
         showTime();
-    }));
-    handles.push_back (pool.failed.subscribe ([this] { showFailure(); }));
+    };
+    std::vector<CallbackHandle> handles;
+    handles.push_back (pool.changed.subscribe (showShares));
     handles.push_back (pool.updateTimeChanged.subscribe (showTime));
+    handles.push_back (pool.failed.subscribe ([this] { showFailure(); }));
     return handles;
 }
 
 // 保存: adds the shares of the list to a watch list that the user chooses.
 void CSelectStockResult::saveToGroup()
 {
-    if (isRunning)                                       // below the spinner, the list still has the shares of the former selection
-        return;
-    juce::StringArray codes;
-    for (const auto& row : view->getModel().getAllRows())
-        codes.add (juce::String (row.code));
-    if (codes.isEmpty())
+    const auto codes = view->getAllCodes();
+    if (isSelectionRunning() || codes.isEmpty())
         return;
     if (CUserMgr::getInstance()->isVisitor())
         return requestLoginDialog ("自选股"_s);
@@ -336,20 +342,18 @@ void CSelectStockResult::saveToGroup()
     if (self == nullptr || group.text.isEmpty())
         return;
     if (getWatchLists().getGroupStocks (group).size() + codes.size() > mostSavedStocks)
-    {
-        showInfoTip ("超出自选股数量限制！"_s);
-        return;
-    }
+        return showInfoTip ("超出自选股数量限制！"_s);
 
     changeGroupAndReport (*this, codes, group, GroupChange::add);
 }
 
-// Writes the shares of the list to the file that 查看上次结果 shows. Other programs read it, too, and expect the doubled "\r" in its lines.
+// Before the list loses its shares, it writes them to the file that 查看上次结果 shows. Other programs, too, read this file with its doubled "\r".
 void CSelectStockResult::writeLastResult()
 {
-    if (! isUnsaved)
+    if (! hasResultToWrite)
         return;
-    isUnsaved = false;
+    hasResultToWrite = false;
+
     const auto today = juce::Time (dvex::marketTime() * 1000).formatted ("%Y/%m/%d");
     juce::String text;
     for (const auto& row : view->getModel().getAllRows())
@@ -357,37 +361,32 @@ void CSelectStockResult::writeLastResult()
     writeOwnFile (platform::fileInRunFolder ("UserCustom/SelectStockCode"), text.toStdString());
 }
 
-// Return and F5 open the marked share. Without shares, they are ignored here: the window around this panel would open some other share.
+// Return and F5 open the marked share. If the list shows no shares, nobody else gets these keys: the page would open some other share.
 bool CSelectStockResult::keyPressed (const juce::KeyPress& key)
 {
     const bool opensShare = key == juce::KeyPress (juce::KeyPress::returnKey) || key == juce::KeyPress (juce::KeyPress::F5Key);
-    const bool showsShares = ! isRunning && view->getModel().getNumRows() > 0;
-    return (opensShare && ! showsShares) || BaseComponent::keyPressed (key);
+    const bool showsShares = ! isSelectionRunning() && view->getModel().getNumRows() > 0;
+    if (opensShare && ! showsShares)
+        return true;
+    return BaseComponent::keyPressed (key);
 }
 
 void CSelectStockResult::resized()
 {
     auto area = getLocalBounds();
     head.setBounds (area.removeFromTop (headHeight));
-    panel.setBounds (area);
-    area.removeFromTop (titleRowHeight);                 // the titles of the columns stay on show
+    tablePanel.setBounds (area);
+    area.removeFromTop (titleRowHeight);                 // the spinner leaves the titles of the columns in sight
     cover.setBounds (area);
     spinner.setBounds (area);
 }
 
-//======================================================================================================================
-CExtendSelectStockResult::CExtendSelectStockResult (const PanelContext& context, ListKind itsKind) : CSelectStockResult (context, itsKind) {}
-
-// Says whose purchases the list shows: 0 those of executives, 1 of seats at the exchange, 2 of the main force. The largest amounts come first.
+// Shows the purchases of executives (0), of seats at the exchange (1) or of the main force (2). The largest purchases come first.
 void CExtendSelectStockResult::setFundsType (int type)
 {
-    struct FundsList { int tableType; SortField sortField; };
-    static constexpr FundsList fundsLists[] = { { 19, executiveFunds }, { 17, seatFunds }, { 18, mainForceFunds } };
-
-    const bool isOtherType = type != fundsType;
-    fundsType = type;
-    if (isOtherType)
+    if (type != fundsType)
     {
+        fundsType = type;
         showHistoryButton();
         getShareList().setTableType (fundsLists[type].tableType);
     }
@@ -397,21 +396,19 @@ void CExtendSelectStockResult::setFundsType (int type)
 // Adds the button 历史表现. When the user clicks it, `getSource` says whose picks the window of past results shows.
 void CExtendSelectStockResult::offerPastResults (std::function<PastResultsSource()> getSource)
 {
-    getPastSource = std::move (getSource);
+    getPastResultsSource = std::move (getSource);
     showHistoryButton();
 }
 
-// The button that opens past results. Its text names the kind of funds, if the list shows only one.
+// The button that opens past results. Its text names the funds, if the list shows only one kind of them.
 void CExtendSelectStockResult::showHistoryButton()
 {
-    if (getPastSource == nullptr)
-        return;
-    static const juce::String textsByFundsType[] = { "高管资金历史表现"_s, "龙虎资金历史表现"_s, "主力资金历史表现"_s };
     const bool isOfOneKindOfFunds = fundsType >= 0;
-    getHead().setHistoryButton (isOfOneKindOfFunds ? textsByFundsType[fundsType] : "历史表现"_s, [this]
+    const juce::String text = isOfOneKindOfFunds ? fundsLists[fundsType].pastResultsTitle : "历史表现";
+    const bool isFundsPage = kind == ListKind::fundsRevealed || kind == ListKind::contested;
+    getHead().setHistoryButton (text, [this, windowTitle = isFundsPage ? "资金揭秘"_s : "策略精选"_s]
     {
-        const bool isFundsPage = kind == ListKind::fundsRevealed || kind == ListKind::contested;
-        openPastResults (getPastSource(), isFundsPage ? "资金揭秘"_s : "策略精选"_s);
+        openPastResults (getPastResultsSource(), windowTitle);
     });
 }
 
@@ -422,37 +419,35 @@ void openPastResults (const PastResultsSource& source, const juce::String& title
                                     "2、进入历史表现的股票均为当前股池收盘的股票，盘中更新股票不展示在历史表现。"_s);
 }
 
-// Shows the shares that funds buy: with the amount, or with a tick for each kind of funds. A share that a strategy picks, too, is orange.
-void CExtendSelectStockResult::showFundsStocks (const FundsTable& newTable, const std::vector<std::string>& codes)
+// Shows the shares that funds buy. The code of a share that a strategy has picked, too, is orange.
+void CExtendSelectStockResult::showFundsStocks (const FundsTable& newPurchases, const std::vector<std::string>& codes)
 {
-    table = newTable;
-    const auto findRecord = [this] (const juce::String& code) -> const FundsRecord*
+    purchases = newPurchases;
+    getShareList().getModel().valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell)
     {
-        const auto found = table.find (code);
-        return found != table.end() ? &found->second : nullptr;
+        return fillPurchaseCell (code, columnKey, cell);
     };
-    const bool showsBuyers = kind == ListKind::contested;
-    auto& list = getShareList();
-    list.getModel().valueProvider = [findRecord, showsBuyers] (const std::string& code, const std::string& columnKey,
-                                                               quote_data::stUserDefineItem& cell)
+    getShareList().codeColourHook = [this] (const juce::String& code, juce::Colour& colour)
     {
-        const auto* record = findRecord (juce::String (code));
-        if (record == nullptr)
-            return false;
-        if (showsBuyers)
-            fillBuyerCell (*record, columnKey, cell);
-        else
-        {
-            cell.tag = shownAsText;
-            cell.texts = { juce::String (record->amount, 2) };
-        }
-        return true;
-    };
-    list.codeColourHook = [findRecord] (const juce::String& code, juce::Colour& colour)
-    {
-        const auto* record = findRecord (code);
-        if (record != nullptr && record->isInStrategy)
+        const auto purchase = purchases.find (code);
+        if (purchase != purchases.end() && purchase->second.isInStrategy)
             colour = juce::Colour (0xffff802b);
     };
     showStocks (codes);
+}
+
+// Fills a cell that tells how much funds buy of a share, or which funds buy it. False: no funds buy this share.
+bool CExtendSelectStockResult::fillPurchaseCell (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell) const
+{
+    const auto purchase = purchases.find (juce::String (code));
+    if (purchase == purchases.end())
+        return false;
+    if (kind == ListKind::contested)
+        fillBuyerCell (purchase->second, columnKey, cell);
+    else
+    {
+        cell.tag = shownAsText;
+        cell.texts = { juce::String (purchase->second.amount, 2) };
+    }
+    return true;
 }

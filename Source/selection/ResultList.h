@@ -13,21 +13,19 @@
 class CSelectStockResult : public BaseComponent
 {
 public:
-    // The list for the user's own conditions is the panel "SelectStockResult": other panels tell it by commands what to show. Lists
-    // of the other kinds belong to their page.
+    // The panel "SelectStockResult" is the list for the user's own conditions. Lists of the other kinds belong to their page.
     explicit CSelectStockResult (const PanelContext& context, ListKind kind = ListKind::conditions);
     ~CSelectStockResult() override;
 
-    // refreshList: a selection is running, whose shares are then shown from the top. Those of the former question go, but not the user's
-    // own selection until there is another. Without refreshList, showStocks brings the same list, only newer: the reader keeps his place,
-    // unless `fromTop`.
+    // refreshList: a selection has started, whose shares are then shown from the top. Without refreshList, showStocks brings the same list,
+    // only newer: the user keeps his place, unless `fromTop`.
     void refreshList();
     void showStocks (const std::vector<std::string>& codes, bool fromTop = false);
     void showFailure();
     void clearResults();
 
     void keepServerOrder (bool keep);                    // true: shares in the order they are sent in; false: those that rise most first
-    std::vector<CallbackHandle> follow (PoolData& pool);  // shows its shares, while the handles are kept
+    std::vector<CallbackHandle> subscribeTo (PoolData& pool);        // shows its shares while the handles are kept
 
     void setUpdateTime (const juce::String& time) { head.setUpdateTime (time); }
     std::function<void (bool on)> onFundsTopChanged;
@@ -48,30 +46,33 @@ protected:
 private:
     struct View;
 
-    BaseComponent* getMainInnerPanel() const override { return isRunning ? nullptr : view; }
+    BaseComponent* getMainInnerPanel() const override { return isSelectionRunning() ? nullptr : view; }
     std::unique_ptr<BaseComponent> makeTable (const PanelContext& context);
     void selectionStarted (bool isPageReopened);
     void selectionEnded (const ComponentCommand& command);
-    void endRun();
+    void showListAsUserLeftIt();
+    juce::Array<juce::var> findRemovedCodes() const;
+    bool isSelectionRunning() const { return cover.isVisible(); }
+    void uncoverList();
     void showRows (const std::vector<std::string>& codes);
     void updateCount();
     void saveToGroup();
     void writeLastResult();
 
     CBasicSelectStockHead head;
-    InnerPanel panel { *this };
-    CQuotationViewWithResult* view = nullptr;
     struct Cover : juce::Component
     {
         void paint (juce::Graphics& g) override { g.fillAll (findColour (skin::window::background)); }
     };
     Cover cover;                                         // over the rows while a selection runs
     Loading_Component spinner;
+    InnerPanel tablePanel { *this };
+    CQuotationViewWithResult* view = nullptr;
 
-    bool isRunning = false, showsNextFromTop = true;
+    bool isNextResultNew = true;                         // not only the same result, updated by the server
     juce::var listStateToRestore;                        // order and place that the result had when the page was left, until it is there again
     std::vector<std::string> foundCodes;                 // by the user's conditions; the list lacks those that he removed
-    bool isUnsaved = false;                              // there is a finished result that writeLastResult hasn't written yet
+    bool hasResultToWrite = false;                       // for 查看上次结果, once the next selection starts
 };
 
 // What a pool of funds says of a share.
@@ -88,23 +89,22 @@ using FundsTable = std::map<juce::String, FundsRecord>;  // by code
 class CExtendSelectStockResult : public CSelectStockResult
 {
 public:
-    CExtendSelectStockResult (const PanelContext& context, ListKind kind);
+    using CSelectStockResult::CSelectStockResult;
 
-    // For fundsRevealed: whose funds the list shows, 0 executives, 1 seats, 2 main force. Each has its columns, and the largest amounts
-    // come first.
-    void setFundsType (int type);
+    void setFundsType (int type);                        // for fundsRevealed: whose purchases the list shows
 
     // 历史表现: the button at the right end of the head.
     void offerPastResults (std::function<PastResultsSource()> getSource);
 
-    void showFundsStocks (const FundsTable& table, const std::vector<std::string>& codes);
+    void showFundsStocks (const FundsTable& newPurchases, const std::vector<std::string>& codes);
 
 private:
     void showHistoryButton();
+    bool fillPurchaseCell (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell) const;
 
-    std::function<PastResultsSource()> getPastSource;
+    std::function<PastResultsSource()> getPastResultsSource;
     int fundsType = -1;
-    FundsTable table;
+    FundsTable purchases;
 };
 
 void openPastResults (const PastResultsSource& source, const juce::String& title);       // of a pool, with a tip on which shares they contain

@@ -61,7 +61,7 @@ TEST_F (Indicators, AChoiceOfFundsAsksOnce)
     EXPECT_FALSE (page->getPageState()["conditions"][2]["complex"]) << "and is that of one kind";
 
     auto& signals = getChild<CSelectStockCondition> (*page);
-    signals.setSelectedConditions ("趋势共振"_s, false);
+    signals.setSelectedConditions ("趋势共振"_s);
     auto& upper = getChild<CExtendSelectStockResult> (*page);
     getChild<CExtendSelectStockResult> (*page, [&] (auto& list) { return &list != &upper; }).onFundsTopChanged (true);
     EXPECT_EQ (asked(), 1);

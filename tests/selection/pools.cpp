@@ -183,7 +183,7 @@ TEST_F (Pools, OnlyTheLatestChoiceCounts)
     auto& conditions = getChild<CSelectStockCondition> (*page);
     const auto choose = [&] (const juce::String& signal)
     {
-        conditions.setSelectedConditions (signal, false);
+        conditions.setSelectedConditions (signal);
         conditions.onConfirm();
     };
     const auto isAnswered = [&] { return ! getChild<Loading_Component> (getChild<CSelectStockResult> (*page)).isVisible(); };
@@ -335,7 +335,7 @@ TEST_F (Pools, WhatIsDoneElsewhereLeavesTheUserWhereHeIs)
     EXPECT_EQ (sidebar.getSelectedTitle(), "First") << "the other one is listed, but the user has no right to it";
 
     auto& conditions = getChild<CSelectStockCondition> (page);
-    conditions.setChoices ({ .ranges = { "SHind365" }, .signals = { "orva蓝变粉"_s } }, false);
+    conditions.setChoices ({ .ranges = { "SHind365" }, .signals = { "orva蓝变粉"_s } });
     const auto typed = conditions.getChoices();
     const auto third = add ("Third", "y");
     ASSERT_TRUE (waitUntil ([&] { return has (third); }));
@@ -415,7 +415,7 @@ TEST_F (Pools, ASavedCombinationIsMarkedOnlyWhileItsSharesAreOnShow)
     auto& conditions = getChild<CSelectStockCondition> (page);
     const auto save = [&] (const char* name, const char* range, bool goesOn)
     {
-        conditions.setChoices ({ .ranges = { range }, .signals = { "y" } }, false);
+        conditions.setChoices ({ .ranges = { range }, .signals = { "y" } });
         conditions.onConfirm();
         control ("next yjsd::add delay=300");
         answerDialog (name);
@@ -438,7 +438,7 @@ TEST_F (Pools, ASavedCombinationIsMarkedOnlyWhileItsSharesAreOnShow)
     left->setVisible (true);
     left->setSize (1280, 768);
     left->applyLayoutParams (juce::JSON::parse ("{}"));
-    getChild<CSelectStockCondition> (*left).setChoices ({ .ranges = { "SHind365" }, .signals = { "z" } }, false);
+    getChild<CSelectStockCondition> (*left).setChoices ({ .ranges = { "SHind365" }, .signals = { "z" } });
     control ("next yjsd::add fail delay=300");
     answerDialog ("Lost");
     getChild<CSelectStockCondition> (*left).onSaveCombination();
@@ -450,7 +450,7 @@ TEST_F (Pools, ASavedCombinationIsMarkedOnlyWhileItsSharesAreOnShow)
     const SelectStockChoices one { .ranges = { "SZI00051" }, .signals = { "量能黄金放量金柱"_s } }, none;
     for (const auto& [name, ticked] : { std::pair { "Fourth", one }, { "Fifth", none } })
     {
-        conditions.setChoices (ticked, false);
+        conditions.setChoices (ticked);
         answerDialog (name);
         conditions.onSaveCombination();
         ASSERT_TRUE (waitUntil ([&] { return sidebar.getSelectedTitle() == name; }));

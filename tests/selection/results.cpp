@@ -102,11 +102,11 @@ TEST_F (Results, ConditionsAreWhatWasConfirmed)
     EXPECT_EQ (low.getPreferredHeight (1140), 18 + 36 + 36) << "nothing to fold, and no room kept for the button that does";
 
     const SelectStockChoices choices { .ranges = { "SHind365" }, .signals = { "中期彩带维持粉色"_s }, .includeST = true };
-    panel.setChoices (choices, false);
+    panel.setChoices (choices);
     EXPECT_EQ (panel.getChoices(), choices) << "two signals share a caption";
     EXPECT_EQ (panel.getCommittedChoices(), SelectStockChoices());
-    panel.setChoices (choices, true);
-    panel.setSelectedConditions ({}, false);
+    panel.setCommittedChoices (choices);
+    panel.setSelectedConditions ({});
     EXPECT_EQ (panel.getSelectedConditions(), "");
     EXPECT_EQ (panel.getCommittedChoices(), choices);
 }

@@ -53,10 +53,10 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
         });
     lists[fundsList]->offerPastResults ([this]
     {
-        return PastResultsSource { .fundType = static_cast<sharePools::StrategyPool> (userChoice.kind),
-                                   .pools = CAppendCondition::getNames (userChoice.kind, userChoice.conditions[userChoice.kind]) };
+        return PastResultsSource { .pool = static_cast<sharePools::StrategyPool> (userChoice.kind),
+                                   .conditions = CAppendCondition::getNames (userChoice.kind, userChoice.conditions[userChoice.kind]) };
     });
-    lists[contestedList]->offerPastResults ([] { return PastResultsSource { .fundType = sharePools::StrategyPool::contested }; });
+    lists[contestedList]->offerPastResults ([] { return PastResultsSource { .pool = sharePools::StrategyPool::contested }; });
 
     for (int kind = 0; kind < kinds; ++kind)
     {
@@ -199,7 +199,7 @@ void CFundsRevealed::clearSignal()
 void CFundsRevealed::showChoice()
 {
     const auto& conditionsOfKind = userChoice.conditions[userChoice.kind];
-    signals.setSelectedConditions (userChoice.signal, true);
+    signals.setSelectedConditions (userChoice.signal);
     signals.setChoicesEnabled (! conditionsOfKind.serverChooses);
     conditions.show (userChoice.kind, conditionsOfKind);
 }

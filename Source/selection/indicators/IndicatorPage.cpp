@@ -71,7 +71,7 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
     historyButton.onClick = [this] { showPastResults ({ .indicator = shownIndicator }, "历史表现"_s, historyTip); };
     addAndMakeVisible (historyButton);
 
-    callbacks = list->follow (shares);
+    callbacks = list->subscribeTo (shares);
 }
 
 CFormulaSelectStock::~CFormulaSelectStock() { leaveUsagePage(); }
@@ -185,7 +185,7 @@ void CFormulaSelectStock::showIndicator (const juce::String& indicator)
     SelectStockChoices choices { .ranges = readTexts (stateToRestore["range"]), .includeST = readBool (stateToRestore, "isIncludeSt") };
     if (choices.ranges.isEmpty())
         choices.ranges.add (wholeMarket);
-    conditions.setChoices (choices, true);
+    conditions.setCommittedChoices (choices);
 
     historyButton.setEnabled (true);
     const bool isTrial = CUserMgr::getInstance()->getUserLevel() == trialLevel;
@@ -218,19 +218,19 @@ void CFormulaSelectStock::requestShares()
     if (choices.ranges.isEmpty())
     {
         choices.ranges = conditions.getCommittedChoices().ranges;
-        conditions.setChoices (choices, false);
+        conditions.setChoices (choices);
     }
 
     const int daysWithoutSignal = shownIndicator == bullStart ? bullStartDays : usualDays;
     list->keepServerOrder (true);                        // the server sends first what the main force buys most
     list->refreshList();
-    shares.request ({ .signal = shownIndicator, .blocks = toStdStrings (choices.ranges), .withST = choices.includeST,
+    shares.request ({ .signal = shownIndicator, .blocks = toStdStrings (choices.ranges), .includesST = choices.includeST,
                       .daysWithoutSignal = daysWithoutSignal });
 }
 
 void CFormulaSelectStock::restoreDefault()
 {
-    conditions.setChoices ({ .ranges = { wholeMarket } }, true);
+    conditions.setCommittedChoices ({ .ranges = { wholeMarket } });
     requestShares();
 }
 

@@ -78,9 +78,9 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     });
     list = static_cast<CExtendSelectStockResult*> (listPanel.get());
 
-    list->offerPastResults ([this] { return PastResultsSource { .kind = ListKind::signalCombination, .group = findPastResultsNumber() }; });
+    list->offerPastResults ([this] { return PastResultsSource { .kind = ListKind::signalCombination, .combination = findPastResultsNumber() }; });
 
-    callbacks = list->follow (shares);
+    callbacks = list->subscribeTo (shares);
     callbacks.push_back (combinations->changed.subscribe ([this] { showEntries(); }));
 }
 
@@ -110,8 +110,8 @@ void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
         return selectFirstUsableEntry();
 
     // The page shows the conditions with which it was left, even if the combination has been changed since.
-    conditions.setChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
-                             .includeST = readBool (state, "hasST") }, true);
+    conditions.setCommittedChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
+                                      .includeST = readBool (state, "hasST") });
     conditions.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
     list->getShareList().restoreListState (state["List"]);
     entryToSelect = entry;
@@ -151,7 +151,7 @@ bool CYIJianSanDiao::chooseEntry (const juce::String& id)
     entryToSelect.clear();
     if (! areSharesRequested)
     {
-        conditions.setChoices (group->conditions, true);
+        conditions.setCommittedChoices (group->conditions);
         conditions.setSaveButtonVisible (false);
         requestShares();
     }
@@ -226,10 +226,11 @@ void CYIJianSanDiao::requestShares()
         shownConditions.ranges = committed.ranges;
     if (shownConditions.signals.isEmpty())
         shownConditions.signals = committed.signals;
-    conditions.setChoices (shownConditions, false);
+    conditions.setChoices (shownConditions);
 
     list->refreshList();
-    shares.request ({ .conditions = shownConditions.signals, .blocks = toStdStrings (shownConditions.ranges), .withST = shownConditions.includeST });
+    shares.request ({ .conditions = shownConditions.signals, .blocks = toStdStrings (shownConditions.ranges),
+                      .includesST = shownConditions.includeST });
 }
 
 // The user has confirmed his conditions. He can save them unless a combination has the same.
@@ -247,7 +248,7 @@ void CYIJianSanDiao::restoreDefault()
     const auto group = combinations->find (sidebar.getSelectedId());
     if (! group)
         return;
-    conditions.setChoices (group->conditions, true);
+    conditions.setCommittedChoices (group->conditions);
     conditions.setSaveButtonVisible (false);
     requestShares();
 }

@@ -130,9 +130,9 @@ void PoolPage::offerPastResults()
     else if (style.pastResults)
         list->offerPastResults ([this]
         {
-            return PastResultsSource { .fundType = *style.pastResults,
-                                       .pools = conditions != nullptr ? conditions->getCommittedChoices().overlays
-                                                                      : juce::StringArray() };
+            return PastResultsSource { .pool = style.pastResults,
+                                       .conditions = conditions != nullptr ? conditions->getCommittedChoices().overlays
+                                                                           : juce::StringArray() };
         });
 }
 
@@ -208,7 +208,7 @@ void PoolPage::restoreState()
     if (const auto signal = readText (state, "formula"); signal.isNotEmpty())
         choices.signals.add (signal);
     choices.overlays = readTexts (state["overlay"]);
-    conditions->setChoices (choices, true);
+    conditions->setCommittedChoices (choices);
     if (datedConditions != nullptr)
         datedConditions->setDate (toDay (readText (state, "reportDate")));
 }
@@ -261,7 +261,7 @@ void PoolPage::clearConditions()
     const SafePointer self (this);
     if (! confirmClearing() || self == nullptr)
         return;
-    conditions->setChoices ({}, true);
+    conditions->setCommittedChoices ({});
     if (datedConditions != nullptr)
         datedConditions->setDate ({});
     requestShares();
