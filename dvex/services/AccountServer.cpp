@@ -55,7 +55,7 @@ Account accountOfToken (Library& library, const Fields& fields)
 // Refuses the request unless it has the verification code that was sent to its phone for this purpose. A code can be used once.
 void checkCode (Library& library, const Fields& fields, const std::string& purpose)
 {
-    if (! library.verificationCodes.take (requiredPhone (fields), purpose, requiredField (fields, "code")))
+    if (! library.verificationCodes.acceptCode (requiredPhone (fields), purpose, requiredField (fields, "code")))
         throw wrongCode;
 }
 
@@ -124,7 +124,7 @@ json::Value loginByCode (Library& library, const Fields& fields)
 // Signs a user in who has scanned a code with WeChat. Who does so for the first time gets an account.
 json::Value loginByWeChat (Library& library, const Fields& fields)
 {
-    const auto weChatId = library.verificationCodes.takeWeChat (requiredField (fields, "wxcode"));
+    const auto weChatId = library.verificationCodes.acceptWeChatCode (requiredField (fields, "wxcode"));
     if (weChatId.empty())
         throw wrongCode;
     if (const auto account = library.accounts.find ([&] (const Account& a) { return a.unionid == weChatId; }))
@@ -159,7 +159,7 @@ json::Value logout (Library& library, const Fields& fields)
 // Sends a verification code to a phone, at most once a minute.
 json::Value sendCode (Library& library, const std::string& phone, const std::string& purpose)
 {
-    const bool wasSent = library.verificationCodes.make (phone, purpose);
+    const bool wasSent = library.verificationCodes.issueCode (phone, purpose);
     if (! wasSent)
         throw Refusal { 429, "获取验证码过于频繁，请稍后再试" };
     constexpr int secondsToNextCode = 60;
@@ -191,7 +191,7 @@ json::Value sendPlainCode (Library& library, const Fields& fields)
 {
     const auto& phone = requiredPhone (fields);
     const auto purpose = codePurpose (library, fields, phone);
-    if (library.verificationCodes.needsPicture (phone))
+    if (library.verificationCodes.needsPictureCode (phone))
         throw Refusal { 410, "请输入图片中的验证码" };
     return sendCode (library, phone, purpose);
 }
@@ -200,7 +200,7 @@ json::Value sendCodeWithPicture (Library& library, const Fields& fields)
 {
     const auto& phone = requiredPhone (fields);
     const auto purpose = codePurpose (library, fields, phone);
-    if (! library.verificationCodes.takePicture (phone, requiredField (fields, "picture")))
+    if (! library.verificationCodes.acceptPictureCode (phone, requiredField (fields, "picture")))
         throw Refusal { 410, "图片验证码错误" };
     return sendCode (library, phone, purpose);
 }

@@ -136,9 +136,9 @@ json::Array Pool::choose (Library& library, const std::string& text)
 std::string Pool::answer (Library& library, const std::string& signals) { return listAnswer (choose (library, signals)); }
 
 //======================================================================================================================
-PoolUpdates::PoolUpdates (std::string familyName, std::vector<std::string> nodeNames, Content contentOfStamp)
+PoolUpdates::PoolUpdates (std::string feedName, std::vector<std::string> nodeNames, Content contentOfStamp)
     : nodes (std::move (nodeNames)), contentOf (std::move (contentOfStamp)),
-      family (std::move (familyName), [this] (Library& library, const Arguments&, Look) { announce (library); })
+      feed (std::move (feedName), [this] (Library& library, const Arguments&, CheckTimes) { announce (library); })
 {
     feeds().push_back (this);
 }
@@ -148,7 +148,7 @@ void PoolUpdates::subscribe (JsonCallback callback)
 {
     if (const auto library = Library::running())
         announce (*library, true);                       // notes the stamps, and sends nothing
-    family.subscribe ({}, std::move (callback));
+    feed.subscribe ({}, std::move (callback));
 }
 
 // Notes the present stamps of the pools, and sends those that are new to the subscribers. With `toNobody`, they are only noted.
@@ -160,11 +160,11 @@ void PoolUpdates::announce (Library& library, bool toNobody)
         {
             const auto stamp = pool->computedAt (library);
             if (std::exchange (announced[pool->node], stamp) != stamp && ! toNobody)
-                family.pushToSubscribers ({}, service::nodeMessage ("/celue/" + pool->node, contentOf (stamp)));
+                feed.pushToSubscribers ({}, service::nodeMessage ("/celue/" + pool->node, contentOf (stamp)));
         }
 }
 
-// Tells all subscribers at once which pools are newer, without waiting for the next regular look.
+// Tells all subscribers at once which pools are newer, without waiting for the next regular check.
 void PoolUpdates::announceAll (Library& library)
 {
     for (auto* feed : feeds())

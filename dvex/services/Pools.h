@@ -56,11 +56,11 @@ class PoolUpdates
 {
 public:
     using Content = std::function<std::string (int64_t stamp)>;
-    PoolUpdates (std::string familyName, std::vector<std::string> nodeNames,
+    PoolUpdates (std::string feedName, std::vector<std::string> nodeNames,
                  Content contentOfStamp = [] (int64_t stamp) { return std::to_string (stamp); });
 
     void subscribe (JsonCallback callback);
-    void unsubscribe() { family.unsubscribe ({}); }
+    void unsubscribe() { feed.unsubscribe ({}); }
     static void announceAll (Library& library);
 
 private:
@@ -70,7 +70,7 @@ private:
     const Content contentOf;
     std::mutex mutex;
     std::map<std::string, int64_t> announced;
-    Family family;
+    Feed feed;
 };
 
 // The signals that all A shares gave on the last five days up to a moment. Made once for each moment that is asked about.

@@ -7,7 +7,7 @@ namespace service
 using runtime::Outcome;
 using runtime::Status;
 
-// A callback for the answer that is also told what was asked for.
+// Some callbacks of the program want to know what a request was about, such as its codes. They get this `subject` with each answer.
 template <typename Callback, typename Subject> static TextCallback withSubject (Callback callback, Subject subject)
 {
     if (! callback)
@@ -22,106 +22,105 @@ TextCallback toTextCallback (JsonCallback callback) { return withSubject (std::m
 TextCallback toTextCallback (MarketCallback callback, bool shanghai) { return withSubject (std::move (callback), shanghai); }
 TextCallback toTextCallback (CodesCallback callback, std::vector<std::string> codes) { return withSubject (std::move (callback), std::move (codes)); }
 
-// The same answer without its content: lists and tables are empty, single values stay.
-static json::Value emptied (const rapidjson::Value& value)
+// Whether a JSON object is a table with a row for each of its keys. An object with a single member only wraps the content: {"data":...}.
+static bool isTable (const rapidjson::Value& object)
+{
+    const auto isRow = [] (const auto& member) { return member.value.IsObject() || member.value.IsArray(); };
+    return object.MemberCount() > 1 && std::all_of (object.MemberBegin(), object.MemberEnd(), isRow);
+}
+
+// An answer as if the exchange had found nothing: lists and tables are empty, single values stay.
+static json::Value withoutContent (const rapidjson::Value& value)
 {
     if (value.IsArray())
         return json::Array();
     if (value.IsObject())
     {
-        const auto isRow = [] (const auto& member) { return member.value.IsObject() || member.value.IsArray(); };
-        const bool isTable = value.MemberCount() > 1 && std::all_of (value.MemberBegin(), value.MemberEnd(), isRow);
-        if (isTable)
-            return json::Object();
         json::Object result;
-        for (const auto& member : value.GetObject())
-            result.add (member.name.GetString(), emptied (member.value));
+        if (! isTable (value))
+            for (const auto& member : value.GetObject())
+                result.add (member.name.GetString(), withoutContent (member.value));
         return result;
     }
     if (value.IsString())
     {
         const std::string text (value.GetString(), value.GetStringLength());
-        const bool holdsObject = text.starts_with ('{'), holdsArray = text.starts_with ('[');        // JSON within a text
-        return holdsObject ? "{}" : holdsArray ? "[]" : text;
+        if (text.starts_with ('{'))                      // some texts hold JSON themselves
+            return "{}";
+        return text.starts_with ('[') ? "[]" : text;
     }
     if (value.IsNumber())
-        return json::raw (json::numberText (value.GetDouble()));
-    if (value.IsBool())
-        return json::raw (value.GetBool() ? "true" : "false");
-    return json::raw ("null");
+        return value.GetDouble();
+    return value.IsBool() ? json::Value (value.GetBool()) : json::null();
 }
 
-// Pushes of the families that a call belongs to: `qzxg::get` belongs to qzxg.
-static uint64_t pushesOfSameFamily (const std::string& call)
+// Counts what was pushed so far on the subject of a request. `qzxg::get` has the subject qzxg, like all feeds whose names begin so.
+static uint64_t countPushesOnSubjectOf (const std::string& request)
 {
-    const auto group = call.substr (0, call.find (':'));
+    const auto subject = request.substr (0, request.find (':'));
     uint64_t count = 0;
-    for (const auto* family : Family::all())
-        if (family->name.starts_with (group))
-            count += family->pushes;
+    for (const auto* feed : Feed::all())
+        if (feed->name.starts_with (subject))
+            count += feed->pushCount;
     return count;
 }
 
-// Computes an answer. If its family pushed something meanwhile, the answer may be older than the push and is computed again.
-static std::string computeUpToDate (const std::string& call, const Compute& compute, Library& library)
+// Computes the answer to a request. If something on its subject was pushed meanwhile, the answer may be older than the push and is computed again.
+static std::string computeUpToDate (const std::string& request, const Compute& compute, Library& library)
 {
     constexpr int mostAttempts = 3;
     for (int attempt = 1;; ++attempt)
     {
-        const auto pushesBefore = pushesOfSameFamily (call);
+        const auto pushesBefore = countPushesOnSubjectOf (request);
         auto text = compute (library);
-        if (pushesOfSameFamily (call) == pushesBefore || attempt == mostAttempts)
+        if (countPushesOnSubjectOf (request) == pushesBefore || attempt == mostAttempts)
             return text;
     }
 }
 
-// For requests that change something. Their answer may be computed several times, but the change is made only the first time.
-Compute once (std::function<std::string (Library&)> change)
-{
-    return [change = std::move (change), result = std::make_shared<std::optional<std::string>>()] (Library& library)
-    {
-        if (! *result)
-            *result = change (library);
-        return **result;
-    };
-}
-
 // The text of an answer. A tester may have planned another text, or an answer without its content.
-static std::string textOfAnswer (const std::string& call, const Outcome& outcome, const Compute& compute, Library& library)
+static std::string textOfAnswer (const Outcome& planned, const Compute& compute, Library& library)
 {
-    if (outcome.kind == Outcome::Kind::replaced)
-        return outcome.text;
-    auto text = computeUpToDate (call, compute, library);
-    if (outcome.kind == Outcome::Kind::empty)
-        return emptied (json::parse (text)).text;
+    if (planned.kind == Outcome::Kind::replaced)
+        return planned.text;
+    auto text = compute (library);
+    if (planned.kind == Outcome::Kind::empty)
+        return withoutContent (json::parse (text)).text;
     return text;
 }
 
-// Answers a request of the program, later and on a thread of the library. An exception while computing becomes a failed answer.
-void answer (const std::string& call, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
+// Answers a request of the program later, on a thread of the library. If `compute` throws, the program hears that the request has failed.
+static void answerLater (const std::string& request, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
 {
     const auto library = Library::running();
     if (! library)
         return;
-    library->request (call, arguments, [&library = *library, call, callback = std::move (callback), compute = std::move (compute)]
-                                       (const Outcome& outcome)
+    library->request (request, arguments, [&library = *library, request, callback = std::move (callback), compute = std::move (compute)]
+                                          (const Outcome& planned)
     {
         std::string text;
-        auto status = Status::failed;
+        bool hasFailed = planned.kind == Outcome::Kind::failed;
         try
         {
-            if (outcome.kind != Outcome::Kind::failed)
-            {
-                text = textOfAnswer (call, outcome, compute, library);
-                status = Status::data;
-            }
+            if (! hasFailed)
+                text = textOfAnswer (planned, compute, library);
         }
         catch (const std::exception& error)
         {
-            runtime::log (call + " failed: " + error.what());
+            runtime::log (request + " failed: " + error.what());
+            hasFailed = true;
         }
         if (callback)
-            callback (text, status);
+            callback (text, hasFailed ? Status::failed : Status::data);
+    }, server);
+}
+
+// Answers a request of the program with what `compute` returns, later and on a thread of the library.
+void answer (const std::string& call, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
+{
+    answerLater (call, arguments, std::move (callback), [call, compute = std::move (compute)] (Library& library)
+    {
+        return computeUpToDate (call, compute, library);
     }, server);
 }
 
@@ -130,25 +129,33 @@ void answer (const std::string& call, const Arguments& arguments, JsonCallback c
     answer (call, arguments, toTextCallback (std::move (callback)), std::move (compute), server);
 }
 
+// Answers a request of the program to change something. The change is made only once, even if something was pushed meanwhile.
+void answerChange (const std::string& call, const Arguments& arguments, JsonCallback callback, Compute change)
+{
+    answerLater (call, arguments, toTextCallback (std::move (callback)), std::move (change), Library::Server::market);
+}
+
 namespace
 {
-std::vector<Family*>& families()
+std::vector<Feed*>& feeds()
 {
-    static std::vector<Family*> list;
+    static std::vector<Feed*> list;
     return list;
 }
 
-std::string keyOf (const Family& family, const Arguments& arguments) { return "family " + family.name + "\n" + runtime::joined (arguments, "\n"); }
+std::string keyOf (const Feed& feed, const Arguments& arguments) { return "feed " + feed.name + "\n" + runtime::joined (arguments, "\n"); }
 
+// A callback of the program that gets what a feed pushes for some arguments.
 class Subscription : public runtime::Callback<const std::string&, Status>
 {
 public:
-    Subscription (Library& owner, const Family& itsFamily, Arguments chosen, TextCallback callback)
-        : Callback (owner.executor, itsFamily.name, runtime::joined (chosen, " "), std::move (callback)),
-          arguments (std::move (chosen)), library (owner), family (itsFamily)
+    Subscription (Library& owner, const Feed& itsFeed, Arguments chosen, TextCallback callback)
+        : Callback (owner.executor, itsFeed.name, runtime::joined (chosen, " "), std::move (callback)),
+          arguments (std::move (chosen)), feed (itsFeed), library (owner)
     {
     }
 
+    // Sends a text to the callback, after everything that was pushed before it.
     void push (const std::string& text)
     {
         runInTurn ([this, text]
@@ -158,53 +165,56 @@ public:
         });
     }
 
+    // Tells the callback that nothing more will come.
     void end() override
     {
         runInTurn ([this]
         {
-            if (! ended.exchange (true))
+            const bool hadEnded = ended.exchange (true);
+            if (! hadEnded)
                 send ("", Status::ended);
         });
     }
     void connectionLost() override { end(); }
 
-    bool needsChecks() const override { return family.watch && ! ended; }
+    bool needsChecks() const override { return feed.pushNews && ! ended; }
+
+    // Lets the feed push what is new since the last check. After a change by hand the check is urgent, and comes without a pause.
     void checkForChanges (runtime::Clock::time_point now, bool isUrgent) override
     {
-        const bool isPausing = now < nextTurn.load() && ! isUrgent;
-        if (! family.watch || isPausing || isBusy())
+        const bool isPausing = now < endOfPause.load() && ! isUrgent;
+        if (! feed.pushNews || isPausing || isBusy())
             return;
-        nextTurn = now + leastPause;
+        endOfPause = now + leastPause;
         runInTurn ([this]
         {
-            const auto time = library.exchange.now();
             if (ended)
                 return;
-            const Look look { lastLook, time };
-            lastLook = time;
-            family.watch (library, arguments, look);
+            const CheckTimes times { lastCheck, library.exchange.now() };
+            lastCheck = times.now;
+            feed.pushNews (library, arguments, times);
         });
     }
 
     const Arguments arguments;
+    const Feed& feed;
 
 private:
     Library& library;
-    const Family& family;
-    std::atomic<runtime::Clock::time_point> nextTurn { runtime::Clock::time_point() };
-    int64_t lastLook = library.exchange.now();
+    std::atomic<runtime::Clock::time_point> endOfPause { runtime::Clock::time_point() };
+    int64_t lastCheck = library.exchange.now();
 };
 }
 
-Family::Family (std::string familyName, Watch watchFunction) : name (std::move (familyName)), watch (std::move (watchFunction))
+Feed::Feed (std::string feedName, PushNews functionForNews) : name (std::move (feedName)), pushNews (std::move (functionForNews))
 {
-    families().push_back (this);
+    feeds().push_back (this);
 }
 
-const std::vector<Family*>& Family::all() { return families(); }
+const std::vector<Feed*>& Feed::all() { return feeds(); }
 
-// From now on, the callback gets what this family pushes for these arguments.
-void Family::subscribe (const Arguments& arguments, TextCallback callback)
+// From now on, the callback gets what this feed pushes for these arguments. If there is still no connection after a second, the subscription ends.
+void Feed::subscribe (const Arguments& arguments, TextCallback callback)
 {
     const auto library = Library::running();
     if (! library)
@@ -213,7 +223,6 @@ void Family::subscribe (const Arguments& arguments, TextCallback callback)
     const auto subscription = std::make_shared<Subscription> (*library, *this, arguments, std::move (callback));
     library->registrations.add (keyOf (*this, arguments), subscription);
 
-    // The subscription ends after a second if there is still no connection.
     if (! library->connection.isConnected())
         library->executor.postAfter (std::chrono::seconds (1), [subscription, &connection = library->connection]
         {
@@ -222,7 +231,8 @@ void Family::subscribe (const Arguments& arguments, TextCallback callback)
         });
 }
 
-void Family::unsubscribe (const Arguments& arguments)
+// Removes the callback that subscribed with these arguments.
+void Feed::unsubscribe (const Arguments& arguments)
 {
     if (const auto library = Library::running())
     {
@@ -231,28 +241,31 @@ void Family::unsubscribe (const Arguments& arguments)
     }
 }
 
-// Sends a text to the subscription with these arguments, if there is one.
-void Family::pushToSubscribers (const Arguments& arguments, const std::string& text)
+// Sends a text to the callback that subscribed to this feed with these arguments, if there is one.
+void Feed::pushToSubscribers (const Arguments& arguments, const std::string& text)
 {
     const auto library = Library::running();
     if (! library || ! library->connection.isConnected())
         return;
-    ++pushes;
+    ++pushCount;
     if (const auto subscription = std::dynamic_pointer_cast<Subscription> (library->registrations.find (keyOf (*this, arguments))))
         subscription->push (text);
 }
 
-// Sends a text to all subscriptions of this family, or to those whose arguments are wanted.
-void Family::pushToAllSubscribers (const std::string& text, const std::function<bool (const Arguments&)>& wanted)
+// Sends a text to all callbacks that subscribed to this feed. With `isWanted`, only those get it that subscribed with wanted arguments.
+void Feed::pushToAllSubscribers (const std::string& text, const std::function<bool (const Arguments&)>& isWanted)
 {
     const auto library = Library::running();
     if (! library || ! library->connection.isConnected())
         return;
-    ++pushes;
+    ++pushCount;
     for (const auto& registration : library->registrations.all())
-        if (const auto subscription = std::dynamic_pointer_cast<Subscription> (registration);
-            subscription && subscription->kind == name && (! wanted || wanted (subscription->arguments)))
+    {
+        const auto subscription = std::dynamic_pointer_cast<Subscription> (registration);
+        const bool isOfThisFeed = subscription && &subscription->feed == this;
+        if (isOfThisFeed && (! isWanted || isWanted (subscription->arguments)))
             subscription->push (text);
+    }
 }
 
 // The text of a push: a node of the server's tree was created, changed or deleted.

@@ -1,6 +1,6 @@
 // What a request family is made of. A family is one header in include/dvex/ and one file here:
 //
-//     static service::Family updates { "qzxg" };                      // known to dvexctl by this name
+//     static service::Feed updates { "qzxg" };                      // known to dvexctl by this name
 //
 //     void qzxg::get (JsonCallback callback)
 //     {
@@ -32,36 +32,36 @@ void answer (const std::string& call, const Arguments& arguments, TextCallback c
 void answer (const std::string& call, const Arguments& arguments, JsonCallback callback, Compute compute,
              Library::Server server = Library::Server::market);
 
-// An answer is computed again when its family pushes something meanwhile. What changes anything must not happen twice.
-Compute once (Compute change);
+// A request to change something. `answer` may compute its text several times; a change is made only once.
+void answerChange (const std::string& call, const Arguments& arguments, JsonCallback callback, Compute change);
 
-// The exchange's time when a subscription was looked at before (at first: when it began), and now.
-struct Look
+// The exchange's time when a subscription was checked before (at first: when it began), and now.
+struct CheckTimes
 {
-    bool hasNewPeriodBegun (int64_t period) const { return before / period != now / period; }    // 60: another minute has begun, 3600: another hour
+    bool hasNewPeriodBegun (int64_t period) const { return lastCheck / period != now / period; } // 60: another minute has begun, 3600: another hour
 
-    int64_t before = 0, now = 0;
+    int64_t lastCheck = 0, now = 0;
 };
 
-// The subscriptions of one family: one callback for each list of arguments.
-class Family
+// Pushes texts to its subscribers: one callback for each list of arguments.
+class Feed
 {
 public:
-    // `watch` is called about every three seconds for each subscription, and pushes what is new since the look before.
-    using Watch = std::function<void (Library&, const Arguments&, Look)>;
-    explicit Family (std::string familyName, Watch watchFunction = {});
+    // `pushNews` is called about every three seconds for each subscription, and pushes what is new since the last check.
+    using PushNews = std::function<void (Library&, const Arguments&, CheckTimes)>;
+    explicit Feed (std::string feedName, PushNews functionForNews = {});
 
     void subscribe (const Arguments& arguments, TextCallback callback);
     void subscribe (const Arguments& arguments, JsonCallback callback) { subscribe (arguments, toTextCallback (std::move (callback))); }
     void unsubscribe (const Arguments& arguments);
     void pushToSubscribers (const Arguments& arguments, const std::string& text);
-    void pushToAllSubscribers (const std::string& text, const std::function<bool (const Arguments&)>& wanted = {});
+    void pushToAllSubscribers (const std::string& text, const std::function<bool (const Arguments&)>& isWanted = {});
 
     const std::string name;
-    std::atomic<uint64_t> pushes { 0 };
-    const Watch watch;
+    std::atomic<uint64_t> pushCount { 0 };
+    const PushNews pushNews;
 
-    static const std::vector<Family*>& all();
+    static const std::vector<Feed*>& all();
 };
 
 // The form of most pushes: what happened to a node of the server's tree.
@@ -72,12 +72,12 @@ std::string successAnswer();                             // {"code":200,"msg":"æ
 std::string dataAnswer (const json::Value& data);        // {"code":200,"data":...}
 std::string refusal (int code, const std::string& message);
 
-// The exchange lists the oldest entry first, most answers the newest.
-template <typename List, typename Write> json::Array newestFirst (const List& list, Write write)
+// Makes a record of each entry, the newest first. The exchange keeps such lists with the oldest entry first.
+template <typename List, typename MakeRecord> json::Array newestFirst (const List& list, MakeRecord makeRecord)
 {
-    json::Array data;
+    json::Array records;
     for (auto entry = list.rbegin(); entry != list.rend(); ++entry)
-        data.add (write (*entry));
-    return data;
+        records.add (makeRecord (*entry));
+    return records;
 }
 }

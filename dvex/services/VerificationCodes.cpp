@@ -6,122 +6,128 @@
 
 namespace service
 {
-constexpr int64_t codeLife = 5 * 60, pauseBetweenCodes = 60, watchedTime = 3600;
+constexpr int64_t secondsValid = 5 * 60, secondsBetweenCodes = 60, secondsRemembered = 3600;
 constexpr size_t codesWithoutPicture = 3;
 
-// Removes the codes that are no longer valid, and requests for codes that are older than an hour.
+// Removes the codes that are no longer valid. Also forgets when phones got codes, if that was more than an hour ago.
 void VerificationCodes::forgetOld()
 {
     const auto now = secondsNow();
-    for (auto* list : { &codes, &pictures, &weChat })
-        std::erase_if (*list, [now] (const Code& code) { return code.until <= now; });
-    for (auto& [phone, times] : asked)
-        std::erase_if (times, [now] (int64_t time) { return time <= now - watchedTime; });
-    std::erase_if (asked, [] (const auto& entry) { return entry.second.empty(); });
+    const auto isOver = [now] (const auto& code) { return code.validUntil <= now; };
+    std::erase_if (codes, isOver);
+    std::erase_if (pictureCodes, isOver);
+    std::erase_if (weChatCodes, isOver);
+    for (auto& [phone, times] : timesOfCodes)
+        std::erase_if (times, [now] (int64_t time) { return time <= now - secondsRemembered; });
+    std::erase_if (timesOfCodes, [] (const auto& entry) { return entry.second.empty(); });
 }
 
-// Makes the code that is sent to this phone. False: the last one was sent less than a minute ago.
-bool VerificationCodes::make (const std::string& phone, const std::string& purpose)
+// Makes the code that a phone gets by text message, to sign in for instance (the `purpose`). False: the phone got a code less than a minute ago.
+bool VerificationCodes::issueCode (const std::string& phone, const std::string& purpose)
 {
     std::lock_guard lock (mutex);
     forgetOld();
     const auto now = secondsNow();
-    auto& times = asked[phone];
-    if (! times.empty() && times.back() > now - pauseBetweenCodes)
+    auto& times = timesOfCodes[phone];
+    if (! times.empty() && times.back() > now - secondsBetweenCodes)
         return false;
     times.push_back (now);
-    std::erase_if (codes, [&] (const Code& code) { return code.owner == phone && code.purpose == purpose; });
-    codes.push_back ({ phone, purpose, randomDigits (6), now + codeLife });
+    std::erase_if (codes, [&] (const PhoneCode& code) { return code.phone == phone && code.purpose == purpose; });
+    codes.push_back ({ phone, purpose, randomDigits (6), now + secondsValid });
     return true;
 }
 
-// True if this is the code that was sent to the phone for this purpose. A code is valid only once.
-bool VerificationCodes::take (const std::string& phone, const std::string& purpose, const std::string& text)
+// True if this is the code that the phone got for this purpose. A code is accepted only once.
+bool VerificationCodes::acceptCode (const std::string& phone, const std::string& purpose, const std::string& text)
 {
     std::lock_guard lock (mutex);
     forgetOld();
-    return std::erase_if (codes, [&] (const Code& code) { return code.owner == phone && code.purpose == purpose && code.text == text; }) > 0;
+    const auto isThisCode = [&] (const PhoneCode& code) { return code.phone == phone && code.purpose == purpose && code.text == text; };
+    return std::erase_if (codes, isThisCode) > 0;
 }
 
-// Who has asked for several codes within an hour must first type the text of a picture.
-bool VerificationCodes::needsPicture (const std::string& phone)
+// Who has asked for several codes within an hour must first type the digits of a picture.
+bool VerificationCodes::needsPictureCode (const std::string& phone)
 {
     std::lock_guard lock (mutex);
     forgetOld();
-    const auto times = asked.find (phone);
-    return times != asked.end() && times->second.size() >= codesWithoutPicture;
+    const auto times = timesOfCodes.find (phone);
+    return times != timesOfCodes.end() && times->second.size() >= codesWithoutPicture;
 }
 
-std::string VerificationCodes::makePicture (const std::string& phone)
+// Makes the digits of the picture that is shown to the owner of this phone. They replace those of an earlier picture.
+std::string VerificationCodes::issuePictureCode (const std::string& phone)
 {
     std::lock_guard lock (mutex);
     forgetOld();
-    std::erase_if (pictures, [&] (const Code& code) { return code.owner == phone; });
-    pictures.push_back ({ phone, "picture", randomDigits (4), secondsNow() + codeLife });
-    return pictures.back().text;
+    std::erase_if (pictureCodes, [&] (const PhoneCode& code) { return code.phone == phone; });
+    const auto digits = randomDigits (4);
+    pictureCodes.push_back ({ phone, "picture", digits, secondsNow() + secondsValid });
+    return digits;
 }
 
-bool VerificationCodes::takePicture (const std::string& phone, const std::string& text)
+// True if the owner of this phone typed the digits of his picture. After each attempt, right or wrong, he needs a new picture.
+bool VerificationCodes::acceptPictureCode (const std::string& phone, const std::string& text)
 {
     std::lock_guard lock (mutex);
     forgetOld();
-    const auto picture = std::find_if (pictures.begin(), pictures.end(), [&] (const Code& code) { return code.owner == phone; });
-    if (picture == pictures.end())
+    const auto code = std::ranges::find (pictureCodes, phone, &PhoneCode::phone);
+    if (code == pictureCodes.end())
         return false;
-    const bool right = picture->text == text;
-    pictures.erase (picture);                            // a wrong text needs a new picture
-    return right;
+    const bool isRight = code->text == text;
+    pictureCodes.erase (code);
+    return isRight;
 }
 
-// Makes a code by which this user can sign in through WeChat, unless there is one. `unionid` is the user's identity at WeChat.
-// The code is kept under this identity, with the user's name as its purpose.
-void VerificationCodes::offerWeChat (const std::string& unionid, const std::string& userName)
+// Makes a code by which this user can sign in through WeChat, unless he has one. `unionid` is the user's identity at WeChat.
+void VerificationCodes::issueWeChatCode (const std::string& unionid, const std::string& userName)
 {
     std::lock_guard lock (mutex);
     forgetOld();
-    if (std::none_of (weChat.begin(), weChat.end(), [&] (const Code& code) { return code.purpose == userName; }))
-        weChat.push_back ({ unionid, userName, "wx" + randomText (14), secondsNow() + codeLife });
+    const bool hasCode = std::ranges::find (weChatCodes, userName, &WeChatCode::userName) != weChatCodes.end();
+    if (! hasCode)
+        weChatCodes.push_back ({ unionid, userName, "wx" + randomText (14), secondsNow() + secondsValid });
 }
 
-// The WeChat identity of the user to whom this code belongs; empty if there is no such code. A code is valid only once.
-std::string VerificationCodes::takeWeChat (const std::string& text)
+// Returns the WeChat identity of the user to whom this code belongs, or an empty text if there is no such code. A code is accepted only once.
+std::string VerificationCodes::acceptWeChatCode (const std::string& text)
 {
     std::lock_guard lock (mutex);
     forgetOld();
-    const auto code = std::find_if (weChat.begin(), weChat.end(), [&] (const Code& c) { return c.text == text; });
-    if (code == weChat.end())
+    const auto code = std::ranges::find (weChatCodes, text, &WeChatCode::text);
+    if (code == weChatCodes.end())
         return {};
-    const auto unionid = code->owner;
-    weChat.erase (code);
+    const auto unionid = code->unionid;
+    weChatCodes.erase (code);
     return unionid;
 }
 
-// The codes for signing in through WeChat. Each has the user's name as its purpose.
-json::Value VerificationCodes::weChatCodes() const
+json::Value VerificationCodes::recordsOfWeChatCodes() const
 {
-    json::Array result;
-    for (const auto& code : weChat)
-        result.add (json::Object { { "user", code.purpose }, { "wxcode", code.text } });
-    return result;
+    json::Array records;
+    for (const auto& code : weChatCodes)
+        records.add (json::Object { { "user", code.userName }, { "wxcode", code.text } });
+    return records;
 }
 
-json::Value VerificationCodes::listWeChat()
+// The valid codes by which users can sign in through WeChat.
+json::Value VerificationCodes::listWeChatCodes()
 {
     std::lock_guard lock (mutex);
     forgetOld();
-    return weChatCodes();
+    return recordsOfWeChatCodes();
 }
 
-// All valid codes, for testers. No real message is sent.
-json::Value VerificationCodes::list()
+// All valid codes. Testers read them here, as no real message is sent.
+json::Value VerificationCodes::listAll()
 {
     std::lock_guard lock (mutex);
     forgetOld();
-    json::Array messages, pictureTexts;
+    json::Array messages, pictures;
     for (const auto& code : codes)
-        messages.add (json::Object { { "phone", code.owner }, { "type", code.purpose }, { "code", code.text } });
-    for (const auto& code : pictures)
-        pictureTexts.add (json::Object { { "phone", code.owner }, { "picture", code.text } });
-    return json::Object { { "messages", messages }, { "pictures", pictureTexts }, { "wechat", weChatCodes() } };
+        messages.add (json::Object { { "phone", code.phone }, { "type", code.purpose }, { "code", code.text } });
+    for (const auto& code : pictureCodes)
+        pictures.add (json::Object { { "phone", code.phone }, { "picture", code.text } });
+    return json::Object { { "messages", messages }, { "pictures", pictures }, { "wechat", recordsOfWeChatCodes() } };
 }
 }

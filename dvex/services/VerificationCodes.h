@@ -13,27 +13,29 @@ namespace service
 class VerificationCodes
 {
 public:
-    bool make (const std::string& phone, const std::string& purpose);      // false: that phone got one within the last minute
-    bool take (const std::string& phone, const std::string& purpose, const std::string& code);
+    bool issueCode (const std::string& phone, const std::string& purpose); // false: that phone got one within the last minute
+    bool acceptCode (const std::string& phone, const std::string& purpose, const std::string& text);
 
-    bool needsPicture (const std::string& phone);        // it asked for several codes lately
-    std::string makePicture (const std::string& phone);
-    bool takePicture (const std::string& phone, const std::string& text);
+    bool needsPictureCode (const std::string& phone);    // it asked for several codes lately
+    std::string issuePictureCode (const std::string& phone);
+    bool acceptPictureCode (const std::string& phone, const std::string& text);
 
-    void offerWeChat (const std::string& unionid, const std::string& owner);   // unless that owner has a valid code
-    std::string takeWeChat (const std::string& code);    // the union id that the code belongs to, or ""
+    void issueWeChatCode (const std::string& unionid, const std::string& userName);        // unless that user has a valid code
+    std::string acceptWeChatCode (const std::string& text);      // the union id that the code belongs to, or ""
 
-    json::Value list();
-    json::Value listWeChat();                            // [{"user", "wxcode"}]
+    json::Value listAll();
+    json::Value listWeChatCodes();                       // [{"user", "wxcode"}]
 
 private:
-    struct Code { std::string owner, purpose, text; int64_t until = 0; };
+    struct PhoneCode { std::string phone, purpose, text; int64_t validUntil = 0; };
+    struct WeChatCode { std::string unionid, userName, text; int64_t validUntil = 0; };
 
     void forgetOld();
-    json::Value weChatCodes() const;
+    json::Value recordsOfWeChatCodes() const;
 
     std::mutex mutex;
-    std::vector<Code> codes, pictures, weChat;           // weChat: `owner` is the union id, `purpose` the user
-    std::map<std::string, std::vector<int64_t>> asked;   // phone -> when it got codes
+    std::vector<PhoneCode> codes, pictureCodes;
+    std::vector<WeChatCode> weChatCodes;
+    std::map<std::string, std::vector<int64_t>> timesOfCodes;    // when each phone got codes
 };
 }

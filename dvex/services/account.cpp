@@ -13,7 +13,7 @@
 
 namespace service
 {
-static Family rightsChanged { "yhqx" }, signInElsewhere { "sso" };
+static Feed rightsChanged { "yhqx" }, signInElsewhere { "sso" };
 
 // Tells the user's other devices that he signed in on this one.
 void announceSignIn (const std::string& userid, const std::string& device, const std::string& deviceName)
@@ -80,10 +80,10 @@ static Account presentAccount (Library& library)
 // Simulates two people who scan the WeChat code to sign in: somebody new, and somebody who has an account.
 void offerWeChatCodes (Library& library)
 {
-    library.verificationCodes.offerWeChat ("wechat-newcomer-" + randomText (6), "somebody new");
+    library.verificationCodes.issueWeChatCode ("wechat-newcomer-" + randomText (6), "somebody new");
     const auto usesWeChat = [] (const Account& account) { return ! account.unionid.empty(); };
     if (const auto weChatUser = library.accounts.find (usesWeChat))
-        library.verificationCodes.offerWeChat (weChatUser->unionid, weChatUser->username);
+        library.verificationCodes.issueWeChatCode (weChatUser->unionid, weChatUser->username);
 }
 
 // Gives the present user an agreement to sign, or marks it as signed.
@@ -107,7 +107,7 @@ static const Command accountCommands[] {
     { "codes", "", "verification codes that are valid now", 0, [] (Library& library, const Arguments&)
       {
           offerWeChatCodes (library);
-          return library.verificationCodes.list();
+          return library.verificationCodes.listAll();
       } },
     { "elsewhere login", "", "the present user signs in on another device", 0, [] (Library& library, const Arguments&) -> json::Value
       {

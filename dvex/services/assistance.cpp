@@ -6,8 +6,8 @@
 
 namespace service
 {
-static Family controls { "yckz" };
-static Family demonstrations { "ycys" };
+static Feed controls { "yckz" };
+static Feed demonstrations { "ycys" };
 
 namespace
 {
@@ -37,9 +37,9 @@ json::Value askUser (Library& library, Request request, const Account& user, con
         message.add ("is_accept", 0);
     else
         message.add ("start_time", market::timeText (library.exchange.now()));
-    auto& family = request == Request::control ? controls : demonstrations;
+    auto& feed = request == Request::control ? controls : demonstrations;
     const auto phoneHash = hashOfPhone (user.phone);
-    family.pushToSubscribers ({ phoneHash }, nodeMessage ("/" + family.name + "/" + phoneHash, message.text()));
+    feed.pushToSubscribers ({ phoneHash }, nodeMessage ("/" + feed.name + "/" + phoneHash, message.text()));
     return json::Object { { "phone", user.phone }, { "room_id", room.id } };
 }
 

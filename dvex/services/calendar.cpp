@@ -9,9 +9,9 @@ namespace
 void sendTradingDays (const market::Exchange& exchange);
 
 // The subscriber gets the trading days again when a new year has begun.
-service::Family tradingDays { "calendar", [] (service::Library& library, const service::Arguments&, service::Look look)
+service::Feed tradingDays { "calendar", [] (service::Library& library, const service::Arguments&, service::CheckTimes times)
 {
-    if (market::yearOf (look.before) != market::yearOf (look.now))
+    if (market::yearOf (times.lastCheck) != market::yearOf (times.now))
         sendTradingDays (library.exchange);
 } };
 

@@ -31,10 +31,10 @@ std::vector<std::pair<std::string, json::Value>> listAdvice (Library& library)
 }
 
 // The subscriber gets new advice every five minutes of the exchange's clock.
-service::Family subscribedAdvice { "cwkz", [] (Library& library, const service::Arguments& subscription, service::Look look)
+service::Feed subscribedAdvice { "cwkz", [] (Library& library, const service::Arguments& subscription, service::CheckTimes times)
 {
     constexpr int64_t fiveMinutes = 5 * 60;
-    if (look.hasNewPeriodBegun (fiveMinutes))
+    if (times.hasNewPeriodBegun (fiveMinutes))
         for (const auto& [name, content] : listAdvice (library))
             subscribedAdvice.pushToSubscribers (subscription, service::nodeMessage ("/cwkz/" + name, content.text));
 } };

@@ -133,7 +133,7 @@ static std::string answerGet (Library& library, const std::string& host, const s
     const auto path = runtime::withoutQuery (address);
     const auto fields = runtime::formFields (runtime::queryOf (address));
     if (path == "/captcha")
-        return digitsPicture (library.verificationCodes.makePicture (runtime::fieldOf (fields, "phone")));
+        return digitsPicture (library.verificationCodes.issuePictureCode (runtime::fieldOf (fields, "phone")));
     if (path == "/api/getVideo")
         return json::Object { { "data", json::Array().add (json::Object { { "url", "https://" + host + "/films/lesson.webm" } }) } }.text();
     constexpr std::string_view figures = "/figures/";

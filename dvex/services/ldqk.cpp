@@ -7,12 +7,12 @@
 namespace
 {
 // The subscriber hears every five minutes during trade, and once more after its end, that there are new results.
-service::Family updates { "ldqk", [] (service::Library& library, const service::Arguments& subscription, service::Look look)
+service::Feed updates { "ldqk", [] (service::Library& library, const service::Arguments& subscription, service::CheckTimes times)
 {
     constexpr int64_t fiveMinutes = 5 * 60;
-    const bool wasTrading = library.exchange.isTrading (look.before) || library.exchange.isTrading (look.now);
-    if (look.hasNewPeriodBegun (fiveMinutes) && wasTrading)
-        updates.pushToSubscribers (subscription, service::nodeMessage ("/ldqk/zijin_bs", std::to_string (look.now * 1000)));
+    const bool wasTrading = library.exchange.isTrading (times.lastCheck) || library.exchange.isTrading (times.now);
+    if (times.hasNewPeriodBegun (fiveMinutes) && wasTrading)
+        updates.pushToSubscribers (subscription, service::nodeMessage ("/ldqk/zijin_bs", std::to_string (times.now * 1000)));
 } };
 
 json::Value toJson (const market::DayBuyers& entry) { return json::Object { { "dt", market::dateText (entry.day) }, { "flag", entry.flags } }; }

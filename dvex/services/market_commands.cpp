@@ -146,16 +146,16 @@ static json::Value next (Library& library, const Arguments& words)
 // Sends a text to the subscribers of a request family: "push calendar <text>". With words in between, only those get it who subscribed with them.
 static json::Value push (Library&, const Arguments& words)
 {
-    const auto& familyName = words.front();
+    const auto& feedName = words.front();
     const auto& text = words.back();
     const Arguments subscribedWith (words.begin() + 1, words.end() - 1);
-    const auto family = std::ranges::find (Family::all(), familyName, &Family::name);
-    if (family == Family::all().end())
-        throw CommandError ("There is no family " + familyName);
+    const auto feed = std::ranges::find (Feed::all(), feedName, &Feed::name);
+    if (feed == Feed::all().end())
+        throw CommandError ("There is no family " + feedName);
     if (subscribedWith.empty())
-        (*family)->pushToAllSubscribers (text);
+        (*feed)->pushToAllSubscribers (text);
     else
-        (*family)->pushToSubscribers (subscribedWith, text);
+        (*feed)->pushToSubscribers (subscribedWith, text);
     return done;
 }
 

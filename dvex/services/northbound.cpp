@@ -41,22 +41,22 @@ struct MinuteFeed
 
     MinuteFeed (const char* name, WriteMessage writer)
         : writeMessage (std::move (writer)),
-          subscriptions (name, [this] (Library& library, const service::Arguments& channel, service::Look look)
-                               { pushNewMinute (library, channel, look); }) {}
+          subscriptions (name, [this] (Library& library, const service::Arguments& channel, service::CheckTimes times)
+                               { pushNewMinute (library, channel, times); }) {}
 
-    void pushNewMinute (Library& library, const service::Arguments& channel, service::Look look)
+    void pushNewMinute (Library& library, const service::Arguments& channel, service::CheckTimes times)
     {
         constexpr int64_t secondsOfMinute = 60;
-        if (! look.hasNewPeriodBegun (secondsOfMinute))
+        if (! times.hasNewPeriodBegun (secondsOfMinute))
             return;
         const bool isShanghai = channel == channelName (true);
         const auto minutes = minutesOf (library, isShanghai);
-        if (! minutes.empty() && minutes.back().time > look.before)
+        if (! minutes.empty() && minutes.back().time > times.lastCheck)
             subscriptions.pushToSubscribers (channel, writeMessage (minutes));
     }
 
     const WriteMessage writeMessage;
-    service::Family subscriptions;
+    service::Feed subscriptions;
 };
 
 MinuteFeed amountFeed { "bxzj::text", [] (const auto& minutes) { return service::nodeMessage ("/bxzj/text", amountsOf (minutes).text); } };

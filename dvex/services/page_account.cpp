@@ -68,7 +68,7 @@ json::Value makeAgreement (Library& library, const std::string& token, bool sign
 json::Value makeWeChatUsers (Library& library)
 {
     offerWeChatCodes (library);
-    return library.verificationCodes.listWeChat();
+    return library.verificationCodes.listWeChatCodes();
 }
 
 // Notes that the user has looked at the message centre: he has no unread messages any more. `notices` counts the announcements on his own shares

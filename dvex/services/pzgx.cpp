@@ -3,7 +3,7 @@
 
 #include "services/Service.h"
 
-static service::Family newFiles { "pzgx" };
+static service::Feed newFiles { "pzgx" };
 
 // Which data files are newer than those of the program's version. There are none: the simulated exchange has nothing to update.
 void pzgx::get (const std::string& version, JsonCallback callback)

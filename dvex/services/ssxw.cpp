@@ -21,13 +21,13 @@ static json::Value headlines (const Library& library)
     return items;
 }
 
-// Pushes the headlines when an article on a company was written since the last look.
-static void watch (Library& library, const Arguments& arguments, Look look);
-static Family news { "ssxw", watch };
+// Pushes the headlines when an article on a company was written since the last times.
+static void watch (Library& library, const Arguments& arguments, CheckTimes times);
+static Feed news { "ssxw", watch };
 
-static void watch (Library& library, const Arguments& arguments, Look look)
+static void watch (Library& library, const Arguments& arguments, CheckTimes times)
 {
-    if (! library.articles.codesSince (market::Subject::news, look.before + 1).empty())
+    if (! library.articles.codesSince (market::Subject::news, times.lastCheck + 1).empty())
         news.pushToSubscribers (arguments, json::Object { { "ShangShiGongSiXinWen", headlines (library) } }.text());
 }
 }

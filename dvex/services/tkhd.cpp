@@ -3,7 +3,7 @@
 
 #include "services/Service.h"
 
-static service::Family activities { "tkhd" };
+static service::Feed activities { "tkhd" };
 
 void tkhd::get (const std::string& userid, JsonCallback callback)
 {

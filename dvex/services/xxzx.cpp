@@ -6,7 +6,7 @@
 
 namespace
 {
-service::Family messages { "xxzx" };
+service::Feed messages { "xxzx" };
 
 // The newest article that a notice of this type may open; empty: there is none.
 std::string newestArticleFor (const service::Library& library, const std::string& noticeType)

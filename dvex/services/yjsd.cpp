@@ -2,7 +2,6 @@
 #include <dvex/yjsd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <ranges>
 #include <unordered_set>
 
@@ -14,96 +13,97 @@ namespace service
 {
 namespace
 {
-Family changes { "yjsd" };
+Feed changes { "yjsd" };
 
+constexpr auto blockOfAllShares = "qz_1_sec_8";
+
+// A user's own choice of shares: those of some blocks (the ranges) that gave some signals. Block ids and signals are joined by ",".
 struct Combination { std::string key, name, ranges, signals; bool includeST = false; };
 using Combinations = std::vector<Combination>;
 
-json::Object recordOf (const Combination& c)
+json::Object recordOf (const Combination& combination)
 {
-    return { { "customName", c.name }, { "bkmc", c.ranges }, { "tszb", c.signals }, { "isST", c.includeST } };
+    return { { "customName", combination.name }, { "bkmc", combination.ranges }, { "tszb", combination.signals }, { "isST", combination.includeST } };
 }
 
-Combinations::iterator findKey (Combinations& list, const std::string& key)
+bool isNameTaken (const Combinations& combinations, const Combination& wanted)
 {
-    return std::find_if (list.begin(), list.end(), [&] (const Combination& c) { return c.key == key; });
+    return std::ranges::any_of (combinations, [&] (const Combination& each) { return each.name == wanted.name && each.key != wanted.key; });
 }
 
-bool isTaken (const Combinations& list, const Combination& wanted)
-{
-    return std::any_of (list.begin(), list.end(), [&] (const Combination& c) { return c.name == wanted.name && c.key != wanted.key; });
-}
-
-UserLists<Combination>& store()
+// The file with the combinations of all users.
+UserLists<Combination>& savedCombinations()
 {
     static UserLists<Combination> instance ({
         .file = "market/accounts/combinations.json",
-        .write = [] (const Combination& c) { return recordOf (c).add ("key", c.key); },
+        .write = [] (const Combination& combination) { return recordOf (combination).add ("key", combination.key); },
         .read = [] (const rapidjson::Value& entry) -> Combination
         {
-            return { json::text (entry, "key"), json::text (entry, "customName"), json::text (entry, "bkmc"),
-                     json::text (entry, "tszb"), json::truth (entry, "isST") };
+            return { .key = json::text (entry, "key"), .name = json::text (entry, "customName"), .ranges = json::text (entry, "bkmc"),
+                     .signals = json::text (entry, "tszb"), .includeST = json::truth (entry, "isST") };
         },
-        .samples = [] (Library&) -> Combinations { return { { "1715328000123", "趋势优选", "qz_1_sec_8", "orva蓝变粉,量能黄金放量金柱", false } }; },
+        .samples = [] (Library&) -> Combinations { return { { "1715328000123", "趋势优选", blockOfAllShares, "orva蓝变粉,量能黄金放量金柱" } }; },
     });
     return instance;
 }
 
-// The time in milliseconds; never the same twice.
-std::string newKey (const Combinations& list)
+// A key for a new combination: the present time in milliseconds, or a later one if that was already given.
+std::string newKey (const Combinations& combinations)
 {
-    static std::atomic<int64_t> last { 0 };
-    int64_t key = std::max (last + 1, secondsNow() * 1000);
-    for (const auto& combination : list)
+    static int64_t lastKey = 0;
+    int64_t key = std::max (lastKey + 1, secondsNow() * 1000);
+    for (const auto& combination : combinations)
         key = std::max<int64_t> (key, std::atoll (combination.key.c_str()) + 1);
-    last = key;
+    lastKey = key;
     return std::to_string (key);
 }
 
-// Tells the program that a combination was added, changed or deleted. A key is also the time at which the combination was added.
+// Tells the user's devices that one of his combinations was added, changed or deleted.
 void announce (const std::string& userId, const Combination& combination, NodeEvent event)
 {
-    const auto path = "/" + userId + "/YiJianSanDiao";
-    if (event == NodeEvent::created)
+    const auto push = [&] (const std::string& path, const std::string& content)
     {
-        changes.pushToSubscribers ({ userId }, nodeMessage (path, json::Object { { combination.key, recordOf (combination) } }.text(), event));
-        return;
-    }
-    const auto content = event == NodeEvent::deleted ? "" : recordOf (combination).add ("addTime", combination.key).text();
-    changes.pushToSubscribers ({ userId }, nodeMessage (path + "/" + combination.key, content, event));
+        changes.pushToSubscribers ({ userId }, nodeMessage (path, content, event));
+    };
+    const auto pathOfAll = "/" + userId + "/YiJianSanDiao", path = pathOfAll + "/" + combination.key;
+    if (event == NodeEvent::created)
+        push (pathOfAll, json::Object { { combination.key, recordOf (combination) } }.text());
+    else if (event == NodeEvent::changed)
+        push (path, recordOf (combination).add ("addTime", combination.key).text());       // a key is the time at which the combination was added
+    else
+        push (path, "");
 }
 
-std::string refused (ChangeResult result)
+// Tells the program why a change wasn't made, in words for the user.
+std::string refusalFor (ChangeResult reason)
 {
-    const auto* message = result == notSignedIn ? "请先登录"
-                        : result == notFound    ? "没有这个组合"
-                        : result == nameTaken   ? "该组合名称已存在"
-                                                : "组合名称不能为空";
-    return refusal (result, message);
+    const std::map<ChangeResult, const char*> messages { { notSignedIn, "请先登录" }, { invalidName, "组合名称不能为空" },
+                                                         { notFound, "没有这个组合" }, { nameTaken, "该组合名称已存在" } };
+    return refusal (reason, messages.at (reason));
 }
 
-// Adds a combination that has no key yet, and gives it one. Replaces the combination with the same key otherwise.
-ChangeResult put (Library& library, const std::string& userId, Combination& combination)
+// Saves a combination of the user. Without a key it is new, and gets one. With a key it replaces the user's combination that has this key.
+ChangeResult saveCombination (Library& library, const std::string& userId, Combination& combination)
 {
     if (userId.empty())
         return notSignedIn;
     if (combination.name.empty())
         return invalidName;
     const bool isNew = combination.key.empty();
-    const auto result = store().change (library, userId, [&] (Combinations& list)
+    const auto result = savedCombinations().change (library, userId, [&] (Combinations& combinations)
     {
-        const auto found = findKey (list, combination.key);
-        if (! isNew && found == list.end())
+        const auto former = std::ranges::find (combinations, combination.key, &Combination::key);
+        if (! isNew && former == combinations.end())
             return notFound;
-        if (isTaken (list, combination))
+        if (isNameTaken (combinations, combination))
             return nameTaken;
         if (isNew)
         {
-            combination.key = newKey (list);
-            list.push_back (combination);
+            combination.key = newKey (combinations);
+            combinations.push_back (combination);
         }
         else
-            *found = combination;
+            *former = combination;
         return accepted;
     });
     if (result == accepted)
@@ -111,11 +111,15 @@ ChangeResult put (Library& library, const std::string& userId, Combination& comb
     return result;
 }
 
-ChangeResult removeKey (Library& library, const std::string& userId, const std::string& key)
+// Deletes the user's combination that has this key.
+ChangeResult deleteCombination (Library& library, const std::string& userId, const std::string& key)
 {
-    const auto result = userId.empty() ? notSignedIn : store().change (library, userId, [&] (Combinations& list)
+    if (userId.empty())
+        return notSignedIn;
+    const auto result = savedCombinations().change (library, userId, [&] (Combinations& combinations)
     {
-        return std::erase_if (list, [&] (const Combination& c) { return c.key == key; }) > 0 ? accepted : notFound;
+        const auto deletedCount = std::erase_if (combinations, [&] (const Combination& each) { return each.key == key; });
+        return deletedCount > 0 ? accepted : notFound;
     });
     if (result == accepted)
         announce (userId, { .key = key }, NodeEvent::deleted);
@@ -129,98 +133,115 @@ const Command elsewhere { "elsewhere combination", "<name> [<signals> [<ranges>]
     const auto userId = library.accounts.presentUserId();
     if (userId.empty())
         throw CommandError ("Nobody is signed in");
-    auto list = store().read (library, userId);
-    const auto found = std::find_if (list.begin(), list.end(), [&] (const Combination& c) { return c.name == words[0]; });
-    Combination combination = found != list.end() ? *found : Combination { {}, words[0], "qz_1_sec_8", "orva蓝变粉" };
-    if (words.size() == 1 && found != list.end())
-        removeKey (library, userId, combination.key);
+    const auto combinations = savedCombinations().read (library, userId);
+    const auto former = std::ranges::find (combinations, words[0], &Combination::name);
+    const bool exists = former != combinations.end();
+    Combination combination = exists ? *former : Combination { {}, words[0], blockOfAllShares, "orva蓝变粉" };
+    if (words.size() == 1 && exists)
+        deleteCombination (library, userId, combination.key);
     else
     {
         if (words.size() > 1)
             combination.signals = words[1];
         if (words.size() > 2)
             combination.ranges = words[2];
-        put (library, userId, combination);
+        saveCombination (library, userId, combination);
     }
     return json::Object { { "userid", userId }, { "key", combination.key } };
 } };
+
+// The shares of these blocks that gave all of the signals lately, each of them once. ST in a name warns that the share may lose its listing.
+std::vector<std::string> findShares (Library& library, const std::string& blockIds, const std::vector<market::SignalSet>& signals, bool excludeST)
+{
+    const auto computedAt = Pool::find ("yijiansandiao")->computedAt (library) / 1000;
+    const auto picks = PickTable::at (library, computedAt);
+    const auto isWanted = [&] (const std::string& code)
+    {
+        const auto* share = library.exchange.find (code);
+        const bool isExcluded = share == nullptr || (excludeST && share->name.find ("ST") != std::string::npos);
+        return ! isExcluded && std::ranges::all_of (signals, [&] (auto signal) { return picks->gaveSignal (code, signal); });
+    };
+    std::vector<std::string> codes;
+    std::unordered_set<std::string> found;
+    for (const auto& id : runtime::split (blockIds, ","))
+        if (const auto* block = library.exchange.findBlock (id))
+            for (const auto& code : block->members)
+                if (isWanted (code) && ! found.contains (code))
+                {
+                    found.insert (code);
+                    codes.push_back (code);
+                }
+    return codes;
+}
 }
 }
 
 using namespace service;
 
-void yjsd::get (const std::string& userId, JsonCallback callback)
+// Answers with all combinations of the user, by their keys.
+void oneKeyCombinations::get (const std::string& userId, JsonCallback callback)
 {
     answer ("yjsd::get", { userId }, std::move (callback), [userId] (Library& library)
     {
-        json::Object all;
-        if (! userId.empty())
-            for (const auto& combination : store().read (library, userId))
-                all.add (combination.key, recordOf (combination));
-        return all.text();
+        const bool isSignedIn = ! userId.empty();
+        json::Object combinationsByKey;
+        if (isSignedIn)
+            for (const auto& combination : savedCombinations().read (library, userId))
+                combinationsByKey.add (combination.key, recordOf (combination));
+        return combinationsByKey.text();
     });
 }
 
-void yjsd::subscribe (const std::string& userId, JsonCallback callback) { changes.subscribe ({ userId }, std::move (callback)); }
-void yjsd::unsubscribe (const std::string& userId) { changes.unsubscribe ({ userId }); }
+void oneKeyCombinations::subscribe (const std::string& userId, JsonCallback callback) { changes.subscribe ({ userId }, std::move (callback)); }
+void oneKeyCombinations::unsubscribe (const std::string& userId) { changes.unsubscribe ({ userId }); }
 
-void yjsd::add (const std::string& userId, const std::string& name, const std::string& ranges, const std::string& signals,
-                bool includeST, JsonCallback callback)
+// Adds a combination to those of the user, and answers with the key that it got.
+void oneKeyCombinations::add (const std::string& userId, const std::string& name, const std::string& ranges, const std::string& signals,
+                              bool includeST, JsonCallback callback)
 {
     const Combination wanted { {}, runtime::decoded (name), runtime::decoded (ranges), runtime::decoded (signals), includeST };
-    answer ("yjsd::add", { userId, wanted.name, wanted.ranges, wanted.signals }, std::move (callback), once ([=] (Library& library)
+    answerChange ("yjsd::add", { userId, wanted.name, wanted.ranges, wanted.signals }, std::move (callback), [=] (Library& library)
     {
         auto combination = wanted;
-        const auto result = put (library, userId, combination);
-        return result == accepted ? dataAnswer (json::Object { { "key", combination.key } }) : refused (result);
-    }));
+        const auto result = saveCombination (library, userId, combination);
+        return result == accepted ? dataAnswer (json::Object { { "key", combination.key } }) : refusalFor (result);
+    });
 }
 
-void yjsd::remove (const std::string& userId, const std::string& key, JsonCallback callback)
+// Deletes the user's combination that has this key.
+void oneKeyCombinations::remove (const std::string& userId, const std::string& key, JsonCallback callback)
 {
-    answer ("yjsd::remove", { userId, key }, std::move (callback), once ([=] (Library& library)
+    answerChange ("yjsd::remove", { userId, key }, std::move (callback), [=] (Library& library)
     {
-        const auto result = removeKey (library, userId, key);
-        return result == accepted ? successAnswer() : refused (result);
-    }));
+        const auto result = deleteCombination (library, userId, key);
+        return result == accepted ? successAnswer() : refusalFor (result);
+    });
 }
 
-void yjsd::rename (const std::string& userId, const std::string& key, const std::string& ranges, const std::string& signals, const std::string& name,
-                   bool includeST, JsonCallback callback)
+// Gives the user's combination with this key another name, other ranges and other signals.
+void oneKeyCombinations::rename (const std::string& userId, const std::string& key, const std::string& ranges, const std::string& signals,
+                                 const std::string& name, bool includeST, JsonCallback callback)
 {
     const Combination wanted { key, runtime::decoded (name), runtime::decoded (ranges), runtime::decoded (signals), includeST };
-    answer ("yjsd::rename", { userId, key, wanted.ranges, wanted.signals, wanted.name }, std::move (callback), once ([=] (Library& library)
+    answerChange ("yjsd::rename", { userId, key, wanted.ranges, wanted.signals, wanted.name }, std::move (callback), [=] (Library& library)
     {
         auto combination = wanted;
-        const auto result = key.empty() ? notFound : put (library, userId, combination);
-        return result == accepted ? successAnswer() : refused (result);
-    }));
+        const auto result = key.empty() ? notFound : saveCombination (library, userId, combination);
+        return result == accepted ? successAnswer() : refusalFor (result);
+    });
 }
 
-// The shares of these blocks that gave all the wanted signals. `first` is the number of the first wanted share, counted from 1.
-void yjsd::getResult (const std::string& blockIds, const std::string& conditions, bool excludeST, JsonCallback callback,
-                      unsigned first, unsigned count)
+// Answers with up to `count` shares of these blocks that gave all of the signals lately. `first` is the place at which they begin, counted from 1.
+void oneKeyCombinations::getResult (const std::string& blockIds, const std::string& encodedSignals, bool excludeST, JsonCallback callback,
+                                    unsigned first, unsigned count)
 {
-    answer ("yjsd::getResult", { blockIds, runtime::decoded (conditions), excludeST ? "excludeST" : "" }, std::move (callback), [=] (Library& library)
+    answer ("yjsd::getResult", { blockIds, runtime::decoded (encodedSignals), excludeST ? "excludeST" : "" }, std::move (callback),
+            [=] (Library& library)
     {
-        const auto signals = readSignals (conditions);
-        const auto picks = PickTable::at (library, Pool::find ("yijiansandiao")->computedAt (library) / 1000);
-        const auto isWanted = [&] (const std::string& code)
-        {
-            const auto* info = library.exchange.find (code);
-            return info != nullptr && ! (excludeST && info->name.find ("ST") != std::string::npos)
-                && std::ranges::all_of (signals, [&] (auto signal) { return picks->gaveSignal (code, signal); });
-        };
-        std::unordered_set<std::string> seen;
-        std::vector<std::string> codes;
-        for (const auto& id : runtime::split (blockIds, ","))
-            if (const auto* block = library.exchange.findBlock (id))
-                for (const auto& code : block->members)
-                    if (isWanted (code) && seen.insert (code).second)
-                        codes.push_back (code);
-
+        const auto codes = findShares (library, blockIds, readSignals (encodedSignals), excludeST);
+        const auto skippedCount = std::max (1u, first) - 1;
         json::Array list;
-        for (const auto& code : codes | std::views::drop (std::max (1u, first) - 1) | std::views::take (count))
+        for (const auto& code : codes | std::views::drop (skippedCount) | std::views::take (count))
             list.add (json::Object { { "marketCode", code } });
         return listAnswer (list);
     });

@@ -37,14 +37,14 @@ json::Object lessonOf (const service::Library& library, const std::string& chann
 }
 
 // A new lesson every hour.
-void watch (service::Library& library, const service::Arguments& arguments, service::Look look);
-service::Family lessons { "zbjkc", watch };
+void watch (service::Library& library, const service::Arguments& arguments, service::CheckTimes times);
+service::Feed lessons { "zbjkc", watch };
 
 // Pushes the room's lesson when a new hour begins. The only argument is the room's channel.
-void watch (service::Library& library, const service::Arguments& arguments, service::Look look)
+void watch (service::Library& library, const service::Arguments& arguments, service::CheckTimes times)
 {
     constexpr int64_t hour = 3600;
-    if (look.hasNewPeriodBegun (hour))
+    if (times.hasNewPeriodBegun (hour))
     {
         const auto& channel = arguments.front();
         lessons.pushToSubscribers (arguments, service::nodeMessage ("/zbj/" + channel, "[" + lessonOf (library, channel).text() + "]"));

@@ -40,13 +40,13 @@ void noteFirstAnswer (std::shared_ptr<const Day>& told, const std::shared_ptr<co
         told = present;
 }
 
-void watchShares (service::Library& library, const service::Arguments& arguments, service::Look);
-void watchSectors (service::Library& library, const service::Arguments& arguments, service::Look);
-service::Family shares { "ztzb", watchShares };
-service::Family sectors { "ztzb::list", watchSectors };
+void watchShares (service::Library& library, const service::Arguments& arguments, service::CheckTimes);
+void watchSectors (service::Library& library, const service::Arguments& arguments, service::CheckTimes);
+service::Feed shares { "ztzb", watchShares };
+service::Feed sectors { "ztzb::list", watchSectors };
 
 // Pushes the limit-ups that came since the last push.
-void watchShares (service::Library& library, const service::Arguments& arguments, service::Look)
+void watchShares (service::Library& library, const service::Arguments& arguments, service::CheckTimes)
 {
     const auto present = library.limitUps.today();
     const auto told = replaceTold (toldShares, present);
@@ -63,7 +63,7 @@ void watchShares (service::Library& library, const service::Arguments& arguments
 }
 
 // Pushes the sectors whose limit-ups changed since the last push.
-void watchSectors (service::Library& library, const service::Arguments& arguments, service::Look)
+void watchSectors (service::Library& library, const service::Arguments& arguments, service::CheckTimes)
 {
     const auto present = library.limitUps.today();
     const auto told = replaceTold (toldSectors, present);

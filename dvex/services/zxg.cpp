@@ -10,31 +10,29 @@ namespace service
 {
 namespace
 {
-Family changes { "zxg" };
+Feed changes { "zxg" };
 
-struct Group { std::string name; std::vector<std::string> codes; };
-using Groups = std::vector<Group>;
+struct WatchList { std::string name; std::vector<std::string> codes; };
+using WatchLists = std::vector<WatchList>;
 
-Groups::iterator find (Groups& groups, const std::string& name)
+WatchLists::iterator find (WatchLists& lists, const std::string& name) { return std::ranges::find (lists, name, &WatchList::name); }
+
+// The watch lists that the sample account has at first. One of them is long.
+WatchLists makeSamples (Library& library)
 {
-    return std::find_if (groups.begin(), groups.end(), [&] (const Group& g) { return g.name == name; });
+    constexpr size_t longLength = 200;
+    auto manyShares = library.exchange.codesOfSameKind ("SH600000");
+    manyShares.resize (std::min (manyShares.size(), longLength));
+    return { { "自选股", { "SH600000", "SZ000001", "SH600519" } }, { "长线", { "SZ000002" } }, { "观察", std::move (manyShares) } };
 }
 
-Groups makeSamples (Library& library)
+// The file with the watch lists of all users.
+UserLists<WatchList>& savedWatchLists()
 {
-    Group longList { "观察", {} };
-    for (const auto& code : library.exchange.codesOfSameKind ("SH600000"))
-        if (longList.codes.size() < 200)
-            longList.codes.push_back (code);
-    return { { "自选股", { "SH600000", "SZ000001", "SH600519" } }, { "长线", { "SZ000002" } }, std::move (longList) };
-}
-
-UserLists<Group>& store()
-{
-    static UserLists<Group> instance ({
+    static UserLists<WatchList> instance ({
         .file = "market/accounts/watchlists.json",
-        .write = [] (const Group& group) { return json::Object { { "name", group.name }, { "codes", runtime::joined (group.codes, ",") } }; },
-        .read = [] (const rapidjson::Value& entry) -> Group
+        .write = [] (const WatchList& list) { return json::Object { { "name", list.name }, { "codes", runtime::joined (list.codes, ",") } }; },
+        .read = [] (const rapidjson::Value& entry) -> WatchList
         {
             return { json::text (entry, "name"), runtime::split (json::text (entry, "codes"), ",") };
         },
@@ -43,24 +41,27 @@ UserLists<Group>& store()
     return instance;
 }
 
-std::string pathOf (const std::string& userId, const std::string& group) { return "/" + userId + "/OptionalStock/" + group; }
+std::string pathOf (const std::string& userId, const std::string& listName) { return "/" + userId + "/OptionalStock/" + listName; }
 
-// Answers a request to change a user's watch lists. The arguments begin with the user and the encoded name of a list.
-// `apply` makes the change and gets this name decoded.
-void request (const std::string& call, const runtime::Arguments& arguments, JsonCallback callback,
-              std::function<ChangeResult (Groups&, const std::string& group)> apply)
+// Answers a request to change a user's watch lists. Its arguments begin with the user's id and the form-encoded name of a list.
+// `change` gets the lists and this name in plain text.
+void changeWatchLists (const std::string& call, const runtime::Arguments& arguments, JsonCallback callback,
+                       std::function<ChangeResult (WatchLists& lists, const std::string& name)> change)
 {
-    answer (call, arguments, std::move (callback), once ([arguments, apply = std::move (apply)] (Library& library)
+    answerChange (call, arguments, std::move (callback), [arguments, change = std::move (change)] (Library& library)
     {
         const auto& userId = arguments[0];
-        const auto group = runtime::decoded (arguments[1]);
+        const auto name = runtime::decoded (arguments[1]);
         if (userId.empty())
             return refusal (notSignedIn, "请先登录");
-        if (group.empty() || group.find_first_of (" /\\") != std::string::npos)
+        if (name.empty() || name.find_first_of (" /\\") != std::string::npos)
             return refusal (invalidName, "板块名称无效");
-        const auto result = store().change (library, userId, [&] (Groups& groups) { return apply (groups, group); });
-        return result == accepted ? successAnswer() : refusal (result, result == nameTaken ? "存在同名板块" : "没有这个板块");
-    }));
+
+        const auto result = savedWatchLists().change (library, userId, [&] (WatchLists& lists) { return change (lists, name); });
+        if (result == accepted)
+            return successAnswer();
+        return refusal (result, result == nameTaken ? "存在同名板块" : "没有这个板块");
+    });
 }
 
 const Command elsewhere { "elsewhere group", "<name> [codes]", "another device sets a watch list (codes joined by \",\") or deletes it", 1,
@@ -69,26 +70,28 @@ const Command elsewhere { "elsewhere group", "<name> [codes]", "another device s
     const auto userId = library.accounts.presentUserId();
     if (userId.empty())
         throw CommandError ("Nobody is signed in");
-    const auto codes = words.size() > 1 ? runtime::split (words[1], ",") : Arguments();
-    const auto event = store().change (library, userId, [&] (Groups& groups)
+    const auto& name = words[0];
+    const bool mustDelete = words.size() == 1;
+    const auto codes = mustDelete ? Arguments() : runtime::split (words[1], ",");
+    const auto event = savedWatchLists().change (library, userId, [&] (WatchLists& lists)
     {
-        const auto found = find (groups, words[0]);
-        const bool known = found != groups.end();
-        if (words.size() == 1)
+        const auto list = find (lists, name);
+        const bool exists = list != lists.end();
+        if (mustDelete && ! exists)
+            throw CommandError ("There is no group " + name);
+        if (mustDelete)
         {
-            if (! known)
-                throw CommandError ("There is no group " + words[0]);
-            groups.erase (found);
+            lists.erase (list);
             return NodeEvent::deleted;
         }
-        if (known)
-            found->codes = codes;
+        if (exists)
+            list->codes = codes;
         else
-            groups.push_back ({ words[0], codes });
-        return known ? NodeEvent::changed : NodeEvent::created;
+            lists.push_back ({ name, codes });
+        return exists ? NodeEvent::changed : NodeEvent::created;
     });
-    changes.pushToSubscribers ({ userId }, nodeMessage (pathOf (userId, words[0]), runtime::joined (codes, ","), event));
-    return json::Object { { "userid", userId }, { "group", words[0] }, { "codes", codes.size() } };
+    changes.pushToSubscribers ({ userId }, nodeMessage (pathOf (userId, name), runtime::joined (codes, ","), event));
+    return json::Object { { "userid", userId }, { "group", name }, { "codes", codes.size() } };
 } };
 }
 }
@@ -96,69 +99,78 @@ const Command elsewhere { "elsewhere group", "<name> [codes]", "another device s
 // The codes in the standard watch list of a user, 自选股.
 std::vector<std::string> service::watchListOf (Library& library, const std::string& userId)
 {
-    auto groups = store().read (library, userId);
-    const auto own = find (groups, "自选股");
-    return own != groups.end() ? own->codes : std::vector<std::string>();
+    auto lists = savedWatchLists().read (library, userId);
+    const auto standardList = find (lists, "自选股");
+    return standardList != lists.end() ? standardList->codes : std::vector<std::string>();
 }
 
 using namespace service;
 
-void zxg::get (const std::string& userId, JsonCallback callback)
+// Answers with the codes of each of the user's watch lists.
+void cloudWatchLists::get (const std::string& userId, JsonCallback callback)
 {
     answer ("zxg::get", { userId }, std::move (callback), [userId] (Library& library)
     {
-        json::Object groups;
-        if (! userId.empty())
-            for (const auto& group : store().read (library, userId))
-                groups.add (group.name, runtime::joined (group.codes, ","));
-        return dataAnswer (json::serialized (groups));
+        const bool isSignedIn = ! userId.empty();
+        json::Object codesByName;
+        if (isSignedIn)
+            for (const auto& list : savedWatchLists().read (library, userId))
+                codesByName.add (list.name, runtime::joined (list.codes, ","));
+        return dataAnswer (json::serialized (codesByName));
     });
 }
 
-void zxg::subscribe (const std::string& userId, JsonCallback callback) { changes.subscribe ({ userId }, std::move (callback)); }
-void zxg::unsubscribe (const std::string& userId) { changes.unsubscribe ({ userId }); }
+void cloudWatchLists::subscribe (const std::string& userId, JsonCallback callback) { changes.subscribe ({ userId }, std::move (callback)); }
+void cloudWatchLists::unsubscribe (const std::string& userId) { changes.unsubscribe ({ userId }); }
 
-void zxg::add (const std::string& userId, const std::string& group, JsonCallback callback)
+// Adds an empty watch list. If the user already has a list of this name, it stays as it is.
+void cloudWatchLists::add (const std::string& userId, const std::string& list, JsonCallback callback)
 {
-    request ("zxg::add", { userId, group }, std::move (callback), [] (Groups& groups, const std::string& name)
+    changeWatchLists ("zxg::add", { userId, list }, std::move (callback), [] (WatchLists& lists, const std::string& name)
     {
-        if (find (groups, name) == groups.end())
-            groups.push_back ({ name, {} });
+        if (find (lists, name) == lists.end())
+            lists.push_back ({ name, {} });
         return accepted;
     });
 }
 
-void zxg::remove (const std::string& userId, const std::string& group, JsonCallback callback)
+// Deletes a watch list of the user.
+void cloudWatchLists::remove (const std::string& userId, const std::string& list, JsonCallback callback)
 {
-    request ("zxg::remove", { userId, group }, std::move (callback), [] (Groups& groups, const std::string& name)
+    changeWatchLists ("zxg::remove", { userId, list }, std::move (callback), [] (WatchLists& lists, const std::string& name)
     {
-        return std::erase_if (groups, [&] (const Group& g) { return g.name == name; }) > 0 ? accepted : notFound;
+        const auto removedCount = std::erase_if (lists, [&] (const WatchList& each) { return each.name == name; });
+        return removedCount > 0 ? accepted : notFound;
     });
 }
 
-void zxg::rename (const std::string& userId, const std::string& newGroup, const std::string& oldGroup, JsonCallback callback)
+// Renames a watch list of the user, unless another of his lists has the new name.
+void cloudWatchLists::rename (const std::string& userId, const std::string& newList, const std::string& oldList, JsonCallback callback)
 {
-    request ("zxg::rename", { userId, newGroup, oldGroup }, std::move (callback),
-             [oldName = runtime::decoded (oldGroup)] (Groups& groups, const std::string& name)
+    changeWatchLists ("zxg::rename", { userId, newList, oldList }, std::move (callback),
+                      [oldName = runtime::decoded (oldList)] (WatchLists& lists, const std::string& newName)
     {
-        const auto found = find (groups, oldName);
-        if (found == groups.end())
+        const auto renamed = find (lists, oldName);
+        if (renamed == lists.end())
             return notFound;
-        if (name != oldName && find (groups, name) != groups.end())
+        if (newName != oldName && find (lists, newName) != lists.end())
             return nameTaken;
-        found->name = name;
+        renamed->name = newName;
         return accepted;
     });
 }
 
-void zxg::replace (const std::string& userId, const std::string& group, const std::vector<std::string>& codes, JsonCallback callback)
+// Gives a watch list of the user other codes. If he has no list of this name, he gets one.
+void cloudWatchLists::replace (const std::string& userId, const std::string& list, const std::vector<std::string>& codes, JsonCallback callback)
 {
-    request ("zxg::replace", { userId, group, runtime::joined (codes, ",") }, std::move (callback), [codes] (Groups& groups, const std::string& name)
+    changeWatchLists ("zxg::replace", { userId, list, runtime::joined (codes, ",") }, std::move (callback),
+                      [codes] (WatchLists& lists, const std::string& name)
     {
-        if (const auto found = find (groups, name); found != groups.end())
-            found->codes = codes;
+        const auto replaced = find (lists, name);
+        if (replaced != lists.end())
+            replaced->codes = codes;
         else
-            groups.push_back ({ name, codes });
+            lists.push_back ({ name, codes });
         return accepted;
     });
 }
