@@ -1,11 +1,9 @@
 #include "shell/PageManager.h"
 
 #include "shell/framework/PageTitles.h"
-#include "widgets/Pictures.h"
 
 namespace
 {
-constexpr int homePicture = 38;
 constexpr const char* homePage = "home.json";
 constexpr const char* stockDetailPage = "stock_detail.json";
 
@@ -46,12 +44,7 @@ PageRecord defaultPageInfo() { return makeRecord (homePage, { .code = "SH000001"
 
 JUCE_IMPLEMENT_SINGLETON (CPageMgr)
 
-CPageMgr::CPageMgr()
-{
-    auto home = defaultPageInfo();
-    home.icon = findPicture (homePicture);
-    pages.push_back (std::move (home));
-}
+CPageMgr::CPageMgr() { pages.push_back (defaultPageInfo()); }
 
 CPageMgr::~CPageMgr() { clearSingletonInstance(); }
 

@@ -13,7 +13,6 @@ struct PageRecord                                        // an open page
     juce::String pageFile {};                            // "home.json"
     juce::String title {};
     PageType pageType = PageType::ordinary;
-    juce::Image icon {};
 };
 
 PageType getPageType (const juce::String& file);

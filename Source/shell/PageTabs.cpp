@@ -8,7 +8,7 @@
 
 namespace
 {
-constexpr int closePicture = 39, moreLeftPicture = 40, moreRightPicture = 41;
+constexpr int homePicture = 38, closePicture = 39, moreLeftPicture = 40, moreRightPicture = 41;
 constexpr int smallestFreeWidth = 80;                    // a new tab needs more than this
 constexpr int iconSize = 18, smallestTab = 85;
 
@@ -42,8 +42,8 @@ ButtonWithCloseComponent::ButtonWithCloseComponent (Listener& tabListener, const
 void ButtonWithCloseComponent::lookAndFeelChanged()
 {
     closeImages = findPictures (closePicture);
-    if (page.icon.isValid())
-        page.icon = CPageMgr::getInstance()->getPage (page.pageFile).icon;
+    if (isHomePage (page.pageFile))
+        icon = findPicture (homePicture);
     updateLook();
 }
 
@@ -90,7 +90,7 @@ void ButtonWithCloseComponent::updateLook()
 }
 
 // Where the caption begins: right of the icon, if the page has one.
-int ButtonWithCloseComponent::getCaptionX() const { return page.icon.isValid() ? 23 : 8; }
+int ButtonWithCloseComponent::getCaptionX() const { return icon.isValid() ? 23 : 8; }
 
 // The caption is measured in bold, as the selected tab has it: so no tab changes its width when it is selected.
 int ButtonWithCloseComponent::getPreferredWidth() const
@@ -115,8 +115,8 @@ void ButtonWithCloseComponent::resized()
 void ButtonWithCloseComponent::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (selected ? skin::pageTabs::tabSelected : hovered ? skin::pageTabs::tabHover : skin::pageTabs::tab));
-    if (page.icon.isValid())
-        g.drawImageAt (page.icon, 5, (getHeight() - iconSize) / 2 + 1);
+    if (icon.isValid())
+        g.drawImageAt (icon, 5, (getHeight() - iconSize) / 2 + 1);
     g.setColour (findColour (skin::window::pageGaps));
     g.fillRect (getLocalBounds().removeFromRight (1));
 }

@@ -40,6 +40,7 @@ private:
     DoubleClickCountsOnce<CHvButton> captionButton;      // the next tab comes to lie under the mouse that closed one
     DoubleClickCountsOnce<juce::ImageButton> closeButton;
     std::vector<juce::Image> closeImages;
+    juce::Image icon;                                    // of the home page; other pages have none
     bool closable, selected = false, hovered = false;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (ButtonWithCloseComponent)

@@ -2,6 +2,8 @@
 #include "Shell.h"
 
 #include "constants/Pages.h"
+#include "widgets/LookAndFeelManager.h"
+#include "widgets/Pictures.h"
 
 namespace
 {
@@ -236,6 +238,20 @@ TEST_F (PageHosts, TabsNameWhatTheirPageShows)
 
     ASSERT_TRUE (open ("stock_detail", "SH000001"));
     EXPECT_EQ (caption ("stock_detail"), "上证指数"_s) << "before the panels know it";
+}
+
+TEST_F (PageHosts, TheIconOfTheHomePageFollowsTheSkin)
+{
+    constexpr int homePicture = 38;
+    const juce::Point<int> placeOfIcon (5, 2), wall (4, 12);                     // the wall of the house that the icon shows
+    for (const auto skin : { Skin::white, Skin::black })
+    {
+        CLookAndFeelMgr::getInstance()->setStyle (skin);
+        tabs.sendLookAndFeelChange();
+        const auto picture = tabs.createComponentSnapshot ({ 100, 20 }, true, 1.0f);
+        const auto shown = placeOfIcon + wall;
+        EXPECT_EQ (picture.getPixelAt (shown.x, shown.y).toString(), findPicture (homePicture).getPixelAt (wall.x, wall.y).toString());
+    }
 }
 
 TEST_F (PageHosts, BrokenPagesSayWhichAndAreReadAgain)
