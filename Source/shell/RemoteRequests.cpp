@@ -19,7 +19,7 @@ juce::String getPhoneOfUser()
     return user != nullptr ? user->phone : juce::String();
 }
 
-// The request that the server has sent. Void: it has only taken one back.
+// The request in a message of the server. Void: the message only says that a request was deleted.
 juce::var readRequest (const std::string& json)
 {
     const auto push = parsePush (json);
@@ -55,40 +55,33 @@ void RemoteRequests::endSubscriptions()
     demonstrationFeed = nullptr;
 }
 
-// Listens to what customer service asks of the current user. It finds him by his phone number: without one, nothing can come.
+// Listens to the requests of customer service to the current user, whom it knows by his phone number.
 void RemoteRequests::followUser()
 {
     endSubscriptions();
+    const auto phone = getPhoneOfUser();
     const auto key = getAssistanceKey().toStdString();
     if (key.empty())
-        return;
-
-    // A request opens a dialog, and that may end the subscription which still delivers the request. So the dialog waits for the next turn.
-    using Handler = void (RemoteRequests::*) (const juce::String& phone, const juce::var& request);
-    const auto handleLater = [this] (Handler handle)
-    {
-        return [this, handle, phone = getPhoneOfUser()] (const std::string& json, const std::string&)
-        {
-            if (const auto request = readRequest (json); request.isObject())
-                callLater (*this, [this, handle, phone, request] { (this->*handle) (phone, request); });
-        };
-    };
+        return;                                          // the user has no phone number
 
     if (isOffered (getRemoteSessions().startAssistance))
     {
         controlFeed = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteControl::subscribe (key, std::move (callback)); },
                                                   [key] { remoteControl::unsubscribe (key); });
-        controlFeed->addCallback (handleLater (&RemoteRequests::controlRequested));
+        controlFeed->addCallback ([this, phone] (const std::string& json, const std::string&) { controlRequested (phone, readRequest (json)); });
     }
     if (isOffered (getRemoteSessions().showDemonstration))
     {
         demonstrationFeed = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteDemo::subscribe (key, std::move (callback)); },
                                                         [key] { remoteDemo::unsubscribe (key); });
-        demonstrationFeed->addCallback (handleLater (&RemoteRequests::demonstrationRequested));
+        demonstrationFeed->addCallback ([this, phone] (const std::string& json, const std::string&)
+        {
+            demonstrationRequested (phone, readRequest (json));
+        });
     }
 }
 
-// Customer service wants to take over the user's computer. Requests that were answered already come here, too.
+// Customer service wants to take over the user's computer. Requests that the user has answered already are sent again, and ignored.
 void RemoteRequests::controlRequested (const juce::String& phone, const juce::var& request)
 {
     constexpr int notAnswered = 0, unknown = -1;
@@ -97,7 +90,7 @@ void RemoteRequests::controlRequested (const juce::String& phone, const juce::va
     if (getRemoteSessions().isAssistanceRunning() || ! isUnanswered || room.roomId.isEmpty())
         return;
     waitingControl = { phone, room };
-    askAboutNextRequest();
+    askSoon();
 }
 
 // Customer service invites the user to a demonstration.
@@ -110,10 +103,13 @@ void RemoteRequests::demonstrationRequested (const juce::String& phone, const ju
         return;
     waitingDemonstration = { phone, room };
     demonstrationInvitations().call (room);
-    askAboutNextRequest();
+    askSoon();
 }
 
-// Asks the user about a waiting request, but never two questions at once. After each answer, this function is called again.
+// While the question is open, the subscription that brought the request may end. It can't do so within its own callback, so the question comes later.
+void RemoteRequests::askSoon() { callLater (*this, [this] { askAboutNextRequest(); }); }
+
+// Asks the user about a waiting request. If he still reads another question, this function is called again after his answer.
 void RemoteRequests::askAboutNextRequest()
 {
     const bool isAnyWaiting = waitingControl || waitingDemonstration;
@@ -126,58 +122,68 @@ void RemoteRequests::askAboutNextRequest()
         askAboutControl();
     else
         askAboutDemonstration();
-    if (self == nullptr)
+
+    const bool hasProgramEnded = self == nullptr;
+    if (hasProgramEnded)
         return;
     isUserAsked = false;
-    callLater (*this, [this] { askAboutNextRequest(); });                        // not at once, since the program may be ending
+    askSoon();
 }
 
-// Asks the user about the waiting request. Returns the room to enter, or none if he refuses.
-std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& question)
+// Asks the user about the waiting request, and removes it. Returns the room to enter, or none if he refuses.
+std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& askUser)
 {
-    auto request = *std::exchange (waitingRequest, {});
-    if (request.phone != getPhoneOfUser())
-        return {};
-
+    const auto phone = waitingRequest->phone;
     const juce::WeakReference self (this);
-    const bool hasAgreed = question();
-    if (self == nullptr)
+    bool hasAgreed = false;
+    if (phone == getPhoneOfUser())
+        hasAgreed = askUser();
+    const bool hasProgramEnded = self == nullptr;
+    if (hasProgramEnded)
         return {};
 
-    const bool hasNewerCome = waitingRequest && waitingRequest->phone == request.phone;
-    if (hasNewerCome)                                    // while he read the question: his answer is for the newer room
-        request = *std::exchange (waitingRequest, {});
-    const bool isSameUser = request.phone == getPhoneOfUser();
-    return hasAgreed && isSameUser ? std::optional (request.room) : std::nullopt;
+    // A newer request may have come while the user read the question. His answer counts for that request, too, unless it is meant for another user.
+    const auto latestRequest = *waitingRequest;
+    const bool isForAnotherUser = latestRequest.phone != phone;
+    if (isForAnotherUser)
+        return {};
+
+    waitingRequest.reset();
+    const bool isSameUser = phone == getPhoneOfUser();
+    return hasAgreed && isSameUser ? std::optional (latestRequest.room) : std::nullopt;
 }
 
-// Asks whether customer service may take over the computer, and sends it the answer, under the phone number of the user who was asked.
+// Asks whether customer service may take over the computer, and sends the answer, under the phone number of the user who was asked.
 void RemoteRequests::askAboutControl()
 {
-    const bool hasAdviserCome = getRemoteSessions().isAssistanceRunning();       // by an earlier request
-    if (hasAdviserCome)
+    const auto& sessions = getRemoteSessions();
+    if (sessions.isAssistanceRunning())                  // after an earlier request
     {
         waitingControl.reset();
         return;
     }
 
     const auto phone = waitingControl->phone.toStdString();
-    bool hasRefused = false;
-    const auto room = askForConsent (waitingControl, [&hasRefused]
+    const auto room = askForConsent (waitingControl, [&sessions]
     {
-        hasRefused = ! getRemoteSessions().askConsent();
-        return ! hasRefused;
+        const bool hasAgreed = sessions.askConsent();
+        if (! hasAgreed)
+            runCallback (sessions.endAssistance);        // the user may have agreed to an earlier request, and still wait for the adviser
+        return hasAgreed;
     });
-    if (hasRefused)
-        runCallback (getRemoteSessions().endAssistance);         // he may have agreed to an earlier request, for which the adviser hasn't come yet
 
     if (! room)
+    {
         dvex::QZdata_postControl (phone, refused, {}, {}, {});
-    else if (! getRemoteSessions().isAssistanceRunning())
-        getRemoteSessions().startAssistance (*room, [phone] (const juce::String& address, const juce::String& session)
-        {
-            dvex::QZdata_postControl (phone, ready, address.toStdString(), session.toStdString(), {});
-        });
+        return;
+    }
+    const bool hasAdviserComeMeanwhile = sessions.isAssistanceRunning();
+    if (hasAdviserComeMeanwhile)
+        return;
+    sessions.startAssistance (*room, [phone] (const juce::String& address, const juce::String& session)
+    {
+        dvex::QZdata_postControl (phone, ready, address.toStdString(), session.toStdString(), {});
+    });
 }
 
 void RemoteRequests::askAboutDemonstration()

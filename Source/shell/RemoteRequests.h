@@ -22,10 +22,11 @@ private:
     void endSubscriptions();
     void controlRequested (const juce::String& phone, const juce::var& request);
     void demonstrationRequested (const juce::String& phone, const juce::var& request);
+    void askSoon();
     void askAboutNextRequest();
     void askAboutControl();
     void askAboutDemonstration();
-    std::optional<RoomLogin> askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& question);
+    std::optional<RoomLogin> askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& askUser);
 
     std::unique_ptr<JsonFeed> controlFeed, demonstrationFeed;
     bool isUserAsked = false;                            // one question at a time, of either kind

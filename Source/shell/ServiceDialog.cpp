@@ -15,102 +15,97 @@
 
 namespace
 {
-constexpr int roomOpenPicture = 66, noRoomPicture = 67;
+constexpr int noRoomPicture = 67;
 
 using Rows = std::vector<juce::StringArray>;             // each row has one line of text or more
 
-// The telephone numbers of customer service. One that isn't configured is left out.
+// The telephone numbers of customer service. Numbers that aren't configured are left out.
 Rows getContactRows()
 {
     using namespace account_levels;
     const auto hotline = getContactNumber ("hotline"), complaints = getContactNumber ("complaints"), service = getContactNumber ("service");
     const int level = CUserMgr::getInstance()->getUserLevel();
-    const bool hasHotlineOnly = level == visitor || level == registered || level == paid8;       // the other accounts have a number of their own
+    const bool hasServiceNumber = level != visitor && level != registered && level != paid8;
 
     Rows rows;
-    if (! hasHotlineOnly && service.isNotEmpty())
+    if (hasServiceNumber && service.isNotEmpty())
         rows.push_back ({ "客服电话："_s + service });
-    if (hasHotlineOnly && hotline.isNotEmpty())
-        rows.push_back ({ "咨询热线："_s, hotline });    // on a line of its own
-    if (! hasHotlineOnly && hotline.isNotEmpty())
+    if (hasServiceNumber && hotline.isNotEmpty())
         rows.push_back ({ "咨询热线："_s + hotline });
+    if (! hasServiceNumber && hotline.isNotEmpty())
+        rows.push_back ({ "咨询热线："_s, hotline });    // on two lines, for which there is room
     if (complaints.isNotEmpty())
         rows.push_back ({ "投诉电话："_s + complaints });
     rows.push_back ({ "服务时间："_s, "(交易日)上午8:30-11:30，下午13:00-18:00 "_s });
     return rows;
 }
 
+// The telephone numbers of customer service. Below them, visitors have a button that closes the window. All other users have a button that leads to a
+// demonstration by customer service, once there is a room for it.
 class ServiceComponent final : public juce::Component
 {
 public:
     explicit ServiceComponent (Rows contactRows) : rows (std::move (contactRows))
     {
-        ok.setFont (makeYaHeiFont (18.0f, juce::Font::bold));
-        ok.onClick = [this] { getTopLevelComponent()->setVisible (false); };
-        addChildComponent (ok);
+        const bool isVisitor = CUserMgr::getInstance()->isVisitor();
+        closeButton.setFont (makeYaHeiFont (18.0f, juce::Font::bold));
+        closeButton.onClick = [this] { getTopLevelComponent()->setVisible (false); };
+        addChildComponent (closeButton);
+        closeButton.setVisible (isVisitor);
 
-        demo.styleAsInvitation();
-        demo.onClick = [this]
+        demonstrationButton.styleAsInvitation();
+        demonstrationButton.onClick = [this]
         {
             getTopLevelComponent()->setVisible (false);
             getRemoteSessions().showDemonstration (room);
         };
-        addChildComponent (demo);
-        addChildComponent (roomState);
+        addChildComponent (demonstrationButton);
+        noRoomSign.setImage (findPicture (noRoomPicture));
+        addChildComponent (noRoomSign);
 
-        setSize (600, 400);
-        if (offersDemonstration())
+        setSize (358, 221);
+        if (isOffered (getRemoteSessions().showDemonstration) && ! isVisitor)
             checkRemoteDemo();
     }
 
     void paint (juce::Graphics& g) override
     {
+        constexpr float gapBelowLine = 4.0f, gapBelowRow = 3.0f;
         const auto font = makeYaHeiFont (18.0f);
         g.fillAll (juce::Colour (0xfffafafa));
         g.setColour (juce::Colours::black);
         g.setFont (font);
+
         float baseline = 28.0f;
-        for (const auto& contact : rows)
+        for (const auto& row : rows)
         {
-            for (const auto& line : contact)
+            for (const auto& line : row)
             {
                 drawText (g, line, { 20, std::round (baseline) });
-                baseline += font.getHeight() + 4.0f;
+                baseline += font.getHeight() + gapBelowLine;
             }
-            baseline += 3.0f;
+            baseline += gapBelowRow;
         }
     }
 
-    // Visitors can't be invited to a demonstration: they only read the numbers, and close the window by a button.
     void resized() override
     {
-        ok.setBounds (getWidth() - 90, getHeight() - 47, 70, 27);
-        ok.setVisible (CUserMgr::getInstance()->isVisitor());
-        roomState.setBounds (231, 165, 110, 30);
-        demo.setBounds (20, 157, 170, 45);
-        demo.setVisible (offersDemonstration());
-        roomState.setVisible (offersDemonstration() && room.roomId.isEmpty());
+        closeButton.setBounds (getWidth() - 90, getHeight() - 47, 70, 27);
+        demonstrationButton.setBounds (20, 157, 170, 45);
+        noRoomSign.setBounds (231, 165, 110, 30);
     }
 
 private:
-    static bool offersDemonstration() { return isOffered (getRemoteSessions().showDemonstration) && ! CUserMgr::getInstance()->isVisitor(); }
-
-    // The button leads to the demonstration as soon as customer service has opened a room for it.
-    void updateDemonstrationButton()
-    {
-        const bool isRoomOpen = room.roomId.isNotEmpty();
-        roomState.setImage (findPicture (isRoomOpen ? roomOpenPicture : noRoomPicture));
-        demo.setEnabled (isRoomOpen);
-        resized();
-    }
-
-    // Asks whether customer service has invited the user to a demonstration already, and waits for later invitations.
+    // Shows the button for a demonstration, and asks whether customer service has opened a room for it already. A room may also open later.
     void checkRemoteDemo()
     {
-        updateDemonstrationButton();
+        demonstrationButton.setVisible (true);
+        demonstrationButton.setEnabled (false);
+        noRoomSign.setVisible (true);
+
         const auto key = getAssistanceKey().toStdString();
         if (key.empty())
-            return;                                      // he has no phone number, by which he would be invited
+            return;                                      // customer service can't invite a user without a phone number
         remoteDemo::get (key, toMessageThread (*this, [] (ServiceComponent& self, const std::string& json, const std::string&, dvex::getter_indicator)
         {
             const auto answer = parseJson (json);
@@ -121,18 +116,19 @@ private:
         invitations = demonstrationInvitations().subscribe ([this] (const RoomLogin& invited) { openRoom (invited); });
     }
 
-    // Customer service has opened a room for a demonstration. The user enters it by the button.
-    void openRoom (const RoomLogin& opened)
+    // Customer service has opened a room for a demonstration. The user enters the room by the button.
+    void openRoom (const RoomLogin& openedRoom)
     {
-        room = opened;
-        updateDemonstrationButton();
+        room = openedRoom;
+        demonstrationButton.setEnabled (true);
+        noRoomSign.setVisible (false);
     }
 
     const Rows rows;
-    CHvButton ok { "确定"_s };
-    GradientHvButton demo { "远程演示"_s, { "客服"_s, "远程演示"_s } };
-    juce::ImageComponent roomState;
-    RoomLogin room;                                      // empty: customer service hasn't opened one
+    CHvButton closeButton { "确定"_s };
+    GradientHvButton demonstrationButton { "远程演示"_s, { "客服"_s, "远程演示"_s } };
+    juce::ImageComponent noRoomSign;
+    RoomLogin room;                                      // of the demonstration
     CallbackHandle invitations;                          // that come while the window is open
 };
 
@@ -145,11 +141,10 @@ struct ServiceWindow final : juce::Component
 };
 }
 
-// Opens the window of customer service, which stays open until the returned handle goes.
+// Opens the window of customer service. It closes when the returned handle is destroyed.
 std::shared_ptr<juce::Component> showServiceDialog()
 {
     auto window = std::make_shared<ServiceWindow>();
-    window->dialog.centreWithSize (360, 253);
     window->dialog.showNonModal();
     return window;
 }
