@@ -51,6 +51,9 @@
 
 namespace
 {
+// Makes the skin, which every window needs.
+void loadSkin() { CLookAndFeelMgr::getInstance(); }
+
 // "1.6.6.166, commit 3f2a9c10", for the log and for crash records.
 juce::String describeBuild()
 {
@@ -58,31 +61,26 @@ juce::String describeBuild()
     return juce::String (ProgramVersion) + (commit.isEmpty() ? juce::String() : ", commit " + commit);
 }
 
-// The settings say from which level on messages are written. Until somebody changes them, there is no log.
+// Starts the log with the level that the settings name. Until somebody changes the settings, there is no log.
 void startLog()
 {
-    constexpr std::array levels { "trace", "debug", "info", "warn", "err", "critical" };         // in the order of their numbers
-
     auto& config = *AppConfig::getInstance();
-    const auto name = config.getValue ("log_level").toString();
-    if (name.isEmpty())
+    const auto levelName = config.getValue ("log_level").toString();
+    if (levelName.isEmpty())
         config.setValue ("log_level", "off");
 
-    // "off" isn't among these names, so its number is the one after the last. createLogger knows it as "off".
-    const auto level = std::find_if (levels.begin(), levels.end(), [&] (const char* known) { return name == known; }) - levels.begin();
-    createLogger ("log_name", platform::fileInRunFolder ("logs/daily.txt"), (int) level);
+    const juce::StringArray levelNames { "trace", "debug", "info", "warn", "err", "critical" };  // in the order of their numbers
+    if (levelNames.contains (levelName))
+        createLogger ("log_name", platform::fileInRunFolder ("logs/daily.txt"), levelNames.indexOf (levelName));
 
+    // Every log names the version, since this message has the lowest level that is still written.
     const auto lowestWrittenLevel = getLogger().level();
     getLogger().log (lowestWrittenLevel, "version {}", describeBuild().toStdString());
 }
 
-// Records which pages are used, with the computer and the version of the program, and sends that to the collection server, if there is one.
-void startUsageRecords()
+// The program and the computer, as usage records name them.
+Analytics::Properties describeInstallation()
 {
-    auto& analytics = *Analytics::getInstance();
-    const auto deviceId = CUserMgr::getInstance()->getDeviceId();
-    analytics.start ({ .queue = platform::fileInRunFolder ("UserCustom/sensor.temp"), .address = getAnalyticsUrl(), .distinctId = deviceId });
-
     Analytics::Properties properties;
     properties.set ("all_platform_type", "PC");
     properties.set ("app_name", juce::String (ProductDisplayName));
@@ -95,25 +93,27 @@ void startUsageRecords()
         properties.set ("$screen_width", display->totalArea.getWidth());
         properties.set ("$screen_height", display->totalArea.getHeight());
     }
-    properties.set ("$device_id", deviceId);
-    analytics.registerProperties (properties);
+    properties.set ("$device_id", CUserMgr::getInstance()->getDeviceId());
+    return properties;
+}
 
-    Analytics::Properties start;
-    start.set ("$is_first_time", false);
-    start.set ("resume_from_background", false);
-    start.set ("$screen_name", "");
-    start.set ("$title", "");
-    analytics.track ("$AppStart", start);
-
+// From now on the program records which pages the user opens, and sends this to the collection server, if there is one.
+void startUsageRecords()
+{
+    auto& analytics = *Analytics::getInstance();
+    analytics.start ({ .queue = platform::fileInRunFolder ("UserCustom/sensor.temp"), .address = getAnalyticsUrl(),
+                       .distinctId = CUserMgr::getInstance()->getDeviceId() });
+    analytics.registerProperties (describeInstallation());
+    analytics.track ("$AppStart", { { "$is_first_time", false }, { "resume_from_background", false }, { "$screen_name", "" }, { "$title", "" } });
     UsageRecords::getInstance()->start();                // sends how long each page was used
 }
 
-// Reads all formulas from their files. The store needs the lists of the program's own indicators, and of the groups of these, before that.
+// Reads all formulas from their files. Before that, the formula store gets the lists of the program's own indicators and their groups.
 void loadFormulas()
 {
-    std::vector<FormulaIdRecord> records;
+    std::vector<FormulaIdRecord> indicators;
     for (const auto& row : SpecialIndicators)
-        records.push_back ({ row.id.toStdString(), row.name.toStdString(), row.hidden, row.levels, row.extraLevels });
+        indicators.push_back ({ row.id.toStdString(), row.name.toStdString(), row.hidden, row.levels, row.extraLevels });
 
     std::map<std::string, std::vector<std::string>> groups;
     for (const auto& group : SpecialIndicatorGroups)
@@ -121,25 +121,25 @@ void loadFormulas()
             groups[group.name.toStdString()].push_back (formula.toStdString());
 
     auto& store = *CFormulaMgr::getInstance();
-    store.setFormulaIdRecords (std::move (records));
+    store.setFormulaIdRecords (std::move (indicators));
     store.setGroupCatalogue (std::move (groups));
     store.loadFormulas();
 }
 
-// The search field finds shortcuts, such as "03" for 上证指数走势, by their codes and names.
-void giveFunctionKeysToSearch()
+// Lets the search field find shortcuts by their code, such as "03", and by their name, such as 上证指数走势.
+void giveShortcutsToSearch()
 {
     std::vector<std::string> codes, names;
-    for (const auto& key : FunctionKeys)
+    for (const auto& shortcut : FunctionKeys)
     {
-        codes.push_back (key.code.toStdString());
-        names.push_back (key.name.toStdString());
+        codes.push_back (shortcut.code.toStdString());
+        names.push_back (shortcut.name.toStdString());
     }
     v1::QZdata_updateFunctionKeyInfo (codes, names, FunctionKeyKind);
 }
 
-// Another copy of the program runs already. If the user wants this one in its place, the other one is ended. False: it goes on running.
-bool replaceRunningCopy()
+// Another copy of the program runs already. Asks the user whether to end that copy. False: the other copy goes on running.
+bool endOtherCopy()
 {
     const bool wantsRestart = showMessageComponentDialog ({ .heading = "程序已经运行，确定重新启动吗？"_s, .textHeight = 22.0f }) == dialogOk;
     if (! wantsRestart)
@@ -154,15 +154,16 @@ bool replaceRunningCopy()
 const juce::String TarnwickApplication::getApplicationName() { return ProductWindowTitle; }
 const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
 
-// The toolkit would also refuse to start beside another installation of the program. So we look for other copies here, and always answer true.
+// The toolkit asks this before any window opens. The answer is always true, since the toolkit would also take another installation for a copy of this
+// program. Instead, the program looks for running copies itself. If the user keeps the other copy, initialise() quits.
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
-    desktopWindows = std::make_unique<platform::DesktopWindows>();               // before the first window, which may be the question below
-    platform::followTextSize (MainWindow::smallestWidth, MainWindow::smallestHeight);        // of the desktop, as far as the window still has room
+    desktopWindows = std::make_unique<platform::DesktopWindows>();
+    platform::followTextSize (MainWindow::smallestWidth, MainWindow::smallestHeight);        // which the user has chosen for the desktop
     if (platform::isAnotherInstanceRunning())
     {
-        CLookAndFeelMgr::getInstance();                  // makes the skin that each window needs
-        isOtherCopyKept = ! replaceRunningCopy();
+        loadSkin();
+        doesOtherCopyGoOn = ! endOtherCopy();
     }
     return true;
 }
@@ -170,29 +171,29 @@ bool TarnwickApplication::moreThanOneInstanceAllowed()
 // Starts the program, up to the login window. The main window opens once somebody has signed in.
 void TarnwickApplication::initialise (const juce::String& commandLine)
 {
-    if (isOtherCopyKept)
+    if (doesOtherCopyGoOn)
         return quit();
 
-    // When the desktop session ends, or another copy takes over, the program ends in good order.
+    // When the desktop session ends, or another copy of the program takes over, this copy saves everything and quits.
     quitRequests = std::make_unique<platform::QuitRequests> (platform::quitProgram);
     inputMethod = std::make_unique<platform::InputMethod>();
 
     // For developers: a window with all buttons, tables and other widgets in place of the program.
     if (commandLine.contains ("--widgets"))
     {
-        CLookAndFeelMgr::getInstance();                  // makes the skin
+        loadSkin();
         widgetsDemo = makeWidgetsDemo();
         return;
     }
 
     haveServicesStarted = true;
     startServices();
-    firstSignIn = subscribeToSignIns ([this] (bool) { signedIn(); });
+    firstSignInCallback = subscribeToSignIns ([this] (bool) { signedIn(); });
     loginDialog = showLoginDialog ({ .source = "登录对话框"_s }, *this);
     CUpgrade::getInstance()->checkForUpdate();
 }
 
-// Everything that works without a user. The login window comes after that.
+// Starts what works without a user: the log, the market data library, usage records, formulas and panels.
 void TarnwickApplication::startServices()
 {
     const int buildNumber = juce::String (ProgramVersion).fromLastOccurrenceOf (".", false, false).getIntValue();
@@ -200,47 +201,33 @@ void TarnwickApplication::startServices()
     startLog();
     dvx_init ("");                                       // the market data library, with the settings in dvex.ini
     resourceCheck = std::make_unique<CCheckDownload>();
-    CLookAndFeelMgr::getInstance();                      // makes the skin
+    loadSkin();
     desktopWindows->setIcon (findPicture (productPicture));
     startUsageRecords();
     loadFormulas();
     registerPanels (*PanelFactory::getInstance());
-    setQuitFunction ([] { postLogout (false); });        // false: the next start may sign the user in by itself
+    constexpr bool endAutoLogin = false;
+    setQuitFunction ([] { postLogout (endAutoLogin); });
     sleepWatch = std::make_unique<platform::SleepWatch> ([this] { suspended(); }, [this] { resumed(); });
 }
 
-// Called for the first sign-in after the start. The main window opens then, and handles later ones itself.
+// The user has signed in for the first time since the start: the main window opens. The main window itself handles all later sign-ins.
 void TarnwickApplication::signedIn()
 {
-    firstSignIn.reset();
+    firstSignInCallback.reset();
     loginDialog = nullptr;
     CUserMgr::getInstance()->saveUserList();
-    giveFunctionKeysToSearch();
-    openMainWindow();
-}
-
-void TarnwickApplication::openMainWindow()
-{
+    giveShortcutsToSearch();
     mainWindow = std::make_unique<MainWindow> (getApplicationName());
-    if (mainWindow->isVisible())
-        mainWindow->getContent().grabKeyboardFocus();
+    mainWindow->getContent().grabKeyboardFocus();
 }
 
-// The computer has slept, and its connections to the servers are dead. They are dropped here, and resumed() makes new ones.
-void TarnwickApplication::suspended()
-{
-    if (isSuspended)
-        return;
-    isSuspended = true;
-    ClearGrpc();
-}
+// The computer has slept, so the servers have given up the connections. They are dropped here, too, and resumed() connects anew.
+void TarnwickApplication::suspended() { ClearGrpc(); }
 
-// The computer is awake again: the main window connects anew, then brings its page up to date.
+// The computer is awake again: the main window connects to the market data, and then brings its page up to date.
 void TarnwickApplication::resumed()
 {
-    if (! isSuspended)
-        return;
-    isSuspended = false;
     if (mainWindow != nullptr)
         mainWindow->getContent().waitForConnection();
 }

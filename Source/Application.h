@@ -30,18 +30,16 @@ public:
 
 private:
     void startServices();
-    void openMainWindow();
 
-    bool isOtherCopyKept = false;                        // another copy of the program goes on running, so this one quits
+    bool doesOtherCopyGoOn = false;                      // another copy of the program goes on running, so this one quits
     bool haveServicesStarted = false;
-    bool isSuspended = false;
 
     std::unique_ptr<platform::QuitRequests> quitRequests;
     std::unique_ptr<platform::DesktopWindows> desktopWindows;
     std::unique_ptr<platform::InputMethod> inputMethod;
     std::unique_ptr<platform::SleepWatch> sleepWatch;
     std::unique_ptr<CCheckDownload> resourceCheck;
-    CallbackHandle firstSignIn;
+    CallbackHandle firstSignInCallback;
     std::shared_ptr<juce::Component> loginDialog;
     std::unique_ptr<MainWindow> mainWindow;
     std::unique_ptr<juce::DocumentWindow> widgetsDemo;

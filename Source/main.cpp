@@ -22,10 +22,11 @@ void useMarketTime()
     tzset();                                             // the C library may have read the former time zone already
 }
 
-// Numbers have a decimal point, also in countries that write a comma. LC_ALL would override LC_NUMERIC, so other variables take over its value.
+// Numbers have a decimal point, also in countries that write a comma. LC_ALL would override LC_NUMERIC, so its value moves to other variables.
 void useDecimalPoint()
 {
-    if (const char* locale = std::getenv ("LC_ALL"); locale != nullptr && *locale != 0)
+    const char* locale = std::getenv ("LC_ALL");
+    if (locale != nullptr && *locale != 0)
     {
         setenv ("LANG", locale, 1);
         setenv ("LC_CTYPE", locale, 1);
@@ -38,19 +39,19 @@ void useDecimalPoint()
 void useUtf8()
 {
     const bool isLocaleInstalled = std::setlocale (LC_ALL, "") != nullptr;       // "": the locale that the environment names
+    const bool isUtf8 = std::strcmp (nl_langinfo (CODESET), "UTF-8") == 0;
     if (! isLocaleInstalled)
         setenv ("LC_ALL", "C.UTF-8", 1);
-    else if (std::strcmp (nl_langinfo (CODESET), "UTF-8") != 0)
+    else if (! isUtf8)
         setenv ("LC_CTYPE", "C.UTF-8", 1);
-    std::setlocale (LC_ALL, "C");                        // the program itself goes on with the locale that it started in
+    std::setlocale (LC_ALL, "C");                        // the program itself goes on with the locale in which it started
 
-    setenv ("_XKB_CHARSET", "UTF-8", 1);                 // for typed characters: the toolkit would read £ as #
+    setenv ("_XKB_CHARSET", "UTF-8", 1);                 // for typed characters: otherwise £ would arrive as #
 }
 }
 
 int main (int argc, char* argv[])
 {
-    // The toolkit reads these settings at each key press, and the browser host, a process of its own, when it starts.
     useMarketTime();
     useDecimalPoint();
     useUtf8();

@@ -18,23 +18,21 @@ public:
     CCommonSetting()
     {
         icon.setImage (findPicture (settingsPicture));
-        label.setFont (makeYaHeiFont (20.0f));
-        label.setColour (juce::Label::textColourId, juce::Colours::black);
-        label.setBorderSize ({});
+        caption.setFont (makeYaHeiFont (20.0f));
+        caption.setColour (juce::Label::textColourId, juce::Colours::black);
+        caption.setBorderSize ({});
         sounds.addItem ("默认声音"_s, (int) NoticeSound::standard);
         sounds.addItem ("无声音"_s, (int) NoticeSound::none);
         sounds.setSelectedId ((int) getNoticeSound(), juce::dontSendNotification);
 
-        cancel.styleAsCancel();
+        ok.setFont (makeYaHeiFont (16.0f));
         ok.setWantsKeyboardFocus (true);
-        for (auto [button, result] : { std::pair { &ok, dialogOk }, { &cancel, dialogCancel } })
-        {
-            button->setFont (makeYaHeiFont (16.0f));
-            button->onClick = [this, result = result] { endDialog (*this, result); };
-        }
-        for (auto* child : std::initializer_list<juce::Component*> { &icon, &label, &sounds, &ok, &cancel })
+        ok.onClick = [this] { endDialog (*this, dialogOk); };
+        cancel.setFont (makeYaHeiFont (16.0f));
+        cancel.styleAsCancel();
+        cancel.onClick = [this] { endDialog (*this, dialogCancel); };
+        for (auto* child : std::initializer_list<juce::Component*> { &icon, &caption, &sounds, &ok, &cancel })
             addAndMakeVisible (child);
-        setSize (225, 155);
     }
 
     NoticeSound getSound() const { return (NoticeSound) sounds.getSelectedId(); }
@@ -45,7 +43,7 @@ public:
     {
         const int side = icon.getImage().getWidth();
         icon.setBounds (25, 30, side, side);
-        label.setBounds (50, 20, 110, 40);
+        caption.setBounds (50, 20, 110, 40);
         sounds.setBounds (162, 27, 175, 25);
         ok.setBounds (237, 207, 70, 30);
         cancel.setBounds (317, 207, 70, 30);
@@ -53,7 +51,7 @@ public:
 
 private:
     juce::ImageComponent icon;
-    juce::Label label { {}, "声音提醒设置"_s };
+    juce::Label caption { {}, "声音提醒设置"_s };
     juce::ComboBox sounds;
     CHvButton ok { "确 定"_s }, cancel { "取 消"_s };
 };
@@ -62,17 +60,16 @@ private:
 juce::String getReleaseDate()
 {
     auto parts = juce::StringArray::fromTokens (__DATE__, " ", {});
-    parts.removeEmptyStrings();                          // between the two blanks before a single digit
+    parts.removeEmptyStrings();
     const auto &monthName = parts[0], &day = parts[1], &year = parts[2];
-    const int month = juce::String ("JanFebMarAprMayJunJulAugSepOctNovDec").indexOf (monthName) / 3 + 1;         // three letters each
+    const juce::StringArray monthNames { "Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec" };
+    const int month = monthNames.indexOf (monthName) + 1;
     return year + "-" + juce::String (month).paddedLeft ('0', 2) + "-" + day.paddedLeft ('0', 2);
 }
 
 class CAboutComponent final : public juce::Component
 {
 public:
-    CAboutComponent() { setSize (200, 100); }
-
     void paint (juce::Graphics& g) override
     {
         constexpr int logoSize = 64;

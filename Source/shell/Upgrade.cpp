@@ -20,12 +20,12 @@ constexpr int pauseBeforeRetry = 30 * 60 * 1000;         // milliseconds
 // Whether this version, such as "1.6.10.2", is newer than the running program. The first number that differs decides.
 bool isNewer (const juce::String& version)
 {
-    const auto theirNumbers = juce::StringArray::fromTokens (version, ".", {}),
-               ourNumbers = juce::StringArray::fromTokens (juce::String (ProgramVersion), ".", {});
-    for (int i = 0; i < std::max (theirNumbers.size(), ourNumbers.size()); ++i)
-        if (const int difference = theirNumbers[i].getIntValue() - ourNumbers[i].getIntValue(); difference != 0)
-            return difference > 0;
-    return false;
+    const auto theirNumbers = juce::StringArray::fromTokens (version, ".", {});
+    const auto ourNumbers = juce::StringArray::fromTokens (juce::String (ProgramVersion), ".", {});
+    int place = 0;
+    while (place < theirNumbers.size() && theirNumbers[place].getIntValue() == ourNumbers[place].getIntValue())
+        ++place;
+    return theirNumbers[place].getIntValue() > ourNumbers[place].getIntValue();
 }
 
 class NewVersionPanel final : public CBaseMessageComponent
@@ -90,28 +90,26 @@ void offerVersion (const juce::var& data)
 
 CUpgrade::~CUpgrade() { clearSingletonInstance(); }
 
-// Asks the server for the newest version. If the user has asked for that himself (showResult), he also hears that there is none, or a failure.
-void CUpgrade::checkForUpdate (bool showResult, std::function<void()> onFinished)
+// Asks the server for a newer version, and offers it to the user. If he has asked for this check, he hears of any other result, too.
+void CUpgrade::checkForUpdate (bool hasUserAsked)
 {
-    stopTimer();
+    stopTimer();                                         // of a check that was planned for later
     sendAccountRequest (versionCheck, { { "version", ProgramVersion } },
-                        [weak = juce::WeakReference<CUpgrade> (this), showResult, onFinished] (const AccountAnswer& answer)
+                        [self = juce::WeakReference<CUpgrade> (this), hasUserAsked] (const AccountAnswer& answer)
     {
-        if (answer.ok && isNewer (readText (answer.data, "version")))
+        const bool hasNewVersion = answer.ok && isNewer (readText (answer.data, "version"));
+        if (hasNewVersion)
             offerVersion (answer.data);
-        else if (showResult && answer.ok)
+        else if (hasUserAsked && answer.ok)
             tellUser ("当前已是最新版本"_s, MessageIcon::success);
-        else if (showResult)
+        else if (hasUserAsked)
             tellUser (answer.message, MessageIcon::warning);
-        else if (! answer.ok && weak != nullptr)
-            weak->tryOnceMoreLater();
-
-        if (onFinished)
-            onFinished();
+        else if (! answer.ok && self != nullptr)
+            self->tryOnceMoreLater();
     });
 }
 
-// The server couldn't be asked at the start. It is asked once more after half an hour, and then no more.
+// The server couldn't be asked at the start. It is asked once more after half an hour.
 void CUpgrade::tryOnceMoreLater()
 {
     if (hasTriedOnceMore)
@@ -125,22 +123,22 @@ void CUpgrade::timerCallback() { checkForUpdate(); }
 //======================================================================================================================
 namespace
 {
-// The server has newer data files than this installation. They aren't fetched, since nobody has signed them.
-void logNewFiles (const juce::var& state)
+// Logs how many newer data files the server has. The program doesn't fetch them, since they have no signature.
+void logNewFiles (const juce::var& answer)
 {
-    const auto files = readElements (state, "files");
+    const auto files = readElements (answer, "files");
     if (! files.isEmpty())
         getLogger().info ("{} newer data files on the server, not fetched", files.size());
 }
 }
 
+// Subscribes to news about data files, and asks the server which newer ones there are already.
 CCheckDownload::CCheckDownload()
     : feed ([] (auto callback) { dataFileUpdates::subscribe (ProgramVersion.toStdString(), callback); },
             [] { dataFileUpdates::unsubscribe (ProgramVersion.toStdString()); })
 {
     feed.addCallback ([] (const std::string& json, const std::string&) { logNewFiles (parsePush (json).value); });
-    dataFileUpdates::get (ProgramVersion.toStdString(), toMessageThread (*this, [] (auto&, const std::string& json, auto&...)
-    {
-        logNewFiles (readNested (parseJson (json), "data"));
-    }));
+
+    const auto answerArrived = [] (CCheckDownload&, const std::string& json, auto&...) { logNewFiles (readNested (parseJson (json), "data")); };
+    dataFileUpdates::get (ProgramVersion.toStdString(), toMessageThread (*this, answerArrived));
 }

@@ -1,8 +1,6 @@
 // Newer versions of the program and of its data files.
 #pragma once
 
-#include <functional>
-
 #include <juce_events/juce_events.h>
 
 #include "QZ_Common/DataFeed.h"
@@ -13,8 +11,7 @@ public:
     CUpgrade() = default;
     ~CUpgrade() override;
 
-    // Without showResult only a newer version is reported. onFinished is called once in every case.
-    void checkForUpdate (bool showResult = false, std::function<void()> onFinished = {});
+    void checkForUpdate (bool hasUserAsked = false);     // by the menu: then he always hears the result
 
     JUCE_DECLARE_SINGLETON (CUpgrade, true)
 
