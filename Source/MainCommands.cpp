@@ -7,20 +7,21 @@
 #include "shell/framework/PageTitles.h"
 #include "widgets/Dialogs.h"
 
+// Carries out what a panel asks of the main window.
 void MainContentComponent::commandArrived (const ComponentCommand& command)
 {
-    auto& hub = *CComponentMgr::getInstance();           // carries commands from panel to panel
+    auto& hub = *CComponentMgr::getInstance();
     switch (command.getNumber())
     {
-        case HubCommand::stockChosen: onStockChosen(); break;
-        case HubCommand::openPage: openPageOfCommand(); break;
-        case HubCommand::openWebPage: openWebPageOfCommand(); break;
-        case HubCommand::runFunctionKey: actions.runFunctionKey (command.getText ("FunctionKey")); break;
+        case HubCommand::stockChosen: showChosenStock (command); break;
+        case HubCommand::openPage: openRequestedPage (command); break;
+        case HubCommand::openWebPage: openRequestedWebPage (command); break;
+        case HubCommand::runFunctionKey: actions.runTypedShortcut (command.getText ("FunctionKey")); break;
         case HubCommand::userChanged: onUserChanged(); break;
-        case HubCommand::userDataChanged: onUserDataChanged(); break;
-        case HubCommand::unreadMessages: onMessageCount(); break;
-        case HubCommand::selectSector: onSectorChosen(); break;
-        case HubCommand::logIn: showLoginOfCommand(); break;
+        case HubCommand::userDataChanged: takeUserData (command); break;
+        case HubCommand::unreadMessages: takeMessageCount (command); break;
+        case HubCommand::selectSector: passOnChosenSector (command); break;
+        case HubCommand::logIn: showRequestedLogin (command); break;
         case HubCommand::changeDay: hub.broadcast (command); break;
         case HubCommand::maximizeChart: hub.postToComponent (ComponentCommand (HubCommand::maximizeChart).to ("KChart")); break;
         case HubCommand::showPermissionPage: openPermissionPage (command.getInt ("Level", account_levels::paid16)); break;
@@ -30,71 +31,71 @@ void MainContentComponent::commandArrived (const ComponentCommand& command)
 }
 
 // A sector was chosen. Only the chart of 热点星空 may tell the lists beside it.
-void MainContentComponent::onSectorChosen()
+void MainContentComponent::passOnChosenSector (const ComponentCommand& sectorChosen)
 {
-    if (lastCommand.getSender() == "StarsGraph")
-        CComponentMgr::getInstance()->broadcast (lastCommand);
+    if (sectorChosen.getSender() == "StarsGraph")
+        CComponentMgr::getInstance()->broadcast (sectorChosen);
 }
 
-// A security was chosen, and the panels of the page follow. One that was searched for opens the stock page, unless that is on show.
-void MainContentComponent::onStockChosen()
+// The user has chosen a security, which the panels of the page now show. If he has found it with the search field, the stock page opens for it.
+void MainContentComponent::showChosenStock (const ComponentCommand& stockChosen)
 {
-    const auto code = lastCommand.getText ("Code");
-    const bool wasSearched = lastCommand.getSender() == "KEYBOARDSPIRIT";
+    const auto code = stockChosen.getText ("Code");
+    const bool wasSearched = stockChosen.getSender() == "KEYBOARDSPIRIT";
     if (wasSearched && ! pages.isStockPageShown())
     {
-        openStockMinute ({ .sender = "MainComponent", .params = { .code = code } });
+        openStockMinute ({ .sender = getComponentName(), .params = { .code = code } });
         return;
     }
 
-    const bool doPanelsFollow = CComponentMgr::getInstance()->broadcast (lastCommand);
-    if (doPanelsFollow && code.isNotEmpty())
+    const bool doesAnyPanelFollow = CComponentMgr::getInstance()->broadcast (stockChosen);
+    if (doesAnyPanelFollow && code.isNotEmpty())
         pages.setShownCode (code);
 
-    // The panels get the command on the next turn, and the tab shows the name that they know then.
+    // The panels get the command on the next turn of the message loop. After that, they know the security's name for the caption of the tab.
     callLater (*this, [this] { pageTabs.refreshCurrentTab(); });
 }
 
-// Whether the wanted security is on show, with the wanted list to step through. An article names a share without a list: then any list will do.
-static bool isSameSecurity (const ComponentParams& shown, const ComponentParams& wanted)
+// Whether the wanted security is on show, and the user can step from it through the wanted list. If none is wanted, any list will do.
+static bool isWantedOnShow (const ComponentParams& shown, const ComponentParams& wanted)
 {
     const bool isListWanted = wanted.stockList.size() > 1;
     return shown.code == wanted.code && (! isListWanted || shown.stockList == wanted.stockList);
 }
 
-// A panel asks for a page. If the stock page shows the wanted security already, only its view changes. So Escape leads back to the former view.
-void MainContentComponent::openPageOfCommand()
+// A panel asks for a page. If the stock page shows the wanted security already, only its view changes, for instance to the K-line chart.
+void MainContentComponent::openRequestedPage (const ComponentCommand& request)
 {
-    const auto file = lastCommand.getText ("Page");
+    const auto file = request.getText ("Page");
     if (! actions.mayOpen ({ .menu_name = pageTitleOf (file), .page_name = file }))
         return;
 
-    const ComponentParams wanted { .code = lastCommand.getText ("Code"),
-                                   .sourceLinkage = lastCommand.getText ("SourceLinkage"),
-                                   .typeLinkage = lastCommand.getInt ("TypeLinkage"),
-                                   .stockList = lastCommand.getTexts ("StockList") };
-    const auto extend = lastCommand.get ("extend");
+    const ComponentParams wanted { .code = request.getText ("Code"),
+                                   .sourceLinkage = request.getText ("SourceLinkage"),
+                                   .typeLinkage = request.getInt ("TypeLinkage"),
+                                   .stockList = request.getTexts ("StockList") };
+    const auto openingOptions = request.get ("extend");
 
-    const bool staysOnPage = isStockDetailPage (file) && pages.isShowing (file) && isSameSecurity (pages.getParamsOfShownPage(), wanted);
-    if (staysOnPage)
+    const bool onlyViewChanges = isStockDetailPage (file) && pages.isShowing (file) && isWantedOnShow (pages.getParamsOfShownPage(), wanted);
+    if (onlyViewChanges)
     {
-        const auto view = static_cast<StockView> (readInt (extend, "DetailType"));
-        openStockDetail (view, {}, extend);
+        const auto view = static_cast<StockView> (readInt (openingOptions, "DetailType"));
+        openStockDetail (view, {}, openingOptions);
         return;
     }
-    pages.openPage ({ .file = file, .params = wanted, .extend = extend, .openSource = lastCommand.getTexts ("openSource") });
+    pages.openPage ({ .file = file, .params = wanted, .openingOptions = openingOptions, .openSource = request.getTexts ("openSource") });
 }
 
 // Opens a page with a web page in it. The fields that name a security and its list on other pages hold the address and the title here.
-void MainContentComponent::openWebPageOfCommand()
+void MainContentComponent::openRequestedWebPage (const ComponentCommand& request)
 {
-    pages.openPage ({ .file = lastCommand.getText ("Page"),
-                      .params = { .code = lastCommand.getText ("URL"), .sourceLinkage = lastCommand.getText ("PageTitle") },
-                      .extend = lastCommand.get ("extend"),
-                      .openSource = lastCommand.getTexts ("openSource") });
+    pages.openPage ({ .file = request.getText ("Page"),
+                      .params = { .code = request.getText ("URL"), .sourceLinkage = request.getText ("PageTitle") },
+                      .openingOptions = request.get ("extend"),
+                      .openSource = request.getTexts ("openSource") });
 }
 
-// There is another user, or another portrait, name or token of the same one. Web pages, the minute chart and the account's windows follow.
+// Tells web pages, the minute chart and the account's windows that there is another user, or that his portrait, name or token has changed.
 void MainContentComponent::tellPanelsOfUser()
 {
     auto& hub = *CComponentMgr::getInstance();
@@ -111,51 +112,53 @@ void MainContentComponent::onUserChanged()
     tellPanelsOfUser();
 }
 
-// A web page has changed the user's portrait, name or token. What the command doesn't name stays as it is.
-void MainContentComponent::onUserDataChanged()
+// The user has changed his portrait or name on a web page, or the page has a new token for him. The command holds only what has changed.
+void MainContentComponent::takeUserData (const ComponentCommand& changes)
 {
-    if (! lastCommand.get ("Photo").isVoid())
-        mainMenu.updateUserPortrait (lastCommand.getText ("Photo"));
-    if (! lastCommand.get ("NickName").isVoid())
-        mainMenu.updateUserName (lastCommand.getText ("NickName"));
-    if (! lastCommand.get ("token").isVoid())
-        CUserMgr::getInstance()->setToken (lastCommand.getText ("token"));
+    if (! changes.get ("Photo").isVoid())
+        mainMenu.updateUserPortrait (changes.getText ("Photo"));
+    if (! changes.get ("NickName").isVoid())
+        mainMenu.updateUserName (changes.getText ("NickName"));
+    if (! changes.get ("token").isVoid())
+        CUserMgr::getInstance()->setToken (changes.getText ("token"));
     tellPanelsOfUser();
 }
 
-// The message centre tells how many messages or notices the user hasn't read yet.
-void MainContentComponent::onMessageCount()
+// The message centre, which is a web page, tells how many messages or notices the user hasn't read yet.
+void MainContentComponent::takeMessageCount (const ComponentCommand& unread)
 {
     auto* user = CUserMgr::getInstance()->getCurrentUser();
     if (user == nullptr)
         return;
-    const bool areNotices = lastCommand.getInt ("MessageFlag") > 0;
+
+    const bool areNotices = unread.getInt ("MessageFlag") > 0;
     auto& count = areNotices ? user->unreadNotices : user->unreadMessages;
-    count = lastCommand.getInt ("MessageCount");
+    count = unread.getInt ("MessageCount");
     user->hasUnreadMessages = user->unreadNotices > 0 || user->unreadMessages > 0;
     mainMenu.setMessageState (user->hasUnreadMessages);
 }
 
-// A panel asks the user to sign in. A direct login shows what the program knows of him, and lets a visitor in without a question.
-void MainContentComponent::showLoginOfCommand()
+// A panel asks the user to sign in. In a direct login, the login page already names him, and a visitor goes on as a visitor at once.
+void MainContentComponent::showRequestedLogin (const ComponentCommand& request)
 {
-    const auto source = lastCommand.getText ("Source");
-    LoginRequest request { .source = source.isNotEmpty() ? source : "登录对话框"_s,
-                           .backToHome = lastCommand.getInt ("BackToHome", true) != 0,       // true: for a command that doesn't say
-                           .directLogin = lastCommand.getInt ("DirectlyLogin") != 0 };
-
-    if (request.directLogin)
-        request.record = CUserMgr::getInstance()->getCurrentUser();
-    showLoginWindow (request);
+    const auto source = request.getText ("Source");
+    const bool isDirectLogin = request.getInt ("DirectlyLogin") != 0;
+    const bool backToHome = request.get ("BackToHome").isVoid() || request.getInt ("BackToHome") != 0;
+    showLoginWindow ({ .source = source.isNotEmpty() ? source : "登录对话框"_s,
+                       .backToHome = backToHome,
+                       .directLogin = isDirectLogin,
+                       .record = isDirectLogin ? CUserMgr::getInstance()->getCurrentUser() : nullptr });
 }
 
-// The user lacks the right to something that accounts of this level have. He sees the page that offers such an account.
+// The user lacks the right to something that accounts of this level have. Opens the web page on which he can buy such an account.
 void MainContentComponent::openPermissionPage (int level)
 {
     using namespace account_levels;
     const bool hasOwnPage = level == paid32 || level == paid64;
-    const int edition = editionOfLevel (hasOwnPage ? level : paid16);
-    if (const auto link = tierPageLinks.find (juce::String (edition)); link != tierPageLinks.end())
+    const int levelOfPage = hasOwnPage ? level : paid16;                         // all other levels share the page of paid16
+    const juce::String tier (editionOfLevel (levelOfPage));                      // the server's number for the level
+    const auto link = tierPageLinks.find (tier);
+    if (link != tierPageLinks.end())
         openWebPage ({ .url = link->second, .title = "页面详情"_s, .sender = getComponentName() });
     else
         showMessageComponentDialog ({ .heading = "暂无权限使用！"_s, .icon = MessageIcon::none });

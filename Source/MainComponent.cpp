@@ -29,7 +29,7 @@
 namespace
 {
 constexpr int menuHeight = 30, navigationHeight = 38, tabsHeight = 20, statusHeight = 46;
-constexpr int usageInterval = 300000, pauseBeforeRefresh = 300;                  // milliseconds
+constexpr int pauseBetweenUsageReports = 300000, pauseBeforeRefresh = 300;       // milliseconds
 
 // The web windows of the account keep their browsers' numbers, which lie below those of the pages.
 constexpr uint32_t accountBrowser = 700000, lessonsBrowser = 800000;
@@ -47,13 +47,22 @@ juce::String firstAccountPage (const UserRecord& user)
     return juce::String (UserCenterPath) + "?isfirst=1&pid=" + (isTrial ? "1" : "0") + "&duotou_endtime=" + urlEncode (user.longPositionEndTime);
 }
 
-// The address of a page of 用户中心 for the current user. An empty path means the first page.
-juce::String accountPage (const juce::String& path)
+// The address of a page of 用户中心, the user's account. An empty path means the first page. The web window replaces #token# and #style#.
+juce::String makeAccountAddress (const juce::String& path)
 {
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const auto page = path.isEmpty() && user != nullptr ? firstAccountPage (*user) : path;
-    const auto* identity = CUserMgr::getInstance()->isVisitor() ? "islogin=0" : "islogin=1&token=#token#";       // the web window fills in #token#
-    return WebPageBaseUrl.toString() + page + (page.containsChar ('?') ? "&" : "?") + identity + "&style=#style#";
+    const auto* separator = page.containsChar ('?') ? "&" : "?";
+    const auto* identity = CUserMgr::getInstance()->isVisitor() ? "islogin=0" : "islogin=1&token=#token#";
+    return WebPageBaseUrl.toString() + page + separator + identity + "&style=#style#";
+}
+
+// Shows a notice in a corner of the screen. Returns its HTML, which MessagePostDialog::takeBack needs.
+juce::String showNotice (const juce::String& heading, const juce::String& text)
+{
+    const auto html = buildNoticeHtml (heading, text, {});
+    MessagePostDialog::getInstance()->showMessage ("提示"_s, html);
+    return html;
 }
 
 // Reports a user's sign-ins on other devices.
@@ -69,18 +78,18 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
     setOpaque (true);
     UserSettings::getInstance()->load();                 // the user's settings
 
-    // Called when the connection to the market data breaks or is back.
-    AddGMonitor (toMessageThread (*this, [] (MainContentComponent& self, bool connected)
+    // The market data library reports when its connection breaks or is back.
+    AddGMonitor (toMessageThread (*this, [] (MainContentComponent& self, bool isConnected)
     {
-        self.statusBar.setConnected (connected);
-        if (connected)
+        self.statusBar.setConnected (isConnected);
+        if (isConnected)
             self.refreshDataSoon();
     }));
     newDayCallback = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { refreshDataSoon(); });
 
     mainMenu.setListener (this);
     navigation.setListener (this);
-    pages.onPageChanged = [this] { mainMenu.updateBackButton(); };
+    pages.onHistoryChanged = [this] { mainMenu.updateBackButton(); };
     statusBar.onMinuteTick = [this] (int minute) { onMinuteTick (minute); };
     statusBar.onIndicatorChosen = [this] (const juce::String& name) { actions.showIndicator (name); };
     premarket.onFinished = [this] { premarketFinished(); };
@@ -92,34 +101,33 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
     setFocusContainerType (FocusContainerType::keyboardFocusContainer);
     addKeyListener (this);
 
-    tierQuestion.ask (marketing::getPagesOfPaidTiers);                           // where one can buy the paid editions: see readTierLinks
-    CBuriedPointMgr::getInstance()->startTimer (usageInterval);                  // sends which pages were opened
-    triggerAsyncUpdate();                                // opens the first page once the window is there
+    tierQuestion.ask (marketing::getPagesOfPaidTiers);                           // readTierLinks gets the answer
+    CBuriedPointMgr::getInstance()->startTimer (pauseBetweenUsageReports);       // reports which pages were opened
+    triggerAsyncUpdate();                                // handleAsyncUpdate opens the first page once the window is there
 }
 
 MainContentComponent::~MainContentComponent()
 {
     setUnsavedSettingsCallback (nullptr);
     setUnreadableFilesCallback (nullptr);
-    signInFeed = nullptr;
+    CUserMgr::getInstance()->onMessageCounts = nullptr;
     loginWindow = nullptr;
-    if (auto* users = CUserMgr::getInstance())
-        users->onMessageCounts = nullptr;
-    removeKeyListener (this);
 }
 
-// The server names the web page that offers each paid edition of the program: {"3": {"link": ...}, ...}.
+// The server has answered on which web page the user can buy each paid tier of the program: {"3": {"link": ...}, ...}.
 void MainContentComponent::readTierLinks (const juce::var& answer)
 {
-    if (auto* editions = answer.getDynamicObject())
-        for (const auto& [edition, page] : editions->getProperties())
-            if (const auto link = readText (page, "link"); link.isNotEmpty())
-                tierPageLinks.emplace (edition.toString(), link);
+    if (auto* tiers = answer.getDynamicObject())
+    {
+        for (const auto& [tier, page] : tiers->getProperties())
+            tierPageLinks.emplace (tier.toString(), readText (page, "link"));
+    }
+    std::erase_if (tierPageLinks, [] (const auto& tierAndLink) { return tierAndLink.second.isEmpty(); });
     if (tierPageLinks.empty())
-        tierQuestion.askAgainLater();                    // an answer without any page counts as a failure
+        tierQuestion.askAgainLater();
 }
 
-// The main window has just opened. Its first page loads while the day's securities are brought up to date, which covers the page until then.
+// The main window has just opened. Its first page stays covered until premarket has brought the day's securities up to date.
 void MainContentComponent::handleAsyncUpdate()
 {
     CWebComponentMgr::getInstance()->setParent (*this);  // starts the browsers for web pages
@@ -132,73 +140,69 @@ void MainContentComponent::handleAsyncUpdate()
     premarket.reload();
 }
 
-// The day's securities are up to date, or the user didn't want to wait for them. The page is uncovered. The first time, a window with offers opens.
+// The day's securities are up to date, or the user didn't want to wait for them. Uncovers the page. The first time, a window with offers opens, too.
 void MainContentComponent::premarketFinished()
 {
     premarket.setVisible (false);
     pages.getContent().reloadData();
+    const auto openOffer = [this] (const juce::String& link) { openWebPage ({ .url = link, .title = "活动详情"_s, .sender = getComponentName() }); };
     if (marketingPopup == nullptr)
-        marketingPopup = showMarketingPopup (*this, [] (const juce::String& link)
-        {
-            openWebPage ({ .url = link, .title = "活动详情"_s, .sender = "MainComponent" });
-        });
+        marketingPopup = showMarketingPopup (*this, openOffer);
 }
 
-// From now on menus and pages follow the user: who he is, what he may use, and whether he has unread messages.
+// From now on menus and pages follow the user, his rights and his unread messages. No page closes below an open dialog.
 void MainContentComponent::followUser()
 {
+    auto& users = *CUserMgr::getInstance();
     signInCallback = subscribeToSignIns ([this] (bool backToHome) { signedIn (backToHome); });
     userCallback = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { stopFollowingFormerUser(); });
-    CUserMgr::getInstance()->onMessageCounts = [this]
+    users.onMessageCounts = [this]
     {
         const auto* user = CUserMgr::getInstance()->getCurrentUser();
         mainMenu.setMessageState (user != nullptr && user->hasUnreadMessages);
     };
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { whenNoDialogIsOpen (*this, [this] { closeForbiddenPages(); }); });
-    levelCallback = CUserMgr::getInstance()->subscribeToLevelChanges ([this] (int, int)
-    {
-        whenNoDialogIsOpen (*this, [this] { onLevelChanged(); });
-    });
+    levelCallback = users.subscribeToLevelChanges ([this] (int, int) { whenNoDialogIsOpen (*this, [this] { onLevelChanged(); }); });
     activityCallback = Activities::getInstance()->subscribeToChanges ([this] (const juce::String&, int) { mainMenu.updateUserState(); });
 }
 
-// Another user is about to take the place of the current one.
+// Another user is about to take the place of the current one: nothing may arrive for the current user any more.
 void MainContentComponent::stopFollowingFormerUser()
 {
     signInFeed = nullptr;
     pushedNotices.stop();
     marketingPopup = nullptr;
-    callLater (*this, [this] { closeWatchListCharts(); });                       // the page that opens instead is for the new user, who comes first
+    callLater (*this, [this] { closeWatchListCharts(); });                       // when the new user is the current one
 }
 
-// Pages with several charts side by side would go on showing the shares of the former user's watch list.
+// Closes the pages with charts of several shares of a watch list. They would go on showing the watch list of the former user.
 void MainContentComponent::closeWatchListCharts()
 {
     pages.closePagesUnless ([] (const juce::String& file)
     {
-        const bool hasManyCharts = pageTitleOf (file).endsWith ("同列"_s);
+        const bool showsOneShare = ! pageTitleOf (file).endsWith ("同列"_s);
         const bool showsWatchList = CPageMgr::getInstance()->getPage (file).params.typeLinkage == ComponentParams::watchListGroup;
-        return ! (hasManyCharts && showsWatchList);
+        return showsOneShare || ! showsWatchList;
     });
 }
 
 // A notice tells the user which of his settings can't be saved, and which files can't be read.
 void MainContentComponent::warnOfFileProblems()
 {
-    setUnsavedSettingsCallback ([notice = juce::String()] (const juce::String& unsavedSettings) mutable
+    setUnsavedSettingsCallback ([latestNotice = juce::String()] (const juce::String& unsavedSettings) mutable
     {
         const bool isAllSaved = unsavedSettings.isEmpty();
         if (isAllSaved)
-            return MessagePostDialog::getInstance()->takeBack (notice);
-        notice = buildNoticeHtml ("暂时无法保存"_s, unsavedSettings + "还没有保存，退出将会丢失。请检查磁盘空间和写入权限。"_s, {});
-        MessagePostDialog::getInstance()->showMessage ("提示"_s, notice);
+            MessagePostDialog::getInstance()->takeBack (latestNotice);
+        else
+            latestNotice = showNotice ("暂时无法保存"_s, unsavedSettings + "还没有保存，退出将会丢失。请检查磁盘空间和写入权限。"_s);
     });
-    setUnreadableFilesCallback ([] (const juce::String& names)
+    setUnreadableFilesCallback ([] (const juce::String& files)
     {
-        MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("文件已损坏"_s, names + "无法读取，其中的内容暂时不能使用。原文件保留在原处，名称后加了“.bad”。"_s, {}));
+        showNotice ("文件已损坏"_s, files + "无法读取，其中的内容暂时不能使用。原文件保留在原处，名称后加了“.bad”。"_s);
     });
     if (! CFormulaMgr::getInstance()->hasReadAll())
-        MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("公式文件无法读取"_s, "部分公式暂时不能使用，相关设置仍会保留。重新安装程序可以恢复系统公式。"_s, {}));
+        showNotice ("公式文件无法读取"_s, "部分公式暂时不能使用，相关设置仍会保留。重新安装程序可以恢复系统公式。"_s);
 }
 
 void MainContentComponent::resized()
@@ -221,7 +225,7 @@ void MainContentComponent::focusGained (FocusChangeType)
         part->takeKeyboard();
 }
 
-// Called before anybody gets a key. The key before it may have chosen another share. The panels hear of that now, so that this key means that share.
+// Called before any panel gets a key. If the user has just chosen another share, all panels hear of it now, so that the key concerns that share.
 bool MainContentComponent::keyStateChanged (bool isKeyDown)
 {
     if (isKeyDown)
@@ -234,7 +238,7 @@ void MainContentComponent::paint (juce::Graphics& g) { g.fillAll (findColour (sk
 void MainContentComponent::minimisationStateChanged (bool isNowMinimised) { statusBar.pauseRollingNews (isNowMinimised); }
 
 //======================================================================================================================
-// Connects to the market data anew after the computer has slept.
+// The computer has slept. Connects to the market data again, and then brings the page up to date.
 void MainContentComponent::waitForConnection()
 {
     connectMarketForCurrentUser ([self = SafePointer (this)] (bool connected)
@@ -255,7 +259,7 @@ void MainContentComponent::timerCallback()
     pages.getContent().reloadData();
 }
 
-// Called once a minute. The numbers begin at 0 again after a week.
+// Called once a minute, with the number of the minute. The numbers begin at 0, and again after a week.
 void MainContentComponent::onMinuteTick (int minute)
 {
     auto& users = *CUserMgr::getInstance();
@@ -264,60 +268,63 @@ void MainContentComponent::onMinuteTick (int minute)
     users.onMinuteTick (minute);
     Function_Mgr::getInstance()->onMinuteTick();
     if (minute == 0)
-        pushedNotices.checkAgreement();
+        pushedNotices.checkAgreement();                  // once a week: whether the user has an agreement to sign
     if (minute % 5 == 0)
         users.saveLastExitTime();                        // in case the program can't do so at its end
 }
 
 //======================================================================================================================
-// Asks whether to leave. The dialog itself ends the program if the user wants that. He may also go on with another account.
-void MainContentComponent::confirmExit (const juce::String&)
+// Asks the user whether to leave. If he chooses to, the dialog itself ends the program. He may also choose to sign in with another account.
+void MainContentComponent::confirmExit()
 {
     constexpr int switchAccount = 4;
-    const juce::Component::SafePointer<Component> self (this);
+    const SafePointer self (this);
     const int answer = showExitLoginDialog (*this);
     if (answer == switchAccount && self != nullptr)
         showLoginWindow ({ .source = "退出"_s, .asAnotherUser = true });
 }
 
+// Opens the login window. If it is open already, it comes to the front, with what the user has typed there.
 void MainContentComponent::showLoginWindow (const LoginRequest& request)
 {
     if (isUserLeaving())
-        return;                                          // the caller is a dialog of the former user, which is closing
-    const bool isLoginOpen = showRunningLogin (loginWindow.get(), request);      // it comes to the front, with what was typed
+        return;                                          // the request comes from a dialog of the former user, which is just closing
+    const bool isLoginOpen = showRunningLogin (loginWindow.get(), request);
     if (! isLoginOpen)
         loginWindow = showLoginDialog (request, *this);
 }
 
-// The user has closed the login window without signing in. If his account is in use elsewhere, the login opens again, and then he becomes a visitor.
+// The user has closed the login window without signing in. Usually he goes on as before. If his account is in use on another device, the login window
+// opens once more. If he closes that, too, he becomes a visitor.
 void MainContentComponent::loginClosed()
 {
-    getTopLevelComponent()->setVisible (true);
-    const bool mayGoOnAsBefore = loginWindowsLeft == 0;
-    if (mayGoOnAsBefore)
+    const auto nextStep = whenLoginCloses;
+    if (nextStep == WhenLoginCloses::goOnAsBefore)
         return;
-    --loginWindowsLeft;
-    callLater (*this, [this]                             // when the login window is done with the click that closes it
+
+    const bool opensAgain = nextStep == WhenLoginCloses::openAgain;
+    whenLoginCloses = opensAgain ? WhenLoginCloses::becomeVisitor : WhenLoginCloses::goOnAsBefore;
+    callLater (*this, [this, opensAgain]                 // the present login window still handles the click that closes it
     {
-        if (loginWindowsLeft > 0)
+        if (opensAgain)
             showLoginWindow ({ .source = "登录对话框"_s, .backToHome = false });
         else
             changeToVisitor();
     });
 }
 
-// Somebody has signed in: another user, or the same one again. In the second case dialogs may be open: the pages below them wait until these close.
+// Another user has signed in, or the same one again. The pages change when no dialog is open above them.
 void MainContentComponent::signedIn (bool backToHome)
 {
     loginWindow = nullptr;
-    loginWindowsLeft = 0;
+    whenLoginCloses = WhenLoginCloses::goOnAsBefore;
     restoreWindow();
     listenToServerForUser();
     whenNoDialogIsOpen (*this, [this, backToHome]
     {
         updateAccountWindows (backToHome);
         refreshAfterLogin (backToHome);
-        closeForbiddenPages();                           // as far as the new rights are known
+        closeForbiddenPages();
     });
 }
 
@@ -330,46 +337,46 @@ void MainContentComponent::restoreWindow()
 
 void MainContentComponent::closeForbiddenPages() { pages.closePagesUnless (maySeePage); }
 
-// After a login, the live room closes. So do the other web windows if the program returns to the home page. Otherwise they stay for the new user.
+// After a login, closes the web windows of the former user. If the program doesn't return to the home page, only the live room closes.
 void MainContentComponent::updateAccountWindows (bool backToHome)
 {
-    if (auto* live = CLiveWindow::getInstanceWithoutCreating())
-        live->closeRoom();
+    if (auto* liveRoom = CLiveWindow::getInstanceWithoutCreating())
+        liveRoom->closeRoom();
     for (auto* window : { accountWindow.get(), lessonsWindow.get() })
+    {
         if (window != nullptr && backToHome)
         {
-            window->onClosed = nullptr;                  // it would invite a visitor to register, as if he had closed the window himself
+            window->onClosed = nullptr;                  // invites visitors to register when they close the window themselves
             window->closeWindow();
         }
+    }
     if (accountWindow != nullptr && accountWindow->isVisible())
-        accountWindow->reload (accountPage ({}));        // the address says who the user is
+        accountWindow->reload (makeAccountAddress ({}));
 }
 
 // Lets a visitor register, or sign in if he has an account already.
 void MainContentComponent::showRegisterWindow()
 {
     constexpr int wantsLogin = 2;
-    constexpr bool backToHome = false;                   // the page on show stays
+    constexpr bool backToHome = false;
     const SafePointer self (this);
     const int answer = showRegisterDialog (backToHome);
     if (answer == wantsLogin && self != nullptr)
         showLoginWindow ({ .source = "注册"_s, .backToHome = backToHome });
 }
 
-// Menus and panels change to what the current user may see.
+// Menus and panels change to what the current user may see. If the other tabs close, only the home page stays.
 void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
 {
-    getTopLevelComponent()->setVisible (true);
     CUserMgr::getInstance()->saveUserList();
     mainMenu.updateUserState();
     navigation.reloadMenus();
     if (closeOtherTabs)
         pages.closeOtherPages();
-    CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::userChanged)
-                                                       .to (getComponentName()).from ("MainComponent"));         // onUserChanged tells the panels
+    CComponentMgr::getInstance()->postToComponent (toMainContent (HubCommand::userChanged));       // to onUserChanged, which tells the panels
 }
 
-// The user's account has got another level, for instance since he has paid: he may use other functions now.
+// The user's account has another level, for instance since he has paid. He may use other functions now, and begins anew on the home page.
 void MainContentComponent::onLevelChanged()
 {
     constexpr bool closeOtherTabs = true;
@@ -392,8 +399,8 @@ void MainContentComponent::listenToServerForUser()
     {
         const auto push = parsePush (json);
         const bool isSignInElsewhere = (push.kind == NodePush::changed || push.kind == NodePush::set) && push.content.isNotEmpty();
-        if (isSignInElsewhere)
-            callLater (*this, [this, name = nameOfCurrentUser()] { onSignedInElsewhere (name); });           // not now: it deletes this feed
+        if (isSignInElsewhere)                           // later, since onSignedInElsewhere destroys this feed
+            callLater (*this, [this, userName = nameOfCurrentUser()] { onSignedInElsewhere (userName); });
     });
 }
 
@@ -402,30 +409,31 @@ void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
 {
     if (nameOfCurrentUser() != userName)
         return;
-    signInFeed = nullptr;                                // he is told once; the feed begins anew when somebody signs in
+    signInFeed = nullptr;                                // the user is told only once
     const SafePointer self (this);
     const bool wantsToSignInAgain = showSingleLoginNotice ("您的账号已在其他设备登录，如非本人操作请及时修改密码"_s) == dialogOk;
-    const bool hasUserChanged = self == nullptr || isUserLeaving() || nameOfCurrentUser() != userName;           // while he read the notice
-    if (hasUserChanged)
+    const bool hasUserChangedMeanwhile = self == nullptr || isUserLeaving() || nameOfCurrentUser() != userName;
+    if (hasUserChangedMeanwhile)
         return;
 
-    const auto* current = CUserMgr::getInstance()->getCurrentUser();
-    const auto user = wantsToSignInAgain && current != nullptr ? *current : UserRecord { .loginType = LoginType::visitor };
-    loginWindowsLeft = 2;                                // this one, and another if he closes it
-    showLoginWindow ({ .source = "异地登录"_s, .backToHome = ! wantsToSignInAgain, .record = &user });
+    const auto* currentUser = CUserMgr::getInstance()->getCurrentUser();
+    const UserRecord visitor { .loginType = LoginType::visitor };
+    const auto userToSignIn = wantsToSignInAgain && currentUser != nullptr ? *currentUser : visitor;
+    whenLoginCloses = WhenLoginCloses::openAgain;
+    showLoginWindow ({ .source = "异地登录"_s, .backToHome = ! wantsToSignInAgain, .record = &userToSignIn });
 }
 
 //======================================================================================================================
-// A web page asks to go back. Beside a side bar, Escape leads to the entry that was open there before. If there was none, the former page comes back.
+// A web page asks to go back. A side bar on the page opens the entry that was open before, as for Escape. If there is none, the former page opens.
 void MainContentComponent::goBack()
 {
-    auto* page = pages.getMainPanel();
-    const bool hasSidebarGoneBack = page != nullptr && page->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
+    auto* panel = pages.getMainPanel();
+    const bool hasSidebarGoneBack = panel != nullptr && panel->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
     if (! hasSidebarGoneBack)
         pages.goBack();
 }
 
-// A web window is made when it is needed for the first time. These are the actions that its pages can ask the program for.
+// Returns the window for web pages of the account or the lessons, and makes it if there is none yet. Its pages may ask the program for these actions.
 WebUserCenter& MainContentComponent::getOrMakeWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId)
 {
     if (window == nullptr)
@@ -435,9 +443,9 @@ WebUserCenter& MainContentComponent::getOrMakeWindow (std::unique_ptr<WebUserCen
         window->onLogin = [this, title] { showLoginWindow ({ .source = title, .backToHome = false }); };
         window->onGrowthClass = [this] (const juce::String& path) { openUserCenter (path); };
         window->onExpertAnalysis = [this] (const juce::String& path) { openUrlInStockDetail (path); };
-        window->onTimePage = [] (const juce::String& code, const juce::StringArray& codes)
+        window->onTimePage = [this] (const juce::String& code, const juce::StringArray& codes)
         {
-            openStockMinute ({ .sender = "MainComponent", .params = { .code = code, .stockList = codes } });
+            openStockMinute ({ .sender = getComponentName(), .params = { .code = code, .stockList = codes } });
         };
     }
     return *window;
@@ -449,49 +457,51 @@ static bool staysOnWebServer (const juce::String& path) { return path.isEmpty() 
 // Opens a page of 成长课堂, the lessons. An empty path means the first page. Visitors sign in first if the page needs to know the user.
 void MainContentComponent::openUserCenter (const juce::String& path)
 {
-    constexpr int height = 630;
     if (! staysOnWebServer (path))
         return;
     const bool isTrial = CUserMgr::getInstance()->getUserLevel() == account_levels::trial;
-    const auto page = path.isNotEmpty() ? path : juce::String (GrowthPagePath) + "&pid=" + (isTrial ? "1" : "0");
+    const auto firstPage = juce::String (GrowthPagePath) + "&pid=" + (isTrial ? "1" : "0");
+    const auto page = path.isNotEmpty() ? path : firstPage;
     const bool needsUser = page.contains ("#token#");
-    if (CUserMgr::getInstance()->isVisitor() && needsUser)
+    if (needsUser && CUserMgr::getInstance()->isVisitor())
         return showLoginWindow ({ .source = "成长课堂"_s, .backToHome = false });
+
+    constexpr int height = 630;
     getOrMakeWindow (lessonsWindow, "成长课堂"_s, lessonsBrowser).showUserCenterWindow (WebPageBaseUrl.toString() + page, height);
 }
 
 // Opens a page of 用户中心, the user's account. An empty path means the first page.
 void MainContentComponent::openUrlWithToken (const juce::String& path)
 {
-    constexpr int height = 654;
     if (CUserMgr::getInstance()->getCurrentUser() == nullptr || ! staysOnWebServer (path))
         return;
+    constexpr int height = 654;
     auto& window = getOrMakeWindow (accountWindow, "用户中心"_s, accountBrowser);
-    window.onClosed = [this] { accountWindowClosed(); };
-    window.showUserCenterWindow (accountPage (path), height);
-}
-
-// The window of 用户中心 has closed. A visitor, who has no account yet, is invited to register.
-void MainContentComponent::accountWindowClosed()
-{
-    if (! CUserMgr::getInstance()->isVisitor())
-        return;
-    callLater (*this, [self = SafePointer (this)]
+    window.onClosed = [this]
     {
-        self->restoreWindow();
-        const bool wantsToRegister = showRegisterBoot (self->mainMenu.getLoginButtonScreenBounds()) == dialogOk;
-        if (wantsToRegister && self != nullptr)
-            self->showRegisterWindow();
-    });
+        if (CUserMgr::getInstance()->isVisitor())
+            callLater (*this, [this] { inviteToRegister(); });
+    };
+    window.showUserCenterWindow (makeAccountAddress (path), height);
 }
 
-// Opens the stock page with this web page in the column for articles. The column's own first page has the path "/home" and needs no address.
+// Invites a visitor, who has no account yet, to register.
+void MainContentComponent::inviteToRegister()
+{
+    restoreWindow();
+    const SafePointer self (this);
+    const bool wantsToRegister = showRegisterBoot (mainMenu.getLoginButtonScreenBounds()) == dialogOk;
+    if (wantsToRegister && self != nullptr)
+        showRegisterWindow();
+}
+
+// Opens the stock page with this web page in its column for articles. The column's own first page, "/home", needs no address.
 void MainContentComponent::openUrlInStockDetail (const juce::String& path)
 {
-    juce::NamedValueSet extend;
+    juce::NamedValueSet options;
     if (path != "/home")
-        extend.set ("ex_URL", "#addr#" + path);
-    const auto view = pages.getStockView().value_or (StockView::minute);         // the stock page, if it is on show, keeps its view
-    extend.set ("DetailType", static_cast<int> (view));
-    pages.openPage ({ .file = "stock_detail.json", .params = pages.getParamsOfShownPage(), .extend = makeObject (extend) });
+        options.set ("ex_URL", "#addr#" + path);         // the browser replaces #addr# by the address of the web server
+    const auto view = pages.getStockView().value_or (StockView::minute);         // the view on show stays
+    options.set ("DetailType", static_cast<int> (view));
+    pages.openPage ({ .file = "stock_detail.json", .params = pages.getParamsOfShownPage(), .openingOptions = makeObject (options) });
 }

@@ -26,7 +26,7 @@ public:
     ~MainContentComponent() override;
 
     MainMenuComponent& getMenuBar() override { return mainMenu; }
-    void confirmExit (const juce::String& source) override;
+    void confirmExit() override;
     void waitForConnection();                            // after the computer has slept
     bool offerKey (const juce::KeyPress& key) { return actions.keyPressed (key); }                    // while nothing has the focus
     void minimisationStateChanged (bool isNowMinimised) override;
@@ -74,14 +74,15 @@ private:
     void listenToServerForUser();
     void premarketFinished();
 
-    void onSectorChosen();                               // these carry out the hub's commands
-    void onStockChosen();
-    void openPageOfCommand();
-    void openWebPageOfCommand();
+    // These carry out the commands of panels.
+    void passOnChosenSector (const ComponentCommand& sectorChosen);
+    void showChosenStock (const ComponentCommand& stockChosen);
+    void openRequestedPage (const ComponentCommand& request);
+    void openRequestedWebPage (const ComponentCommand& request);
     void onUserChanged();
-    void onUserDataChanged();
-    void onMessageCount();
-    void showLoginOfCommand();
+    void takeUserData (const ComponentCommand& changes);
+    void takeMessageCount (const ComponentCommand& unread);
+    void showRequestedLogin (const ComponentCommand& request);
     void openPermissionPage (int level);
     void tellPanelsOfUser();
 
@@ -97,7 +98,7 @@ private:
     WebUserCenter& getOrMakeWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId);
 
     void updateAccountWindows (bool backToHome);         // after a login
-    void accountWindowClosed();                          // a visitor is invited to register
+    void inviteToRegister();                             // a visitor
 
     std::unique_ptr<WebUserCenter> accountWindow, lessonsWindow;
     PushedNotices pushedNotices;
@@ -106,6 +107,7 @@ private:
     std::unique_ptr<JsonFeed> signInFeed;
     std::map<juce::String, juce::String> tierPageLinks;
     LibraryQuestion tierQuestion { [this] (const juce::var& answer) { readTierLinks (answer); } };
-    int loginWindowsLeft = 0;                            // for a user whose account is in use elsewhere: then he goes on as a visitor
+    enum class WhenLoginCloses { goOnAsBefore, openAgain, becomeVisitor };       // the last two: his account is in use on another device
+    WhenLoginCloses whenLoginCloses = WhenLoginCloses::goOnAsBefore;
     CallbackHandle levelCallback, activityCallback, userCallback, signInCallback, rightsCallback, newDayCallback;
 };

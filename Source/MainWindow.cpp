@@ -13,18 +13,19 @@
 
 namespace
 {
-// The search field finds indicators by the initials of their names. Of the program's own indicators, it offers only those that users get.
-void giveFormulasToSearch()
+// Lets the search field find indicators by the initials of their names. Of the program's own indicators, only those on offer now can be found.
+void giveIndicatorsToSearch()
 {
     std::vector<std::string> initials, names;
     const auto& store = *CFormulaMgr::getInstance();
     for (const auto& formula : store.getAllFormulas())
     {
-        const bool isInternal = formula->isHouseIndicator() && ! store.isListedFormula (formula->getName());
-        if (isInternal)
-            continue;
-        initials.push_back (formula->getInitials());
-        names.push_back (formula->getName());
+        const bool isOnOffer = ! formula->isHouseIndicator() || store.isListedFormula (formula->getName());
+        if (isOnOffer)
+        {
+            initials.push_back (formula->getInitials());
+            names.push_back (formula->getName());
+        }
     }
     v1::QZdata_updateFormulaInfo (initials, names, IndicatorKind);
 }
@@ -33,8 +34,8 @@ void giveFormulasToSearch()
 TaskbarComponent::TaskbarComponent (Listener& menuListener) : listener (menuListener)
 {
     setSize (22, 22);                                    // some trays hide a smaller icon
-    if (const auto images = findPictures (productPicture); ! images.empty())
-        setIconImage (images.front(), images.front());
+    const auto picture = findPicture (productPicture);
+    setIconImage (picture, picture);
     setIconTooltip (ProductWindowTitle);
 }
 
@@ -44,17 +45,13 @@ void TaskbarComponent::mouseDown (const juce::MouseEvent& event)
         startTimer (50);                                 // then the menu opens
 }
 
-// A right click on the tray icon has started this timer. The toolkit is done with the click by now, so the icon's menu can open.
+// Opens the menu of the tray icon, shortly after a right click has started this timer. The toolkit can't open it while it handles the click.
 void TaskbarComponent::timerCallback()
 {
     stopTimer();
     juce::PopupMenu menu;
     menu.addItem (exitItem, "退出"_s);
-    menu.showMenuAsync ({}, toMessageThread (*this, [] (TaskbarComponent& self, int id)
-    {
-        if (id == exitItem)
-            self.listener.onTrayMenuItem (id);
-    }));
+    menu.showMenuAsync ({}, toMessageThread (*this, [] (TaskbarComponent& self, int chosenItem) { self.listener.onTrayMenuItem (chosenItem); }));
 }
 
 void TaskbarComponent::mouseDoubleClick (const juce::MouseEvent& event)
@@ -79,14 +76,16 @@ MainWindow::MainWindow (const juce::String& title) : DocumentWindow (title, juce
     setContentNonOwned (content.get(), false);
     border.setBorderThickness (juce::BorderSize<int> (4));
     border.setAlwaysOnTop (true);
-    Component::addChildComponent (border);               // not the window's own function, which allows only the content
+    Component::addChildComponent (border);               // DocumentWindow::addChildComponent would accept nothing but the content
+
     setFullScreen (true);
-    setWantsKeyboardFocus (false);
+    setWantsKeyboardFocus (false);                       // the content takes it
     setFocusContainerType (FocusContainerType::none);
     setVisible (true);
-    giveFormulasToSearch();
-    CFormulaMgr::getInstance()->onFormulasChanged = giveFormulasToSearch;
-    addMouseListener (this, true);
+    addMouseListener (this, true);                       // also of the menu bar, by which the user drags the window
+
+    giveIndicatorsToSearch();
+    CFormulaMgr::getInstance()->onFormulasChanged = giveIndicatorsToSearch;
 }
 
 MainWindow::~MainWindow()
@@ -109,8 +108,8 @@ void MainWindow::resized()
         return;
     content->setBounds (getLocalBounds());
     content->getMenuBar().updateMaximiseButton();
-    border.setBounds (getLocalBounds());
-    border.setVisible (! isFullScreen());                // its edges are pulled to resize the window
+    border.setBounds (getLocalBounds());                 // the user pulls the border to resize the window
+    border.setVisible (! isFullScreen());
 }
 
 bool MainWindow::isOnMenuBar (const juce::MouseEvent& event) const { return event.eventComponent == &content->getMenuBar(); }
@@ -128,14 +127,14 @@ void MainWindow::mouseDrag (const juce::MouseEvent& event)
         dragger.dragComponent (this, event.getEventRelativeTo (this), &limits);
 }
 
-// Minimises the program's other windows with the main one, or brings them back. Pinned windows stay. The window manager sees to modal dialogs itself.
+// The program's other windows follow when the main window is minimised or comes back. Pinned windows stay. The desktop moves modal dialogs itself.
 void MainWindow::minimisationStateChanged (bool isNowMinimised)
 {
     if (content != nullptr)
         content->minimisationStateChanged (isNowMinimised);
 
     auto& desktop = juce::Desktop::getInstance();
-    for (int i = desktop.getNumComponents(); --i >= 0;)
+    for (int i = desktop.getNumComponents() - 1; i >= 0; --i)
     {
         auto* window = dynamic_cast<juce::ResizableWindow*> (desktop.getComponent (i));
         if (window == nullptr || window == this || ! window->isVisible())
@@ -147,25 +146,25 @@ void MainWindow::minimisationStateChanged (bool isNowMinimised)
     }
 }
 
-// Before the program ends, each open dialog for formulas asks about unsaved changes, and closes. False: the user wants to go on there.
+// Before the program ends, closes the dialogs in which formulas are edited. Each asks about unsaved changes first. False: a dialog stays open.
 static bool closeFormulaDialogs()
 {
     auto& dialogs = *juce::ModalComponentManager::getInstance();
-    for (int i = dialogs.getNumModalComponents(); --i >= 0;)
+    for (int i = dialogs.getNumModalComponents() - 1; i >= 0; --i)
     {
-        auto* dialog = dynamic_cast<CModifiableTipDlg*> (dialogs.getModalComponent (i));
-        if (dialog == nullptr)
+        auto* formulaDialog = dynamic_cast<CModifiableTipDlg*> (dialogs.getModalComponent (i));
+        if (formulaDialog == nullptr)
             continue;
-        if (dialog->isCurrentlyBlockedByAnotherModalComponent())
+        if (formulaDialog->isCurrentlyBlockedByAnotherModalComponent())
         {
             dialogs.bringModalComponentsToFront();
             return false;
         }
-        dialog->closeButtonPressed();
-        const bool isStillOpen = dialog->isCurrentlyModal (false);
+        formulaDialog->closeButtonPressed();
+        const bool isStillOpen = formulaDialog->isCurrentlyModal (false);
         if (isStillOpen)
             return false;
-        dialog->setVisible (false);                      // the code that opened it removes it only later
+        formulaDialog->setVisible (false);               // at once: the question whether to end the program comes next
     }
     return true;
 }
@@ -174,7 +173,7 @@ static bool closeFormulaDialogs()
 void MainWindow::closeButtonPressed()
 {
     if (closeFormulaDialogs())
-        content->confirmExit ("托盘"_s);
+        content->confirmExit();
 }
 
 void MainWindow::onTrayMenuItem (int id)

@@ -32,7 +32,7 @@ bool FormulaWindows::previewOnChart (const std::shared_ptr<CFormula>& formula, j
 {
     if (pages.getStockView() != StockView::kLine)
         pages.openPage ({ .file = "stock_detail.json", .params = pages.getParamsOfShownPage(),
-                          .extend = makeObject ({ { "DetailType", (int) StockView::kLine } }) });
+                          .openingOptions = makeObject ({ { "DetailType", (int) StockView::kLine } }) });
 
     const bool hasOpened = pages.getStockView() == StockView::kLine;
     if (! hasOpened)

@@ -196,7 +196,7 @@ void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArr
 
     const auto& article = entry.extend;                  // address of an article that the stock page shows beside the chart
     const auto articleToShow = article.isNotEmpty() ? makeObject ({ { "ex_URL", article } }) : juce::var();
-    pages.openPage ({ .file = page, .params = chooseParams (entry), .extend = articleToShow, .openSource = menuTitles });
+    pages.openPage ({ .file = page, .params = chooseParams (entry), .openingOptions = articleToShow, .openSource = menuTitles });
 }
 
 // What a page shows when it opens from a menu: the security or the list that is on show now, or what the menu entry names.
@@ -270,7 +270,7 @@ void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path
         { "公式管理器", [this] { formulas.openFormulaManager(); } },
         { "历史涨跌统计", [this] { showRiseFallHistory(); } },
         { "网络切换", switchNetwork },
-        { "退出系统", [&] { owner.confirmExit ("系统菜单"_s); } },
+        { "退出系统", [&] { owner.confirmExit(); } },
         { "退出登录", [] { confirmLogout(); } },
     };
 
@@ -379,7 +379,7 @@ void FrameActions::runTitleButton (TitleButton button)
                 window->setMinimised (true);
             break;
         case TitleButton::maximise: toggleMaximised(); break;
-        case TitleButton::close: owner.confirmExit ("关闭按钮"_s); break;
+        case TitleButton::close: owner.confirmExit(); break;
     }
 }
 

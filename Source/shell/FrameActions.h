@@ -14,7 +14,7 @@ class FrameActions
 public:
     struct Owner : public MainContent
     {
-        virtual void confirmExit (const juce::String& source) = 0;
+        virtual void confirmExit() = 0;
         virtual MainMenuComponent& getMenuBar() = 0;
         virtual bool searchTakesKey (const juce::KeyPress& key) = 0;
     };
@@ -27,7 +27,7 @@ public:
     void runNavigationEntry (const stMenuItem& entry, const MenuPath& path);     // of the navigation
     void runTitleButton (TitleButton button);
     bool mayOpen (const stMenuItem& entry);
-    void runFunctionKey (const juce::String& typedText); // typed: "03", "802"
+    void runTypedShortcut (const juce::String& typedText);                       // "03", "802"
     bool keyPressed (const juce::KeyPress& key);
     void showIndicator (const juce::String& name, const juce::StringArray& menuTitles = {});          // on the K-line chart
 
@@ -40,11 +40,12 @@ private:
     void runEntryAction (const stMenuItem& entry, const MenuPath& path);
     bool showIndicatorOf (const juce::String& title, const juce::StringArray& menuTitles);
     void showMinuteIndicator (const juce::String& formula, const juce::StringArray& menuTitles);
-    void openKLine (const juce::var& parameters);
+    void runNumberedShortcut (int shortcut);
+    void openKLine (const juce::var& chartSettings);
     void openRanking (const juce::String& page, size_t board);
-    void showPeriod (int shortcut);                      // 91 ... 98
+    void showBarPeriod (int shortcut);                   // 91 ... 98
     bool takeKeyForPanelInUse (int keyCode);             // true: the key is dealt with, as in the next function
-    bool takeKeyForFrame (const juce::KeyPress& key);
+    bool takeKeyForMainWindow (const juce::KeyPress& key);
     void openWatchListCharts (const juce::String& page, const juce::StringArray& menuTitles);
     void switchMinuteAndKLine();
     void showCompanyData (BaseComponent& panel);         // of the security that it shows

@@ -3,6 +3,7 @@
 #include "QZ_Common/Log.h"
 #include "QZ_Common/Securities.h"
 #include "constants/Product.h"
+#include "widgets/Callback.h"
 
 namespace
 {
@@ -22,67 +23,64 @@ PageHost::PageHost (LabelPageComponent& pageTabs) : tabs (pageTabs)
 PageHost::~PageHost() { tabs.setListener (nullptr); }
 
 //======================================================================================================================
-// Shows another page. If it needs a tab of its own and there is no room for one, the user is told, and the page on show stays.
+// Shows another page. If the page needs a new tab and the tab bar is full, the user is told so, and the page on show stays.
 void PageHost::openPage (const PageOpening& wanted)
 {
     if (wanted.file.isEmpty())
         return;
-    auto page = wanted;
-    if (isHomePage (page.file) && page.params.code.isEmpty())
-        page.params.code = defaultPageInfo().params.code;                        // menus name no security
-    if (! isPlainFileName (page.file))
+    if (! isPlainFileName (wanted.file))
     {
-        getLogger().warn ("<open_page>::not a page name: {}", page.file.toStdString());
+        getLogger().warn ("<open_page>::not a page name: {}", wanted.file.toStdString());
         return;
     }
 
     keepStateOfShownPage();
-    if (! tabs.canOpen (page.file))
+    if (! tabs.canOpen (wanted.file))
         return;
-    load (page);
-    const bool hasTab = CPageMgr::getInstance()->addPage (page.file, page.params);
-    if (! hasTab)
-        return;
+
+    auto page = wanted;
+    const bool lacksSecurity = isHomePage (page.file) && page.params.code.isEmpty();
+    if (lacksSecurity)
+        page.params.code = defaultPageInfo().params.code;
+
+    buildAndShow (page);
+    CPageMgr::getInstance()->addPage (page.file, page.params);
     if (! page.fromHistory)
         backQueue.push (page.file, page.params);
-    tellPageChanged();
+    runCallback (onHistoryChanged);
 }
 
-// The user is about to leave the page. Its tab and the way back find it as it is now.
+// The user leaves the page on show. Its state is stored, so that he finds the page like that when he clicks its tab or goes back.
 void PageHost::keepStateOfShownPage()
 {
     const auto state = getContent().getPageState();
     if (state.isVoid())
-        return;                                          // the page has nothing to keep
+        return;
     CPageMgr::getInstance()->savePageState (shownFile, state);
     backQueue.keepState (shownFile, state);
 }
 
-void PageHost::tellPageChanged()
-{
-    if (onPageChanged)
-        onPageChanged();
-}
-
-void PageHost::load (const PageOpening& page)
+// Builds the page from its file, in place of the page on show.
+void PageHost::buildAndShow (const PageOpening& page)
 {
     shownFile = page.file;
     shownParams = page.params;
-    showPage ({ .name = page.file, .params = page.params, .extend = page.extend, .openSource = page.openSource });
+    showPage ({ .name = page.file, .params = page.params, .extend = page.openingOptions, .openSource = page.openSource });
 }
 
 //======================================================================================================================
+// Shows the home page when the program has started.
 void PageHost::openFirstPage()
 {
-    const auto first = defaultPageInfo();
-    load ({ .file = first.pageFile, .params = first.params });
-    tellPageChanged();
+    const auto home = defaultPageInfo();
+    buildAndShow ({ .file = home.pageFile, .params = home.params });
+    runCallback (onHistoryChanged);
 }
 
 // Opens the home page, as the user left it.
 void PageHost::openDefaultPage() { openVisitedPage (defaultPageInfo()); }
 
-// Goes back to the former page, and from the first one to the home page. False: the home page is on show already.
+// Goes back to the former page. If there is none, the home page opens. False: the home page is on show already.
 bool PageHost::goBack()
 {
     if (openFormerPage())
@@ -93,33 +91,34 @@ bool PageHost::goBack()
     return true;
 }
 
-// Goes back one page in the history. Only after that, the arrow in the menu bar can tell whether there is another page to go back to.
+// Goes back one page in the history. False: there is no former page.
 bool PageHost::openFormerPage()
 {
     const bool hasOpened = backQueue.goBack().isNotEmpty();
-    tellPageChanged();
+    runCallback (onHistoryChanged);
     return hasOpened;
 }
 
-// A tab was closed. If its page was on show, the former page takes its place. Otherwise only the way back may have become shorter.
+// A tab was closed, and the user can't go back to its page any more. If this page was on show, the former page opens, or else the home page.
 void PageHost::pageClosed (bool wasShown)
 {
     if (! wasShown)
-        tellPageChanged();
+        runCallback (onHistoryChanged);
     else if (! openFormerPage())
         openDefaultPage();
 }
 
-// Closes all pages but the home page, which opens as if for the first time: another user is to find nothing of what the former one did.
+// Closes all pages but the home page, and opens the home page anew: another user is to find nothing of what the former user did there.
 void PageHost::closeOtherPages()
 {
     auto& manager = *CPageMgr::getInstance();
     backQueue.clear();
-    const bool isHomePageAlone = manager.getPages().size() < 2;
-    if (isHomePageAlone)
-        return;                                          // then it stays as it is
+    const bool isOnlyHomePageOpen = manager.getPages().size() < 2;
+    if (isOnlyHomePageOpen)
+        return;                                          // it stays as it is
+
     manager.savePageState (defaultPageInfo().pageFile, {});
-    shownFile.clear();                                   // openPage would keep the state of the page on show
+    shownFile.clear();                                   // otherwise openPage would store the state of the page on show once more
     tabs.closeAllButFirst();
 }
 
@@ -133,8 +132,6 @@ void PageHost::closePagesUnless (const std::function<bool (const juce::String& f
     if (closedFiles.isEmpty())
         return;
     backQueue.remove (closedFiles);
-    if (closedFiles.contains (shownFile))
-        shownFile.clear();                               // openPage would keep the state of the page on show
     tabs.closePages (closedFiles);
 }
 
@@ -145,26 +142,29 @@ void PageHost::openPageByFile (const juce::String& file)
     openPage ({ .file = page.pageFile, .params = page.params });
 }
 
-// Going back leads to this earlier visit of a page. False: the page's tab was closed meanwhile.
+// The state for a page to which the user goes back: its latest state if it still shows the same content, otherwise its state after that visit.
+static juce::var chooseStateToRestore (const PageRecord& visit)
+{
+    const auto latestVisit = CPageMgr::getInstance()->getPage (visit.pageFile);
+    const bool showsSameList = latestVisit.params.sourceLinkage == visit.params.sourceLinkage;
+    const bool hasSameContent = latestVisit.pageType == PageType::ordinary && showsSameList;
+    const bool isStateKnown = ! visit.params.extend.isVoid();
+    return isStateKnown && ! hasSameContent ? visit.params.extend : latestVisit.params.extend;
+}
+
+// Opens a page that the user goes back to. False: the page's tab was closed meanwhile.
 bool PageHost::openVisitedPage (const PageRecord& visit)
 {
-    auto& manager = *CPageMgr::getInstance();
-    if (! manager.contains (visit.pageFile))
+    if (! CPageMgr::getInstance()->contains (visit.pageFile))
         return false;
-
-    // A share, an article or a market's ranking comes back as this visit left it. Pages whose content is always the same keep what the user did there
-    // last, such as the conditions of 基本面选股.
     auto params = visit.params;
-    const auto latestVisit = manager.getPage (visit.pageFile);
-    const bool hasSameContent = latestVisit.pageType == PageType::ordinary && latestVisit.params.sourceLinkage == visit.params.sourceLinkage;
-    if (hasSameContent || params.extend.isVoid())
-        params.extend = latestVisit.params.extend;       // the state in which the page was left
+    params.extend = chooseStateToRestore (visit);
     openPage ({ .file = visit.pageFile, .params = params, .fromHistory = true });
     return true;
 }
 
 //======================================================================================================================
-// The page on show has changed to another security. Its tab and the way back lead to that one from now on.
+// The page on show has changed to another security. When the user comes back to the page, it shows the same security.
 void PageHost::setShownCode (const juce::String& code)
 {
     shownParams.code = code;
@@ -172,7 +172,7 @@ void PageHost::setShownCode (const juce::String& code)
     CPageMgr::getInstance()->setStockDetailCode (getCurrentFile(), code);
 }
 
-// The security on show, and the list that it was chosen from: what another page can begin with.
+// The security on show, and the list that it was chosen from. Another page can open with them.
 ComponentParams PageHost::getParamsOfShownPage() const
 {
     ComponentParams params;
@@ -180,30 +180,34 @@ ComponentParams PageHost::getParamsOfShownPage() const
         params = panel->getComponentParams();
     if (params.code.isEmpty())
         params.code = DefaultStockCode;
-    params.extend = juce::var();                         // what that page was opened with concerns no other page
+    params.extend = juce::var();                         // the state of the page on show means nothing to another page
     return params;
 }
 
+// The view that the stock page shows, such as the K-line chart. None: another page is on show.
 std::optional<StockView> PageHost::getStockView() const
 {
     if (! isStockPageShown())
         return {};
-    const auto* panel = getMainPanel();
-    return panel != nullptr ? static_cast<StockView> (static_cast<int> (panel->getPageState()["DetailType"])) : StockView::minute;
+    const auto* stockPage = getMainPanel();
+    if (stockPage == nullptr)
+        return StockView::minute;                        // the page couldn't be built
+    const int view = stockPage->getPageState()["DetailType"];
+    return static_cast<StockView> (view);
 }
 
-// The caption of the stock page's tab: the name of its security.
+// The caption of the stock page's tab: the name of its security, or the security's number if the name isn't known.
 juce::String PageHost::getStockName()
 {
-    auto* panel = getMainPanel();
+    const auto* panel = getMainPanel();
     if (panel != nullptr && panel->getStockName().isNotEmpty())
         return panel->getStockName();
 
-    const bool doesPanelKnowCode = panel != nullptr && panel->getStockCode().isNotEmpty();   // not yet if the page is new
+    const bool doesPanelKnowCode = panel != nullptr && panel->getStockCode().isNotEmpty();   // a new panel doesn't yet
     const auto code = doesPanelKnowCode ? panel->getStockCode() : shownParams.code;
     const auto name = findName (code);
-    const auto digits = code.substring (2);              // of "SH600000"
-    return name.isEmpty() ? digits : name;
+    const auto number = code.substring (2);              // "600000" of "SH600000"
+    return name.isNotEmpty() ? name : number;
 }
 
 // The caption of a web page's tab. Such a page has no list of securities: the parameter for the list holds its title.

@@ -10,7 +10,7 @@ struct PageOpening
 {
     juce::String      file {};
     ComponentParams   params {};
-    juce::var         extend {};
+    juce::var         openingOptions {};                 // for instance which view the page begins with
     juce::StringArray openSource {};                     // the menu entries that led there
     bool              fromHistory = false;               // true: going back, which adds nothing to the history
 };
@@ -37,14 +37,13 @@ public:
     bool isStockPageShown() const { return isStockDetailPage (getCurrentFile()); }           // the page of one security
     std::optional<StockView> getStockView() const;       // of the stock page; none: another page is on show
 
-    std::function<void()> onPageChanged;
+    std::function<void()> onHistoryChanged;              // canGoBack() may have changed
 
 private:
-    void load (const PageOpening& page);
+    void buildAndShow (const PageOpening& page);
     void keepStateOfShownPage();
     void openDefaultPage();
     bool openFormerPage();                               // false: there is none
-    void tellPageChanged();
 
     juce::String getStockName() override;
     juce::String getWebTitle() override;

@@ -7,8 +7,8 @@ namespace
 constexpr const char* homePage = "home.json";
 constexpr const char* stockDetailPage = "stock_detail.json";
 
-struct PageKind { const char* file; PageType type; };
-constexpr PageKind pageKinds[]
+struct SpecialPage { const char* file; PageType type; };
+constexpr SpecialPage specialPages[]
 {
     { stockDetailPage, PageType::stockDetail },
     { "web_blank.json", PageType::webPage },
@@ -30,9 +30,9 @@ template <typename Pages> auto* findPage (Pages& pages, const juce::String& file
 
 PageType getPageType (const juce::String& file)
 {
-    for (const auto& kind : pageKinds)
-        if (file == kind.file)
-            return kind.type;
+    for (const auto& specialPage : specialPages)
+        if (file == specialPage.file)
+            return specialPage.type;
     return PageType::ordinary;
 }
 
@@ -48,27 +48,18 @@ CPageMgr::CPageMgr() { pages.push_back (defaultPageInfo()); }
 
 CPageMgr::~CPageMgr() { clearSingletonInstance(); }
 
-// A page has opened. Its record keeps in params.extend how the user left the page last. False: the tab bar has no room for the page.
-bool CPageMgr::addPage (const juce::String& file, const ComponentParams& params)
+// Notes that a page has opened with these parameters. If the page was open before, the state in which the user left it is kept.
+void CPageMgr::addPage (const juce::String& file, const ComponentParams& params)
 {
-    if (file.isEmpty())
-        return false;
+    auto* page = findPage (pages, file);
+    if (page == nullptr)
+        page = &pages.emplace_back (makeRecord (file, {}));
 
-    if (auto* openPage = findPage (pages, file))
-    {
-        const auto stateWhenLeft = openPage->params.extend;
-        openPage->params = params;
-        openPage->params.extend = stateWhenLeft;
-        const auto record = *openPage;
-        return listener == nullptr || listener->onPageAdded (record);
-    }
-
-    auto record = makeRecord (file, params);
-    record.params.extend = juce::var();                  // the user hasn't left it yet
-    if (listener != nullptr && ! listener->onPageAdded (record))
-        return false;
-    pages.push_back (std::move (record));
-    return true;
+    const auto stateWhenLeft = page->params.extend;      // void for a new page
+    page->params = params;
+    page->params.extend = stateWhenLeft;
+    if (listener != nullptr)
+        listener->onPageAdded (*page);
 }
 
 PageRecord CPageMgr::getPage (const juce::String& file) const
@@ -77,18 +68,11 @@ PageRecord CPageMgr::getPage (const juce::String& file) const
     return openPage != nullptr ? *openPage : makeRecord (file, {});
 }
 
-// The page's tab was closed. Ordinary pages with the same title shared that tab, and so did all pages of the same special type. They go, too.
+// Forgets a page whose tab was closed, and the pages that shared this tab.
 void CPageMgr::removePage (const juce::String& file)
 {
-    if (file.isEmpty())
-        return;
-    const auto type = getPageType (file);
-    const auto filesWithTitle = filesWithSameTitle (file);
-    pages.remove_if ([&] (const PageRecord& page)
-    {
-        const bool hasSharedTab = type == PageType::ordinary ? filesWithTitle.contains (page.pageFile) : page.pageType == type;
-        return page.pageFile == file || hasSharedTab;
-    });
+    const auto filesInSameTab = filesWithSameTitle (file);
+    pages.remove_if ([&] (const PageRecord& page) { return page.pageFile == file || filesInSameTab.contains (page.pageFile); });
 }
 
 bool CPageMgr::contains (const juce::String& file) const { return findPage (pages, file) != nullptr; }

@@ -27,12 +27,12 @@ public:
     struct Listener
     {
         virtual ~Listener() = default;
-        virtual bool onPageAdded (const PageRecord& page) = 0;                   // false: there is no room for it
+        virtual void onPageAdded (const PageRecord& page) = 0;
     };
 
     ~CPageMgr();
 
-    bool addPage (const juce::String& file, const ComponentParams& params);      // new or updated record; false when the tab bar refuses
+    void addPage (const juce::String& file, const ComponentParams& params);      // new or updated record
     PageRecord getPage (const juce::String& file) const;                         // a fresh record when it is not open
     void removePage (const juce::String& file);                                  // with the files that share its tab
     bool contains (const juce::String& file) const;

@@ -10,17 +10,17 @@ namespace
 {
 constexpr int homePicture = 38, closePicture = 39, moreLeftPicture = 40, moreRightPicture = 41;
 constexpr int smallestFreeWidth = 80;                    // a new tab needs more than this
-constexpr int iconSize = 18, smallestTab = 85;
-
-using namespace skin::button;
+constexpr int smallestTab = 85, iconX = 5, iconY = 2, iconSize = 18;
+constexpr int closeMargin = 5;                           // right of the close button
+constexpr float captionHeight = 19.0f;
 }
 
 //======================================================================================================================
 ButtonWithCloseComponent::ButtonWithCloseComponent (Listener& tabListener, const PageRecord& record)
     : listener (tabListener), page (record), closable (! isHomePage (record.pageFile))
 {
-    for (const int colour : { fill, fillHover, fillOn })
-        captionButton.setColour (colour, juce::Colours::transparentBlack);
+    for (const int background : { skin::button::fill, skin::button::fillHover, skin::button::fillOn })
+        captionButton.setColour (background, juce::Colours::transparentBlack);
     captionButton.setButtonText (listener.getTabTitle (page));
     captionButton.onClick = [this]
     {
@@ -42,11 +42,14 @@ ButtonWithCloseComponent::ButtonWithCloseComponent (Listener& tabListener, const
 void ButtonWithCloseComponent::lookAndFeelChanged()
 {
     closeImages = findPictures (closePicture);
+    if (closable && ! closeImages.empty())
+        closeButton.setSize (closeImages[0].getWidth(), closeImages[0].getHeight());
     if (isHomePage (page.pageFile))
         icon = findPicture (homePicture);
     updateLook();
 }
 
+// The selected tab belongs to the page on show, which may have a new caption by now.
 void ButtonWithCloseComponent::setSelected (bool shouldBeSelected)
 {
     selected = shouldBeSelected;
@@ -78,47 +81,53 @@ void ButtonWithCloseComponent::setHovered (bool shouldBeHovered)
 
 void ButtonWithCloseComponent::updateLook()
 {
-    captionButton.setColour (text, findColour (selected ? skin::pageTabs::textSelected : skin::pageTabs::text));
-    captionButton.setColour (textHover, findColour (selected ? skin::pageTabs::textSelected : skin::pageTabs::textHover));
-    captionButton.setFont (makeYaHeiFont (19.0f, selected ? juce::Font::bold : juce::Font::plain));
-    if (closeImages.size() > 1)
+    namespace colours = skin::pageTabs;
+    captionButton.setColour (skin::button::text, findColour (selected ? colours::textSelected : colours::text));
+    captionButton.setColour (skin::button::textHover, findColour (selected ? colours::textSelected : colours::textHover));
+    captionButton.setFont (makeYaHeiFont (captionHeight, selected ? juce::Font::bold : juce::Font::plain));
+
+    if (! closeImages.empty())
     {
-        const auto &usualCross = closeImages[0], &selectedCross = closeImages[1];
-        setPictures (closeButton, selected ? selectedCross : usualCross, selectedCross);
+        const auto &usualCross = closeImages[0], &brightCross = closeImages[1];
+        setPictures (closeButton, selected ? brightCross : usualCross, brightCross);
     }
     repaint();
 }
 
 // Where the caption begins: right of the icon, if the page has one.
-int ButtonWithCloseComponent::getCaptionX() const { return icon.isValid() ? 23 : 8; }
+int ButtonWithCloseComponent::getCaptionX() const { return icon.isValid() ? iconX + iconSize : 8; }
 
-// The caption is measured in bold, as the selected tab has it: so no tab changes its width when it is selected.
+// The caption is measured in bold, as the selected tab shows it. So a tab keeps its width when it is selected.
 int ButtonWithCloseComponent::getPreferredWidth() const
 {
-    const int closeWidth = closable && ! closeImages.empty() ? closeImages.front().getWidth() : 0;
-    const int textWidth = getTextWidth (makeYaHeiFont (19.0f, juce::Font::bold), captionButton.getButtonText()) + 20;
-    return juce::jmax (smallestTab, getCaptionX() + textWidth + (closable ? closeWidth + 5 : 0));
+    constexpr int captionMargins = 20;
+    const int textWidth = getTextWidth (makeYaHeiFont (captionHeight, juce::Font::bold), captionButton.getButtonText());
+    const int closeWidth = closable ? closeButton.getWidth() + closeMargin : 0;
+    return juce::jmax (smallestTab, getCaptionX() + textWidth + captionMargins + closeWidth);
 }
 
 void ButtonWithCloseComponent::resized()
 {
     auto area = getLocalBounds().withTrimmedLeft (getCaptionX());
-    if (closable && ! closeImages.empty())
+    if (closable)
     {
-        const auto size = closeImages.front().getBounds();
-        area.removeFromRight (5);
-        closeButton.setBounds (area.removeFromRight (size.getWidth()).withSizeKeepingCentre (size.getWidth(), size.getHeight()));
+        area.removeFromRight (closeMargin);
+        const auto placeOfCross = area.removeFromRight (closeButton.getWidth());
+        closeButton.setBounds (placeOfCross.withSizeKeepingCentre (closeButton.getWidth(), closeButton.getHeight()));
     }
     captionButton.setBounds (area);
 }
 
 void ButtonWithCloseComponent::paint (juce::Graphics& g)
 {
-    g.fillAll (findColour (selected ? skin::pageTabs::tabSelected : hovered ? skin::pageTabs::tabHover : skin::pageTabs::tab));
+    const int unselectedFill = hovered ? skin::pageTabs::tabHover : skin::pageTabs::tab;
+    g.fillAll (findColour (selected ? skin::pageTabs::tabSelected : unselectedFill));
     if (icon.isValid())
-        g.drawImageAt (icon, 5, (getHeight() - iconSize) / 2 + 1);
+        g.drawImageAt (icon, iconX, iconY);
+
+    const auto lineBeforeNextTab = getLocalBounds().removeFromRight (1);
     g.setColour (findColour (skin::window::pageGaps));
-    g.fillRect (getLocalBounds().removeFromRight (1));
+    g.fillRect (lineBeforeNextTab);
 }
 
 //======================================================================================================================
@@ -131,7 +140,7 @@ LabelPageComponent::LabelPageComponent()
     currentTab = tabs.front().get();
     currentTab->setSelected (true);
 
-    moreButton.onClick = [this] { switchTabsInView(); };
+    moreButton.onClick = [this] { switchBetweenFirstAndNewest(); };
     addChildComponent (moreButton);
 }
 
@@ -147,52 +156,32 @@ void LabelPageComponent::addTab (const PageRecord& page)
     addAndMakeVisible (*tabs.back());
 }
 
-// The tab for a page; null: it needs a new one. Ordinary pages share a tab if they have the same title, and others if they are of the same type.
+// The tab for a page; null: the page needs a new one. Pages with the same title share a tab.
 ButtonWithCloseComponent* LabelPageComponent::findTab (const PageRecord& page) const
 {
-    const auto found = std::find_if (tabs.begin(), tabs.end(), [&] (const auto& tab)
-    {
-        const auto& other = tab->getPage();
-        const bool needsSameTitle = page.pageType == PageType::ordinary;
-        return other.pageType == page.pageType && (! needsSameTitle || other.title == page.title);
-    });
+    const auto found = std::ranges::find_if (tabs, [&] (const auto& tab) { return tab->getPage().title == page.title; });
     return found == tabs.end() ? nullptr : found->get();
 }
 
-bool LabelPageComponent::checkRoom() const
+// Whether the page has a tab, or there is room for a new one. If there isn't, the user is told.
+bool LabelPageComponent::canOpen (const juce::String& file)
 {
-    if (freeWidth > smallestFreeWidth)
+    const bool hasTab = findTab (CPageMgr::getInstance()->getPage (file)) != nullptr;
+    if (hasTab || freeWidth > smallestFreeWidth)
         return true;
     showQZMessageBox ("提示"_s, "很抱歉，页签栏已满，无法打开新页签！\n请您酌情关闭页签后使用"_s);
     return false;
 }
 
-// Whether the page has a tab, or there is room for another one. If there isn't, the user is told.
-bool LabelPageComponent::canOpen (const juce::String& file)
+// A page has opened: its tab is selected, or made if there is none.
+void LabelPageComponent::onPageAdded (const PageRecord& page)
 {
-    if (file.isEmpty())
-        return true;
-    const bool hasTab = findTab (CPageMgr::getInstance()->getPage (file)) != nullptr;
-    return hasTab || checkRoom();
-}
-
-// A page has opened: its tab is selected, or made if there is none. False: there is no room for it.
-bool LabelPageComponent::onPageAdded (const PageRecord& page)
-{
-    if (page.pageFile.isEmpty())
-        return false;
-
-    auto* tab = findTab (page);
-    if (tab == nullptr)
-    {
-        if (! checkRoom())
-            return false;
+    if (findTab (page) == nullptr)
         addTab (page);
-        tab = tabs.back().get();
-    }
-    tab->setPage (page);
-    select (*tab);
-    return true;
+
+    auto& tab = *findTab (page);
+    tab.setPage (page);                                  // the tab may have shown another page with the same title
+    select (tab);
 }
 
 void LabelPageComponent::select (ButtonWithCloseComponent& tab)
@@ -201,27 +190,27 @@ void LabelPageComponent::select (ButtonWithCloseComponent& tab)
         currentTab->setSelected (false);
     currentTab = &tab;
     tab.setSelected (true);
-    resized();
+    layOutWithCurrentTabInView();
 }
 
-// Shows the newest tabs in place of the first ones, or the other way round.
-void LabelPageComponent::switchTabsInView()
+// When there isn't room for all tabs: shows the newest ones in place of the first ones, or the other way round.
+void LabelPageComponent::switchBetweenFirstAndNewest()
 {
     tabsInView = tabsInView == TabsInView::first ? TabsInView::newest : TabsInView::first;
     layOut();
 }
 
-// Not all tabs may have room. If this one is neither among the first nor among the newest, it moves to the place right after the home page.
+// When there isn't room for all tabs, either the first or the newest ones are in view. A tab that is among neither moves to the second place.
 void LabelPageComponent::bringIntoView (const ButtonWithCloseComponent& tab)
 {
-    if (tab.isVisible())
-        return;
-    switchTabsInView();
+    if (! tab.isVisible())
+        switchBetweenFirstAndNewest();
     if (tab.isVisible())
         return;
 
-    const auto found = std::find_if (tabs.begin(), tabs.end(), [&] (const auto& other) { return other.get() == &tab; });
-    std::rotate (tabs.begin() + 1, found, found + 1);
+    const auto place = std::ranges::find_if (tabs, [&] (const auto& other) { return other.get() == &tab; });
+    const auto secondPlace = tabs.begin() + 1;
+    std::rotate (secondPlace, place, place + 1);         // the tabs between these places move on by one
     tabsInView = TabsInView::first;
     layOut();
 }
@@ -237,38 +226,43 @@ juce::String LabelPageComponent::getTabTitle (const PageRecord& page)
     return title.isNotEmpty() ? title : page.title;
 }
 
-// The user has clicked the caption of a tab: its page opens.
+// The user has clicked the caption of a tab: its page opens, which also selects the tab.
 void LabelPageComponent::tabClicked (ButtonWithCloseComponent& tab)
 {
-    const auto file = tab.getPage().pageFile;
-    select (tab);
     if (listener != nullptr)
-        listener->openPageByFile (file);
-    refreshCurrentTab();
+        listener->openPageByFile (tab.getPage().pageFile);
 }
 
-// The user has clicked the close mark of a tab. That tab is still handling the click, so it is destroyed a moment later.
+// The user has clicked the close mark of a tab. The tab is still handling the click, so it is destroyed a moment later.
 void LabelPageComponent::tabClosed (ButtonWithCloseComponent& clickedTab)
 {
     callLater (*this, [this, tab = SafePointer (&clickedTab)]
     {
         if (tab != nullptr)
-            closeTab (*tab);
+            closeTabsOf ({ tab->getPage().pageFile });
     });
 }
 
-// Removes a tab with its page. The tabs in view stay there, so that the user can go on closing them.
-void LabelPageComponent::closeTab (ButtonWithCloseComponent& closedTab)
+// Removes the tabs of these pages, and forgets the pages. If the page on show is among them, the listener opens another one.
+void LabelPageComponent::closeTabsOf (const juce::StringArray& files)
 {
-    const auto file = closedTab.getPage().pageFile;
-    const bool wasCurrent = currentTab == &closedTab;
-    if (wasCurrent)
+    const bool isPageOnShowClosed = files.contains (getCurrentPage());
+    if (isPageOnShowClosed)
         currentTab = nullptr;
-    std::erase_if (tabs, [&] (const auto& tab) { return tab.get() == &closedTab; });
-    CPageMgr::getInstance()->removePage (file);
+    std::erase_if (tabs, [&] (const auto& tab) { return files.contains (tab->getPage().pageFile); });
+    for (const auto& file : files)
+        CPageMgr::getInstance()->removePage (file);
+
     layOut();
     if (listener != nullptr)
-        listener->pageClosed (wasCurrent);
+        listener->pageClosed (isPageOnShowClosed);
+}
+
+// The user may not see these pages any more.
+void LabelPageComponent::closePages (const juce::StringArray& files)
+{
+    closeTabsOf (files);
+    layOutWithCurrentTabInView();
 }
 
 juce::String LabelPageComponent::getCurrentPage() const { return currentTab != nullptr ? currentTab->getPage().pageFile : juce::String(); }
@@ -279,7 +273,7 @@ void LabelPageComponent::refreshCurrentTab()
     if (currentTab == nullptr)
         return;
     currentTab->refreshCaption();
-    resized();
+    layOutWithCurrentTabInView();
 }
 
 void LabelPageComponent::setCurrentTabCaption (const juce::String& caption)
@@ -287,34 +281,18 @@ void LabelPageComponent::setCurrentTabCaption (const juce::String& caption)
     if (currentTab == nullptr || caption.isEmpty())
         return;
     currentTab->setCaption (caption);
-    resized();
+    layOutWithCurrentTabInView();
 }
 
-// These pages may not be seen any more. Their tabs go, and if the page on show is among them, the listener opens another one.
-void LabelPageComponent::closePages (const juce::StringArray& files)
-{
-    const bool closesCurrent = files.contains (getCurrentPage());
-    if (closesCurrent)
-        currentTab = nullptr;
-    std::erase_if (tabs, [&] (const auto& tab) { return files.contains (tab->getPage().pageFile); });
-    for (const auto& file : files)
-        CPageMgr::getInstance()->removePage (file);
-    resized();
-    if (listener != nullptr)
-        listener->pageClosed (closesCurrent);
-}
-
-// Only the home page, whose tab is the first one, stays, and opens.
+// Closes all pages but the home page, whose tab is the first one, and opens the home page.
 void LabelPageComponent::closeAllButFirst()
 {
-    if (tabs.size() < 2)
-        return;
-
+    auto& homeTab = *tabs.front();
+    select (homeTab);
     for (size_t i = 1; i < tabs.size(); ++i)
         CPageMgr::getInstance()->removePage (tabs[i]->getPage().pageFile);
-    currentTab = nullptr;
     tabs.resize (1);
-    tabClicked (*tabs.front());
+    tabClicked (homeTab);
 }
 
 void LabelPageComponent::lookAndFeelChanged()
@@ -323,38 +301,51 @@ void LabelPageComponent::lookAndFeelChanged()
     repaint();
 }
 
-// The button's arrow points to where the tabs are that it would show.
+// The button that shows the hidden tabs has an arrow, which points to where these tabs are.
 void LabelPageComponent::updateMoreButton()
 {
     const auto images = findPictures (tabsInView == TabsInView::first ? moreRightPicture : moreLeftPicture);
-    if (images.size() < 2)
+    if (images.empty())
         return;
     setPictures (moreButton, images[0], images[1]);
     moreButton.setSize (images[0].getWidth(), images[0].getHeight());
 }
 
-void LabelPageComponent::resized()
+void LabelPageComponent::resized() { layOutWithCurrentTabInView(); }
+
+void LabelPageComponent::layOutWithCurrentTabInView()
 {
     layOut();
     if (currentTab != nullptr)
         bringIntoView (*currentTab);
 }
 
-// Which tabs stay in view when there isn't room for all: that of the home page, and as many of the first or of the newest as fit.
-std::vector<bool> LabelPageComponent::chooseTabsInView (int widthOfAllTabs) const
+// Chooses the tabs to show beside that of the home page when there isn't room for all: as many of the first or of the newest ones as fit.
+LabelPageComponent::TabRange LabelPageComponent::chooseTabsInView (int widthOfAllTabs) const
 {
-    std::vector<bool> areInView (tabs.size(), true);
-    int width = widthOfAllTabs + moreButton.getWidth();
-    for (size_t i = 1; i < tabs.size() && width >= getWidth(); ++i)
+    TabRange inView { 1, tabs.size() };
+    int neededWidth = widthOfAllTabs + moreButton.getWidth();
+    while (inView.begin < inView.end && neededWidth >= getWidth())
     {
-        const auto hiddenTab = tabsInView == TabsInView::first ? tabs.size() - i : i;        // from the end, or from the home page on
-        areInView[hiddenTab] = false;
-        width -= tabs[hiddenTab]->getPreferredWidth();
+        const bool hidesLast = tabsInView == TabsInView::first;
+        const size_t hiddenTab = hidesLast ? inView.end - 1 : inView.begin;
+        neededWidth -= tabs[hiddenTab]->getPreferredWidth();
+        if (hidesLast)
+            --inView.end;
+        else
+            ++inView.begin;
     }
-    return areInView;
+    return inView;
 }
 
-// Places the tabs side by side. If some are out of view, a button stands where these would be: at the end, or right behind the home page's tab.
+// Places the component at the left edge of the area, halfway up, and takes this place away from the area.
+static void placeAtLeft (juce::Component& component, juce::Rectangle<int>& area)
+{
+    const auto place = area.removeFromLeft (component.getWidth());
+    component.setBounds (place.withSizeKeepingCentre (component.getWidth(), component.getHeight()));
+}
+
+// Places the tabs side by side. If there isn't room for all, a button takes the place of the hidden ones: at the end, or right after the first tab.
 void LabelPageComponent::layOut()
 {
     int widthOfAllTabs = 0;
@@ -366,28 +357,25 @@ void LabelPageComponent::layOut()
         tabsInView = TabsInView::first;
     updateMoreButton();
     moreButton.setVisible (! haveAllRoom);
-    const auto areInView = haveAllRoom ? std::vector<bool> (tabs.size(), true) : chooseTabsInView (widthOfAllTabs);
+    const auto inView = haveAllRoom ? TabRange { 1, tabs.size() } : chooseTabsInView (widthOfAllTabs);
 
-    auto area = getLocalBounds();
-    const auto placeMoreButton = [&]
-    {
-        moreButton.setBounds (area.removeFromLeft (moreButton.getWidth()).withSizeKeepingCentre (moreButton.getWidth(), moreButton.getHeight()));
-    };
+    auto freeArea = getLocalBounds();
     for (size_t i = 0; i < tabs.size(); ++i)
     {
-        tabs[i]->setVisible (areInView[i]);
-        if (areInView[i])
-            tabs[i]->setBounds (area.removeFromLeft (tabs[i]->getPreferredWidth()));
         const bool isHomeTab = i == 0;
+        const bool isInView = isHomeTab || (i >= inView.begin && i < inView.end);
+        tabs[i]->setVisible (isInView);
+        if (isInView)
+            tabs[i]->setBounds (freeArea.removeFromLeft (tabs[i]->getPreferredWidth()));
         if (isHomeTab && tabsInView == TabsInView::newest)
         {
-            placeMoreButton();
-            area.removeFromLeft (1);
+            placeAtLeft (moreButton, freeArea);
+            freeArea.removeFromLeft (1);                 // a gap
         }
     }
     if (! haveAllRoom && tabsInView == TabsInView::first)
-        placeMoreButton();
-    freeWidth = area.getWidth();
+        placeAtLeft (moreButton, freeArea);
+    freeWidth = freeArea.getWidth();
 }
 
 void LabelPageComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::pageTabs::tab)); }

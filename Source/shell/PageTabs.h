@@ -62,7 +62,7 @@ public:
     ~LabelPageComponent() override;
 
     bool canOpen (const juce::String& file);                                     // called before a page is loaded; tells the user if there is no room
-    bool onPageAdded (const PageRecord& page) override;
+    void onPageAdded (const PageRecord& page) override;
 
     juce::String getCurrentPage() const;
     void refreshCurrentTab();                                                    // fetches its caption again
@@ -77,6 +77,7 @@ public:
 
 private:
     enum class TabsInView { first, newest };                                     // when there is no room for all
+    struct TabRange { size_t begin, end; };                                      // without the tab at the end
 
     juce::String getTabTitle (const PageRecord& page) override;
     void tabClicked (ButtonWithCloseComponent& tab) override;
@@ -84,12 +85,12 @@ private:
 
     ButtonWithCloseComponent* findTab (const PageRecord& page) const;
     void addTab (const PageRecord& page);
-    void closeTab (ButtonWithCloseComponent& tab);
+    void closeTabsOf (const juce::StringArray& files);
     void select (ButtonWithCloseComponent& tab);
-    bool checkRoom() const;                                                      // false: there is none for another tab, and the user is told
-    void switchTabsInView();
-    std::vector<bool> chooseTabsInView (int widthOfAllTabs) const;
-    void layOut();                                                               // resized also brings the current tab into view
+    void switchBetweenFirstAndNewest();
+    TabRange chooseTabsInView (int widthOfAllTabs) const;
+    void layOut();
+    void layOutWithCurrentTabInView();
     void bringIntoView (const ButtonWithCloseComponent& tab);
     void updateMoreButton();
 

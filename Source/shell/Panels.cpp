@@ -12,6 +12,7 @@
 #include "stock/Panels.h"
 #include "web/Panels.h"
 
+// Makes the panels of all folders known to the factory, which builds the pages from them. Remote help has no panel, but functions that panels call.
 void registerPanels (PanelFactory& factory)
 {
     registerShellPanels (factory);

@@ -7,15 +7,17 @@
 
 namespace
 {
-const char* const senderName = "MainComponent";
+const char* const mainContentName = "MAINCOMPONENT";
+const char* const securityOnShow = "";                   // as the code for openStockDetail
+const char *const shanghaiIndex = "SH000001", *const shenzhenIndex = "SZ399001";
 
 // The boards of the ranking pages, in the order of their shortcuts.
 enum Board { allShares, shanghaiA, shanghaiB, shenzhenA, shenzhenB, smallCompanies, growthCompanies };
 constexpr const char* boardCodes[] { "qz_1_sec_8", "SHind365", "SHind366", "SZI00051", "SZI00132", "SZI00052", "SZI00131" };
 
 // Each ranking page has a shortcut for each of its boards: 60 for the first board, 61 for the second.
-struct Ranking { const char* page; int firstShortcut, numBoards; };
-constexpr Ranking rankings[] { { "ranklist.json", 1, 7 }, { "increase_ranks.json", 60, 7 }, { "rank_9.json", 80, 5 } };
+struct RankingPage { const char* file; int firstShortcut, numBoards; };
+constexpr RankingPage rankingPages[] { { "ranklist.json", 1, 7 }, { "increase_ranks.json", 60, 7 }, { "rank_9.json", 80, 5 } };
 
 constexpr int firstPeriodShortcut = 91, lastPeriodShortcut = 98;                 // bars of a minute ... a month, in the order of BarPeriod
 
@@ -24,6 +26,8 @@ stMenuItem pageEntry (const char* page, const char* block = "")
 {
     return { .menu_name = pageTitleOf (page), .page_name = page, .page_block = block };
 }
+
+void openMinuteChart (const char* code) { openStockMinute ({ .sender = mainContentName, .params = { .code = code } }); }
 }
 
 // Opens one of the ranking pages with the shares of a board.
@@ -32,14 +36,13 @@ void FrameActions::openRanking (const juce::String& page, size_t board)
     pages.openPage ({ .file = page, .params = { .code = DefaultStockCode, .sourceLinkage = boardCodes[board] } });
 }
 
-// The user has typed a shortcut into the search field. Shortcuts that don't exist do nothing.
-void FrameActions::runFunctionKey (const juce::String& typedText)
+// The user has typed a shortcut into the search field, such as "03" for the Shanghai index. Nothing happens if no shortcut has this text.
+void FrameActions::runTypedShortcut (const juce::String& typedText)
 {
-    const auto openIndex = [] (const char* index) { openStockMinute ({ .sender = senderName, .params = { .code = index } }); };
     const std::pair<const char*, std::function<void()>> shortcuts[]
     {
-        { "03", [&] { openIndex ("SH000001"); } },
-        { "04", [&] { openIndex ("SZ399001"); } },
+        { "03", [] { openMinuteChart (shanghaiIndex); } },
+        { "04", [] { openMinuteChart (shenzhenIndex); } },
         { "05", [&] { keyPressed (juce::KeyPress (juce::KeyPress::F5Key)); } },
         { "06", [&] { keyPressed (juce::KeyPress (juce::KeyPress::F6Key)); } },
         { "10", [&] { keyPressed (juce::KeyPress (juce::KeyPress::F10Key)); } },
@@ -55,48 +58,57 @@ void FrameActions::runFunctionKey (const juce::String& typedText)
             return run();
 
     const bool isNumber = typedText.isNotEmpty() && typedText.containsOnly ("0123456789");
-    if (! isNumber)
-        return;
-    const int number = typedText.getIntValue();
-    for (const auto& ranking : rankings)
-        if (const int board = number - ranking.firstShortcut; board >= 0 && board < ranking.numBoards)
-            return openRanking (ranking.page, (size_t) board);
-    if (number >= firstPeriodShortcut && number <= lastPeriodShortcut)
-        showPeriod (number);
+    if (isNumber)
+        runNumberedShortcut (typedText.getIntValue());
 }
 
-// Shows the K-line chart with bars of another period. If it is on show already, it knows the shortcut itself.
-void FrameActions::showPeriod (int shortcut)
+// Opens the page of a shortcut that is one of a row: the boards of a ranking page, or the periods of the K-line chart.
+void FrameActions::runNumberedShortcut (int shortcut)
+{
+    for (const auto& page : rankingPages)
+    {
+        const int board = shortcut - page.firstShortcut;
+        if (board >= 0 && board < page.numBoards)
+            return openRanking (page.file, (size_t) board);
+    }
+    if (shortcut >= firstPeriodShortcut && shortcut <= lastPeriodShortcut)
+        showBarPeriod (shortcut);
+}
+
+// Shows the K-line chart with bars of the period that the shortcut stands for, such as 96 for days.
+void FrameActions::showBarPeriod (int shortcut)
 {
     const auto changePeriod = ComponentCommand (HubCommand::changePeriod).to ("KChart").set ("shortcut", juce::String (shortcut));
-    if (pages.getStockView() == StockView::kLine)
+    const bool isChartOnShow = pages.getStockView() == StockView::kLine;
+    if (isChartOnShow)
         CComponentMgr::getInstance()->postToComponent (changePeriod);
     else
         openKLine (makeKChartParams (shortcut - firstPeriodShortcut, {}));
 }
 
-// Shows the K-line chart of the security on show, if there is one. The parameters may name a period and an indicator.
-void FrameActions::openKLine (const juce::var& parameters)
+// Shows the K-line chart of the security on show. The settings may name a period and an indicator.
+void FrameActions::openKLine (const juce::var& chartSettings)
 {
+    const auto* panel = pages.getMainPanel();
     if (pages.isStockPageShown())
-        openStockDetail (StockView::kLine, {}, parameters);
-    else if (auto* panel = pages.getMainPanel(); panel != nullptr && panel->getStockCode().isNotEmpty())
-        openStockKLine ({ .sender = senderName, .params = pages.getParamsOfShownPage() }, parameters);
+        openStockDetail (StockView::kLine, securityOnShow, chartSettings);
+    else if (panel != nullptr && panel->getStockCode().isNotEmpty())
+        openStockKLine ({ .sender = mainContentName, .params = pages.getParamsOfShownPage() }, chartSettings);
 }
 
 //======================================================================================================================
-// Offers a key to the search field, the panel in use, the other panels of the page and the frame, until one takes it. False: nobody has.
+// Offers a key to the search field, the panel that the user works with, the whole page and the main window, until one takes it. False: none has.
 bool FrameActions::keyPressed (const juce::KeyPress& key)
 {
     const auto modifiers = key.getModifiers();
-    const bool mayBeText = ! modifiers.isCtrlDown() && ! modifiers.isAltDown();  // Shift may be held, for capitals
+    const bool mayBeText = ! modifiers.isCtrlDown() && ! modifiers.isAltDown();
     return (mayBeText && owner.searchTakesKey (key))
            || takeKeyForPanelInUse (key.getKeyCode())
            || pages.getContent().dispatchToActive (key)
-           || takeKeyForFrame (key);
+           || takeKeyForMainWindow (key);
 }
 
-// F10 shows a company's data, Insert and Delete change the watch list. They mean the security in the panel that the user works with, and no other.
+// F10, Insert and Delete are meant for the security in the panel that the user works with. True: no other panel may get the key.
 bool FrameActions::takeKeyForPanelInUse (int keyCode)
 {
     const auto* partInUse = BaseContent::getPartWithKeyboard();
@@ -110,12 +122,14 @@ bool FrameActions::takeKeyForPanelInUse (int keyCode)
         showCompanyData (*panel);
         return true;
     }
+
+    // The panel itself adds its security to the watch list, or removes it. Without a security, the key is dropped here.
     const bool changesWatchList = keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey;
-    return changesWatchList && ! showsSecurity;          // there is nothing to add or to remove
+    return changesWatchList && ! showsSecurity;
 }
 
-// Keys that mean the same on every page. Escape isn't taken on the home page, where nothing lies behind.
-bool FrameActions::takeKeyForFrame (const juce::KeyPress& key)
+// Does what a key means on every page. True for all keys but one: Escape on the home page, where there is nothing to go back to.
+bool FrameActions::takeKeyForMainWindow (const juce::KeyPress& key)
 {
     const int code = key.getKeyCode();
     if (code == juce::KeyPress::escapeKey)
@@ -128,13 +142,13 @@ bool FrameActions::takeKeyForFrame (const juce::KeyPress& key)
     else if (code == juce::KeyPress::F2Key)
         runMenuEntry (pageEntry ("pricedetail.json"), {});
     else if (code == juce::KeyPress::F3Key)
-        runFunctionKey ("03");
+        openMinuteChart (shanghaiIndex);
     else if (code == juce::KeyPress::F4Key)
-        runFunctionKey ("04");
+        openMinuteChart (shenzhenIndex);
     else if (code == juce::KeyPress::returnKey || code == juce::KeyPress::F5Key)
         switchMinuteAndKLine();
     else if (code == juce::KeyPress::F6Key)
-        openMyStockPage ({ .sender = "MAINCOMPONENT", .params = { .sourceLinkage = getMyStockGroupName(),
+        openMyStockPage ({ .sender = mainContentName, .params = { .sourceLinkage = getMyStockGroupName(),
                                                                   .typeLinkage = ComponentParams::watchListGroup } });
     else if (auto* panel = pages.getMainPanel(); code == juce::KeyPress::F10Key && panel != nullptr)
         showCompanyData (*panel);
@@ -147,7 +161,7 @@ void FrameActions::switchMinuteAndKLine()
     if (const auto view = pages.getStockView())
         openStockDetail (view == StockView::minute ? StockView::kLine : StockView::minute);
     else if (pages.getMainPanel() != nullptr)
-        openStockMinute ({ .sender = "MAINCOMPONENT", .params = pages.getParamsOfShownPage() });
+        openStockMinute ({ .sender = mainContentName, .params = pages.getParamsOfShownPage() });
 }
 
 // Shows the data of the company whose share is on show in this panel. An index has no company.
@@ -159,5 +173,5 @@ void FrameActions::showCompanyData (BaseComponent& panel)
     if (pages.isStockPageShown())
         openStockDetail (StockView::companyData);
     else
-        openStockF10 ({ .sender = "MAINCOMPONENT", .params = params });
+        openStockF10 ({ .sender = mainContentName, .params = params });
 }

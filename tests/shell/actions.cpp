@@ -32,7 +32,7 @@ public:
     void refreshAfterLogin (bool) override {}
     void setCurrentTabTitle (const juce::String&) override {}
     void onMinuteTick (int) override {}
-    void confirmExit (const juce::String&) override { asked = "exit"; }
+    void confirmExit() override { asked = "exit"; }
     MainMenuComponent& getMenuBar() override { throw std::logic_error ("no menu bar here"); }
     bool searchTakesKey (const juce::KeyPress& key) override { return key.getTextCharacter() == '6'; }
 
@@ -120,10 +120,10 @@ TEST_F (Actions, TypedShortcutsOpenTheirPages)
         { "K", "201 stock_detail.json SH600000 1" }, { "95", "201 stock_detail.json SH600000 1 4" }, { "99", "" },
     };
     for (const auto& [code, expected] : cases)
-        EXPECT_EQ (resultOf ([&, code = code] { actions.runFunctionKey (code); }), juce::String::fromUTF8 (expected)) << code;
+        EXPECT_EQ (resultOf ([&, code = code] { actions.runTypedShortcut (code); }), juce::String::fromUTF8 (expected)) << code;
 
     for (const auto& key : FunctionKeys)
-        EXPECT_NE (resultOf ([&] { actions.runFunctionKey (key.code); }), juce::String())
+        EXPECT_NE (resultOf ([&] { actions.runTypedShortcut (key.code); }), juce::String())
             << key.code.toStdString() << ": offered, but without effect";
 }
 
@@ -151,7 +151,7 @@ TEST_F (Actions, KeysGoToTheSearchFieldThePageAndTheFrameInThisOrder)
         actions.keyPressed (Key (Key::F3Key));
     }), juce::String());
 
-    ASSERT_EQ (resultOf ([&] { actions.runFunctionKey ("1"); }), "ranklist.json qz_1_sec_8");
+    ASSERT_EQ (resultOf ([&] { actions.runTypedShortcut ("1"); }), "ranklist.json qz_1_sec_8");
     EXPECT_TRUE (actions.keyPressed (Key (Key::escapeKey)));
     EXPECT_EQ (host.getCurrentFile(), "home.json");
 }

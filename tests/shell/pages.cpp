@@ -92,7 +92,7 @@ TEST_F (PageHosts, GoBackThroughTwentyPagesAndThenHome)
 TEST_F (PageHosts, TheWayBackIsOfferedWhileThereIsOne)
 {
     bool isOffered = true;                               // the arrow in the menu bar
-    host.onPageChanged = [&] { isOffered = host.canGoBack(); };
+    host.onHistoryChanged = [&] { isOffered = host.canGoBack(); };
     ASSERT_TRUE (open ("home"));
     ASSERT_TRUE (open ("ranklist"));
     EXPECT_TRUE (isOffered);
