@@ -8,6 +8,7 @@
 
 #include "QZ_Common/PinYinTable.h"
 #include "QZ_Common/Securities.h"
+#include "QZ_Common/Text.h"
 #include "RankList/CellValues.h"
 #include "RankList/ColumnTitles.h"
 #include "RankList/PastQuotes.h"
@@ -20,12 +21,12 @@ namespace
 // Several columns may show the same field under different titles: the first of them will do to find its values.
 juce::String findColumnKeyOfField (int field) { return columnsOfField (field).front().key; }
 
-struct SortKey                                           // what a row is sorted by
+struct SortKey                                           // a row is sorted by a number or by a text
 {
     double value = 0;
     juce::String text {};
     bool isMissing = false;
-    size_t unsortedRow = 0;
+    v1::Minimal* row = nullptr;
 };
 
 const SortKey noValue { .isMissing = true };
@@ -33,18 +34,18 @@ const SortKey noValue { .isMissing = true };
 // True for values that a share has even on a day without a trade: last close, limits, valuation, money flows of several days.
 constexpr bool isKnownWithoutTrade (int field)
 {
-    return field == previousCloseField || field == limitUpField || field == limitDownField
-        || (field >= priceEarningsField && field <= totalValueField)
-        || (field >= mainForceNet3DaysField && field <= mainForceNet10DaysField);
+    const bool isValuation = field >= priceEarningsField && field <= totalValueField;
+    const bool isFlowOfSeveralDays = field >= mainForceNet3DaysField && field <= mainForceNet10DaysField;
+    return field == previousCloseField || field == limitUpField || field == limitDownField || isValuation || isFlowOfSeveralDays;
 }
 
-SortKey makeSortKey (double value) { return { .value = value, .isMissing = std::isnan (value) }; }
+SortKey makeSortKey (double value) { return std::isnan (value) ? noValue : SortKey { .value = value }; }
 
-// Sorts a value that comes as a text from the list's owner: numbers by their size, anything else (dates, names) as text.
+// The page around a list gives some values as texts. Those that are numbers are sorted by their size, all others (dates, names) as texts.
 SortKey makeSortKey (const quote_data::stUserDefineItem& item)
 {
-    if (item.rank)
-        return { .value = *item.rank };
+    if (item.sortValue)
+        return { .value = *item.sortValue };
 
     const auto text = item.texts.empty() ? juce::String() : item.texts.front().trim();
     const auto* const end = text.toRawUTF8() + text.getNumBytesAsUTF8();
@@ -52,43 +53,50 @@ SortKey makeSortKey (const quote_data::stUserDefineItem& item)
     const auto [firstUnread, error] = std::from_chars (text.toRawUTF8(), end, number);
     const bool isNumber = error == std::errc() && firstUnread == end;
     if (! isNumber)
-        return { .text = text, .isMissing = text.isEmpty() };
+        return text.isEmpty() ? noValue : SortKey { .text = text };
 
-    // An unknown figure may have become the smallest 64-bit integer on its way here. Its cell shows "--" (see formatAmount).
-    const bool isUnknown = ! std::isfinite (number) || number <= static_cast<double> (std::numeric_limits<int64_t>::min());
-    return { .value = number, .isMissing = isUnknown };
+    const auto unknownFigure = static_cast<double> (std::numeric_limits<int64_t>::min());
+    return std::isfinite (number) && number > unknownFigure ? SortKey { .value = number } : noValue;
 }
 
-// Sorts rows by what makeKey says of each. Those without a value come last in both directions, those with equal values go by their code.
+// True if the first row stands above the second one. Rows without a value are always at the end, rows with equal values go by their code.
+bool standsAbove (const SortKey& first, const SortKey& second, bool descending)
+{
+    if (first.isMissing != second.isMissing)
+        return second.isMissing;
+    if (first.value != second.value)
+        return descending ? first.value > second.value : first.value < second.value;
+    const int comparison = first.text.compare (second.text);
+    if (comparison != 0)
+        return descending ? comparison > 0 : comparison < 0;
+    return first.row->code < second.row->code;
+}
+
+// Sorts rows by the number or text that makeKey finds for each of them.
 void sortByKey (std::vector<v1::Minimal>& rows, bool descending, const std::function<SortKey (const v1::Minimal& row)>& makeKey)
 {
     std::vector<SortKey> keys;
     keys.reserve (rows.size());
-    for (const auto& row : rows)
+    for (auto& row : rows)
     {
         keys.push_back (makeKey (row));
-        keys.back().unsortedRow = keys.size() - 1;
+        keys.back().row = &row;
     }
-
-    std::ranges::sort (keys, [&] (const SortKey& a, const SortKey& b)
-    {
-        if (a.isMissing != b.isMissing)
-            return b.isMissing;
-        if (! a.isMissing)
-        {
-            if (a.value != b.value)
-                return descending ? a.value > b.value : a.value < b.value;
-            if (const int comparison = a.text.compare (b.text); comparison != 0)
-                return descending ? comparison > 0 : comparison < 0;
-        }
-        return rows[a.unsortedRow].code < rows[b.unsortedRow].code;
-    });
+    std::ranges::sort (keys, [descending] (const SortKey& a, const SortKey& b) { return standsAbove (a, b, descending); });
 
     std::vector<v1::Minimal> sorted;
     sorted.reserve (rows.size());
     for (const auto& key : keys)
-        sorted.push_back (std::move (rows[key.unsortedRow]));
+        sorted.push_back (std::move (*key.row));
     rows = std::move (sorted);
+}
+
+// The change in percent is rounded as it is shown, so that a share whose change reads "0.00" has neither risen nor fallen.
+quote_data::stFullQuote readQuote (const norvek::GluedQuote& message)
+{
+    quote_data::stFullQuote quote { IFullQuoteStock::to_dyna (message), IFullQuoteStock::to_fundflow (message) };
+    quote.dyna.changePercent = roundQuoteValue (quote.dyna.changePercent);
+    return quote;
 }
 }
 
@@ -96,54 +104,53 @@ CQuotationData::CQuotationData() = default;
 
 CQuotationData::~CQuotationData() { cancelPendingUpdate(); }
 
-//======================================================================================================================
-// What is listed
-
 // Lists the members of a block, that is of a board, sector or index. While only their order changes, the former rows stay on show.
 void CQuotationData::request (const BlockRequest& newBlock)
 {
-    const bool isSameBlock = listsBlock && newBlock.blockId == block.blockId;
+    const bool isSameBlock = listKind == ListKind::block && newBlock.blockId == block.blockId;
     if (! isSameBlock)
         reset();
 
     block = newBlock;
-    listsBlock = ! block.blockId.empty();
+    listKind = block.blockId.empty() ? ListKind::givenSecurities : ListKind::block;
+    orderSubscription = nullptr;
     firstVisibleRow = 0;
-    expectedRowCount = listsBlock ? static_cast<int> (findBlock (block.blockId).members.size()) : 0;
-    const bool listsOnlyTheTop = block.count > 0;
-    if (listsOnlyTheTop)
-    {
-        numVisibleRows = block.count;
-        expectedRowCount = std::min (expectedRowCount, block.count);
-    }
-
-    sortedByLibrary = nullptr;
-    if (! listsBlock)
+    const bool isShortList = block.count > 0;
+    if (isShortList)
+        numVisibleRows = block.count;                    // a short list is on screen as a whole
+    if (listKind != ListKind::block)
         return;
+
+    const auto memberCount = static_cast<int> (findBlock (block.blockId).members.size());
+    requestedRowCount = isShortList ? std::min (memberCount, block.count) : memberCount;
     if (isQuoteField (block.sortField))
         subscribeOrder();
     else
         showMembersSortedHere();
 }
 
-// Has the market data library sort the members of the block, now and whenever their quotes change. A list out of sight does without.
+// Has the market data library sort the members of the block, now and whenever their quotes change. A hidden list subscribes nothing.
 void CQuotationData::subscribeOrder()
 {
-    sortedByLibrary = nullptr;
+    orderSubscription = nullptr;
     hasOrderFailed = false;
-    if (isActive)
-        sortedByLibrary = std::make_unique<LiveObject<IBlockSort>> (
-            LabelExSort { block.blockId, block.sortField, block.descending, 0, expectedRowCount },
-            [this] (const norvek::FullSortResponse& response) { orderArrived (response); },
-            [this] { setOrderFailed (true); });
+    if (! isActive)
+        return;
+    orderSubscription = std::make_unique<LiveObject<IBlockSort>> (
+        LabelExSort { .blockId = block.blockId, .fieldId = block.sortField, .descending = block.descending, .count = requestedRowCount },
+        [this] (const norvek::FullSortResponse& response) { orderArrived (response); },
+        [this] { setOrderFailed (true); });
 }
 
-// The market data library has sorted the members of the block.
+// The market data library has sorted the members of the block. Its first answer may be empty: the members come with the next one.
 void CQuotationData::orderArrived (const norvek::FullSortResponse& response)
 {
     setOrderFailed (false);
-    if (auto members = IBlockSort::to_minimal (response); ! members.empty())
-        setRows (std::move (members));
+    auto members = IBlockSort::to_minimal (response);
+    if (members.empty())
+        return;
+    rows = std::move (members);
+    rowsChanged();
 }
 
 void CQuotationData::setOrderFailed (bool hasFailedNow)
@@ -155,21 +162,20 @@ void CQuotationData::setOrderFailed (bool hasFailedNow)
         listener->failedOrRecovered();
 }
 
-// For an order that the library can't make: by code or name, by figures of the companies, by values that the list's owner gives.
+// The market data library can't sort by codes, names, company figures or values of the page. The members of the block are sorted here.
 void CQuotationData::showMembersSortedHere()
 {
-    auto members = makeRows (findBlock (block.blockId).members);
-    orderRows (members, block.sortField, block.descending);
-    const auto maximumCount = static_cast<size_t> (block.count);
-    if (maximumCount > 0 && members.size() > maximumCount)
-        members.resize (maximumCount);
-    setRows (std::move (members));
+    rows = makeRows (findBlock (block.blockId).members);
+    putRowsInOrder();
+    rows.resize (static_cast<size_t> (requestedRowCount));
+    rowsChanged();
 }
 
 // Given securities are sorted at once. The members of a block are asked for in their new order.
 void CQuotationData::setSort (int field, bool descending)
 {
-    if (! listsBlock && ! rows.empty())
+    const bool hasGivenSecurities = listKind != ListKind::block && ! rows.empty();
+    if (hasGivenSecurities)
         return sortRows (field, descending);
     auto next = block;
     next.sortField = field;
@@ -190,16 +196,18 @@ void CQuotationData::setRange (int first, int count)
 // Lists exactly these securities in the given order.
 void CQuotationData::setStockList (const std::vector<std::string>& codes)
 {
-    sortedByLibrary = nullptr;
-    listsBlock = sortsWhenQuotesArrive = listsPastDay = false;
-    setRows (makeRows (codes));
+    orderSubscription = nullptr;
+    listKind = ListKind::givenSecurities;
+    sortsWhenQuotesArrive = false;
+    rows = makeRows (codes);
+    rowsChanged();
 }
 
 // Lists exactly these securities, sorted by a field.
 void CQuotationData::setStockListSorted (const std::vector<std::string>& codes, int field, bool descending)
 {
-    sortedByLibrary = nullptr;
-    listsBlock = sortsWhenQuotesArrive = false;
+    orderSubscription = nullptr;
+    listKind = ListKind::givenSecurities;
     rows = makeRows (codes);
     sortRows (field, descending);
 }
@@ -208,69 +216,67 @@ void CQuotationData::setStockListSorted (const std::vector<std::string>& codes, 
 void CQuotationData::showPast (const std::vector<PastQuote>& records)
 {
     reset();
-    listsPastDay = true;
-    std::vector<std::string> codes;
+    listKind = ListKind::pastDay;
     for (const auto& record : records)
     {
         const auto& code = record.quote.dyna.code;
-        codes.push_back (code);
+        rows.push_back ({ code, getSecurity (code).name });
         quotes[code] = record.quote;
         financials[code] = record.financial;
     }
-    rows = makeRows (codes);
     sortRows (block.sortField, block.descending);
 }
 
-// Sorts the rows by what is known of them. The live quotes of given securities may not be here yet, as only rows on screen have them:
-// they are asked for, and the list is sorted once more when they have arrived.
+// Sorts the rows by the values that are known now. Given securities are sorted again as soon as the quotes of all rows have arrived.
 void CQuotationData::sortRows (int field, bool descending)
 {
     block.sortField = field;
     block.descending = descending;
-
-    auto sorted = rows;
-    orderRows (sorted, field, descending);
-    sortsWhenQuotesArrive = ! listsBlock && ! listsPastDay && isQuoteField (field);
-    setRows (std::move (sorted));
+    putRowsInOrder();
+    sortsWhenQuotesArrive = listKind == ListKind::givenSecurities && isQuoteField (field);
+    rowsChanged();
 }
 
-// Sorts a list that was waiting for the quotes of all its rows. Codes that the library doesn't know will never have one.
+// Sorts a list that was waiting for the quotes of all its rows.
 void CQuotationData::sortIfAllQuotesArrived()
 {
     const auto isQuoteOnItsWay = [this] (const v1::Minimal& row)
     {
+        if (quotes.contains (row.code))
+            return false;
         const auto subscription = quoteSubscriptions.find (row.code);
         const bool isUnknownCode = subscription != quoteSubscriptions.end() && ! subscription->second->isKnownToLibrary();
-        return ! isUnknownCode && ! quotes.contains (row.code);
+        return ! isUnknownCode;
     };
     if (! sortsWhenQuotesArrive || std::ranges::any_of (rows, isQuoteOnItsWay))
         return;
 
     sortsWhenQuotesArrive = false;
-    auto sorted = rows;
-    orderRows (sorted, block.sortField, block.descending);
-    setRows (std::move (sorted));
+    putRowsInOrder();
+    rowsChanged();
 }
 
-// Takes a security out of the list. What was a block is a list of given securities from then on: the block's next order would bring the row back.
+// Takes a security out of the list. The rest of a block becomes a list of given securities: the next order of the block would bring it back.
 void CQuotationData::removeRow (const std::string& code)
 {
-    if (std::erase_if (rows, [&] (const auto& row) { return row.code == code; }) == 0)
+    const auto numRemoved = std::erase_if (rows, [&] (const v1::Minimal& row) { return row.code == code; });
+    if (numRemoved == 0)
         return;
-    expectedRowCount = static_cast<int> (rows.size());
-    sortedByLibrary = nullptr;
-    listsBlock = false;
+    orderSubscription = nullptr;
+    listKind = ListKind::givenSecurities;
     quotes.erase (code);
     updateSubscriptions();
     if (listener != nullptr)
         listener->rowsRemoved();
 }
 
+// Empties the list, and forgets all quotes and company figures.
 void CQuotationData::reset()
 {
-    sortedByLibrary = nullptr;
-    listsBlock = sortsWhenQuotesArrive = listsPastDay = false;
-    expectedRowCount = firstVisibleRow = 0;
+    orderSubscription = nullptr;
+    listKind = ListKind::givenSecurities;
+    sortsWhenQuotesArrive = false;
+    firstVisibleRow = 0;
     rows.clear();
     visibleRowOfCode.clear();
     quoteSubscriptions.clear();
@@ -285,40 +291,38 @@ void CQuotationData::setActive (bool shouldBeActive)
     if (isActive == shouldBeActive)
         return;
     isActive = shouldBeActive;
-    if (listsBlock && isQuoteField (block.sortField))
+    const bool isSortedByLibrary = listKind == ListKind::block && isQuoteField (block.sortField);
+    if (isSortedByLibrary)
         subscribeOrder();
     updateSubscriptions();
 }
 
-// The connection is back, or another day has begun. The library may know securities and blocks now that it didn't know before, and newer
-// figures of the companies.
+// The connection is back, or another day has begun. What the market data library didn't know is asked for again, and so are company figures.
 void CQuotationData::reload()
 {
-    std::erase_if (securities, [] (const auto& entry) { return entry.second.shortCode.empty(); });       // those that were unknown
+    std::erase_if (securities, [] (const auto& entry) { return entry.second.shortCode.empty(); });       // unknown ones have no short code
     std::erase_if (quoteSubscriptions, [] (const auto& entry) { return ! entry.second->isKnownToLibrary(); });
-    if (sortedByLibrary != nullptr && ! sortedByLibrary->isKnownToLibrary())
+    if (orderSubscription != nullptr && ! orderSubscription->isKnownToLibrary())
         request (block);
-    if (listsPastDay)
+    if (listKind == ListKind::pastDay)
         return;
 
     financials.clear();
-    if (isCompanyField (block.sortField))
-        sortRows (block.sortField, block.descending);    // subscribes, too
+    const bool isSortedByCompanyFigures = isCompanyField (block.sortField);
+    if (isSortedByCompanyFigures)
+        sortRows (block.sortField, block.descending);
     else
         updateSubscriptions();
 }
 
-// The list's owner has new values: a list that is sorted by them gets its new order.
+// The page around the list has new values for some columns: a list that is sorted by such a column gets its new order.
 void CQuotationData::sortByNewProvidedValues()
 {
     if (! rows.empty() && hasValueProviderFor (block.sortField))
         sortRows (block.sortField, block.descending);
 }
 
-//======================================================================================================================
-// Order
-
-// True for fields that no quote has (research, margin trading), if the owner of the list gives their values.
+// True for fields that no quote has (research, margin trading), if the page around the list gives their values.
 bool CQuotationData::hasValueProviderFor (int field) const { return valueProvider && needsValueProvider (field); }
 
 // True for fields of the live quotes: the market data library sorts blocks by them.
@@ -341,29 +345,31 @@ std::vector<v1::Minimal> CQuotationData::makeRows (const std::vector<std::string
     return list;
 }
 
-// Sorts rows by code, name, a figure of the companies, a value that the list's owner gives, or a field of their quotes.
-void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool descending)
+// Sorts the rows by code, by name, by a figure of the companies, by a value that the page around the list gives, or by a field of their quotes.
+void CQuotationData::putRowsInOrder()
 {
+    const int field = block.sortField;
+    const bool descending = block.descending;
     if (field == givenOrder || field == byRowNumber)
         return;
 
     if (field == byCode)
-        return sortByKey (list, descending, [] (const v1::Minimal& row)
+        return sortByKey (rows, descending, [] (const v1::Minimal& row)
         {
             const auto codeWithoutMarket = juce::String (row.code).substring (2);
             return SortKey { .text = codeWithoutMarket };
         });
 
     if (field == byName)
-        return sortByKey (list, descending, [] (const v1::Minimal& row)
+        return sortByKey (rows, descending, [] (const v1::Minimal& row)
         {
             return row.name.empty() ? noValue : SortKey { .text = PinYinTable::getInstance()->getInitials (juce::String (row.name)) };
         });
 
     if (isCompanyField (field))
     {
-        fetchFinancials (list);
-        return sortByKey (list, descending, [this, columnKey = findColumnKeyOfField (field)] (const v1::Minimal& row)
+        fetchFinancials (rows);
+        return sortByKey (rows, descending, [this, columnKey = findColumnKeyOfField (field)] (const v1::Minimal& row)
         {
             const auto record = getFinancial (row.code);
             return record != nullptr ? makeSortKey (getFinancialNumber (columnKey, *record)) : noValue;
@@ -371,14 +377,14 @@ void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool 
     }
 
     if (hasValueProviderFor (field))
-        return sortByKey (list, descending, [this, columnKey = findColumnKeyOfField (field).toStdString()] (const v1::Minimal& row)
+        return sortByKey (rows, descending, [this, columnKey = findColumnKeyOfField (field).toStdString()] (const v1::Minimal& row)
         {
             quote_data::stUserDefineItem item;
             return valueProvider (row.code, columnKey, item) ? makeSortKey (item) : noValue;
         });
 
     const bool isFundFlow = columnCategoryOfField (field) == fundFlowColumn;
-    sortByKey (list, descending, [&] (const v1::Minimal& row)
+    sortByKey (rows, descending, [&] (const v1::Minimal& row)
     {
         const auto* quote = findQuote (row.code);
         if (quote == nullptr)
@@ -390,19 +396,19 @@ void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool 
     });
 }
 
-//======================================================================================================================
-// Rows
-
-void CQuotationData::setRows (std::vector<v1::Minimal> newRows)
+// The list has other rows or another order.
+void CQuotationData::rowsChanged()
 {
-    rows = std::move (newRows);
-    expectedRowCount = static_cast<int> (rows.size());
     updateSubscriptions();
     if (listener != nullptr)
         listener->listChanged();
 }
 
-int CQuotationData::getNumRows() const { return rows.empty() ? expectedRowCount : static_cast<int> (rows.size()); }
+int CQuotationData::getNumRows() const
+{
+    const bool isBlockOnItsWay = listKind == ListKind::block && rows.empty();
+    return isBlockOnItsWay ? requestedRowCount : static_cast<int> (rows.size());
+}
 
 const v1::Minimal* CQuotationData::getRow (int row) const
 {
@@ -421,94 +427,93 @@ std::vector<v1::Minimal> CQuotationData::getVisibleRows() const
     return { rows.begin() + visible.getStart(), rows.begin() + visible.getEnd() };
 }
 
+// The row in which a security stands; -1 if the list hasn't got the security. Only rows out of sight have to be searched.
 int CQuotationData::rowOfCode (const std::string& code) const
 {
-    if (const auto visible = visibleRowOfCode.find (code); visible != visibleRowOfCode.end())
+    const auto visible = visibleRowOfCode.find (code);
+    if (visible != visibleRowOfCode.end())
         return visible->second;
     const auto row = std::ranges::find (rows, code, &v1::Minimal::code);
     return row != rows.end() ? static_cast<int> (row - rows.begin()) : -1;
 }
 
-//======================================================================================================================
-// Values
-
-// Subscribes the quotes of the rows on screen; those of all rows while the list waits for quotes to be sorted by them.
+// Subscribes the quotes of the rows on screen, or of all rows while the list waits to be sorted by them. Company figures are fetched if shown.
 void CQuotationData::updateSubscriptions()
 {
     const auto visible = getVisibleRange();
     visibleRowOfCode.clear();
     for (int row = visible.getStart(); row < visible.getEnd(); ++row)
         visibleRowOfCode.try_emplace (rows[static_cast<size_t> (row)].code, row);
+    if (listKind == ListKind::pastDay)
+        return;
 
-    if (! isActive || listsPastDay)
+    if (! isActive)
         quoteSubscriptions.clear();
     else if (sortsWhenQuotesArrive)
-        for (const auto& row : rows)
-            subscribeQuotes (row.code);
+        subscribeQuotes (rows);
     else
     {
         std::erase_if (quoteSubscriptions, [this] (const auto& entry) { return ! visibleRowOfCode.contains (entry.first); });
-        for (const auto& [code, row] : visibleRowOfCode)
-            subscribeQuotes (code);
+        subscribeQuotes (getVisibleRows());
     }
 
     const bool showsCompanyFigures = (columnCategories & financialColumn) != 0;
-    if (showsCompanyFigures && ! listsPastDay)
-        if (const auto found = fetchFinancials (getVisibleRows()); listener != nullptr && ! found.empty())
-            listener->financialsArrived (found);
+    if (! showsCompanyFigures)
+        return;
+    const auto codesWithNewFigures = fetchFinancials (getVisibleRows());
+    if (listener != nullptr)
+        listener->financialsArrived (codesWithNewFigures);
 }
 
-void CQuotationData::subscribeQuotes (const std::string& code)
+void CQuotationData::subscribeQuotes (const std::vector<v1::Minimal>& list)
 {
-    auto& subscription = quoteSubscriptions[code];
-    if (subscription == nullptr)
-        subscription = std::make_unique<Quotes> (code, [this, code] (const norvek::GluedQuote& quote)
-        {
-            unreadQuotes[code] = quote;
-            triggerAsyncUpdate();
-        });
+    for (const auto& row : list)
+    {
+        auto& subscription = quoteSubscriptions[row.code];
+        if (subscription == nullptr)
+            subscription = std::make_unique<Quotes> (row.code, [this, code = row.code] (const norvek::GluedQuote& quote)
+            {
+                unreadQuotes[code] = quote;
+                triggerAsyncUpdate();
+            });
+    }
 }
 
-// Asks for the companies' figures of those rows that were never asked for, and returns the codes of those that have some.
+// Fetches the companies' figures for those rows whose figures were never asked for. Returns the codes of the companies that have some.
 std::vector<std::string> CQuotationData::fetchFinancials (const std::vector<v1::Minimal>& list)
 {
-    std::vector<std::string> wanted, found;
+    std::vector<std::string> newCodes, codesWithFigures;
     for (const auto& row : list)
-        if (const bool isNew = financials.try_emplace (row.code).second; isNew)
-            wanted.push_back (row.code);
-    if (! wanted.empty())
-        for (const auto& record : v1::QZdata_getFin (wanted))
-        {
-            financials[record->code] = record;
-            found.push_back (record->code);
-        }
-    return found;
+    {
+        const bool isNew = financials.try_emplace (row.code).second;
+        if (isNew)
+            newCodes.push_back (row.code);
+    }
+    for (const auto& figures : v1::QZdata_getFin (newCodes))
+    {
+        financials[figures->code] = figures;
+        codesWithFigures.push_back (figures->code);
+    }
+    return codesWithFigures;
 }
 
-// Reads all quotes that have arrived since the last time, and has their rows painted anew.
+// Takes over the quotes that have arrived since the last time. Those of rows that have scrolled out of sight are ignored.
 void CQuotationData::handleAsyncUpdate()
 {
-    const auto keepsThisAlive = weak_from_this().lock(); // the listener may let go of this list
-    const auto arrived = std::exchange (unreadQuotes, {});
-    std::vector<std::string> changedCodes;
-    for (const auto& [code, message] : arrived)
+    const auto keepsThisAlive = weak_from_this().lock(); // a listener may release the last other pointer to this list
+    auto arrivedQuotes = std::exchange (unreadQuotes, {});
+    std::erase_if (arrivedQuotes, [this] (const auto& entry) { return ! quoteSubscriptions.contains (entry.first); });
+    for (const auto& [code, message] : arrivedQuotes)
     {
-        const bool hasScrolledAway = ! quoteSubscriptions.contains (code);
-        if (hasScrolledAway)
-            continue;
         const bool isClearedForNewDay = IFullQuoteStock::is_time2clear (message);
         if (isClearedForNewDay)
             quotes.erase (code);
         else
-        {
-            auto& quote = quotes[code] = { IFullQuoteStock::to_dyna (message), IFullQuoteStock::to_fundflow (message) };
-            quote.dyna.changePercent = dynaFieldValue (quote.dyna, changePercentField);
-        }
-        changedCodes.push_back (code);
+            quotes[code] = readQuote (message);
     }
 
     sortIfAllQuotesArrived();
-    for (const auto& code : changedCodes)
+    for (const auto& [code, message] : arrivedQuotes)
         if (listener != nullptr)
             listener->rowChanged (code);
 }

@@ -20,7 +20,7 @@ struct stUserDefineItem
 
     int tag = 0;
     std::vector<juce::String> texts {};
-    std::optional<double> rank {};                       // what it is sorted by, where the text says less
+    std::optional<double> sortValue {};                  // what it is sorted by, where the text says less
 };
 struct stFullQuote { v1::Dyna dyna {}; v1::FundFlow flow {}; };
 }
@@ -88,7 +88,7 @@ public:
 
     // Rows are numbered from the top of the whole list.
     int getNumRows() const;                                                      // the number of members while the first answer is on its way
-    bool hasFailed() const { return sortedByLibrary != nullptr && hasOrderFailed; }        // the order could not be had, and is asked for again
+    bool hasFailed() const { return orderSubscription != nullptr && hasOrderFailed; }      // the order could not be had, and is asked for again
     const v1::Minimal* getRow (int row) const;                                   // null: not known yet
     std::vector<v1::Minimal> getAllRows() const { return rows; }
     std::vector<v1::Minimal> getVisibleRows() const;
@@ -114,25 +114,25 @@ private:
     void orderArrived (const norvek::FullSortResponse& response);
     void setOrderFailed (bool hasFailedNow);
     void showMembersSortedHere();
-    void setRows (std::vector<v1::Minimal> newRows);
-    void orderRows (std::vector<v1::Minimal>& list, int field, bool descending);
+    void rowsChanged();
+    void putRowsInOrder();
     bool hasValueProviderFor (int field) const;
     bool isQuoteField (int field) const;
     void sortIfAllQuotesArrived();
     std::vector<v1::Minimal> makeRows (const std::vector<std::string>& codes);
     juce::Range<int> getVisibleRange() const;
     void updateSubscriptions();
-    void subscribeQuotes (const std::string& code);
+    void subscribeQuotes (const std::vector<v1::Minimal>& list);
     std::vector<std::string> fetchFinancials (const std::vector<v1::Minimal>& list);
     void handleAsyncUpdate() override;
 
     BlockRequest block;
-    bool listsBlock = false;                                                     // else given securities
-    int expectedRowCount = 0;                                                    // the number of members, until the first answer
+    enum class ListKind { givenSecurities, block, pastDay };
+    ListKind listKind = ListKind::givenSecurities;
+    int requestedRowCount = 0;                                                   // how many members of the block are listed
     int firstVisibleRow = 0, numVisibleRows = 0;
     bool isActive = true;
     bool hasOrderFailed = false;
-    bool listsPastDay = false;
     bool sortsWhenQuotesArrive = false;                                          // given securities are sorted once all their quotes are here
 
     std::vector<v1::Minimal> rows;
@@ -142,7 +142,7 @@ private:
     std::unordered_map<std::string, std::shared_ptr<v1::Financial>> financials;  // null: the library has none
     std::unordered_map<std::string, v1::ObjInfo> securities;
 
-    std::unique_ptr<LiveObject<IBlockSort>> sortedByLibrary;                     // the subscribed order of the block
+    std::unique_ptr<LiveObject<IBlockSort>> orderSubscription;                   // the library sorts the block; null: it can't, or needn't
     std::map<std::string, std::unique_ptr<Quotes>> quoteSubscriptions;
 
     JUCE_DECLARE_NON_COPYABLE (CQuotationData)

@@ -438,7 +438,7 @@ TEST_F (Views, ProvidedValuesSortWithTheMissingOnesLast)
     const std::map<std::string, double> hours { { "SH600000", 9 }, { "SH600519", 16 }, { "SZ000001", 11 }, { "SZ002950", 15 }, { "SZ300750", 10 } };
     result->getModel().valueProvider = [&] (const std::string& code, const std::string&, quote_data::stUserDefineItem& item)
     {
-        item = { .texts = { "2024-05-10" }, .rank = hours.at (code) };
+        item = { .texts = { "2024-05-10" }, .sortValue = hours.at (code) };
         return true;
     };
     result->sortByColumn (column->id, true);

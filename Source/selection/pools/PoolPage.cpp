@@ -317,7 +317,7 @@ bool PoolPage::provideValue (const std::string& code, const std::string& columnK
     else if (columnKey == "YanBaoRiQi")
     {
         item.texts.push_back (toText (getPaperDay (record)));
-        item.rank = readDouble (record, "research_create_timestamp");            // so that the newest comes first also within a day
+        item.sortValue = readDouble (record, "research_create_timestamp");       // so that the newest comes first also within a day
     }
     else
         for (const auto& [column, member] : columnMembers)
