@@ -16,100 +16,108 @@ constexpr ConstantText periodNames[] { "分时图", "1分钟", "5分钟", "15分
 constexpr int minuteChartId = 1, dayBarsId = 7;
 constexpr int minuteChart = -1;                          // as a period: before the first BarPeriod
 constexpr int fourPeriods[] { minuteChart, quarterHourBars, hourBars, dayBars };
+
+// The menu begins with the minute chart. The periods of K-line charts follow in the order of BarPeriod.
+constexpr int getPeriodOfMenuEntry (int id) { return minuteChart + id - minuteChartId; }
 }
 
 MultiStockComponent::MultiStockComponent (const PanelContext& context) : BaseComponent (context) { setWantsKeyboardFocus (true); }
 
-// Reads how many charts there are and of which kind, or how the user left the page, and makes the charts.
+// Makes as many charts as the settings ask for, or as there were when the user left the page.
 void MultiStockComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    isMainModule = true;                                 // whatever the settings say: these charts fill their page
-    tabBar = nullptr;
+    isMainModule = true;                                 // also inside the stock page, where the settings say false
     if (const auto& description = settings["GroupTabBar"]; description.isObject())
         setTabBar (std::make_unique<CGroupTabBarComponent> (this), description);
 
     isOneSecurity = static_cast<int> (settings["typeMultiStock"]) == 1;
-    cellCount = juce::jlimit (1, 16, static_cast<int> (settings.getProperty ("componentCount", 4)));
+    constexpr int usualCellCount = 4, maximumCellCount = 16;
+    cellCount = juce::jlimit (1, maximumCellCount, static_cast<int> (settings.getProperty ("componentCount", usualCellCount)));
     periodId = settings["componentName"] == "MinuteView" ? minuteChartId : dayBarsId;
 
     if (const auto pageState = getStateToRestore(); pageState["Cells"].isArray())
     {
         stateToRestore = pageState;
-        cellCount = juce::jlimit (1, 16, pageState["Cells"].size());
+        cellCount = juce::jlimit (1, maximumCellCount, pageState["Cells"].size());
         periodId = juce::jlimit (1, static_cast<int> (std::size (periodNames)), static_cast<int> (pageState["Period"]));
         if (tabBar != nullptr)
             tabBar->selectTabByName (juce::String (cellCount) + "_graph");
     }
 
-    cellSettings = settings.clone();
-    for (const auto* notForCells : { "mainModule", "GroupTabBar", "TabBar", "ArchiveName" })
-        cellSettings.getDynamicObject()->removeProperty (notForCells);
+    cellSettings = settings;
     rebuildCells();
 }
 
-//======================================================================================================================
-// Cells
-
 int MultiStockComponent::getColumns() const { return static_cast<int> (std::sqrt (cellCount)); }
 
-// What a bar in this cell's chart stands for, or minuteChart. One security has another period in each cell; several ones have that of the menu.
-int MultiStockComponent::periodOfCell (size_t index) const
+// Charts of several securities have the period that the user has chosen in the menu. Charts of one security have a period each.
+int MultiStockComponent::periodOfCell (int index) const
 {
-    if (isOneSecurity && cellCount == 4)
+    if (! isOneSecurity)
+        return getPeriodOfMenuEntry (periodId);
+    if (cellCount == static_cast<int> (std::size (fourPeriods)))
         return fourPeriods[index];
-    const int rowInMenu = isOneSecurity ? static_cast<int> (index) : periodId - minuteChartId;
-    return minuteChart + rowInMenu;                      // the menu has the minute chart first, then the periods in their order
+    return getPeriodOfMenuEntry (minuteChartId + index);
 }
 
-// Makes the charts, which show nothing yet.
+// Makes all charts anew. They are empty until showCell gives them a security.
 void MultiStockComponent::rebuildCells()
 {
-    selectedCell = selectedCell < cellCount ? selectedCell : 0;
+    if (selectedCell >= cellCount)
+        selectedCell = 0;
     cells.clear();
     cells.resize (static_cast<size_t> (cellCount));
-    for (size_t i = 0; i < cells.size(); ++i)
-    {
-        const int period = periodOfCell (i);
-        const auto settings = cellSettings.clone();
-        settings.getDynamicObject()->setProperty ("isCell", true);
-        if (period != minuteChart)
-            settings.getDynamicObject()->setProperty ("Period", period);
-
-        auto& chart = cells[i].chart = std::make_unique<InnerPanel> (*this);
-        chart->followsCommands = false;
-        if (chart->show ({ .componentName = (period == minuteChart ? "MinuteView_cell" : "KChart_cell") + juce::String (i + 1),
-                           .groupName = getGroupName(), .waitsForCommand = true }, settings))
-        {
-            chart->get()->addMouseListener (this, true);
-            chart->get()->addKeyListener (this);
-        }
-    }
+    for (int i = 0; i < cellCount; ++i)
+        cells[static_cast<size_t> (i)].chart = makeChart (i);
     resized();
     repaint();
 }
 
+std::unique_ptr<InnerPanel> MultiStockComponent::makeChart (int index)
+{
+    const int period = periodOfCell (index);
+    const bool isMinuteChart = period == minuteChart;
+    const juce::String kindOfChart = isMinuteChart ? "MinuteView_cell" : "KChart_cell";
+    const auto settings = cellSettings.clone();
+    settings.getDynamicObject()->setProperty ("isCell", true);
+    if (! isMinuteChart)
+        settings.getDynamicObject()->setProperty ("Period", period);
+
+    auto chart = std::make_unique<InnerPanel> (*this);
+    chart->followsCommands = false;                      // showCell tells the chart which security to show
+    const PanelContext context { .componentName = kindOfChart + juce::String (index + 1), .groupName = getGroupName(), .waitsForCommand = true };
+    const bool isMade = chart->show (context, settings);
+    if (isMade)
+    {
+        chart->get()->addMouseListener (this, true);
+        chart->get()->addKeyListener (this);
+    }
+    return chart;
+}
+
+// Shows a security in one of the charts. Without a code, the chart is hidden: the page has more charts than securities.
 void MultiStockComponent::showCell (size_t index, const juce::String& code)
 {
     cells[index].code = code;
     auto* chart = cells[index].chart->get();
     if (chart == nullptr)
         return;
-    const bool isBeyondEndOfList = code.isEmpty();
-    chart->setVisible (! isBeyondEndOfList);
-    if (! isBeyondEndOfList)
+    chart->setVisible (code.isNotEmpty());
+    if (code.isNotEmpty())
         chart->setStockCode (code);
 }
 
-// Shows as many securities of the list as there are cells, beginning with this row.
+// Shows as many securities of the list as there are charts, beginning with this row. Near the end of the list, the last full page is shown.
 void MultiStockComponent::showPage (int first)
 {
-    firstRow = juce::jlimit (0, juce::jmax (0, codeList.size() - cellCount), first);
+    const int firstRowOfLastPage = juce::jmax (0, codeList.size() - cellCount);
+    firstRow = juce::jlimit (0, firstRowOfLastPage, first);
     for (size_t i = 0; i < cells.size(); ++i)
         showCell (i, codeList[firstRow + static_cast<int> (i)]);
 }
 
-// Shows the part of the list that begins with this security, which is selected. Near the end of the list, its last full page is shown.
+// Shows the part of the list that begins with this security, and selects the security. If the list hasn't got it, it takes the first cell.
 void MultiStockComponent::showFrom (const juce::String& code)
 {
     if (code.isEmpty())
@@ -126,94 +134,100 @@ void MultiStockComponent::showFrom (const juce::String& code)
     showPage (isListed ? row : 0);
     if (! isListed)
         showCell (0, code);
-    select (isListed ? row - firstRow : 0);
+    selectCellOf (code);
 }
 
-bool MultiStockComponent::nextPage()
+void MultiStockComponent::nextPage()
 {
     if (isOneSecurity)
-        return stepSecurity (1);
-    if (firstRow + cellCount >= codeList.size())
-        return false;
-    showPage (firstRow + cellCount);
-    return true;
+        showNeighbour (1);
+    else if (firstRow + cellCount < codeList.size())
+        showPage (firstRow + cellCount);
 }
 
-bool MultiStockComponent::previousPage()
+void MultiStockComponent::previousPage()
 {
     if (isOneSecurity)
-        return stepSecurity (-1);
-    if (firstRow == 0)
-        return false;
-    showPage (firstRow - cellCount);
-    return true;
+        showNeighbour (-1);
+    else if (firstRow > 0)
+        showPage (firstRow - cellCount);
 }
 
-// Where all cells show one security in several periods, Page Down (step 1) and Page Up (-1) go to its neighbours in the list. False: it has none.
-bool MultiStockComponent::stepSecurity (int step)
+// All charts show the security that stands in the list before (step -1) or after (step 1) the present one.
+void MultiStockComponent::showNeighbour (int step)
 {
     const auto neighbour = getNeighbourStock (getComponentParams(), step);
     if (neighbour.isEmpty())
-        return false;
+        return;
     showFrom (neighbour);
     tellPage();
-    return true;
 }
 
-// Marks a cell. If a chart had the keyboard, that of this cell gets it: keys like Insert and F5 act on the share of the chart that has it.
+// Selects a cell. If another chart has the keyboard, the chart of this cell gets it, so that keys like Insert and F5 act on its security.
 void MultiStockComponent::select (int index)
 {
-    if (std::exchange (selectedCell, index) == index)
+    if (index == selectedCell)
         return;
+    selectedCell = index;
     repaint();
-    const bool hasChartKeyboard = hasKeyboardFocus (true) && ! hasKeyboardFocus (false);
-    if (const auto& chart = *cells[static_cast<size_t> (index)].chart; hasChartKeyboard && chart)
+    const bool isKeyboardInChart = hasKeyboardFocus (true) && ! hasKeyboardFocus (false);
+    const auto& chart = *cells[static_cast<size_t> (index)].chart;
+    if (isKeyboardInChart && chart)
         chart->grabKeyboardFocus();
 }
 
-//======================================================================================================================
-// Commands and state
+void MultiStockComponent::selectCellOf (const juce::String& code)
+{
+    const auto cell = std::ranges::find (cells, code, &Cell::code);
+    if (cell != cells.end())
+        select (static_cast<int> (cell - cells.begin()));
+}
 
-// The page says with which security it begins, and from which list the user has chosen it.
+// The user has chosen a security elsewhere, and opens this page with it.
 void MultiStockComponent::commandArrived (const ComponentCommand& command)
 {
-    const auto code = command.is (HubCommand::stockChosen) ? command.getText ("Code") : juce::String();
-    if (code.isEmpty())
+    const auto code = command.getText ("Code");
+    if (! command.is (HubCommand::stockChosen) || code.isEmpty())
         return;
 
-    params.typeLinkage = command.getInt ("TypeLinkage");
-    params.sourceLinkage = command.getText ("SourceLinkage");
-    if (command.get ("StockList").isArray())
-        codeList = command.getTexts ("StockList");
-    if (codeList.isEmpty())                              // chosen by a search, for instance: all securities of its kind follow
-    {
-        std::vector<std::string> codes;
-        v1::QZdata_GetObjList (code.toStdString(), codes);
-        for (const auto& other : codes)
-            codeList.add (juce::String (other));
-    }
-    else if (params.typeLinkage == ComponentParams::watchListGroup && ! isOneSecurity)
-        updateListFromGroup();
-
-    const auto formerCells = std::exchange (stateToRestore, {});
-    if (formerCells.isObject() && ! isOneSecurity)
-        restoreCells (formerCells);
+    readList (command);
+    if (stateToRestore.isObject() && ! isOneSecurity)
+        restoreCells (stateToRestore);
     else
         showFrom (code);
+    stateToRestore = juce::var();
     tellPage();
 }
 
-// The list came from a watch-list group, in which shares may have been added or deleted since. New ones are put at the top.
+// Reads from which list the user has chosen the security. Without a list, as after a search, all securities of the same kind are listed.
+void MultiStockComponent::readList (const ComponentCommand& stockChosen)
+{
+    params.typeLinkage = stockChosen.getInt ("TypeLinkage");
+    params.sourceLinkage = stockChosen.getText ("SourceLinkage");
+    if (stockChosen.get ("StockList").isArray())
+        codeList = stockChosen.getTexts ("StockList");
+    if (codeList.isEmpty())
+    {
+        std::vector<std::string> codes;
+        v1::QZdata_GetObjList (stockChosen.getText ("Code").toStdString(), codes);
+        for (const auto& code : codes)
+            codeList.add (juce::String (code));
+    }
+    else if (params.typeLinkage == ComponentParams::watchListGroup && ! isOneSecurity)
+        updateListFromGroup();
+}
+
+// The user may have renamed the watch-list group from which the list came, and added or deleted shares. New shares are put at the top.
 void MultiStockComponent::updateListFromGroup()
 {
-    const auto nameOfGroup = getPresentGroupName (params.sourceLinkage);         // it may have been renamed, too
-    const auto codesOfGroup = getStocksOfGroup (GroupName (nameOfGroup));
+    const GroupName group (getPresentGroupName (params.sourceLinkage));
+    const auto codesOfGroup = getStocksOfGroup (group);
     if (codesOfGroup.isEmpty())
         return;
     codeList.strings.removeIf ([&] (const juce::String& code) { return ! codesOfGroup.contains (code); });
-    for (int i = codesOfGroup.size(); --i >= 0;)
-        if (! codeList.contains (codesOfGroup[i]))
-            codeList.insert (0, codesOfGroup[i]);
+    auto newCodes = codesOfGroup;
+    newCodes.strings.removeIf ([&] (const juce::String& code) { return codeList.contains (code); });
+    codeList.strings.insertArray (0, newCodes.begin(), newCodes.size());
 }
 
 // The page's other panels and its title follow the selected security.
@@ -223,33 +237,35 @@ void MultiStockComponent::tellPage()
                             .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
-// Which part of the list the cells show, and the securities that the user has put into single cells in place of those of the list.
+// Keeps for restoreCells which part of the list is shown, and which securities the user has put into single cells in place of those of the list.
 juce::var MultiStockComponent::getPageState() const
 {
     juce::Array<juce::var> usersCodes;
     for (int i = 0; i < static_cast<int> (cells.size()); ++i)
     {
         const auto& code = cells[static_cast<size_t> (i)].code;
-        const bool isAsInList = code == codeList[firstRow + i];
-        usersCodes.add (isAsInList ? juce::String() : code);
+        const bool isChosenByUser = code != codeList[firstRow + i];
+        usersCodes.add (isChosenByUser ? code : juce::String());
     }
     return makeObject ({ { "Cells", usersCodes }, { "Period", periodId }, { "FirstRow", firstRow }, { "Selected", getStockCode() } });
 }
 
-// Shows what the user saw when he left the page: see getPageState.
-void MultiStockComponent::restoreCells (const juce::var& state)
+// Shows the same part of the list as when the user left the page, and the securities that he had put into single cells.
+void MultiStockComponent::restoreCells (const juce::var& pageState)
 {
-    showPage (state["FirstRow"]);
+    showPage (pageState["FirstRow"]);
     for (size_t i = 0; i < cells.size(); ++i)
-        if (const auto usersCode = state["Cells"][static_cast<int> (i)].toString(); usersCode.isNotEmpty())
+    {
+        const auto usersCode = pageState["Cells"][static_cast<int> (i)].toString();
+        if (usersCode.isNotEmpty())
             showCell (i, usersCode);
-    const auto selected = std::ranges::find (cells, state["Selected"].toString(), &Cell::code);
-    select (selected != cells.end() ? static_cast<int> (selected - cells.begin()) : 0);
+    }
+    selectCellOf (pageState["Selected"].toString());
 }
 
 juce::String MultiStockComponent::getStockCode() const
 {
-    return juce::isPositiveAndBelow (selectedCell, static_cast<int> (cells.size())) ? cells[static_cast<size_t> (selectedCell)].code : juce::String();
+    return cells.empty() ? juce::String() : cells[static_cast<size_t> (selectedCell)].code;
 }
 
 juce::String MultiStockComponent::getStockName() const
@@ -257,6 +273,7 @@ juce::String MultiStockComponent::getStockName() const
     return isOneSecurity && ! cells.empty() && *cells[0].chart ? cells[0].chart->get()->getStockName() : juce::String();
 }
 
+// Tells other panels the selected security and the list of the page.
 const ComponentParams& MultiStockComponent::getComponentParams()
 {
     params.code = getStockCode();
@@ -264,29 +281,27 @@ const ComponentParams& MultiStockComponent::getComponentParams()
     return params;
 }
 
-//======================================================================================================================
-// Tab bar
-
 // The tabs choose a share for the selected cell, the period of the charts, or how many there are ("4_graph", "9_graph").
 void MultiStockComponent::tabChanged (const TabEvent& tab)
 {
+    const int newCellCount = tab.id.getIntValue();
     if (tab.id == "stock")
         chooseStock();
     else if (tab.id == "period")
         showPeriodMenu (tab);
-    else if (const int count = tab.id.getIntValue(); count > 0 && count != cellCount)
-        changeCellCount (count);
+    else if (newCellCount > 0 && newCellCount != cellCount)
+        changeCellCount (newCellCount);
 }
 
-// The charts are made anew. They begin with the same security as before, and the selected one stays selected if it's still among them.
+// Shows more or fewer charts. The first one keeps its security, and the selected security stays selected if a chart still shows it.
 void MultiStockComponent::changeCellCount (int newCount)
 {
-    const auto firstCode = cells.empty() ? juce::String() : cells[0].code, selectedCode = getStockCode();
+    const auto firstCode = cells[0].code, selectedCode = getStockCode();
     cellCount = newCount;
     rebuildCells();
     showFrom (firstCode);
-    if (const auto cell = std::ranges::find (cells, selectedCode, &Cell::code); ! isOneSecurity && cell != cells.end())
-        select (static_cast<int> (cell - cells.begin()));
+    if (! isOneSecurity)
+        selectCellOf (selectedCode);
 }
 
 // The user picks a share in a dialog: for the selected cell, or for all of them where they show one security in several periods.
@@ -321,20 +336,16 @@ void MultiStockComponent::showPeriodMenu (const TabEvent& tab)
 // The charts are made anew with bars of another period, for the same securities.
 void MultiStockComponent::selectPeriod (int id)
 {
-    if (isOneSecurity || std::exchange (periodId, id) == id)
+    if (isOneSecurity || id == periodId)
         return;
-    const int formerCell = selectedCell;
+    periodId = id;
     juce::StringArray codes;
     for (const auto& cell : cells)
         codes.add (cell.code);
     rebuildCells();
     for (size_t i = 0; i < cells.size(); ++i)
         showCell (i, codes[static_cast<int> (i)]);
-    select (formerCell);
 }
-
-//======================================================================================================================
-// Mouse and keys
 
 void MultiStockComponent::mouseDown (const juce::MouseEvent& event)
 {
@@ -347,7 +358,8 @@ void MultiStockComponent::mouseDown (const juce::MouseEvent& event)
 
 void MultiStockComponent::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    if (event.mods.isAnyMouseButtonDown())               // something is being marked in a chart
+    const bool isUserDrawing = event.mods.isAnyMouseButtonDown();
+    if (isUserDrawing)
         return;
     if (wheel.deltaY < 0)
         nextPage();
@@ -355,22 +367,23 @@ void MultiStockComponent::mouseWheelMove (const juce::MouseEvent& event, const j
         previousPage();
 }
 
-// Selects the next cell that isn't empty. ← and → go through the cells row by row, ↑ and ↓ column by column; step is -1 or 1.
+// Selects the next cell with a security (step 1), or the one before (step -1), along the rows or along the columns.
 void MultiStockComponent::selectNextCell (int step, CellOrder order)
 {
-    const int columns = getColumns(), numCells = columns * columns;
-    const auto getCellAt = [=] (int place)
+    // The cells are numbered row by row. To go along the columns, rows and columns are exchanged, and back again.
+    const int columns = getColumns();
+    const auto exchange = [=] (int cell)
     {
-        const int row = place % columns, column = place / columns;
-        return order == CellOrder::columnByColumn ? row * columns + column : place;
+        const int row = cell / columns, column = cell % columns;
+        return order == CellOrder::columnByColumn ? column * columns + row : cell;
     };
-
-    int place = 0;
-    while (place < numCells && getCellAt (place) != selectedCell)
-        ++place;
-    for (place += step; place >= 0 && place < numCells; place += step)
-        if (cells[static_cast<size_t> (getCellAt (place))].code.isNotEmpty())
-            return select (getCellAt (place));
+    for (int number = exchange (selectedCell) + step; juce::isPositiveAndBelow (number, columns * columns); number += step)
+    {
+        const int cell = exchange (number);
+        const bool hasSecurity = cells[static_cast<size_t> (cell)].code.isNotEmpty();
+        if (hasSecurity)
+            return select (cell);
+    }
 }
 
 bool MultiStockComponent::keyPressed (const juce::KeyPress& key)
@@ -380,23 +393,33 @@ bool MultiStockComponent::keyPressed (const juce::KeyPress& key)
         return false;
 
     const int code = key.getKeyCode();
+    const bool changesWatchList = code == Key::insertKey || code == Key::deleteKey;
+    if (changesWatchList)
+    {
+        const auto& chart = *cells[static_cast<size_t> (selectedCell)].chart;
+        return chart && chart->keyPressed (key);
+    }
+
     if (code == Key::pageDownKey)
         nextPage();
     else if (code == Key::pageUpKey)
         previousPage();
-    else if (code == Key::leftKey || code == Key::rightKey)
-        selectNextCell (code == Key::leftKey ? -1 : 1, CellOrder::rowByRow);
-    else if (code == Key::upKey || code == Key::downKey)
-        selectNextCell (code == Key::upKey ? -1 : 1, CellOrder::columnByColumn);
+    else if (code == Key::leftKey)
+        selectNextCell (-1, CellOrder::rowByRow);
+    else if (code == Key::rightKey)
+        selectNextCell (1, CellOrder::rowByRow);
+    else if (code == Key::upKey)
+        selectNextCell (-1, CellOrder::columnByColumn);
+    else if (code == Key::downKey)
+        selectNextCell (1, CellOrder::columnByColumn);
     else if (code == Key::returnKey)
         openSelected();
-    else if (const auto& chart = *cells[static_cast<size_t> (selectedCell)].chart; code == Key::insertKey || code == Key::deleteKey)
-        return chart && chart->keyPressed (key);         // it needn't have the keyboard yet
     else
         return false;
     return true;
 }
 
+// Opens the minute chart of the selected security: on the stock page around these charts, or on a new one.
 void MultiStockComponent::openSelected()
 {
     if (getStockCode().isEmpty())
@@ -407,27 +430,32 @@ void MultiStockComponent::openSelected()
         openStockMinute ({ .sender = getComponentName(), .params = { .code = getStockCode() } });
 }
 
-//======================================================================================================================
+// Places the charts in a square, with gaps between them. The last row and column take what the division leaves over.
 void MultiStockComponent::resized()
 {
-    auto area = placeTabBarAndGetRest().reduced (1);
+    constexpr int gap = 1;
+    const auto area = placeTabBarAndGetRest().reduced (gap);
     const int columns = getColumns();
-    const int width = (area.getWidth() - columns + 1) / columns, height = (area.getHeight() - columns + 1) / columns;
+    const int width = (area.getWidth() - (columns - 1) * gap) / columns, height = (area.getHeight() - (columns - 1) * gap) / columns;
     for (size_t i = 0; i < cells.size(); ++i)
     {
         const int column = static_cast<int> (i) % columns, row = static_cast<int> (i) / columns;
-        const int x = area.getX() + column * (width + 1), y = area.getY() + row * (height + 1);
-        cells[i].place = { x, y, column == columns - 1 ? area.getRight() - x : width, row == columns - 1 ? area.getBottom() - y : height };
-        cells[i].chart->setBounds (cells[i].place);
+        auto& place = cells[i].place;
+        place = area.withTrimmedLeft (column * (width + gap)).withTrimmedTop (row * (height + gap));
+        if (column < columns - 1)
+            place.setWidth (width);
+        if (row < columns - 1)
+            place.setHeight (height);
+        cells[i].chart->setBounds (place);
     }
 }
 
 void MultiStockComponent::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::stockGrid::gaps));
-    if (juce::isPositiveAndBelow (selectedCell, static_cast<int> (cells.size())))
-    {
-        g.setColour (findColour (skin::stockGrid::chosenFrame));
-        g.drawRect (cells[static_cast<size_t> (selectedCell)].place.expanded (1));
-    }
+    if (cells.empty())
+        return;
+    const auto frame = cells[static_cast<size_t> (selectedCell)].place.expanded (1);
+    g.setColour (findColour (skin::stockGrid::chosenFrame));
+    g.drawRect (frame);
 }

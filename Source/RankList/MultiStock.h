@@ -16,8 +16,8 @@ public:
     const ComponentParams& getComponentParams() override;
     void tabChanged (const TabEvent& tab) override;
 
-    bool nextPage();
-    bool previousPage();
+    void nextPage();
+    void previousPage();
 
     void mouseDown (const juce::MouseEvent& event) override;                     // over the cells, too, like mouseWheelMove
     void mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel) override;
@@ -35,12 +35,15 @@ private:
     };
 
     void rebuildCells();
+    std::unique_ptr<InnerPanel> makeChart (int index);
     void showFrom (const juce::String& code);
     void showCell (size_t index, const juce::String& code);
     void showPage (int first);
-    void restoreCells (const juce::var& state);
-    bool stepSecurity (int step);
+    void restoreCells (const juce::var& pageState);
+    void showNeighbour (int step);
     void select (int index);
+    void selectCellOf (const juce::String& code);
+    void readList (const ComponentCommand& stockChosen);
     void updateListFromGroup();
     void tellPage();
     void changeCellCount (int newCount);
@@ -50,7 +53,7 @@ private:
     void openSelected();
     void showPeriodMenu (const TabEvent& tab);
     void selectPeriod (int id);
-    int  periodOfCell (size_t index) const;              // -1: a minute chart
+    int  periodOfCell (int index) const;                 // a BarPeriod, or -1 for a minute chart
     int  getColumns() const;
 
     std::vector<Cell> cells;
@@ -59,5 +62,5 @@ private:
     int cellCount = 4, selectedCell = 0, firstRow = 0;   // firstRow: of the list, in the first cell
     int periodId = 1;                                    // entry of the period menu: the minute chart
     bool isOneSecurity = false;
-    juce::var stateToRestore;                            // of when the user left the page, until its list has come
+    juce::var stateToRestore;                            // from getPageState, until the command with the page's list has come
 };
