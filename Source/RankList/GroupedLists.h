@@ -4,14 +4,12 @@
 #include "RankList/QuotationView.h"
 #include "shell/framework/PageCommands.h"
 
-// Whatever the user selects in the list is shown by the panels that are linked to the panel around it. Before they are told, onSelected
-// can mark the list as the one in use.
+// The panels that are linked to this panel show what the user selects in one of its lists. Before that, onSelected is called.
 inline void showSelectionInPanelsLinkedTo (const BaseComponent& panel, CQuotationViewBase& list, std::function<void()> onSelected = {})
 {
-    list.rowSelectedHook = [&panel, onSelected = std::move (onSelected)] (const juce::String& code, const juce::String& blockId)
+    list.rowSelectedHook = [&panel, onSelected = std::move (onSelected)] (const juce::String& code, const juce::String& blockPath)
     {
-        if (onSelected)
-            onSelected();
-        postOpenStockCommand ({ .sender = panel.getComponentName(), .code = code, .blockPath = blockId });
+        runCallback (onSelected);
+        postOpenStockCommand ({ .sender = panel.getComponentName(), .code = code, .blockPath = blockPath });
     };
 }

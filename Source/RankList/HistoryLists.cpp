@@ -17,9 +17,10 @@ const auto noDataText = "没有您所需要的数据"_s;
 void CQuotationWithHistory::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    setPastDay (readInt64 (listStateToRestore, "Day"));
+    pastDay = readInt64 (listStateToRestore, "Day");
 }
 
+// Keeps for when the user comes back to the page what the list is like, and which day it shows.
 juce::var CQuotationWithHistory::getPageState() const
 {
     const auto state = CQuotationViewBase::getPageState();
@@ -28,50 +29,52 @@ juce::var CQuotationWithHistory::getPageState() const
     return state;
 }
 
-// Chooses the day for the next setBlock. An answer that is on its way belongs to the former day, and is ignored.
-void CQuotationWithHistory::setPastDay (int64_t time)
-{
-    if (std::exchange (pastDay, time) != time)
-        question.cancel();
-}
-
 // Lists the members of a block with live quotes, or as they were on the chosen past day.
 void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
-    question.cancel();
-    setEmptyNotice (isLive() ? noDataText : juce::String());                     // of a past day, only the answer tells whether there is data
+    historyQuestion.cancel();
     if (isLive())
+    {
+        setEmptyNotice (noDataText);
         return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
+    }
 
+    // The list is empty until the quotes of the past day arrive.
+    const juce::String noBlock, noNotice;
+    setEmptyNotice (noNotice);
+    CQuotationViewBase::setBlock (noBlock, codeToSelect, rowToSelect);
     auto next = model->getRequest();
     next.blockId = toBlockId (blockId).toStdString();
-    CQuotationViewBase::setBlock ({}, codeToSelect, rowToSelect);                // empty until the answer is here
     model->prepareRequest (next);
     askForPastDay();
 }
 
-// Rows of a past day are sorted here. The market data library would send those of today in their new order.
+// The market data library only sorts by the quotes of today. Rows of a past day are sorted here.
 void CQuotationWithHistory::sortByColumn (int columnId, bool descending)
 {
     if (isLive())
         return CQuotationViewBase::sortByColumn (columnId, descending);
-    if (const int field = getColumnFieldId (columnId); field != 0)
+    const int field = getColumnFieldId (columnId);
+    const bool isSortable = field != 0;
+    if (isSortable)
         model->sortRows (field, descending);
 }
 
+// The connection is back, or another day has begun. Quotes of a past day that haven't arrived yet are asked for again.
 void CQuotationWithHistory::reloadData()
 {
     CQuotationViewBase::reloadData();
-    if (! isLive() && ! question.isAnswered())
+    if (! isLive() && ! historyQuestion.isAnswered())
         askForPastDay();
 }
 
+// Asks the market data library for the quotes that the members of the block had on the past day.
 void CQuotationWithHistory::askForPastDay()
 {
-    if (model->getRequest().blockId.empty())
-        return question.cancel();
+    const auto blockId = model->getRequest().blockId;
     const auto date = toText (toDay (pastDay)).toStdString();
-    question.ask ([this, blockId = model->getRequest().blockId, date] (JsonCallback answer) { requestHistory (blockId, date, std::move (answer)); });
+    if (! blockId.empty())
+        historyQuestion.ask ([this, blockId, date] (JsonCallback answer) { requestHistory (blockId, date, std::move (answer)); });
 }
 
 // The quotes of the past day have arrived. An answer without quotes tells of an error at the exchange: the question is repeated.
@@ -79,7 +82,7 @@ void CQuotationWithHistory::showPastDay (const juce::var& answer)
 {
     const auto quotes = readPastQuotes (answer);
     if (! quotes.has_value())
-        return question.askAgainLater();
+        return historyQuestion.askAgainLater();
     setEmptyNotice (noDataText);
     model->showPast (*quotes);
     updateVisibleRows();
@@ -92,13 +95,11 @@ void CQuotationWithHistory::showInLinkedPanels (const juce::String& code)
 }
 
 //======================================================================================================================
-CBlockListComponent::CBlockListComponent (const PanelContext& context) : CQuotationWithHistory (context) {}
-
 void CBlockListComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationWithHistory::applyLayoutParams (settings);
     if (tabBar != nullptr)
-        tabBar->reportsClicksOnCurrentTab = true;        // so that the user can ask again after a failure
+        tabBar->reportsClicksOnCurrentTab = true;        // after a failure, such a click asks for the list again
     showInitialBlock();
 }
 
@@ -115,17 +116,19 @@ void CBlockListComponent::commandArrived (const ComponentCommand& command)
     if (command.is (HubCommand::changeDay))
     {
         const auto sectorOnShow = selectedCode;
-        setPastDay (command.getInt64 ("Time"));
+        pastDay = command.getInt64 ("Time");
         setBlock (juce::String (model->getRequest().blockId), sectorOnShow);
-        showInLinkedPanels (sectorOnShow);               // its members follow to the other day
+        showInLinkedPanels (sectorOnShow);               // the list of the sector's members changes its day, too
     }
-    else if (const auto sector = command.getText ("BlockPath"); command.is (HubCommand::selectSector) && sector.isNotEmpty())
+
+    const auto chosenSector = command.getText ("BlockPath");
+    if (command.is (HubCommand::selectSector) && chosenSector.isNotEmpty())
     {
         const bool areRowsThere = model->getRow (0) != nullptr;
         if (areRowsThere)
-            return selectStock (sector);
-        resetToTop (sector);                             // selects it once the rows are there
-        showInLinkedPanels (sector);
+            return selectStock (chosenSector);
+        resetToTop (chosenSector);                       // the sector is selected as soon as its row is there
+        showInLinkedPanels (chosenSector);
     }
 }
 
@@ -134,7 +137,7 @@ void CBlockListComponent::requestHistory (const std::string& blockId, const std:
     pastQuotes::getDynaWithBlockId (blockId, date, changePercentField, std::move (answer));
 }
 
-// The sectors of a past day are listed: the linked panels show the selected one as it was then, or nothing if there is no sector.
+// The sectors of a past day are listed now. The linked panels show the selected sector on that day, or become empty if there are no sectors.
 void CBlockListComponent::updateLinkedPanels()
 {
     if (model->getNumRows() == 0)
@@ -144,6 +147,7 @@ void CBlockListComponent::updateLinkedPanels()
 }
 
 //======================================================================================================================
+// Lists the members of the sector that the page or its former state names. Without a sector, the list waits for a command.
 void CStarStockComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationWithHistory::applyLayoutParams (settings);
@@ -151,11 +155,11 @@ void CStarStockComponent::applyLayoutParams (const juce::var& settings)
         showInitialBlock();
 }
 
-// Another panel has chosen a sector: its members are listed.
+// Another panel has chosen a sector. When the user comes back to the page, his last sector and day stay, as the page itself knows no day.
 void CStarStockComponent::commandArrived (const ComponentCommand& command)
 {
-    const bool isAsUserLeftIt = isReopened() && isFromOpeningPage (command);     // the page would name the same sector, but no past day
-    if (isAsUserLeftIt)
+    const bool isListRestored = isReopened() && isFromOpeningPage (command);
+    if (isListRestored)
         return;
     if (command.is (HubCommand::stockChosen))
         showMembers (command.getText ("Code"), command.getInt64 ("Time"));
@@ -169,15 +173,18 @@ void CStarStockComponent::requestHistory (const std::string& blockId, const std:
     pastQuotes::getStockDynaWithBlockId (blockId, date, changePercentField, std::move (answer), first, all);
 }
 
-// Lists the members of a sector, live (day 0) or on a past day. Without a sector, this list and the panels linked to it become empty.
+// Lists the members of the sector with this code, live (day 0) or on a past day. Without a code, this list and the panels linked to it become empty.
 void CStarStockComponent::showMembers (const juce::String& code, int64_t day)
 {
-    const bool isOnShow = day == pastDay && showsBlock (code);                   // false after a failure: it's asked for again
-    const bool isSector = code.isNotEmpty() && model->getSecurity (code.toStdString()).isIndex();
-    if (code.isNotEmpty() && (isOnShow || ! isSector))
-        return;
-    setPastDay (day);
+    if (code.isNotEmpty())
+    {
+        const bool isSector = model->getSecurity (code.toStdString()).isIndex();
+        const bool isOnShow = day == pastDay && showsBlock (code);
+        if (! isSector || isOnShow)
+            return;
+    }
+    pastDay = day;
     setBlock (code);
     if (code.isEmpty())
-        showInLinkedPanels ({});
+        showInLinkedPanels (code);
 }

@@ -6,7 +6,7 @@
 class CQuotationWithHistory : public CQuotationViewBase
 {
 public:
-    explicit CQuotationWithHistory (const PanelContext& context) : CQuotationViewBase (context) { showFailuresOf (question); }
+    explicit CQuotationWithHistory (const PanelContext& context) : CQuotationViewBase (context) { showFailuresOf (historyQuestion); }
 
     void applyLayoutParams (const juce::var& settings) override;
     juce::var getPageState() const override;             // with the day
@@ -18,24 +18,23 @@ protected:
     virtual void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) = 0;
     virtual void updateLinkedPanels() {}                 // called when the rows of a past day are there
 
-    void setPastDay (int64_t time);                      // 0: live. The block is shown by setBlock
     bool isLive() const { return pastDay == 0; }
     void showInLinkedPanels (const juce::String& code) override;                 // with the day
 
-    int64_t pastDay = 0;
+    int64_t pastDay = 0;                                 // shown by the next setBlock; 0: live
 
 private:
     void askForPastDay();
     void showPastDay (const juce::var& answer);
 
     // After a failure the linked panels don't keep what belonged to the former day or sector, either.
-    LibraryQuestion question { [this] (const juce::var& answer) { showPastDay (answer); }, [this] { showInLinkedPanels ({}); } };
+    LibraryQuestion historyQuestion { [this] (const juce::var& answer) { showPastDay (answer); }, [this] { showInLinkedPanels ({}); } };
 };
 
 class CBlockListComponent final : public CQuotationWithHistory                   // panel "BlockList": sectors
 {
 public:
-    explicit CBlockListComponent (const PanelContext& context);
+    using CQuotationWithHistory::CQuotationWithHistory;
 
     void applyLayoutParams (const juce::var& settings) override;
     void commandArrived (const ComponentCommand& command) override;

@@ -18,7 +18,9 @@ int getColourOfChange (double percent)
     return percent < 0 ? skin::window::fall : skin::window::flat;
 }
 
-enum MenuId { removeStock = 1, companyData, batchOperation, manageGroups, firstAdd = 100, firstRemove = 200 };
+int getRoomFor (const juce::String& text, const juce::Font& font) { return getTextWidth (font, text) + 5; }
+
+enum MenuId { removeItem = 1, companyDataItem, batchItem, groupsItem, firstGroupToAddTo = 100, firstGroupToRemoveFrom = 200 };
 }
 
 CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
@@ -42,22 +44,16 @@ CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
     });
     if (listsRecentStocks)
         recentChanges = CRecentBrowseDataMgr::getInstance()->subscribeToChanges ([this] { recentStocksChanged(); });
-    lookAndFeelChanged();
     load();
 }
 
 CLiteQuotationComponent::~CLiteQuotationComponent() { model->listener = nullptr; }
 
-//======================================================================================================================
-// What is listed
-
-// The user has looked at another security, which is the first of the recent ones now. If he chose it in this list, it keeps its place here:
-// the rows don't move under his hands.
+// The user has looked at another security. If he has chosen it in this list, the rows stay in their order: they would move under his mouse.
 void CLiteQuotationComponent::recentStocksChanged()
 {
     const auto recentStocks = CRecentBrowseDataMgr::getInstance()->getRecentBrowse();
-    const bool wasChosenHere = ! recentStocks.empty() && juce::String (recentStocks[0].code) == codeOnShow
-                            && model->rowOfCode (recentStocks[0].code) >= 0;
+    const bool wasChosenHere = ! recentStocks.empty() && juce::String (recentStocks[0].code) == selectedCode;
     if (! wasChosenHere)
         load();
 }
@@ -69,31 +65,32 @@ void CLiteQuotationComponent::load()
     if (listsRecentStocks)
     {
         for (const auto& security : CRecentBrowseDataMgr::getInstance()->getRecentBrowse())
-            if (const bool isKnownToLibrary = ! model->getSecurity (security.code).shortCode.empty(); isKnownToLibrary)
+        {
+            const bool isKnownToLibrary = ! model->getSecurity (security.code).shortCode.empty();
+            if (isKnownToLibrary)
                 codes.push_back (security.code);
+        }
     }
     else
-    {
         codes = toStdStrings (getStocksOfGroup (group));
-    }
-
-    model->prepareRequest ({ .sortField = givenOrder });
     model->setStockList (codes);
 }
 
+// Lists the shares of a watch-list group. In another group than before, the list scrolls to the share that the page shows.
 void CLiteQuotationComponent::showGroup (const GroupName& newGroup)
 {
-    if (newGroup.text != group.text)
-        selectedCode.clear();                            // so that selectStock scrolls to the share on show in the new group, too
+    const bool isOtherGroup = newGroup.text != group.text;
+    if (isOtherGroup)
+        selectedCode.clear();
     group = newGroup;
     load();
 }
 
-// The user has changed a watch list, here or elsewhere. If the group on show was renamed, the list follows; if it was deleted, it shows the main one.
+// The user has changed a watch-list group. If it is the group on show, it is listed anew; if it was deleted, the main group takes its place.
 void CLiteQuotationComponent::groupsChanged (WatchListChange change, const GroupName& name, const GroupName& formerName)
 {
     if (listsRecentStocks)
-        list.repaint();                                  // members of groups have a colour of their own
+        list.repaint();                                  // shares in watch lists have a colour of their own
     else if (change == WatchListChange::deleted && name.text == group.text)
         showGroup (GroupName (getMyStockGroupName()));
     else if (change == WatchListChange::changed && formerName.text == group.text)
@@ -110,12 +107,12 @@ void CLiteQuotationComponent::commandArrived (const ComponentCommand& command)
 {
     if (command.is (HubCommand::stockChosen))
         selectStock (command.getText ("Code"));
-    else if (command.is (HubCommand::showGroup) && ! listsRecentStocks && command.getText ("ComponentName") == getComponentName())
+    const bool isForThisPanel = command.getText ("ComponentName") == getComponentName();
+    if (command.is (HubCommand::showGroup) && isForThisPanel && ! listsRecentStocks)
         showGroup (GroupName (command.getText ("GroupName")));
 }
 
-// The page around this list shows a security: its row is selected here. The list scrolls there, unless it was selected before: then the user may
-// have scrolled away on purpose.
+// Selects the row of the security that the page shows, or the first row if the page shows none. The list only scrolls to a newly selected row.
 void CLiteQuotationComponent::selectStock (const juce::String& code)
 {
     codeOnShow = code;
@@ -167,9 +164,6 @@ void CLiteQuotationComponent::rowChanged (const std::string& code)
         list.repaintRow (row);
 }
 
-//======================================================================================================================
-// Menus
-
 void CLiteQuotationComponent::showRowMenu (const juce::String& code)
 {
     const auto& lists = getWatchLists();
@@ -177,35 +171,35 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
     GroupMenus groups;
     if (listsRecentStocks)
     {
-        groups.addTo (menu, "加入自选"_s, firstAdd, { code }, GroupChange::add);
-        groups.addTo (menu, "删除自选"_s, firstRemove, { code }, GroupChange::remove);
-        menu.addItem (companyData, "个股资料"_s);
+        groups.addTo (menu, "加入自选"_s, firstGroupToAddTo, { code }, GroupChange::add);
+        groups.addTo (menu, "删除自选"_s, firstGroupToRemoveFrom, { code }, GroupChange::remove);
+        menu.addItem (companyDataItem, "个股资料"_s);
     }
     else
     {
-        menu.addItem (removeStock, "删除自选股"_s);
-        menu.addItem (companyData, "个股资料"_s);
+        menu.addItem (removeItem, "删除自选股"_s);
+        menu.addItem (companyDataItem, "个股资料"_s);
         if (isOffered (lists.openBatchOperation))
-            menu.addItem (batchOperation, "代码批量操作"_s);
-        groups.addTo (menu, "加入自选板块"_s, firstAdd, { code }, GroupChange::add);
+            menu.addItem (batchItem, "代码批量操作"_s);
+        groups.addTo (menu, "加入自选板块"_s, firstGroupToAddTo, { code }, GroupChange::add);
         if (isOffered (lists.manageGroups))
-            menu.addItem (manageGroups, "管理自选组合"_s);
+            menu.addItem (groupsItem, "管理自选组合"_s);
     }
 
     const SafePointer thisList (this);
-    const auto groupOfMenu = group;                      // the list changes to another one if the user's other device deletes it meanwhile
+    const auto groupOfMenu = group;                      // the list may show another group when the menu closes
     const int id = menu.show();
     const bool isClosedMeanwhile = thisList == nullptr;
     if (isClosedMeanwhile)
         return;
-    selectStock (codeOnShow);                            // the click for the menu has selected its row, but the next keys mean the share on show
-    if (id == removeStock)
+    selectStock (codeOnShow);                            // the right click has selected the row of the menu
+    if (id == removeItem)
         changeGroup (code, groupOfMenu, GroupChange::remove);
-    else if (id == companyData)
+    else if (id == companyDataItem)
         openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
-    else if (id == batchOperation)
+    else if (id == batchItem)
         openBatchOperation (code);
-    else if (id == manageGroups)
+    else if (id == groupsItem)
         lists.manageGroups();
     else if (const auto chosen = groups.find (id))
         changeGroup (code, chosen->group, chosen->change);
@@ -222,16 +216,16 @@ void CLiteQuotationComponent::showBackgroundMenu()
 {
     PopupMenu menu (this);
     if (isOffered (getWatchLists().manageGroups))
-        menu.addItem (manageGroups, "管理自选组合"_s);
+        menu.addItem (groupsItem, "管理自选组合"_s);
     if (getNumRows() > 0 && isOffered (getWatchLists().openBatchOperation))
-        menu.addItem (batchOperation, "代码批量操作"_s);
+        menu.addItem (batchItem, "代码批量操作"_s);
 
     const SafePointer thisList (this);
     const int id = menu.show();
     const bool isClosedMeanwhile = thisList == nullptr;
-    if (id == manageGroups)
+    if (id == groupsItem)
         getWatchLists().manageGroups();
-    else if (id == batchOperation && ! isClosedMeanwhile)
+    else if (id == batchItem && ! isClosedMeanwhile)
         openBatchOperation (getStockCode());
 }
 
@@ -243,17 +237,15 @@ void CLiteQuotationComponent::openBatchOperation (const juce::String& marked)
 // Opens the page of watch lists, which shows the same securities in all columns, and selects one there.
 void CLiteQuotationComponent::openFullList (const juce::String& code)
 {
-    openMyStockPage ({ .sender = getComponentName(),
-                       .params = { .code = code, .sourceLinkage = listsRecentStocks ? juce::String() : group.text,
-                                   .typeLinkage = listsRecentStocks ? ComponentParams::recentlyBrowsed : ComponentParams::watchListGroup } });
+    const auto kindOfList = listsRecentStocks ? ComponentParams::recentlyBrowsed : ComponentParams::watchListGroup;
+    const auto nameOfGroup = listsRecentStocks ? juce::String() : group.text;
+    openMyStockPage ({ .sender = getComponentName(), .params = { .code = code, .sourceLinkage = nameOfGroup, .typeLinkage = kindOfList } });
 }
-
-//======================================================================================================================
-// Mouse and keys
 
 void CLiteQuotationComponent::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
-    if (const auto code = codeAt (row); event.mods.isPopupMenu() && code.isNotEmpty())
+    const auto code = codeAt (row);
+    if (event.mods.isPopupMenu() && code.isNotEmpty())
         showRowMenu (code);
     else
         chooseRow (row);
@@ -270,11 +262,10 @@ void CLiteQuotationComponent::backgroundClicked (const juce::MouseEvent& event)
     if (event.mods.isPopupMenu() && ! listsRecentStocks)
         showBackgroundMenu();
     else if (event.getNumberOfClicks() == 2)
-        openFullList ({});
+        openFullList (juce::String());
 }
 
-// ↑ and ↓ show the neighbour of the share on show. If that one was taken out of the list, the next share has moved up into its row and is
-// selected: ↓ means this row then.
+// ↑ and ↓ show the share above or below the selected row. If the share on show was just deleted, ↓ shows the share that has moved into its row.
 bool CLiteQuotationComponent::keyPressed (const juce::KeyPress& key)
 {
     const bool isUp = key == juce::KeyPress (juce::KeyPress::upKey), isDown = key == juce::KeyPress (juce::KeyPress::downKey);
@@ -282,17 +273,14 @@ bool CLiteQuotationComponent::keyPressed (const juce::KeyPress& key)
         return false;
 
     int row = list.getSelectedRow();
-    const bool isShareOnShowListed = getStockCode() == codeOnShow;
+    const bool showsSelectedRow = getStockCode() == codeOnShow;
     if (isUp)
         --row;
-    else if (isShareOnShowListed)
+    else if (showsSelectedRow)
         ++row;
     chooseRow (juce::jlimit (0, getNumRows() - 1, row));
     return true;
 }
-
-//======================================================================================================================
-// Look
 
 int CLiteQuotationComponent::getNumRows() { return model->getNumRows(); }
 
@@ -304,42 +292,40 @@ void CLiteQuotationComponent::paintListBoxItem (int row, juce::Graphics& g, int 
     if (selected)
         g.fillAll (findColour (listsRecentStocks ? skin::narrowList::selectedRecentRow : skin::narrowList::selectedRow));
 
-    const auto& security = model->getSecurity (code.toStdString());
+    const auto name = juce::String (model->getSecurity (code.toStdString()).name), codeWithoutMarket = code.substring (2);
     const auto nameFont = makeYaHeiFont (18.0f), codeFont = makeYaHeiFont (17.0f);
-    const auto name = juce::String (security.name), codeWithoutMarket = code.substring (2);
-    const auto widthOf = [] (const juce::Font& font, const juce::String& text) { return getTextWidth (font, text) + 5; };
-
     auto area = juce::Rectangle (0, 0, width, height).withTrimmedLeft (16);
-    auto column = area.removeFromLeft (juce::jmax (widthOf (nameFont, name), widthOf (codeFont, codeWithoutMarket)));
-    const bool isMember = listsRecentStocks && isInAnyWatchList (code);
-    g.setColour (findColour (isMember ? skin::narrowList::myStock : skin::narrowList::text));
+    auto nameAndCode = area.removeFromLeft (juce::jmax (getRoomFor (name, nameFont), getRoomFor (codeWithoutMarket, codeFont)));
+    const bool isMarked = listsRecentStocks && isInAnyWatchList (code);
+    g.setColour (findColour (isMarked ? skin::narrowList::myStock : skin::narrowList::text));
     g.setFont (nameFont);
-    drawText (g, name, column.removeFromTop (height / 2), juce::Justification::centredLeft);
+    drawText (g, name, nameAndCode.removeFromTop (height / 2), juce::Justification::centredLeft);
     g.setFont (codeFont);
-    drawText (g, codeWithoutMarket, column, juce::Justification::centredLeft);
-
-    const auto missingPrice = "一"_s;
-    juce::String price = missingPrice, change;
-    int colour = skin::window::flat;
-    if (const auto quote = model->getQuote (code.toStdString()))
-    {
-        if (quote->last > 0)
-            price = juce::String (quote->last, juce::jmax (2, security.getDecimal()));
-        change = (quote->changePercent > 0 ? "+" : "") + formatFixed (quote->changePercent, 2) + "%";
-        colour = getColourOfChange (quote->changePercent);
-    }
-    g.setColour (findColour (colour));
-    area.removeFromRight (10);
-    drawText (g, change, area.removeFromRight (widthOf (nameFont, change)), juce::Justification::centredRight);
-    drawText (g, price, area, juce::Justification::centred);
+    drawText (g, codeWithoutMarket, nameAndCode, juce::Justification::centredLeft);
+    paintPrice (g, code.toStdString(), area.withTrimmedRight (10));
 
     g.setColour (findColour (skin::narrowList::line));
     g.fillRect (1, height - 1, width - 2, 1);
 }
 
-void CLiteQuotationComponent::visibilityChanged() { model->setActive (isVisible()); }
+// Writes the last price and the day's change in percent. A dash stands for the price as long as no share was traded.
+void CLiteQuotationComponent::paintPrice (juce::Graphics& g, const std::string& code, juce::Rectangle<int> area)
+{
+    juce::String price = "一"_s, change;
+    double changePercent = 0;
+    if (const auto quote = model->getQuote (code))
+    {
+        if (quote->last > 0)
+            price = juce::String (quote->last, juce::jmax (2, model->getSecurity (code).getDecimal()));
+        changePercent = quote->changePercent;
+        change = (changePercent > 0 ? "+" : "") + formatFixed (changePercent, 2) + "%";
+    }
+    g.setColour (findColour (getColourOfChange (changePercent)));
+    drawText (g, change, area.removeFromRight (getRoomFor (change, makeYaHeiFont (18.0f))), juce::Justification::centredRight);
+    drawText (g, price, area, juce::Justification::centred);
+}
 
-void CLiteQuotationComponent::lookAndFeelChanged() { list.setColour (juce::ListBox::outlineColourId, findColour (skin::narrowList::frame)); }
+void CLiteQuotationComponent::visibilityChanged() { model->setActive (isVisible()); }
 
 void CLiteQuotationComponent::resized()
 {

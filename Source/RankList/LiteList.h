@@ -20,7 +20,6 @@ public:
     bool keyPressed (const juce::KeyPress& key) override;
 
     void visibilityChanged() override;
-    void lookAndFeelChanged() override;
     void resized() override;
     void paint (juce::Graphics& g) override;
 
@@ -39,6 +38,7 @@ private:
     void changeGroup (const juce::String& code, const GroupName& changedGroup, GroupChange change);
     void openBatchOperation (const juce::String& marked);
     void openFullList (const juce::String& code);
+    void paintPrice (juce::Graphics& g, const std::string& code, juce::Rectangle<int> area);
 
     // Called by the list box
     int  getNumRows() override;

@@ -1,6 +1,7 @@
 #include "RankList/Placeholders.h"
 
 #include "constants/Literals.h"
+#include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
@@ -14,23 +15,18 @@ constexpr int stripIndent = 8;
 
 CAddMyStockComponent::CAddMyStockComponent()
 {
-    button.onClick = [this]
-    {
-        if (onAdd)
-            onAdd();
-    };
+    button.onClick = [this] { runCallback (onAdd); };
     addAndMakeVisible (button);
     lookAndFeelChanged();
     setSize (200, 195);
 }
 
+// Shows the pictures of the new skin on the button, which gets their size.
 void CAddMyStockComponent::lookAndFeelChanged()
 {
-    const auto pictures = findPictures (addPicture);
-    if (pictures.size() < 2)
-        return;
-    setPictures (button, pictures[0], pictures[1]);
-    button.setSize (pictures[0].getWidth(), pictures[0].getHeight());
+    setPictures (button, addPicture);
+    const auto picture = findPicture (addPicture);
+    button.setSize (picture.getWidth(), picture.getHeight());
     resized();
 }
 
