@@ -16,7 +16,7 @@ juce::String listKeyOfBlockId (const juce::String& blockId)
     return list != nullptr ? juce::String (list->key) : juce::String();
 }
 
-// Lists name what they show by a key of the page files ("HS_A"), by the block's id or by its code. All of them give the id.
+// The id of a block that is named by its key in the page files ("HS_A"), by its code or by its id.
 juce::String toBlockId (const juce::String& block)
 {
     if (block.isEmpty())

@@ -1,7 +1,6 @@
 #include "RankList/CellValues.h"
 
 #include <cmath>
-#include <unordered_map>
 
 #include "QZ_Common/Text.h"
 #include "constants/Columns.h"
@@ -138,7 +137,7 @@ struct OrderSize                                         // the other keys of mo
 {
     const char* prefix;
     v1::FlowBySize v1::FundFlow::* flow;
-    bool isRatioColouredLikePrice;
+    bool isNetPercentColouredLikePrice;
 };
 
 constexpr OrderSize orderSizes[] =
@@ -147,7 +146,7 @@ constexpr OrderSize orderSizes[] =
     { "ZhongDan", &v1::FundFlow::medium, false }, { "XiaoDan", &v1::FundFlow::small, false },
 };
 
-struct ProvidedCell                                      // numbers that no quote has: the list's owner gives them
+struct ProvidedCell                                      // numbers that no quote has: the page around the list gives them
 {
     ConstantText key;
     Form form;
@@ -193,40 +192,32 @@ constexpr ProvidedCell providedCells[] =
     { "lidu30", Form::preciseAmount, Colouring::sign },
 };
 
-// What a table says of a column: findCell<quoteCells> ("ZuiXin"). Null: the table hasn't this column. It gets its index at the first call.
-template <const auto& table> const auto* findCell (const juce::String& columnKey)
+// Finds a column in one of the tables above. Null: the table hasn't got this column.
+template <typename Column, size_t size> const Column* findColumn (const Column (&table)[size], const juce::String& key)
 {
-    using Row = std::remove_cvref_t<decltype (table[0])>;
-    static const auto rowOfKey = []
-    {
-        std::unordered_map<juce::String, const Row*> index;
-        for (const auto& row : table)
-            index.emplace (row.key, &row);
-        return index;
-    }();
-    const auto found = rowOfKey.find (columnKey);
-    return found != rowOfKey.end() ? found->second : nullptr;
+    return findRow (table, &Column::key, std::string_view (key.toRawUTF8()));
 }
 
-// A value as its column writes it. Empty: there is nothing to show.
+// Writes a number in the form of its column. Empty: there is nothing to show.
 juce::String format (Form form, double value, int decimals)
 {
+    constexpr bool keepDecimals = true;
     switch (form)
     {
         case Form::tradedPrice: return value > 0 ? formatFixed (value, decimals) : juce::String();
         case Form::price: return formatFixed (value, decimals);
         case Form::percent: return formatFixed (value, 2);
-        case Form::lots: return value <= 10000 ? formatFixed (value, 0) : formatAmount (value);
+        case Form::lots: return value > 10000 ? formatAmount (value) : formatFixed (value, 0);
         case Form::amount: return formatAmount (value);
         case Form::count: return formatFixed (value, 0);
-        case Form::preciseAmount: return formatAmount (value, decimals, true);
+        case Form::preciseAmount: return formatAmount (value, decimals, keepDecimals);
     }
     return {};
 }
 
 CellTone priceTone (const v1::Dyna& quote) { return toneOf (quote.last - quote.previousClose); }
 
-// The colour of a value. Most columns have one colour for all; others show by it whether something rose or fell.
+// The colour of a number in a list. Some columns have one colour for all numbers, others show by the colour what has risen or fallen.
 CellTone getTone (Colouring colouring, double value, const juce::String& text, const v1::Dyna& quote)
 {
     switch (colouring)
@@ -235,34 +226,31 @@ CellTone getTone (Colouring colouring, double value, const juce::String& text, c
         case Colouring::special: return CellTone::special;
         case Colouring::rise: return CellTone::rise;
         case Colouring::fall: return CellTone::fall;
-        case Colouring::sign:
-        {
-            const bool isRoundedToZero = ! text.containsAnyOf ("123456789");     // "0.00" is neither rise nor fall
-            return isRoundedToZero ? CellTone::flat : toneOf (value);
-        }
+        case Colouring::sign: return toneOf (text.getDoubleValue());             // "0.00" has neither risen nor fallen
         case Colouring::price: return priceTone (quote);
         case Colouring::comparison: return toneOf (value - quote.previousClose);
     }
     return CellTone::text;
 }
 
-// What today's orders of one size (large, small...) did. Figures are LiuRu (bought), LiuChu (sold), JingE (the difference) and ZongE (both
-// together); those with ZhanBi% say how much of the size's trade the difference is, or of the share's trade the sum.
-std::optional<CellValue> getValueOfOrderSize (const OrderSize& size, const juce::String& figure, const quote_data::stFullQuote& quote)
+// One of the columns about the money that buyers (LiuRu) and sellers (LiuChu) have moved today by orders of one size, as large or small ones:
+// each side alone, the difference (JingE) and the sum (ZongE), both also in percent (ZhanBi%).
+std::optional<CellValue> getValueOfOrderSize (const OrderSize& size, const juce::String& column, const quote_data::stFullQuote& quote)
 {
     const auto& flow = quote.flow.*size.flow;
+    const auto bought = static_cast<double> (flow.in), sold = static_cast<double> (flow.out);
     const auto net = static_cast<double> (flow.net()), total = static_cast<double> (flow.total());
-    if (figure == "LiuRu")
-        return CellValue { formatAmount (static_cast<double> (flow.in)), CellTone::rise };
-    if (figure == "LiuChu")
-        return CellValue { formatAmount (static_cast<double> (flow.out)), CellTone::fall };
-    if (figure == "JingE")
+    if (column == "LiuRu")
+        return CellValue { formatAmount (bought), CellTone::rise };
+    if (column == "LiuChu")
+        return CellValue { formatAmount (sold), CellTone::fall };
+    if (column == "JingE")
         return CellValue { formatAmount (net), toneOf (net) };
-    if (figure == "JingEZhanBi%" && total != 0)
-        return CellValue { formatFixed (net / total * 100, 2), size.isRatioColouredLikePrice ? priceTone (quote.dyna) : toneOf (net) };
-    if (figure == "ZongE")
+    if (column == "JingEZhanBi%" && total != 0)
+        return CellValue { formatFixed (net / total * 100, 2), size.isNetPercentColouredLikePrice ? priceTone (quote.dyna) : toneOf (net) };
+    if (column == "ZongE")
         return CellValue { formatAmount (total) };
-    if (figure == "ZongEZhanBi%" && quote.dyna.amount > 0)
+    if (column == "ZongEZhanBi%" && quote.dyna.amount > 0)
         return CellValue { formatFixed (total / quote.dyna.amount * 100, 2) };
     return std::nullopt;
 }
@@ -272,7 +260,7 @@ CellTone toneOf (double value) { return value > 0 ? CellTone::rise : value < 0 ?
 
 std::optional<CellValue> getQuoteValue (const juce::String& columnKey, const v1::Dyna& quote, int decimals)
 {
-    const auto* column = findCell<quoteCells> (columnKey);
+    const auto* column = findColumn (quoteCells, columnKey);
     if (column == nullptr)
         return std::nullopt;
     const double value = column->value (quote);
@@ -286,21 +274,23 @@ std::optional<CellValue> getQuoteValue (const juce::String& columnKey, const v1:
 
 double getFinancialNumber (const juce::String& columnKey, const v1::Financial& record)
 {
-    const auto* column = findCell<financialCells> (columnKey);
+    const auto* column = findColumn (financialCells, columnKey);
     return column != nullptr ? column->value (record) : std::nan ("");
 }
 
 std::optional<CellValue> getFinancialValue (const juce::String& columnKey, const v1::Financial& record, int decimals)
 {
+    const auto* column = findColumn (financialCells, columnKey);
     const double value = getFinancialNumber (columnKey, record);
-    if (std::isnan (value))
+    if (column == nullptr || std::isnan (value))
         return std::nullopt;
-    return CellValue { format (findCell<financialCells> (columnKey)->form, value, decimals) };
+    return CellValue { format (column->form, value, decimals) };
 }
 
+// The value of a column about money flows: through all large orders together, or through orders of one size.
 std::optional<CellValue> getFundFlowValue (const juce::String& columnKey, const quote_data::stFullQuote& quote)
 {
-    if (const auto* column = findCell<flowCells> (columnKey))
+    if (const auto* column = findColumn (flowCells, columnKey))
     {
         const auto value = static_cast<double> (quote.flow.*column->value);
         return CellValue { formatAmount (value), toneOf (value) };
@@ -308,15 +298,16 @@ std::optional<CellValue> getFundFlowValue (const juce::String& columnKey, const 
 
     for (const auto& size : orderSizes)
         if (columnKey.startsWith (size.prefix))
-            return getValueOfOrderSize (size, columnKey.substring (static_cast<int> (std::strlen (size.prefix))), quote);
+            return getValueOfOrderSize (size, columnKey.replaceFirstOccurrenceOf (size.prefix, {}), quote);
     return std::nullopt;
 }
 
-// A value that came as a text from the owner of the list, in the form and colour of its column.
+// The page around a list has given this text for a column. Numbers get the form and colour of their column, other texts stay as they are.
 CellValue getProvidedValue (const juce::String& columnKey, const juce::String& text)
 {
-    const auto* column = findCell<providedCells> (columnKey);
-    if (column == nullptr)
+    const auto* column = findColumn (providedCells, columnKey);
+    const bool holdsNumbers = column != nullptr;
+    if (! holdsNumbers)
         return { text };
     const double value = text.getDoubleValue();
     const auto formattedText = format (column->form, value, column->decimals);

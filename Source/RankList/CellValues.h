@@ -19,7 +19,7 @@ std::optional<CellValue> getFinancialValue (const juce::String& columnKey, const
 std::optional<CellValue> getFundFlowValue (const juce::String& columnKey, const quote_data::stFullQuote& quote);
 double getFinancialNumber (const juce::String& columnKey, const v1::Financial& record);         // NaN: none
 
-// Of a text that the list's owner gives: numbers in the form of their column, any other text as it is.
+// Of a text that the page around the list gives: numbers in the form of their column, any other text as it is.
 CellValue getProvidedValue (const juce::String& columnKey, const juce::String& text);
 
 CellTone toneOf (double value);                          // rise, fall or flat

@@ -1,7 +1,5 @@
 #include "RankList/ColumnTitles.h"
 
-#include <unordered_map>
-
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
@@ -19,7 +17,7 @@ stTableColumn makeColumn (const stQuoteColumn& row)
              .justification = row.justification, .flags = row.flags, .marksChanges = row.marksChanges };
 }
 
-// The columns of a table as long as the user hasn't moved any.
+// The keys of a table's columns, in the order that they have until the user moves some.
 std::vector<juce::String> getDefaultKeys (int tableType)
 {
     std::vector<juce::String> keys;
@@ -29,13 +27,13 @@ std::vector<juce::String> getDefaultKeys (int tableType)
     return keys;
 }
 
-// True if the user has only moved the columns of a table. An order is worthless once a newer program has other columns there.
-bool isReordered (const std::vector<juce::String>& keys, const std::vector<juce::String>& original)
+// True for the same columns in any order.
+bool areSameColumns (const std::vector<juce::String>& keys, const std::vector<juce::String>& otherKeys)
 {
-    return std::is_permutation (keys.begin(), keys.end(), original.begin(), original.end());
+    return std::is_permutation (keys.begin(), keys.end(), otherKeys.begin(), otherKeys.end());
 }
 
-// How one type of table shows a column, if it differs from all others. Null: it doesn't.
+// Some types of tables show a column with a title or width of their own. Null: this type shows the column like all others.
 const stQuoteColumn* findColumnOfTableType (int tableType, const juce::String& key)
 {
     for (const auto& row : TableTypeColumnOverrides)
@@ -58,7 +56,7 @@ CQuotationTitleMgr::~CQuotationTitleMgr()
     clearSingletonInstance();
 }
 
-// Reads in which order the user has put the columns of each table.
+// Reads in which order the user has put the columns of each table. An order is ignored if a newer program has other columns in that table.
 void CQuotationTitleMgr::load()
 {
     usersColumnKeys.clear();
@@ -70,11 +68,9 @@ void CQuotationTitleMgr::load()
     for (const auto& [tableTypeText, savedKeys] : savedTables->getProperties())
     {
         const int tableType = tableTypeText.toString().getIntValue();
-        std::vector<juce::String> keys;
-        if (const auto* array = savedKeys.getArray())
-            for (const auto& key : *array)
-                keys.push_back (key.toString());
-        if (isReordered (keys, getDefaultKeys (tableType)))
+        const auto texts = readTexts (savedKeys);
+        std::vector<juce::String> keys (texts.begin(), texts.end());
+        if (areSameColumns (keys, getDefaultKeys (tableType)))
             usersColumnKeys[tableType] = std::move (keys);
         else
             getLogger().error ("local title saved error in customArchive.json.block id:{}", tableType);
@@ -105,15 +101,20 @@ void CQuotationTitleMgr::resetTitles (int tableType) { setTitles (tableType, get
 
 std::vector<stTableColumn> CQuotationTitleMgr::getColumns (int tableType) { return buildColumns (tableType, getTitles (tableType)); }
 
-//======================================================================================================================
+const stQuoteColumn* findColumnByKey (const juce::String& key) { return findQuoteColumn (key.toRawUTF8()); }
+
+// The columns with these keys, as this type of table shows them.
 std::vector<stTableColumn> buildColumns (int tableType, const std::vector<juce::String>& keys)
 {
     std::vector<stTableColumn> columns;
     for (const auto& key : keys)
-        if (const auto* columnOfTableType = findColumnOfTableType (tableType, key))
-            columns.push_back (makeColumn (*columnOfTableType));
-        else if (const auto* column = findColumnByKey (key))
-            columns.push_back (*column);
+    {
+        const auto* column = findColumnOfTableType (tableType, key);
+        if (column == nullptr)
+            column = findColumnByKey (key);
+        if (column != nullptr)
+            columns.push_back (makeColumn (*column));
+    }
     return columns;
 }
 
@@ -135,15 +136,8 @@ int columnCategoryOfField (int fieldId)
 // Where the values of a column come from: quotes, company figures, money flows... A column that the catalogue lacks counts as one of quotes.
 int columnCategoryOfKey (const juce::String& key)
 {
-    static const auto categoryOfKey = []
-    {
-        std::unordered_map<juce::String, int> categories;
-        for (const auto& column : QuoteColumnCatalogue)
-            categories.emplace (column.key, column.category);
-        return categories;
-    }();
-    const auto found = categoryOfKey.find (key);
-    return found != categoryOfKey.end() ? found->second : static_cast<int> (quoteColumn);
+    const auto* column = findColumnByKey (key);
+    return column != nullptr ? column->category : quoteColumn;
 }
 
 bool isCompanyField (int fieldId) { return fieldId > 0 && columnCategoryOfField (fieldId) == financialColumn; }
@@ -157,21 +151,9 @@ bool needsValueProvider (int fieldId)
 // The field by which a click on the column's title sorts the list. 0: the column can't be sorted.
 int fieldOfColumn (const juce::String& key)
 {
-    if (key == "ZhangSu%")                               // the catalogue also has it with another field, which the cells don't show
+    // The catalogue has this key twice. The cells show the field of the second row.
+    if (key == "ZhangSu%")
         return changeFiveMinutesField;
-    const auto* column = findQuoteColumn (key.toRawUTF8());
+    const auto* column = findColumnByKey (key);
     return column != nullptr ? column->fieldId : 0;
-}
-
-const stTableColumn* findColumnByKey (const juce::String& key)
-{
-    static const auto columnOfKey = []
-    {
-        std::map<juce::String, stTableColumn> columns;
-        for (const auto& row : QuoteColumnCatalogue)
-            columns.emplace (row.key, makeColumn (row)); // where a key occurs twice, its first row counts
-        return columns;
-    }();
-    const auto found = columnOfKey.find (key);
-    return found != columnOfKey.end() ? &found->second : nullptr;
 }

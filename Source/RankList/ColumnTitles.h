@@ -33,7 +33,8 @@ std::vector<stTableColumn> buildColumns (int tableType, const std::vector<juce::
 std::vector<stTableColumn> columnsOfField (int fieldId);
 int columnCategoryOfField (int fieldId);                 // a ColumnCategory
 int columnCategoryOfKey (const juce::String& key);
-bool isCompanyField (int fieldId);                        // the program sorts by it: the library can't
-bool needsValueProvider (int fieldId);                       // no quote has it: the list's owner gives the values
+bool isCompanyField (int fieldId);                       // the program sorts by it: the library can't
+bool needsValueProvider (int fieldId);                   // no quote has it: the page around the list gives the values
 int fieldOfColumn (const juce::String& key);             // 0: none to sort by
-const stTableColumn* findColumnByKey (const juce::String& key);                  // null: unknown
+struct stQuoteColumn;
+const stQuoteColumn* findColumnByKey (const juce::String& key);                  // null: unknown

@@ -4,6 +4,7 @@
 #include "QZ_Common/Text.h"
 #include "RankList/ColumnTitles.h"
 #include "RankList/QuotationView.h"
+#include "constants/Columns.h"
 #include "platform/file_dialog/FileDialog.h"
 #include "widgets/Buttons.h"
 #include "widgets/Dialogs.h"
@@ -18,26 +19,30 @@ bool exportsAllRows (const juce::StringArray& columnKeys)
     return std::ranges::all_of (columnKeys, [] (const juce::String& key) { return key == "DaiMa" || key == "MingCheng"; });
 }
 
+// What a list shows of a security in one column. Codes are written with their market ("SH600000"), which the list leaves out.
+static juce::String getExportedValue (CQuotationViewBase& view, const std::string& code, const juce::String& columnKey)
+{
+    if (columnKey == "DaiMa")
+        return juce::String (code);
+    constexpr int anyRow = 0;                            // row numbers aren't exported
+    const auto cell = view.createCell (code, columnKey, anyRow);
+    return cell != nullptr ? cell->text : juce::String();
+}
+
 juce::String makeExportText (CQuotationViewBase& view, const juce::StringArray& columnKeys, const juce::File& target)
 {
     const juce::juce_wchar separator = target.hasFileExtension ("txt") ? '\t' : ',';
     juce::String text;
     for (const auto& key : columnKeys)
         if (const auto* column = findColumnByKey (key))
-            text << column->title << separator;
+            text << juce::String (column->title) << separator;
     text << "\n";
 
     const auto rows = exportsAllRows (columnKeys) ? view.getModel().getAllRows() : view.getModel().getVisibleRows();
     for (const auto& row : rows)
     {
         for (const auto& key : columnKeys)
-        {
-            if (key == "DaiMa")
-                text << juce::String (row.code);         // with its market, which the list leaves out
-            else if (const auto cell = view.createCell (row.code, key, 0))
-                text << cell->text;
-            text << separator;
-        }
+            text << getExportedValue (view, row.code, key) << separator;
         text << "\n";
     }
     return text;
@@ -47,19 +52,20 @@ namespace
 {
 const juce::Colour dark (0xff333333), grey (0xff666666), boxFill (0xfffafafa), boxFrame (0xfff0f0f0);
 
-void drawBox (juce::Graphics& g, juce::Rectangle<int> area)
-{
-    g.setColour (boxFill);
-    g.fillRect (area);
-    g.setColour (boxFrame);
-    g.drawRect (area);
-}
+constexpr int margin = 20;                               // on both sides of a page
 
-void drawHeading (juce::Graphics& g, const juce::String& text, int y)
+// Each page of the wizard has a heading, and below it a grey box for its content.
+void drawHeadingAndBox (juce::Graphics& g, const juce::String& heading, int headingTop, juce::Rectangle<int> box)
 {
+    constexpr int headingWidth = 340, headingHeight = 30;
     g.setColour (dark);
     g.setFont (makeYaHeiFont (20.0f));
-    drawText (g, text, 20, y, 340, 30, juce::Justification::centredLeft);
+    drawText (g, heading, margin, headingTop, headingWidth, headingHeight, juce::Justification::centredLeft);
+
+    g.setColour (boxFill);
+    g.fillRect (box);
+    g.setColour (boxFrame);
+    g.drawRect (box);
 }
 
 //======================================================================================================================
@@ -68,14 +74,14 @@ class CSelectFile final : public juce::Component
 public:
     CSelectFile()
     {
-        path.setEscapeAndReturnKeysConsumed (false);     // Escape closes the dialog
+        path.setEscapeAndReturnKeysConsumed (false);     // Escape closes the dialog, Return means "next"
         path.setText (juce::File::getSpecialLocation (juce::File::userDesktopDirectory).getChildFile ("table").getFullPathName());
         browse.onClick = [this] { chooseFile(); };
-        browse.setMouseClickGrabsKeyboardFocus (false);  // so that Return means "next" after a file was chosen
+        browse.setMouseClickGrabsKeyboardFocus (false);  // otherwise Return would open the dialog for files again
         type.setLookAndFeel (&look);
-        type.addItem ("Excel文件"_s, 1);
-        type.addItem ("txt文件"_s, 2);
-        type.setSelectedId (1, juce::dontSendNotification);
+        type.addItem ("Excel文件"_s, tableFile);
+        type.addItem ("txt文件"_s, textFile);
+        type.setSelectedId (tableFile, juce::dontSendNotification);
         for (auto* child : std::initializer_list<juce::Component*> { &path, &browse, &type })
             addAndMakeVisible (child);
     }
@@ -90,29 +96,30 @@ public:
             showQZMessageBox ("提示"_s, "请输入完整的文件路径"_s);
             return {};
         }
-        const juce::File file (name + (type.getSelectedId() == 1 ? ".csv" : ".txt"));
+        const juce::File file (name + (type.getSelectedId() == tableFile ? ".csv" : ".txt"));
         const auto question = file.exists() ? "文件已存在，是否覆盖？"_s : "路径文件不存在，是否创建？"_s;
         return askOkOrCancel ("提示"_s, question) == dialogOk ? file : juce::File();
     }
 
     void paint (juce::Graphics& g) override
     {
-        drawHeading (g, "导出到文件："_s, 12);
-        drawBox (g, { 20, 85, getWidth() - 40, getHeight() - 102 });
+        drawHeadingAndBox (g, "导出到文件："_s, 12, getLocalBounds().reduced (margin, 0).withTrimmedTop (85).withTrimmedBottom (17));
         g.setColour (grey);
         g.setFont (makeYaHeiFont (18.0f));
-        drawText (g, "请选择导出类型"_s, 0, 155, getWidth(), 25, juce::Justification::centred);
+        drawText (g, "请选择导出类型"_s, 0, type.getY() - 28, getWidth(), 25, juce::Justification::centred);
     }
 
     void resized() override
     {
-        auto row = getLocalBounds().reduced (20, 0).withTrimmedTop (47).withHeight (28);
-        browse.setBounds (row.removeFromRight (80));
-        path.setBounds (row.withTrimmedRight (6));
-        type.setBounds (145, 183, getWidth() - 290, 30);
+        auto pathAndButton = getLocalBounds().reduced (margin, 0).withTrimmedTop (47).withHeight (28);
+        browse.setBounds (pathAndButton.removeFromRight (80));
+        path.setBounds (pathAndButton.withTrimmedRight (6));
+        type.setBounds (getLocalBounds().reduced (145, 0).withTrimmedTop (183).withHeight (30));
     }
 
 private:
+    enum FileTypeId { tableFile = 1, textFile };
+
     struct FileType final : juce::ComboBox
     {
         // Return means "next" in this dialog. The box leaves it to the dialog, instead of opening its choices.
@@ -146,43 +153,23 @@ private:
 class CSelsectData final : public juce::Component
 {
 public:
-    // Offers the columns of a list, with code and name ticked. A click never takes the keyboard: Return means "next" in this dialog.
+    // Offers the columns of a list. A click never takes the keyboard: Return means "next" in this dialog.
     explicit CSelsectData (CQuotationViewBase& view)
     {
         const auto& columns = view.getTable().getView().getColumnLayout();
         for (const int id : columns.getOrder())
-        {
-            const auto& column = columns.find (id)->record;
-            const auto& key = column.key;
-            const bool isRowNumber = key == "XuHao", isCodeOrName = key == "DaiMa" || key == "MingCheng";
-            if (isRowNumber)
-                continue;
-            auto& toggle = *toggles.emplace_back (std::make_unique<juce::ToggleButton> (column.title));
-            toggle.setComponentID (key);
-            toggle.setColour (juce::ToggleButton::textColourId, dark);
-            toggle.setToggleState (isCodeOrName, juce::dontSendNotification);
-            toggle.onClick = [this] { repaint(); };
-            toggle.setMouseClickGrabsKeyboardFocus (false);
-            list.addAndMakeVisible (toggle);
-        }
+            addToggle (columns.find (id)->record);
+
         viewport.setWantsKeyboardFocus (false);
         viewport.setViewedComponent (&list, false);
         viewport.setScrollBarsShown (true, false);
-        viewport.setScrollBarThickness (12);
-        for (auto* part : std::initializer_list<juce::Component*> { this, &viewport, &viewport.getVerticalScrollBar(), &list })
+        viewport.setScrollBarThickness (scrollBarWidth);
+        all.onClick = [this] { tickAll (true); };
+        none.onClick = [this] { tickAll (false); };
+        for (auto* child : std::initializer_list<juce::Component*> { &viewport, &all, &none })
+            addAndMakeVisible (child);
+        for (auto* part : std::initializer_list<juce::Component*> { this, &viewport, &viewport.getVerticalScrollBar(), &list, &all, &none })
             part->setMouseClickGrabsKeyboardFocus (false);
-        addAndMakeVisible (viewport);
-        for (auto [button, ticksAll] : { std::pair { &all, true }, { &none, false } })
-        {
-            button->onClick = [this, isTicked = ticksAll]
-            {
-                for (auto& toggle : toggles)
-                    toggle->setToggleState (isTicked, juce::dontSendNotification);
-                repaint();
-            };
-            button->setMouseClickGrabsKeyboardFocus (false);
-            addAndMakeVisible (button);
-        }
     }
 
     juce::StringArray getKeys() const
@@ -196,27 +183,50 @@ public:
 
     void paint (juce::Graphics& g) override
     {
-        drawHeading (g, exportsAllRows (getKeys()) ? "导出股票数据:"_s : "导出当前屏幕内数据："_s, 24);
-        drawBox (g, { 20, 75, getWidth() - 40, getHeight() - 135 });
+        const auto heading = exportsAllRows (getKeys()) ? "导出股票数据:"_s : "导出当前屏幕内数据："_s;
+        drawHeadingAndBox (g, heading, 24, getLocalBounds().reduced (margin, 0).withTrimmedTop (75).withTrimmedBottom (60));
     }
 
     void resized() override
     {
-        auto area = getLocalBounds().reduced (20, 0).withTrimmedTop (75);
-        area.removeFromBottom (21);
+        auto area = getLocalBounds().reduced (margin, 0).withTrimmedTop (75).withTrimmedBottom (21);
         auto buttons = area.removeFromBottom (30);
         all.setBounds (buttons.removeFromLeft (80));
         none.setBounds (buttons.withTrimmedLeft (10).withWidth (80));
-        area.removeFromBottom (10);
-        viewport.setBounds (area);
+        viewport.setBounds (area.withTrimmedBottom (10));
 
-        constexpr int rowHeight = 22;
-        list.setSize (area.getWidth() - 12, rowHeight * static_cast<int> (toggles.size()) + 10);
+        constexpr int indent = 13, rowHeight = 22, toggleHeight = 30, spaceBelowRows = 10;
+        list.setSize (area.getWidth() - scrollBarWidth, rowHeight * static_cast<int> (toggles.size()) + spaceBelowRows);
         for (size_t i = 0; i < toggles.size(); ++i)
-            toggles[i]->setBounds (13, rowHeight * static_cast<int> (i), list.getWidth(), 30);
+            toggles[i]->setBounds (indent, rowHeight * static_cast<int> (i), list.getWidth(), toggleHeight);
     }
 
 private:
+    static constexpr int scrollBarWidth = 12;
+
+    // Offers a column. At first, only code and name are ticked.
+    void addToggle (const stTableColumn& column)
+    {
+        const bool isRowNumber = column.key == "XuHao";
+        if (isRowNumber)
+            return;
+        const bool isCodeOrName = column.key == "DaiMa" || column.key == "MingCheng";
+        auto& toggle = *toggles.emplace_back (std::make_unique<juce::ToggleButton> (column.title));
+        toggle.setComponentID (column.key);
+        toggle.setColour (juce::ToggleButton::textColourId, dark);
+        toggle.setToggleState (isCodeOrName, juce::dontSendNotification);
+        toggle.onClick = [this] { repaint(); };
+        toggle.setMouseClickGrabsKeyboardFocus (false);
+        list.addAndMakeVisible (toggle);
+    }
+
+    void tickAll (bool isTicked)
+    {
+        for (auto& toggle : toggles)
+            toggle->setToggleState (isTicked, juce::dontSendNotification);
+        repaint();
+    }
+
     std::vector<std::unique_ptr<juce::ToggleButton>> toggles;
     juce::Component list;
     juce::Viewport viewport;
@@ -233,7 +243,7 @@ public:
         addAndMakeVisible (bar);
     }
 
-    // Says whether the file was written, which takes no time. The bar moves to its end all the same, as a sign that something was done.
+    // Says whether the file was written. The progress bar only moves as a sign for the user: the work is already done.
     void showResult (bool isWritten)
     {
         status = isWritten ? "开始准备数据\n操作完成"_s : "无法写入文件，请检查路径和磁盘空间\n保存失败"_s;
@@ -244,22 +254,24 @@ public:
 
     void paint (juce::Graphics& g) override
     {
-        drawHeading (g, "当前进度:"_s, 10);
-        const juce::Rectangle<int> box (20, 75, getWidth() - 40, getHeight() - 91);
-        drawBox (g, box);
+        const auto box = getLocalBounds().reduced (margin, 0).withTrimmedTop (75).withTrimmedBottom (16);
+        drawHeadingAndBox (g, "当前进度:"_s, 10, box);
         g.setColour (grey);
         g.setFont (makeYaHeiFont (18.0f));
-        g.drawMultiLineText (status, box.getX() + 10, box.getY() + 20, box.getWidth() - 10);
+        const auto text = box.withTrimmedLeft (10);
+        const int firstBaseline = box.getY() + 20;
+        g.drawMultiLineText (status, text.getX(), firstBaseline, text.getWidth());
     }
 
-    void resized() override { bar.setBounds (20, 47, getWidth() - 40, 6); }
+    void resized() override { bar.setBounds (getLocalBounds().reduced (margin, 0).withTrimmedTop (47).withHeight (6)); }
 
 private:
-    // Moves the bar a bit further.
+    // Moves the progress bar a step further, until it is full.
     void timerCallback() override
     {
-        progress = juce::jmin (1.0, progress + 0.15);
-        if (progress >= 0.99)
+        constexpr double step = 0.15, full = 1.0;
+        progress = juce::jmin (full, progress + step);
+        if (progress >= full)
             stopTimer();
     }
 
@@ -279,8 +291,8 @@ public:
         next.onClick = [this] { finishPage(); };
         for (auto* button : { &cancel, &previous, &next })
             addAndMakeVisible (button);
-        for (auto* step : steps)
-            addChildComponent (step);
+        for (auto* child : pages)
+            addChildComponent (child);
         setSize (400, 430);
         showPage (file);
     }
@@ -301,10 +313,9 @@ public:
         auto buttons = area.removeFromBottom (50).reduced (21, 0).withTrimmedBottom (20);
         cancel.setBounds (buttons.removeFromLeft (80));
         next.setBounds (buttons.removeFromRight (90));
-        buttons.removeFromRight (10);
-        previous.setBounds (buttons.removeFromRight (90));
-        for (auto* step : steps)
-            step->setBounds (area);
+        previous.setBounds (buttons.withTrimmedRight (10).removeFromRight (90));
+        for (auto* child : pages)
+            child->setBounds (area);
     }
 
 private:
@@ -313,16 +324,19 @@ private:
     void showPage (Page newPage)
     {
         page = newPage;
-        for (auto* step : steps)
-            step->setVisible (step == steps[page]);
+        for (auto* child : pages)
+            child->setVisible (child == pages[page]);
         previous.setEnabled (page == columns);
         next.setButtonText (page == done ? "完成"_s : "下一步"_s);
-        juce::Component& partForKeys = page == file ? static_cast<juce::Component&> (fileChoice) : next;
-        if (isShowing())
-            partForKeys.grabKeyboardFocus();
+        if (! isShowing())
+            return;
+        if (page == file)
+            fileChoice.grabKeyboardFocus();
+        else
+            next.grabKeyboardFocus();
     }
 
-    // The user is done with the page on show. On that of the file he is asked a question, during which the exported list may be closed.
+    // The user has clicked on "next", or on "finish" on the last page. The exported list may have been closed since the wizard was opened.
     void finishPage()
     {
         if (page == done)
@@ -333,23 +347,25 @@ private:
         if (isListClosed)
             return endDialog (*this, dialogCancel);
 
+        const bool hasChosenFile = target != juce::File();
         if (page == columns)
             writeFile();
-        else if (target != juce::File())
+        else if (hasChosenFile)
             showPage (columns);
     }
 
+    // Writes the chosen columns of the list to the file. If that fails, the user can go back and choose another file.
     void writeFile()
     {
-        const auto keys = columnChoice.getKeys();
-        if (keys.isEmpty())
+        const auto columnKeys = columnChoice.getKeys();
+        if (columnKeys.isEmpty())
         {
             showQZMessageBox ("提示"_s, "请选择导出内容"_s);
             return;
         }
-        showPage (done);
-        const auto text = encodeGbk (makeExportText (*view, keys, target));
+        const auto text = encodeGbk (makeExportText (*view, columnKeys, target));
         const bool isWritten = target.getParentDirectory().createDirectory().wasOk() && replaceFile (target, text.data(), text.size());
+        showPage (done);
         previous.setEnabled (! isWritten);
         progress.showResult (isWritten);
     }
@@ -360,7 +376,7 @@ private:
     CSelectFile fileChoice;
     CSelsectData columnChoice;
     CSelectProgress progress;
-    juce::Component* const steps[3] { &fileChoice, &columnChoice, &progress };   // by Page
+    juce::Component* const pages[3] { &fileChoice, &columnChoice, &progress };   // in the order of Page
     DoubleClickCountsOnce<CHvButton> next { "下一步"_s }, previous { "上一步"_s }, cancel { "取消"_s };
 };
 }

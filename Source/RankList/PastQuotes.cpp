@@ -18,24 +18,26 @@ constexpr Field priceFields[]
     { "ab", &v1::Dyna::reserved },
 };
 
-constexpr double v1::Dyna::* liveValues[] { &v1::Dyna::orderRatio, &v1::Dyna::change1Minute, &v1::Dyna::change5Minutes, &v1::Dyna::speed };
+constexpr double v1::Dyna::* valuesOfTodayOnly[] { &v1::Dyna::orderRatio, &v1::Dyna::change1Minute, &v1::Dyna::change5Minutes, &v1::Dyna::speed };
 
-// Reads one security's quote of a past day. The answer names most values by one or two letters. What it lacks becomes NaN.
+// Reads one security's quote of a past day. The answer names most values by one or two letters. Prices and figures that it lacks become NaN.
 PastQuote readRow (const juce::var& row)
 {
+    constexpr int64_t unknownVolume = -1;
     PastQuote result;
     auto& quote = result.quote.dyna;
     const auto values = readNested (row, "object"), company = readNested (row, "financialData");
 
-    quote.code = result.quote.flow.code = readText (row, "stockCode").toStdString();
+    quote.code = readText (row, "stockCode").toStdString();
+    result.quote.flow.code = quote.code;
     quote.name = readText (values, "b").toStdString();
     quote.leadingStock = readText (values, "aq").toStdString();
     for (const auto& [key, value] : priceFields)
         quote.*value = readDouble (values, key, std::nan (""));
-    for (const auto valueOfLiveQuote : liveValues)
-        quote.*valueOfLiveQuote = std::nan ("");
+    for (const auto value : valuesOfTodayOnly)
+        quote.*value = std::nan ("");
     quote.volume = static_cast<int64_t> (readDouble (values, "f"));
-    quote.lastVolume = readInt64 (values, "u", -1);
+    quote.lastVolume = readInt64 (values, "u", unknownVolume);
     quote.rising = static_cast<uint32_t> (std::max (0, readInt (values, "ai")));
     quote.falling = static_cast<uint32_t> (std::max (0, readInt (values, "aj")));
     result.quote.flow.mainForceNet = readInt64 (row, "hugeNetData");

@@ -10,32 +10,33 @@ namespace
 {
 const auto missingValueText = "一"_s;
 
-struct TagType { const char* word; juce::uint32 colour; };
+struct PoolColour { ConstantText wordInName; juce::uint32 colour; };
 
-constexpr TagType tagTypes[] =
+constexpr PoolColour poolColours[] =
 {
     { "研报", 0xff77a7ff }, { "基础", 0xffff5d64 }, { "白马", 0xffff9900 }, { "预期", 0xffff2bad }, { "优选", 0xfff4ca1d },
 };
 
-juce::Colour getTagColour (const juce::String& text)
+// Each pool of recommended shares has a colour, which follows from a word in the pool's name.
+juce::Colour getColourOfPool (const juce::String& nameOfPool)
 {
-    for (const auto& type : tagTypes)
-        if (text.contains (juce::String::fromUTF8 (type.word)))
-            return juce::Colour (type.colour);
-    return juce::Colour (0xffffc0cb);
+    for (const auto& pool : poolColours)
+        if (nameOfPool.contains (juce::String (pool.wordInName)))
+            return juce::Colour (pool.colour);
+    return juce::Colours::pink;
 }
 
 // A cell with a coloured tag for each pool of recommended shares that a share belongs to.
-std::shared_ptr<CCellBase> createTags (const std::vector<juce::String>& texts)
+std::shared_ptr<CCellBase> createTags (const std::vector<juce::String>& namesOfPools)
 {
     auto tags = std::make_shared<CCellMultiText>();
-    for (const auto& text : texts)
+    for (const auto& nameOfPool : namesOfPools)
     {
         auto& cell = tags->cells.emplace_back();
-        cell.text = text;
+        cell.text = nameOfPool;
         cell.textColour = juce::Colours::white;
         cell.decoration = CCellBase::tag;
-        cell.tagColour = getTagColour (text);
+        cell.tagColour = getColourOfPool (nameOfPool);
     }
     return tags;
 }
@@ -43,42 +44,27 @@ std::shared_ptr<CCellBase> createTags (const std::vector<juce::String>& texts)
 
 void QuotationCells::loadColours (const juce::Component& owner)
 {
-    colours = { .rise = owner.findColour (skin::window::rise),
-                .fall = owner.findColour (skin::window::fall),
-                .flat = owner.findColour (skin::window::flat),
-                .code = owner.findColour (skin::list::name),
-                .special = owner.findColour (skin::list::amount),
-                .myStock = owner.findColour (skin::list::myStock),
-                .text = owner.findColour (skin::list::text) };
+    colourOfTone = { { CellTone::text, owner.findColour (skin::list::text) }, { CellTone::special, owner.findColour (skin::list::amount) },
+                     { CellTone::rise, owner.findColour (skin::window::rise) }, { CellTone::fall, owner.findColour (skin::window::fall) },
+                     { CellTone::flat, owner.findColour (skin::window::flat) } };
+    colourOfNames = owner.findColour (skin::list::name);
+    colourOfMyStocks = owner.findColour (skin::list::myStock);
 }
 
-juce::Colour QuotationCells::getColour (CellTone tone) const
-{
-    switch (tone)
-    {
-        case CellTone::text: return colours.text;
-        case CellTone::special: return colours.special;
-        case CellTone::rise: return colours.rise;
-        case CellTone::fall: return colours.fall;
-        case CellTone::flat: return colours.flat;
-    }
-    return colours.text;
-}
-
-// What a list says of a security in one of its columns. The row only counts for the column with its number.
+// What a list shows of a security in one column. The row is only needed for the column that numbers the rows.
 std::shared_ptr<CCellBase> QuotationCells::create (const std::string& code, const juce::String& columnKey, int row) const
 {
     if (code.empty() || columnKey.isEmpty())
         return nullptr;
 
     if (needsValueProvider (fieldOfColumn (columnKey)))
-        if (auto provided = createProvidedCell (code, columnKey))
-            return provided;
+        if (auto cellFromPage = createProvidedCell (code, columnKey))
+            return cellFromPage;
 
     const int category = columnCategoryOfKey (columnKey);
     auto cell = std::make_shared<CCellBase>();
     cell->text = missingValueText;
-    cell->textColour = colours.text;
+    cell->textColour = getColour (CellTone::text);
     if (category == basicColumn)
         fillBasicCell (*cell, code, columnKey, row);
     else if (const auto value = findValue (code, columnKey, category))
@@ -89,7 +75,7 @@ std::shared_ptr<CCellBase> QuotationCells::create (const std::string& code, cons
     return cell;
 }
 
-// The value of a column, from the security's quote or from the figures of its company. None: it isn't known, or there is no such column.
+// The value of a column, from the security's quote or from the figures of its company. None: the value isn't known, or there is no such column.
 std::optional<CellValue> QuotationCells::findValue (const std::string& code, const juce::String& columnKey, int category) const
 {
     const int decimals = data.getSecurity (code).getDecimal();
@@ -105,10 +91,9 @@ std::optional<CellValue> QuotationCells::findValue (const std::string& code, con
     if (category == fundFlowColumn)
         return getFundFlowValue (columnKey, *quote);
     const bool namesStrongestMember = columnKey == "LingZhangGu";
-    if (! namesStrongestMember)
-        return getQuoteValue (columnKey, quote->dyna, decimals);
-    const auto& leader = quote->dyna.leadingStock;
-    return CellValue { leader.empty() ? juce::String() : juce::String (data.getSecurity (leader).name) };
+    if (namesStrongestMember)
+        return CellValue { juce::String (data.getSecurity (quote->dyna.leadingStock).name) };
+    return getQuoteValue (columnKey, quote->dyna, decimals);
 }
 
 // For users who may not see which shares are listed: stars, except for the row's number and the day's change in percent.
@@ -119,7 +104,7 @@ std::shared_ptr<CCellBase> QuotationCells::createMasked (const std::string& code
         return nullptr;
     auto cell = std::make_shared<CCellBase>();
     cell->text = columnKey == "XuHao" ? juce::String (row + 1) : juce::String ("****");
-    cell->textColour = colours.text;
+    cell->textColour = getColour (CellTone::text);
     if (columnKey == "ZhangFu%" || columnKey == "DieFu%")
     {
         cell->text = formatFixed (quote->dyna.changePercent, 2);
@@ -143,23 +128,24 @@ void QuotationCells::fillBasicCell (CCellBase& cell, const std::string& code, co
     const bool isNameUnknown = name.empty();
     cell.text = columnKey == "DaiMa" || isNameUnknown ? codeWithMarket.substring (2) : juce::String (name);
 
-    cell.textColour = marksMyStocks && isInAnyWatchList (codeWithMarket) ? colours.myStock : colours.code;
+    cell.textColour = marksMyStocks && isInAnyWatchList (codeWithMarket) ? colourOfMyStocks : colourOfNames;
     if (codeColourHook)
         codeColourHook (codeWithMarket, cell.textColour);
 }
 
-// A cell of a column whose values come from the owner of the list, as quotes don't have them. Null: it has none for this security.
+// Makes a cell with a value that no quote has, and that the page around the list gives. Null: the page has no value for this security.
 std::shared_ptr<CCellBase> QuotationCells::createProvidedCell (const std::string& code, const juce::String& columnKey) const
 {
     quote_data::stUserDefineItem item;
-    if (! data.valueProvider || ! data.valueProvider (code, columnKey.toStdString(), item) || item.texts.empty())
+    const bool hasValue = data.valueProvider && data.valueProvider (code, columnKey.toStdString(), item) && ! item.texts.empty();
+    if (! hasValue)
         return nullptr;
     if (columnKey == "LeiXing")
         return createTags (item.texts);
 
     const auto& text = item.texts.front();
     auto cell = std::make_shared<CCellBase>();
-    cell->textColour = colours.text;
+    cell->textColour = getColour (CellTone::text);
     if (item.isFlag())
         cell->decoration = text.getDoubleValue() > 0 ? CCellBase::tick : CCellBase::none;
     else

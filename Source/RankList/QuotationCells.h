@@ -10,7 +10,7 @@ public:
     explicit QuotationCells (ns_quote::CQuotationData& model) : data (model) {}
 
     void loadColours (const juce::Component& owner);                             // of the owner's skin; call it again when the skin changes
-    juce::Colour getColour (CellTone tone) const;
+    juce::Colour getColour (CellTone tone) const { return colourOfTone.at (tone); }
 
     // Null without code or column.
     std::shared_ptr<CCellBase> create (const std::string& code, const juce::String& columnKey, int row) const;
@@ -26,8 +26,7 @@ private:
     std::optional<CellValue> findValue (const std::string& code, const juce::String& columnKey, int category) const;
     std::shared_ptr<CCellBase> createProvidedCell (const std::string& code, const juce::String& columnKey) const;
 
-    struct Colours { juce::Colour rise, fall, flat, code, special, myStock, text; };
-
     ns_quote::CQuotationData& data;
-    Colours colours;
+    std::map<CellTone, juce::Colour> colourOfTone;
+    juce::Colour colourOfNames, colourOfMyStocks;                                // for codes and names
 };

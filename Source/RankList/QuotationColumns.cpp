@@ -28,14 +28,15 @@ void CQuotationViewBase::applyColumns (ColumnWidths widths)
     updateVisibleRows();
 }
 
-// Columns that only say yes or no, by a tick, can't be sorted: columnFilter tells which of the research columns these are.
+// Some columns about research only hold ticks. The user can neither sort nor move these columns.
 void CQuotationViewBase::prepareTitles (std::vector<stTableColumn>& columns)
 {
-    constexpr int flagsWithoutSorting = TableColumns::visible | TableColumns::resizable;
-    if (columnFilter)
-        for (auto& column : columns)
-            if (columnCategoryOfKey (column.key) == researchColumn && columnFilter (column.key))
-                column.flags = flagsWithoutSorting;
+    const auto& holdsTicks = columnFilter;
+    if (! holdsTicks)
+        return;
+    for (auto& column : columns)
+        if (columnCategoryOfKey (column.key) == researchColumn && holdsTicks (column.key))
+            column.flags = TableColumns::visible | TableColumns::resizable;
 }
 
 juce::String CQuotationViewBase::getColumnKey (int columnId) const
@@ -46,7 +47,7 @@ juce::String CQuotationViewBase::getColumnKey (int columnId) const
 
 int CQuotationViewBase::getColumnFieldId (int columnId) const { return fieldOfColumn (getColumnKey (columnId)); }
 
-// Orders the list that is asked for next. The place where the user left the list is forgotten, as it belongs to the former order.
+// Chooses by which field the rows of the next request are sorted. The list won't go back to where the user had scrolled in the former order.
 void CQuotationViewBase::setNextOrder (int field, bool descending)
 {
     auto next = model->getRequest();
@@ -56,6 +57,7 @@ void CQuotationViewBase::setNextOrder (int field, bool descending)
     placeToRestore = {};
 }
 
+// The rows of the next request are sorted by this field, the largest values first.
 void CQuotationViewBase::setSortField (int field)
 {
     constexpr bool descending = true;
@@ -63,8 +65,7 @@ void CQuotationViewBase::setSortField (int field)
     markSortColumn();
 }
 
-// The column whose title shows the arrow of the list's order; 0 for none. Where several columns have the sorted field, it's the one that was
-// clicked, or else the first.
+// The column whose title has the sort arrow; 0: none. If several columns show the sorted field, the last click decides, or else their order.
 int CQuotationViewBase::findSortColumn() const
 {
     const int field = model->getRequest().sortField;
@@ -106,14 +107,14 @@ void CQuotationViewBase::setStageColumnVisible (bool visible)
 // Sorts the list by the money that flowed into each share during the period that the user has chosen, the largest amount first.
 void CQuotationViewBase::sortByStageColumn()
 {
-    const int amountOfPeriod = table.getView().findKeyColumn();
-    const bool hasColumn = amountOfPeriod >= 0;
-    if (! hasColumn)
+    const int amountColumn = table.getView().findKeyColumn();
+    if (amountColumn < 0)
         return;
     constexpr bool descending = true;
-    table.getView().showSortArrow (amountOfPeriod, descending);
-    if (getColumnFieldId (amountOfPeriod) != model->getRequest().sortField)
-        sortOrderChanged (amountOfPeriod, descending);
+    table.getView().showSortArrow (amountColumn, descending);
+    const bool isSortedByAmount = getColumnFieldId (amountColumn) == model->getRequest().sortField;
+    if (! isSortedByAmount)
+        sortOrderChanged (amountColumn, descending);
 }
 
 // The user has dragged a column to another place: the order is kept for all tables of this type.
