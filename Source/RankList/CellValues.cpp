@@ -233,8 +233,8 @@ CellTone getTone (Colouring colouring, double value, const juce::String& text, c
     return CellTone::text;
 }
 
-// One of the columns about the money that buyers (LiuRu) and sellers (LiuChu) have moved today by orders of one size, as large or small ones:
-// each side alone, the difference (JingE) and the sum (ZongE), both also in percent (ZhanBi%).
+// A value about the money that buyers (LiuRu) and sellers (LiuChu) have moved today by orders of one size (large, medium...): each side alone,
+// the difference (JingE) or the sum (ZongE) of both sides, also in percent (ZhanBi%).
 std::optional<CellValue> getValueOfOrderSize (const OrderSize& size, const juce::String& column, const quote_data::stFullQuote& quote)
 {
     const auto& flow = quote.flow.*size.flow;

@@ -49,7 +49,7 @@ CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
 
 CLiteQuotationComponent::~CLiteQuotationComponent() { model->listener = nullptr; }
 
-// The user has looked at another security. If he has chosen it in this list, the rows stay in their order: they would move under his mouse.
+// The user has looked at another security. If he has chosen it in this list, the rows keep their order, so that none moves under his mouse.
 void CLiteQuotationComponent::recentStocksChanged()
 {
     const auto recentStocks = CRecentBrowseDataMgr::getInstance()->getRecentBrowse();
@@ -265,7 +265,7 @@ void CLiteQuotationComponent::backgroundClicked (const juce::MouseEvent& event)
         openFullList (juce::String());
 }
 
-// ↑ and ↓ show the share above or below the selected row. If the share on show was just deleted, ↓ shows the share that has moved into its row.
+// ↑ and ↓ show the share above or below the selected row. If the share on show was just deleted, ↓ shows the share that has taken its row.
 bool CLiteQuotationComponent::keyPressed (const juce::KeyPress& key)
 {
     const bool isUp = key == juce::KeyPress (juce::KeyPress::upKey), isDown = key == juce::KeyPress (juce::KeyPress::downKey);
@@ -273,10 +273,10 @@ bool CLiteQuotationComponent::keyPressed (const juce::KeyPress& key)
         return false;
 
     int row = list.getSelectedRow();
-    const bool showsSelectedRow = getStockCode() == codeOnShow;
+    const bool isSelectedRowOnShow = getStockCode() == codeOnShow;
     if (isUp)
         --row;
-    else if (showsSelectedRow)
+    else if (isSelectedRowOnShow)
         ++row;
     chooseRow (juce::jlimit (0, getNumRows() - 1, row));
     return true;

@@ -105,25 +105,25 @@ CQuotationData::CQuotationData() = default;
 CQuotationData::~CQuotationData() { cancelPendingUpdate(); }
 
 // Lists the members of a block, that is of a board, sector or index. While only their order changes, the former rows stay on show.
-void CQuotationData::request (const BlockRequest& newBlock)
+void CQuotationData::request (const BlockRequest& newRequest)
 {
-    const bool isSameBlock = listKind == ListKind::block && newBlock.blockId == block.blockId;
+    const bool isSameBlock = listKind == ListKind::block && newRequest.blockId == currentRequest.blockId;
     if (! isSameBlock)
         reset();
 
-    block = newBlock;
-    listKind = block.blockId.empty() ? ListKind::givenSecurities : ListKind::block;
+    currentRequest = newRequest;
+    listKind = currentRequest.blockId.empty() ? ListKind::givenSecurities : ListKind::block;
     orderSubscription = nullptr;
     firstVisibleRow = 0;
-    const bool isShortList = block.count > 0;
+    const bool isShortList = currentRequest.count > 0;
     if (isShortList)
-        numVisibleRows = block.count;                    // a short list is on screen as a whole
+        numVisibleRows = currentRequest.count;           // a short list is on screen as a whole
     if (listKind != ListKind::block)
         return;
 
-    const auto memberCount = static_cast<int> (findBlock (block.blockId).members.size());
-    requestedRowCount = isShortList ? std::min (memberCount, block.count) : memberCount;
-    if (isQuoteField (block.sortField))
+    const auto memberCount = static_cast<int> (findBlock (currentRequest.blockId).members.size());
+    requestedRowCount = isShortList ? std::min (memberCount, currentRequest.count) : memberCount;
+    if (isQuoteField (currentRequest.sortField))
         subscribeOrder();
     else
         showMembersSortedHere();
@@ -136,10 +136,10 @@ void CQuotationData::subscribeOrder()
     hasOrderFailed = false;
     if (! isActive)
         return;
+    const LabelExSort order { .blockId = currentRequest.blockId, .fieldId = currentRequest.sortField,
+                              .descending = currentRequest.descending, .count = requestedRowCount };
     orderSubscription = std::make_unique<LiveObject<IBlockSort>> (
-        LabelExSort { .blockId = block.blockId, .fieldId = block.sortField, .descending = block.descending, .count = requestedRowCount },
-        [this] (const norvek::FullSortResponse& response) { orderArrived (response); },
-        [this] { setOrderFailed (true); });
+        order, [this] (const norvek::FullSortResponse& response) { orderArrived (response); }, [this] { setOrderFailed (true); });
 }
 
 // The market data library has sorted the members of the block. Its first answer may be empty: the members come with the next one.
@@ -165,7 +165,7 @@ void CQuotationData::setOrderFailed (bool hasFailedNow)
 // The market data library can't sort by codes, names, company figures or values of the page. The members of the block are sorted here.
 void CQuotationData::showMembersSortedHere()
 {
-    rows = makeRows (findBlock (block.blockId).members);
+    rows = makeRows (findBlock (currentRequest.blockId).members);
     putRowsInOrder();
     rows.resize (static_cast<size_t> (requestedRowCount));
     rowsChanged();
@@ -177,7 +177,7 @@ void CQuotationData::setSort (int field, bool descending)
     const bool hasGivenSecurities = listKind != ListKind::block && ! rows.empty();
     if (hasGivenSecurities)
         return sortRows (field, descending);
-    auto next = block;
+    auto next = currentRequest;
     next.sortField = field;
     next.descending = descending;
     request (next);
@@ -224,14 +224,14 @@ void CQuotationData::showPast (const std::vector<PastQuote>& records)
         quotes[code] = record.quote;
         financials[code] = record.financial;
     }
-    sortRows (block.sortField, block.descending);
+    sortRows (currentRequest.sortField, currentRequest.descending);
 }
 
 // Sorts the rows by the values that are known now. Given securities are sorted again as soon as the quotes of all rows have arrived.
 void CQuotationData::sortRows (int field, bool descending)
 {
-    block.sortField = field;
-    block.descending = descending;
+    currentRequest.sortField = field;
+    currentRequest.descending = descending;
     putRowsInOrder();
     sortsWhenQuotesArrive = listKind == ListKind::givenSecurities && isQuoteField (field);
     rowsChanged();
@@ -256,7 +256,7 @@ void CQuotationData::sortIfAllQuotesArrived()
     rowsChanged();
 }
 
-// Takes a security out of the list. The rest of a block becomes a list of given securities: the next order of the block would bring it back.
+// Takes a security out of the list. A block becomes a list of given securities, as its next order would bring the security back.
 void CQuotationData::removeRow (const std::string& code)
 {
     const auto numRemoved = std::erase_if (rows, [&] (const v1::Minimal& row) { return row.code == code; });
@@ -291,7 +291,7 @@ void CQuotationData::setActive (bool shouldBeActive)
     if (isActive == shouldBeActive)
         return;
     isActive = shouldBeActive;
-    const bool isSortedByLibrary = listKind == ListKind::block && isQuoteField (block.sortField);
+    const bool isSortedByLibrary = listKind == ListKind::block && isQuoteField (currentRequest.sortField);
     if (isSortedByLibrary)
         subscribeOrder();
     updateSubscriptions();
@@ -303,14 +303,14 @@ void CQuotationData::reload()
     std::erase_if (securities, [] (const auto& entry) { return entry.second.shortCode.empty(); });       // unknown ones have no short code
     std::erase_if (quoteSubscriptions, [] (const auto& entry) { return ! entry.second->isKnownToLibrary(); });
     if (orderSubscription != nullptr && ! orderSubscription->isKnownToLibrary())
-        request (block);
+        request (currentRequest);
     if (listKind == ListKind::pastDay)
         return;
 
     financials.clear();
-    const bool isSortedByCompanyFigures = isCompanyField (block.sortField);
+    const bool isSortedByCompanyFigures = isCompanyField (currentRequest.sortField);
     if (isSortedByCompanyFigures)
-        sortRows (block.sortField, block.descending);
+        sortRows (currentRequest.sortField, currentRequest.descending);
     else
         updateSubscriptions();
 }
@@ -318,8 +318,8 @@ void CQuotationData::reload()
 // The page around the list has new values for some columns: a list that is sorted by such a column gets its new order.
 void CQuotationData::sortByNewProvidedValues()
 {
-    if (! rows.empty() && hasValueProviderFor (block.sortField))
-        sortRows (block.sortField, block.descending);
+    if (! rows.empty() && hasValueProviderFor (currentRequest.sortField))
+        sortRows (currentRequest.sortField, currentRequest.descending);
 }
 
 // True for fields that no quote has (research, margin trading), if the page around the list gives their values.
@@ -348,8 +348,8 @@ std::vector<v1::Minimal> CQuotationData::makeRows (const std::vector<std::string
 // Sorts the rows by code, by name, by a figure of the companies, by a value that the page around the list gives, or by a field of their quotes.
 void CQuotationData::putRowsInOrder()
 {
-    const int field = block.sortField;
-    const bool descending = block.descending;
+    const int field = currentRequest.sortField;
+    const bool descending = currentRequest.descending;
     if (field == givenOrder || field == byRowNumber)
         return;
 

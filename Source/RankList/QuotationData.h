@@ -69,7 +69,7 @@ public:
     ~CQuotationData() override;
 
     // What is listed
-    virtual void request (const BlockRequest& block);                            // members of a block, sorted by the library
+    virtual void request (const BlockRequest& newRequest);                       // members of a block, sorted by the library
     virtual void setSort (int field, bool descending);                           // a block is asked for anew; its rows stay until the answer
     virtual void setRange (int first, int count);                                // rows on screen
     void setStockList (const std::vector<std::string>& codes);                   // exactly these, in this order
@@ -83,8 +83,8 @@ public:
     void sortByNewProvidedValues();                                              // after a change of what valueProvider gives
 
     // The next request, for views that are not ready to ask
-    void prepareRequest (const BlockRequest& next) { block = next; }
-    const BlockRequest& getRequest() const { return block; }
+    void prepareRequest (const BlockRequest& next) { currentRequest = next; }
+    const BlockRequest& getRequest() const { return currentRequest; }
 
     // Rows are numbered from the top of the whole list.
     int getNumRows() const;                                                      // the number of members while the first answer is on its way
@@ -126,7 +126,7 @@ private:
     std::vector<std::string> fetchFinancials (const std::vector<v1::Minimal>& list);
     void handleAsyncUpdate() override;
 
-    BlockRequest block;
+    BlockRequest currentRequest;
     enum class ListKind { givenSecurities, block, pastDay };
     ListKind listKind = ListKind::givenSecurities;
     int requestedRowCount = 0;                                                   // how many members of the block are listed
