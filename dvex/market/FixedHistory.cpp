@@ -4,21 +4,22 @@
 #include <charconv>
 #include <filesystem>
 #include <fstream>
+#include <ranges>
 
 #include "Calendar.h"
 #include "Parts.h"
+#include "runtime/Text.h"
 
 namespace market
 {
 namespace
 {
-// Divides a line at its commas.
+// What stands between the commas of a line. Blanks behind the last field and the line end of Windows are left out.
 std::vector<std::string_view> fieldsOf (std::string_view line)
 {
     std::vector<std::string_view> fields;
-    while (! line.empty() && (line.back() == '\r' || line.back() == ' '))
-        line.remove_suffix (1);
-    for (;;)
+    line = line.substr (0, line.find_last_not_of ("\r ") + 1);
+    while (true)
     {
         const auto comma = line.find (',');
         fields.push_back (line.substr (0, comma));
@@ -28,41 +29,43 @@ std::vector<std::string_view> fieldsOf (std::string_view line)
     }
 }
 
-// Reads the numbers of a line, which stand behind its day or time. false: there are more or fewer fields, or one isn't such a number.
+constexpr double impossiblePrice = 1e5, impossibleNumber = 1e13;
+
+// Reads the numbers that follow the first field of a line. Returns false if there are more or fewer of them than `values`, or if one can't be read.
 bool readNumbers (const std::vector<std::string_view>& fields, std::initializer_list<double*> values)
 {
     if (fields.size() != values.size() + 1)
         return false;
-    size_t i = 1;
-    for (auto* value : values)
+    auto field = fields.begin();
+    for (double* value : values)
     {
-        const auto field = fields[i++];
-        const auto [end, error] = std::from_chars (field.data(), field.data() + field.size(), *value);
-        if (error != std::errc() || end != field.data() + field.size() || ! (*value >= 0 && *value < 1e13))
+        ++field;
+        const char* endOfField = field->data() + field->size();
+        const auto [end, error] = std::from_chars (field->data(), endOfField, *value);
+        const bool isNumber = error == std::errc() && end == endOfField;
+        if (! isNumber || ! (*value >= 0 && *value < impossibleNumber))
             return false;
     }
     return true;
 }
 
-// Reads a line such as "2024-05-10,10.1,10.4,10.0,10.2,51300,523260". false: it isn't a trading day with prices that can be.
+// Reads a day such as "2024-05-10,10.1,10.4,10.0,10.2,51300,523260". Returns false if it can't be read, or if its prices contradict each other.
 bool readDay (std::string_view line, FixedBar& bar)
 {
     const auto fields = fieldsOf (line);
     bar.time = parseTime (std::string (fields[0]));
-    const bool isDay = bar.time != 0 && bar.time == beijingMidnight (bar.time);
-    return isDay && readNumbers (fields, { &bar.open, &bar.high, &bar.low, &bar.close, &bar.volume, &bar.amount })
-        && bar.low > 0 && bar.low <= std::min (bar.open, bar.close) && bar.high >= std::max (bar.open, bar.close) && bar.high < 1e5
-        && isTradingDay (bar.time);
+    if (! isTradingDay (bar.time) || ! readNumbers (fields, { &bar.open, &bar.high, &bar.low, &bar.close, &bar.volume, &bar.amount }))
+        return false;
+    const auto [lower, higher] = std::minmax (bar.open, bar.close);
+    return bar.low > 0 && bar.low <= lower && higher <= bar.high && bar.high < impossiblePrice;
 }
 
-// Reads a line such as "10:31,10.2,1300,13260": close, volume and amount of a minute. false: it isn't one.
+// Reads a line such as "10:31,10.2,1300,13260": close, volume and amount of a minute. Returns false if it can't be read.
 bool readMinute (int64_t day, std::string_view line, FixedBar& bar)
 {
     const auto fields = fieldsOf (line);
-    if (fields[0].size() != std::string_view ("10:31").size())
-        return false;
     bar.time = parseTime (dateText (day) + " " + std::string (fields[0]) + ":00");
-    return bar.time != 0 && readNumbers (fields, { &bar.close, &bar.volume, &bar.amount }) && bar.close > 0 && bar.close < 1e5;
+    return bar.time != 0 && readNumbers (fields, { &bar.close, &bar.volume, &bar.amount }) && bar.close > 0 && bar.close < impossiblePrice;
 }
 
 struct File
@@ -73,33 +76,36 @@ struct File
     std::string complaint;                // for the log
 };
 
-// Reads all days or minutes of a file. Returns the numbers of lines that can't be read, as a text for the log: "3, 7, 12".
-std::string readLines (std::istream& file, File& result)
+// Reads all days or minutes of a file. Returns the numbers of lines that can't be read. A heading and empty lines don't count.
+std::vector<int> readLines (std::istream& stream, File& file)
 {
-    std::string line, unreadable;
-    int unreadableLines = 0;
-    for (int number = 1; std::getline (file, line); ++number)
+    std::vector<int> unreadable;
+    std::string line;
+    for (int number = 1; std::getline (stream, line); ++number)
     {
-        if (number == 1 && line.starts_with ("\xef\xbb\xbf"))                    // spreadsheets begin their files with this mark
-            line.erase (0, 3);
+        constexpr std::string_view markOfSpreadsheets = "\xef\xbb\xbf";         // at the beginning of their files
+        if (number == 1 && line.starts_with (markOfSpreadsheets))
+            line.erase (0, markOfSpreadsheets.size());
         FixedBar bar;
-        const bool isReadable = result.day == 0 ? readDay (line, bar) : readMinute (result.day, line, bar);
-        if (isReadable && (result.bars.empty() || bar.time > result.bars.back().time))
-        {
-            result.bars.push_back (bar);
-            continue;
-        }
+        const bool isReadable = file.day == 0 ? readDay (line, bar) : readMinute (file.day, line, bar);
+        const bool isInOrder = file.bars.empty() || bar.time > file.bars.back().time;
         const bool isHeading = number == 1 && line.find_first_of ("0123456789") != 0;
-        if (line.empty() || isHeading)
-            continue;
-        constexpr int mostNamed = 10;
-        ++unreadableLines;
-        if (unreadableLines <= mostNamed)
-            unreadable += (unreadable.empty() ? "" : ", ") + std::to_string (number);
-        else if (unreadableLines == mostNamed + 1)
-            unreadable += " and more";
+        if (isReadable && isInOrder)
+            file.bars.push_back (bar);
+        else if (! line.empty() && ! isHeading)
+            unreadable.push_back (number);
     }
     return unreadable;
+}
+
+// Numbers as a text: "3, 7, 12". Only the first ten are named.
+std::string listOf (const std::vector<int>& numbers)
+{
+    constexpr size_t mostNamed = 10;
+    std::string text;
+    for (const int number : numbers | std::views::take (mostNamed))
+        text += (text.empty() ? "" : ", ") + std::to_string (number);
+    return numbers.size() > mostNamed ? text + " and more" : text;
 }
 
 // Reads "sh600000.csv", which holds the days of a security, or "sh600000-20240510.csv", the minutes of one day.
@@ -108,19 +114,18 @@ File readFile (const std::filesystem::path& path)
     File result;
     const auto name = path.stem().string();
     const auto dash = name.find ('-');
-    result.code = name.substr (0, dash);
-    for (auto& c : result.code)
-        c = c >= 'a' && c <= 'z' ? static_cast<char> (c - 'a' + 'A') : c;
-    if (dash != std::string::npos)
+    const bool holdsMinutes = dash != std::string::npos;
+    result.code = runtime::upperCase (name.substr (0, dash));
+    if (holdsMinutes)
         result.day = parseTime (name.substr (dash + 1));
-    if (dash != std::string::npos && result.day == 0)
+    if (holdsMinutes && result.day == 0)
     {
         result.complaint = "the name holds no date, file skipped";
         return result;
     }
-    std::ifstream file (path);
-    const auto unreadable = readLines (file, result);
-    if (! file.is_open() || file.bad())
+    std::ifstream stream (path);
+    const auto unreadable = readLines (stream, result);
+    if (! stream.is_open() || stream.bad())
     {
         result.bars.clear();
         result.complaint = "can't be read, file skipped";
@@ -128,7 +133,7 @@ File readFile (const std::filesystem::path& path)
     else if (result.bars.empty())
         result.complaint = "no line can be read, file skipped";
     else if (! unreadable.empty())
-        result.complaint = "unreadable, out of order or on no trading day since 2010, skipped: line " + unreadable;
+        result.complaint = "unreadable, out of order or on no trading day since 2010, skipped: line " + listOf (unreadable);
     return result;
 }
 } // namespace

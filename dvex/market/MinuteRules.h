@@ -26,15 +26,16 @@ inline int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots
 // Dear shares are ordered and traded at some prices only, their levels: one in each stretch of 2^stretchBits steps. Extremes may lie between.
 inline int stretchBits (int price) { return static_cast<int> (std::bit_width (static_cast<unsigned> (std::max (0, price / 2000)) | 1u)) - 1; }
 
-// The price `count` levels above another one; below it if `count` is negative. Where a level lies in its stretch of prices is random, but fixed.
+// The price `count` levels above `price`, or below it if `count` is negative. Each price is a level, but dear shares are only traded at one price,
+// chosen at random, in each stretch of 2, 4, 8 or more.
 inline int levelBeside (int price, int count)
 {
-    const int bits = stretchBits (price);
-    if (bits == 0 || count == 0)
+    const int bits = stretchBits (price), stretchLength = 1 << bits;
+    if (stretchLength == 1 || count == 0)
         return price + count;
-    const int stretch = (price >> bits) + count, stretchLength = 1 << bits;
-    const auto randomPlace = randomBits (static_cast<uint64_t> (stretch)) & static_cast<unsigned> (stretchLength - 1);
-    return stretch * stretchLength + static_cast<int> (randomPlace);
+    const int stretch = (price >> bits) + count;
+    const auto placeInStretch = randomBits (static_cast<uint64_t> (stretch)) & static_cast<unsigned> (stretchLength - 1);
+    return stretch * stretchLength + static_cast<int> (placeInStretch);
 }
 
 } // namespace market

@@ -7,16 +7,18 @@
 
 namespace market
 {
+// A number with so many decimals. Halves are rounded up, even if a double holds them a little too small: so 2.675 becomes "2.68".
 std::string fixedText (double number, int decimals)
 {
     char text[64];
-    const double tolerance = std::pow (10.0, -decimals - 8);                     // most halves can't be held exactly: 2.675 is a little less
-    std::snprintf (text, sizeof text, "%.*f", decimals, number + std::copysign (tolerance, number));
+    const double tinyPart = std::pow (10.0, -decimals - 8);
+    std::snprintf (text, sizeof text, "%.*f", decimals, number + std::copysign (tinyPart, number));
     return text;
 }
 
 std::string percentText (double percent) { return fixedText (std::abs (percent), 2) + "%"; }
 
+// An amount of money without its sign: the words around it say which way it went.
 std::string moneyText (double yuan)
 {
     const double size = std::abs (yuan);
@@ -38,6 +40,7 @@ std::string flowText (double yuan) { return (yuan > 0 ? "流入" : "流出") + m
 
 std::string smallPartText (double percent) { return percent < 0.0005 ? "不足0.001%" : fixedText (percent, 3) + "%"; }
 
+// The price of a share with its currency. B shares are traded in US dollars in Shanghai, and in Hong Kong dollars in Shenzhen.
 std::string priceText (double price, const v1::ObjInfo& info)
 {
     const auto amount = fixedText (price, info.decimals);

@@ -14,53 +14,57 @@ struct Job
 {
     const std::function<void (size_t)>& work;
     const size_t count;                   // of its parts
-    size_t begun = 0, done = 0;
+    size_t begun = 0, done = 0;           // how many of them
     std::exception_ptr failure {};
 };
 
-// Making a thread takes longer than much of the work, so they stay. Whoever brings a job works on it, too: it gets done even if all
-// others are busy, and a job within a job can't wait for itself.
+// Threads that wait for work, as making one takes longer than much of the work. Whoever brings a job works on it, too: it gets done even if all
+// threads are busy, and a part of a job may bring another job.
 class Workers
 {
 public:
     Workers()
     {
-        const auto threadsAtOnce = std::max<size_t> (numParallelParts, std::thread::hardware_concurrency());     // with the one that brings a job
-        for (size_t i = 1; i < threadsAtOnce; ++i)
+        const auto threadsAtOnce = std::max<size_t> (numParallelParts, std::thread::hardware_concurrency());
+        const auto ownThreads = threadsAtOnce - 1;       // besides the thread of whoever brings a job
+        for (size_t i = 0; i < ownThreads; ++i)
             std::thread ([this] { workForever(); }).detach();
     }
 
-    // Runs all parts of a job, with the help of free threads. Whoever begins the last part takes the job off the list.
+    // Runs all parts of a job, on the caller's thread and on those that are free. Returns when all parts are done.
     void run (Job job)
     {
         std::unique_lock lock (mutex);
-        jobs.push_back (&job);
-        for (size_t i = 1; i < job.count; ++i)
+        jobsToBegin.push_back (&job);
+        for (size_t partsForOthers = job.count - 1; partsForOthers > 0; --partsForOthers)
             jobCame.notify_one();
         while (job.begun < job.count)
-            runPart (job, lock);
+            runNextPart (job, lock);
         partDone.wait (lock, [&] { return job.done == job.count; });
         if (job.failure != nullptr)
             std::rethrow_exception (job.failure);
     }
 
 private:
+    // What each thread does: it waits for a job with parts that nobody has begun, and runs one of them.
     void workForever()
     {
         std::unique_lock lock (mutex);
         while (true)
         {
-            jobCame.wait (lock, [this] { return ! jobs.empty(); });
-            runPart (*jobs.back(), lock);
+            jobCame.wait (lock, [this] { return ! jobsToBegin.empty(); });
+            runNextPart (*jobsToBegin.back(), lock);
         }
     }
 
-    // Runs the next part of a job. The lock is held before and afterwards, but not while the part runs.
-    void runPart (Job& job, std::unique_lock<std::mutex>& lock)
+    // Runs the next part of a job. The caller has locked the mutex, which is free only while the part runs.
+    void runNextPart (Job& job, std::unique_lock<std::mutex>& lock)
     {
-        const auto part = job.begun++;
-        if (job.begun == job.count)
-            std::erase (jobs, &job);
+        const auto part = job.begun;
+        ++job.begun;
+        const bool isLastPart = job.begun == job.count;
+        if (isLastPart)
+            std::erase (jobsToBegin, &job);
         lock.unlock();
         std::exception_ptr failure;
         try
@@ -74,24 +78,23 @@ private:
         lock.lock();
         if (failure != nullptr)
             job.failure = failure;
-        if (++job.done == job.count)
+        ++job.done;
+        if (job.done == job.count)
             partDone.notify_all();
     }
 
     std::mutex mutex;
     std::condition_variable jobCame, partDone;
-    std::vector<Job*> jobs;               // with parts that nobody has begun
+    std::vector<Job*> jobsToBegin;        // with parts that nobody has begun
 };
 } // namespace
 
-// Calls work (0), work (1) ... work (count - 1), on this thread and on free ones, and returns when all are done. A part may call this, too.
+// Calls work (0), work (1) ... work (count - 1), on this thread and on free ones, and returns when all are done. A part may call this function, too.
 void runInParallel (size_t count, const std::function<void (size_t part)>& work)
 {
-    if (count == 1)
-        work (0);
-    if (count < 2)
+    if (count == 0)
         return;
-    static auto& workers = *new Workers;  // never deleted: somebody may still compute while the program ends
+    static auto& workers = *new Workers;  // never deleted, because a thread may still be working while the program ends
     workers.run ({ work, count });
 }
 
