@@ -19,16 +19,16 @@ std::vector<market::NorthboundMinute> minutesOf (Library& library, bool shanghai
 json::Value amountsOf (const std::vector<market::NorthboundMinute>& minutes)
 {
     const auto today = minutes.empty() ? market::NorthboundMinute() : minutes.back();
-    return json::Object { { "used_amt", today.used }, { "daily_amount_balance", market::northboundLimit - today.used },
-                          { "daily_amount_limit", market::northboundLimit }, { "total_amount", today.bought + today.sold },
+    return json::Object { { "used_amt", today.quotaUsed }, { "daily_amount_balance", market::northboundQuota - today.quotaUsed },
+                          { "daily_amount_limit", market::northboundQuota }, { "total_amount", today.bought + today.sold },
                           { "buy_amount", today.bought }, { "sell_amount", today.sold },
-                          { "net_buy", today.bought - today.sold }, { "net_in", today.used } };
+                          { "net_buy", today.bought - today.sold }, { "net_in", today.quotaUsed } };
 }
 
 // A point of the line: what was bought less what was sold until this minute, and how much of the day's limit that used.
 json::Value pointOf (const market::NorthboundMinute& minute)
 {
-    return json::Object { { "unix_trade_time", minute.time }, { "net_buy", minute.bought - minute.sold }, { "net_in", minute.used } };
+    return json::Object { { "unix_trade_time", minute.time }, { "net_buy", minute.bought - minute.sold }, { "net_in", minute.quotaUsed } };
 }
 
 // Subscriptions name the channel by its stock exchange.
