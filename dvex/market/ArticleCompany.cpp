@@ -102,7 +102,7 @@ std::string themesOf (const Exchange& exchange, const std::string& code)
 {
     std::string themes;
     int count = 0;
-    for (const auto* block : exchange.blocksOf (code))
+    for (const auto* block : exchange.sectorsOf (code))
     {
         const bool isNarrowTheme = block->kind == blockKinds::theme && block->members.size() < membersOfBroadSector;
         if (! isNarrowTheme || count == 3)
@@ -232,7 +232,7 @@ void Reporter::tellAffair()
     const auto& affair = fitting[numberOfStory (about, beijingMidnight (article.time), kind) % fitting.size()];
     facts.mark (affair.mark);
     // These made-up figures are ready for whichever affair needs them.
-    const auto* region = exchange.blockOf (about.code, blockKinds::region);
+    const auto* region = exchange.sectorOf (about.code, blockKinds::region);
     tell ("place", region != nullptr ? region->name : "");
     tell ("percentage", fixedText (3 + 9 * randomFraction (Choice::percentage), 0) + "%");
     tell ("count", std::to_string (20 + 10 * static_cast<int> (13 * randomFraction (Choice::shops))));
@@ -300,7 +300,7 @@ void Reporter::tellMarginBuyers (int64_t lastDay)
 // Tells who the company is: where it sits, which themes its share belongs to, and, but for announcements, how it stands in its industry.
 void Reporter::tellCompany()
 {
-    if (const auto* region = exchange.blockOf (about.code, blockKinds::region))
+    if (const auto* region = exchange.sectorOf (about.code, blockKinds::region))
         tell ("region", region->name);
     tell ("concepts", themesOf (exchange, about.code));
     if (article.subject == Subject::announcement)

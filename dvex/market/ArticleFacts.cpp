@@ -36,7 +36,7 @@ ArticleFacts findFacts (const Exchange& exchange, const Article& article, uint64
 std::string nameInText (const Exchange& exchange, const v1::ObjInfo& about)
 {
     if (about.isBlock())
-        for (const auto* industry : exchange.blocksOfType (v1::eBlockType::industry))
+        for (const auto* industry : exchange.sectorsOfType (v1::eBlockType::industry))
             if (industry->name == about.name && industry->code != about.code)
                 return about.name + "概念";
     return about.name;

@@ -101,7 +101,7 @@ void Reporter::tellPledge()
 // The company has changed its entry in the public register.
 void Reporter::tellRegistration()
 {
-    const auto* region = exchange.blockOf (about.code, blockKinds::region);
+    const auto* region = exchange.sectorOf (about.code, blockKinds::region);
     const auto* industry = exchange.industryOf (about.code);
     const std::string place = region != nullptr ? region->name : "", industryName = industry != nullptr ? industry->name : "";
     const double allShares = allSharesBefore (beijingMidnight (article.time));

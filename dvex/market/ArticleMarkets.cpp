@@ -235,7 +235,7 @@ void Reporter::tellMainIndices (std::vector<Member> indices)
 void Reporter::tellIndustries()
 {
     std::vector<std::string> codes;
-    for (const auto* industry : exchange.blocksOfType (v1::eBlockType::industry))
+    for (const auto* industry : exchange.sectorsOfType (v1::eBlockType::industry))
         codes.push_back (industry->code);
     auto industries = membersOf (codes);                 // strongest first
     if (industries.size() < 2 * longestList)

@@ -1,13 +1,16 @@
 #include "Directory.h"
 
 #include <algorithm>
-#include <numeric>
+#include <cmath>
+#include <ranges>
+#include <set>
 #include <unordered_set>
 
 #include "Calendar.h"
 #include "Listings.h"
 #include "Random.h"
 #include "RecordNumbers.h"
+#include "runtime/Text.h"
 
 namespace market
 {
@@ -26,16 +29,17 @@ constexpr CodeRange codeRanges[] = {
     { "SZ", 300001, 300999, 90, Board::chiNext, 0.9, 2010 }, { "SZ", 301001, 301599, 72, Board::chiNext, 0.7, 2021 },
 };
 
-struct Special
+// Well-known companies, and examples for each scenario. Everything that isn't said here is drawn at random.
+struct PresetShare
 {
     const char* code;
     const char* name;          // null: invented
-    const char* industry;
+    const char* industry;      // null: any
     Scenario scenario;
     double price, circulatingShares;
-    bool   isInStockConnect, isOnMarginList;
+    bool   isInStockConnect, isOnMarginList, hasRiskWarning = false;
 };
-constexpr Special specials[] = {
+constexpr PresetShare presetShares[] = {
     { "SH600000", "浦发银行", "银行", Scenario::dividends, 23.5, 2.9352e10, true, true },
     { "SZ000001", "平安银行", "银行", Scenario::lively, 24.2, 1.9405e10, true, true },
     { "SZ000002", "万科A", "房地产", Scenario::lively, 22.8, 9.7170e9, true, true },
@@ -44,7 +48,7 @@ constexpr Special specials[] = {
     { "SZ300800", nullptr, "环保", Scenario::lively, 38, 2.4e8, true, true },
     { "SH900950", nullptr, nullptr, Scenario::lively, 2.6, 3.1e8, false, false },
     { "SZ200950", nullptr, nullptr, Scenario::lively, 24, 2.2e8, false, false },
-    { "SH600950", nullptr, "专用设备", Scenario::lively, 21, 5.1e8, false, false },
+    { "SH600950", nullptr, "专用设备", Scenario::lively, 21, 5.1e8, false, false, true },
     { "SH600951", nullptr, "化学原料", Scenario::suspended, 17, 7.4e8, true, true },
     { "SH600952", nullptr, "电网设备", Scenario::limitRun, 19, 6.2e8, true, true },
     { "SH600953", nullptr, "通信设备", Scenario::limitBroken, 27, 8.8e8, true, true },
@@ -60,13 +64,15 @@ constexpr Home homes[] = {
     { "昆", "云南" }, { "云", "云南" }, { "秦", "陕西" }, { "齐", "山东" }, { "青", "青海" }, { "宁", "宁夏" }, { "江", "江苏" },
 };
 
-int homeOf (std::string_view name)                       // -1: anywhere
+
+// The region where a company is at home, as a row of the table: the one that its name tells, or any.
+int chooseRegion (std::string_view companyName, Random& random)
 {
     const auto regions = regionTable();
     for (const auto& home : homes)
-        if (name.starts_with (home.beginning))
-            return static_cast<int> (std::find (regions.begin(), regions.end(), home.region) - regions.begin());
-    return -1;
+        if (companyName.starts_with (home.beginning))
+            return static_cast<int> (std::ranges::find (regions, home.region) - regions.begin());
+    return random.below (static_cast<int> (regions.size()));
 }
 
 // Beginnings that belong to real companies.
@@ -76,15 +82,7 @@ constexpr std::string_view takenNames[] = {
     "申万", "安信", "长城", "南京", "江南", "天山", "金山", "华夏", "宝能", "恒大", "万科", "三安", "通威", "隆基", "科大", "美林", "高盛", "高通", "三星", "金发",
 };
 
-std::string upperCase (std::string_view text)
-{
-    std::string upper (text);
-    for (auto& c : upper)
-        if (c >= 'a' && c <= 'z')
-            c = static_cast<char> (c - 32);
-    return upper;
-}
-
+// The row of a table that has this name; -1: none has.
 template <typename Table> int rowOf (const Table& table, std::string_view name)
 {
     for (size_t i = 0; i < table.size(); ++i)
@@ -93,38 +91,44 @@ template <typename Table> int rowOf (const Table& table, std::string_view name)
     return -1;
 }
 
-// Chooses an industry at random: the more companies usually work in it, the more often. Returns its row in the table.
-int pickIndustry (Random& random)
+template <typename List> auto pickOne (const List& list, Random& random)
 {
-    const auto table = industryTable();
-    static const int sumOfWeights = std::accumulate (table.begin(), table.end(), 0, [] (int sum, const Industry& i) { return sum + i.weight; });
-    int luck = random.below (sumOfWeights);
-    int row = 0;
-    while (luck >= table[static_cast<size_t> (row)].weight)
-    {
-        luck -= table[static_cast<size_t> (row)].weight;
-        ++row;
-    }
-    return row;
+    return list[static_cast<size_t> (random.below (static_cast<int> (list.size())))];
 }
 
-// Small companies of which much is expected: neither banks nor mines.
-bool isYoung (const Industry& industry) { return industry.priceEarnings > 15 && industry.companyValue < 150; }
-
-bool isYoungScience (const Industry& industry)
-{
-    constexpr unsigned sciences = technology | medicine | energy | material | machinery;
-    return isYoung (industry) && industry.priceEarnings >= 20 && (industry.business & sciences) != 0;
-}
-
-// Two boards are for young companies, and one of them for science only. The others list every industry.
+// Whether companies of an industry are listed on a board. ChiNext is for young companies, of which much is expected, and the STAR board for those of
+// them in science.
 bool isListedOn (Board board, const Industry& industry)
 {
+    constexpr unsigned sciences = technology | medicine | energy | material | machinery;
+    const bool isYoung = industry.priceEarnings > 15 && industry.companyValue < 150;             // neither banks nor mines
     if (board == Board::star)
-        return isYoungScience (industry);
+        return isYoung && industry.priceEarnings >= 20 && (industry.business & sciences) != 0;
     if (board == Board::chiNext)
-        return isYoung (industry);
+        return isYoung;
     return true;
+}
+
+// The rows of a table, each as often as its weight says, so that a random one can be picked.
+template <typename Table, typename WeightOf> std::vector<int> rowsByWeight (const Table& table, const WeightOf& weightOf)
+{
+    std::vector<int> rows;
+    for (size_t row = 0; row < table.size(); ++row)
+        rows.insert (rows.end(), static_cast<size_t> (weightOf (table[row])), static_cast<int> (row));
+    return rows;
+}
+
+// Draws an industry whose companies may be listed on a board, as a row of the table. Industries with many companies come more often.
+int drawIndustry (Board board, Random& random)
+{
+    const auto industries = industryTable();
+    static const auto rows = rowsByWeight (industries, [] (const Industry& industry) { return industry.weight; });
+    while (true)
+    {
+        const int row = pickOne (rows, random);
+        if (isListedOn (board, industries[static_cast<size_t> (row)]))
+            return row;
+    }
 }
 
 constexpr size_t bytesOfCharacter = 3;                   // of a Chinese one, in UTF-8
@@ -135,78 +139,100 @@ std::string codeText (const char* prefix, int number)
     return prefix + std::string (6 - digits.size(), '0') + digits;
 }
 
-const Special* specialOf (std::string_view code)         // null: an ordinary company
+const PresetShare* findPreset (std::string_view code)    // null: an ordinary company
 {
-    const auto found = std::ranges::find (specials, code, &Special::code);
-    return found == std::end (specials) ? nullptr : found;
+    const auto found = std::ranges::find (presetShares, code, &PresetShare::code);
+    return found == std::end (presetShares) ? nullptr : found;
+}
+
+// Draws the price that a share keeps coming back to: in yuan, and for B shares in dollars of the US (Shanghai) or of Hong Kong (Shenzhen).
+double drawPrice (const Share& share, const Industry& industry, double luck, Random& random)
+{
+    if (share.isBShare())
+        return std::max (0.2, (share.isInShanghai ? 0.5 : 4) * exponential (0.4 * random.normal()));
+    if (share.hasRiskWarning)
+        return 2.2 + 4 * random.fraction();
+    const double usualPrice = 13 * (0.5 + industry.priceEarnings / 50);
+    const double price = usualPrice * exponential (0.6 * luck);
+    return std::max (1.8, share.board == Board::star ? 1.7 * price : price);
+}
+
+// What a company is worth, in yuan. `luck` is 0 for the middle of its industry. The leaders stand far above, most of all in industries of giants.
+double companyValue (const Industry& industry, double sizeOnBoard, double luck)
+{
+    const double usualValue = 1e8 * industry.companyValue * sizeOnBoard;
+    if (luck < 0)
+        return usualValue * exponential (0.65 * luck);
+    const bool hasGiants = industry.companyValue > 120;
+    const double leadership = (hasGiants ? 1.1 : 0.85) + 0.15 * luck;
+    constexpr double largestCompany = 2e12;
+    return std::min (largestCompany, usualValue * exponential (luck * leadership));
 }
 
 // Gives a share its usual price, and the company its number of shares.
-void setSize (Share& share, const CodeRange& range, const Industry& business, Random& random)
+void setSize (Share& share, double sizeOnBoard, const Industry& industry, Random& random)
 {
-    share.priceLevel = 13 * (0.5 + business.priceEarnings / 50) * exponential (0.6 * random.normal());
-    // The company's place in its industry, 0 for the middle. The leaders stand far above, most of all where the state runs the business.
-    const double place = std::min (random.normal(), 2.3);
-    const double leadership = (business.companyValue > 120 ? 1.1 : 0.85) + 0.15 * place;
-    double value = 1e8 * business.companyValue * range.companySize * exponential (place < 0 ? 0.65 * place : place * leadership);
-    value = std::min (value, 2e12);                      // no company is worth more
-    if (range.board == Board::star)
-        share.priceLevel *= 1.7;
+    const double luckWithPrice = random.normal(), luckWithSize = std::min (2.3, random.normal());
+    share.priceLevel = drawPrice (share, industry, luckWithPrice, random);
+    double value = companyValue (industry, sizeOnBoard, luckWithSize);
     if (share.hasRiskWarning)
+        value = std::min (6e9, 0.4 * value);
+    constexpr double fewestShares = 6e7;
+    share.totalShares = std::max (fewestShares, value / share.priceLevel);
+    const bool doAllCirculate = random.below (100) < 45;
+    share.circulatingShares = doAllCirculate ? share.totalShares : share.totalShares * (0.35 + 0.6 * random.fraction());
+}
+
+// Draws the number of the trading day on which a share was listed. 0 stands for all days before 2011.
+int drawListedDay (const CodeRange& range, Random& random)
+{
+    constexpr int latestYear = 2023;
+    const bool isFirstYear = random.below (100) < 45;
+    const int year = isFirstYear ? range.firstYear : range.firstYear + random.below (latestYear - range.firstYear + 1);
+    if (year < 2011)
+        return 0;
+    const bool isYearOfStarBoard = range.board == Board::star && year == 2019;
+    const auto earliest = isYearOfStarBoard ? timeOfDate (2019, 7, 22) : timeOfDate (year, 1, 1);        // on that day in July, the board opened
+    return firstTradingDayFrom (earliest) + random.below (100);
+}
+
+// Gives a share the figures that the table of well-known companies and examples has for it. They were listed long ago, if their board is old enough.
+void applyPreset (Share& share, const PresetShare& preset)
+{
+    share.scenario = preset.scenario;
+    share.isReal = preset.name != nullptr;
+    share.priceLevel = preset.price;
+    share.circulatingShares = preset.circulatingShares;
+    share.totalShares = preset.circulatingShares;
+    share.isInStockConnect = preset.isInStockConnect;
+    share.isOnMarginList = preset.isOnMarginList;
+    if (! share.isOnYoungBoard())
+        share.listedDay = 0;                             // before the exchange's records begin
+}
+
+// Decides whether a company loses money, and whether analysts write about it and forecast its profit.
+void setProspects (Share& share, const Industry& industry, std::string_view code)
+{
+    enum Subject : uint64_t { losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3 };
+    const bool isLarge = share.priceLevel * share.totalShares > 3e10;
+    double chanceOfLoss = isLarge || industry.business == finance ? 0 : 0.16;
+    if (share.hasRiskWarning)
+        chanceOfLoss = 0.7;
+    const bool isExample = share.scenario != Scenario::none;
+    const bool drewLoss = randomFraction (share.key, losses, everyYear) < chanceOfLoss;
+    share.losesEveryYear = isExample ? share.scenario == Scenario::loss : drewLoss;
+    share.isForecast = isExample || randomFraction (share.key, forecasts) >= 0.2;
+    share.hasResearch = randomBits (hashText (code), research) % 3 == 0;
+    const bool isUsuallySound = ! share.losesEveryYear && ! share.hasRiskWarning && ! share.isBShare();
+    const bool hasAnalysts = share.isForecast || share.hasResearch;
+    if (chanceOfLoss > 0 && isUsuallySound && ! hasAnalysts)
     {
-        share.priceLevel = 2.2 + 4 * random.fraction();
-        value = std::min (0.4 * value, 6e9);
+        share.mayLoseSomeYears = true;
+        share.isForecast = share.hasResearch = true;     // analysts begin to follow a company that turns from a profit to a loss and back
     }
-    if (share.isBShare())
-        share.priceLevel = (share.isInShanghai ? 0.5 : 4) * exponential (0.4 * random.normal());
-    share.priceLevel = std::max (share.priceLevel, share.isBShare() ? 0.2 : 1.8);
-    share.totalShares = std::max (value / share.priceLevel, 6e7);
-    share.circulatingShares = share.totalShares * (random.below (100) < 45 ? 1 : 0.35 + 0.6 * random.fraction());
 }
 
-// The day on which a share was listed. Of those listed before 2011, no day is known: they are there from the beginning of the exchange's records.
-void setListedDay (Share& share, const CodeRange& range, Random& random)
-{
-    const int year = range.firstYear + (random.below (100) < 45 ? 0 : random.below (2024 - range.firstYear));
-    const bool isFirstYearOfStarBoard = year == 2019 && range.board == Board::star;
-    const int tradingDaysBefore = isFirstYearOfStarBoard ? 134 : 1;      // the board opened in July
-    if (year > 2010)
-        share.listedDay = tradingDayNumber (timeOfDate (year, 1, 1)) + tradingDaysBefore + random.below (100);
-    share.listedDay = std::min (share.listedDay, static_cast<int> (allTradingDays().size()) - 1);
-}
-
-// Gives a share the figures that the table of well-known companies and examples has for it. All but the newcomer have been listed for long.
-void makeSpecial (Share& share, const Special& special)
-{
-    share.scenario = special.scenario;
-    share.isReal = special.name != nullptr;
-    share.priceLevel = special.price;
-    share.circulatingShares = special.circulatingShares;
-    share.totalShares = special.circulatingShares;
-    share.isInStockConnect = special.isInStockConnect;
-    share.isOnMarginList = special.isOnMarginList;
-    constexpr int bothYoungBoardsOpen = 2400;            // a day in 2019
-    if (share.scenario != Scenario::newcomer)
-        share.listedDay = std::min (share.listedDay, share.isOnYoungBoard() ? bothYoungBoardsOpen : 0);
-}
-
-// Whether a company loses money, and whether analysts write about it.
-void setProspects (Share& share, const Industry& business, std::string_view code)
-{
-    enum Subject : uint64_t { losses = 0xf1, forecasts = 0xd3 };
-    const bool hasScenario = share.scenario != Scenario::none;
-    const bool isSafe = share.priceLevel * share.totalShares > 3e10 || business.business == finance;     // large companies hardly ever lose money
-    const double chanceOfLoss = share.hasRiskWarning ? 0.7 : isSafe ? 0 : 0.16;
-    share.losesEveryYear = share.scenario == Scenario::loss || (! hasScenario && randomFraction (share.key, losses, 2) < chanceOfLoss);
-    share.isForecast = hasScenario || randomFraction (share.key, forecasts) >= 0.2;
-    share.hasResearch = randomBits (hashText (code), 3) % 3 == 0;
-    // Companies that turn from a profit to a loss and back are chosen among those that analysts have left alone. From now on they follow them, too.
-    const bool isLeftAlone = ! share.isForecast && ! share.hasResearch;
-    share.mayLoseSomeYears = chanceOfLoss > 0 && isLeftAlone && ! share.losesEveryYear && ! share.hasRiskWarning && ! share.isBShare();
-    if (share.mayLoseSomeYears)
-        share.isForecast = share.hasResearch = true;
-}
-
+// What lists and searches know of a security, an index or a sector. Its short code leaves out the two letters of the market.
 v1::ObjInfo infoOf (const std::string& code, const std::string& name, int type, int kind)
 {
     v1::ObjInfo info;
@@ -218,248 +244,211 @@ v1::ObjInfo infoOf (const std::string& code, const std::string& name, int type, 
     return info;
 }
 
-v1::ObjInfo infoOf (const Share& share, const std::string& code, const std::string& name)
+v1::ObjInfo infoOfShare (const Share& share, const std::string& code, const std::string& name)
 {
-    constexpr int inStockConnect = 3, notInStockConnect = 0;
+    constexpr int inStockConnect = 3;
     auto info = infoOf (code, name, share.isBShare() ? securityTypes::bShare : securityTypes::share, searchKinds::share);
-    info.decimals = share.isBShare() && share.isInShanghai ? 3 : 2;
-    info.connect = share.isInStockConnect ? inStockConnect : notInStockConnect;
+    if (share.isBShare() && share.isInShanghai)
+        info.decimals = 3;                               // prices in US dollars
+    if (share.isInStockConnect)
+        info.connect = inStockConnect;
     info.limit = share.limitPercent / 100.0;
     return info;
 }
 
-constexpr std::string_view specialWithRiskWarning = "SH600950";
-
-// Draws everything about a company but its name. `special` is null for an ordinary one.
-Share makeShare (const std::string& code, const CodeRange& range, const Special* special, Random& random)
+// Draws everything about a company but its name. `preset` is null for an ordinary one.
+Share makeShare (const std::string& code, const CodeRange& range, const PresetShare* preset, Random& random)
 {
     const auto industries = industryTable();
-    const auto businessOf = [&] (int industry) -> const Industry& { return industries[static_cast<size_t> (industry)]; };
+    const bool isIndustryGiven = preset != nullptr && preset->industry != nullptr;
     Share share;
     share.key = random.next();
     share.board = range.board;
     share.isInShanghai = code.starts_with ("SH");
-    const bool hasGivenIndustry = special != nullptr && special->industry != nullptr;
-    share.industry = hasGivenIndustry ? rowOf (industries, special->industry) : pickIndustry (random);
-    while (special == nullptr && ! isListedOn (range.board, businessOf (share.industry)))
-        share.industry = pickIndustry (random);
-    const auto& business = businessOf (share.industry);
-
-    if (range.board == Board::main)
-        share.hasRiskWarning = code == specialWithRiskWarning
-                            || (special == nullptr && random.below (100) < 4 && business.business != finance);
-    share.limitPercent = share.isOnYoungBoard() ? 20 : share.hasRiskWarning ? 5 : 10;
-    setSize (share, range, business, random);
-    setListedDay (share, range, random);
+    share.industry = isIndustryGiven ? rowOf (industries, preset->industry) : drawIndustry (range.board, random);
+    const auto& industry = industries[static_cast<size_t> (share.industry)];
+    if (preset != nullptr)
+        share.hasRiskWarning = preset->hasRiskWarning;
+    else if (range.board == Board::main)
+        share.hasRiskWarning = random.below (100) < 4 && industry.business != finance;
+    if (share.hasRiskWarning)
+        share.limitPercent = 5;
+    if (share.isOnYoungBoard())
+        share.limitPercent = 20;
+    setSize (share, range.companySize, industry, random);
+    share.listedDay = drawListedDay (range, random);
     const bool isSound = ! share.isBShare() && ! share.hasRiskWarning;
     share.isInStockConnect = isSound && share.usualValue() > 4e9 && random.below (100) < 88;
     share.isOnMarginList = isSound && random.below (100) < 72;
-    if (special != nullptr)
-        makeSpecial (share, *special);
-    setProspects (share, business, code);
-    for (auto* shares : { &share.circulatingShares, &share.totalShares })
-        *shares = static_cast<double> (static_cast<int64_t> (*shares / 10000)) * 10000;
+    if (preset != nullptr)
+        applyPreset (share, *preset);
+    setProspects (share, industry, code);
+    for (auto* number : { &share.circulatingShares, &share.totalShares })
+        *number = std::floor (*number / 10000) * 10000;
     return share;
 }
 
 std::vector<std::string_view> wordsOf (std::string_view text)
 {
     std::vector<std::string_view> words;
-    while (! text.empty())
-    {
-        const auto end = std::min (text.find (' '), text.size());
-        words.push_back (text.substr (0, end));
-        text.remove_prefix (std::min (end + 1, text.size()));
-    }
+    for (const auto word : text | std::views::split (' '))
+        words.emplace_back (word.begin(), word.end());
     return words;
 }
 
-template <typename Texts> auto pickOne (const Texts& texts, Random& random)
+// Makes up a name that no company has yet, of four or five characters. The last ones tell the industry.
+std::string makeCompanyName (const Industry& industry, std::unordered_set<std::string>& usedNames, Random& random)
 {
-    return texts[static_cast<size_t> (random.below (static_cast<int> (texts.size())))];
+    const auto industryWords = wordsOf (industry.companyWords);
+    while (true)
+    {
+        const std::string_view first = pickOne (nameBeginnings(), random), second = pickOne (nameMiddles(), random);
+        auto name = std::string (first).append (second);
+        if (first == second || std::ranges::find (takenNames, name) != std::end (takenNames))
+            continue;
+        auto industryWord = pickOne (industryWords, random);
+        const bool isLong = industryWord.size() > 2 * bytesOfCharacter;
+        if (isLong && random.below (3) != 0)
+            industryWord = industryWords[0];             // most companies have short names
+        name += industryWord;
+        const bool isNew = usedNames.insert (name).second;
+        if (isNew)
+            return name;
+    }
 }
 
-bool isA (const Share& share) { return ! share.isBShare(); }
-bool isShanghaiA (const Share& share) { return isA (share) && share.isInShanghai; }
-bool isShenzhenA (const Share& share) { return isA (share) && ! share.isInShanghai; }
+bool isAShare (const Share& share) { return ! share.isBShare(); }
+bool isShanghaiA (const Share& share) { return isAShare (share) && share.isInShanghai; }
+bool isShenzhenA (const Share& share) { return isAShare (share) && ! share.isInShanghai; }
 bool isShanghaiB (const Share& share) { return share.isBShare() && share.isInShanghai; }
 bool isShenzhenB (const Share& share) { return share.isBShare() && ! share.isInShanghai; }
 bool isOnStarBoard (const Share& share) { return share.board == Board::star; }
 bool isOnChiNext (const Share& share) { return share.board == Board::chiNext; }
-bool isOnSmallBoard (const Share& share) { return isA (share) && share.info->code.starts_with ("SZ002"); }
+bool isOnSmallBoard (const Share& share) { return isAShare (share) && share.info->code.starts_with ("SZ002"); }
+bool isInShanghaiConnect (const Share& share) { return share.isInStockConnect && share.isInShanghai; }
+bool isInShenzhenConnect (const Share& share) { return share.isInStockConnect && ! share.isInShanghai; }
 
-// Which shares an index counts: those of a market, or only its largest companies, from one rank to another.
-struct IndexRule
+// An index counts all shares of a market, or only its largest companies from one rank up to another.
+struct Index
 {
-    std::string_view code;
+    const char* code;
+    const char* name;
     bool (*isOfMarket) (const Share&);
     size_t firstRank = 0, endRank = 0;                   // endRank 0: all shares of the market
 };
-constexpr IndexRule indexRules[] = {
-    { "SH000001", isShanghaiA },           { "SH000002", isShanghaiA },         { "SH000003", isShanghaiB },
-    { "SH000009", isShanghaiA, 180, 560 }, { "SH000010", isShanghaiA, 0, 180 }, { "SH000016", isShanghaiA, 0, 50 },
-    { "SH000300", isA, 0, 300 },           { "SH000688", isOnStarBoard, 0, 50 }, { "SH000852", isA, 800, 1800 },
-    { "SH000905", isA, 300, 800 },         { "SZ399001", isShenzhenA, 0, 500 }, { "SZ399005", isOnSmallBoard, 0, 100 },
-    { "SZ399006", isOnChiNext, 0, 100 },   { "SZ399102", isOnChiNext },         { "SZ399106", isShenzhenA },
-    { "SZ399107", isShenzhenA },           { "SZ399108", isShenzhenB },         { "SZ399330", isShenzhenA, 0, 100 },
-    { "SZ399673", isOnChiNext, 0, 50 },
+constexpr Index indices[] = {
+    { "SH000001", "上证指数", isShanghaiA },             { "SH000002", "A股指数", isShanghaiA },          { "SH000003", "B股指数", isShanghaiB },
+    { "SH000009", "上证380", isShanghaiA, 180, 560 },    { "SH000010", "上证180", isShanghaiA, 0, 180 },  { "SH000016", "上证50", isShanghaiA, 0, 50 },
+    { "SH000300", "沪深300", isAShare, 0, 300 },         { "SH000688", "科创50", isOnStarBoard, 0, 50 },  { "SH000852", "中证1000", isAShare, 800, 1800 },
+    { "SH000905", "中证500", isAShare, 300, 800 },       { "SZ399001", "深证成指", isShenzhenA, 0, 500 }, { "SZ399005", "中小板指", isOnSmallBoard, 0, 100 },
+    { "SZ399006", "创业板指", isOnChiNext, 0, 100 },     { "SZ399102", "创业板综", isOnChiNext },         { "SZ399106", "深证综指", isShenzhenA },
+    { "SZ399107", "深证A指", isShenzhenA },              { "SZ399108", "深证B指", isShenzhenB },          { "SZ399330", "深证100", isShenzhenA, 0, 100 },
+    { "SZ399673", "创业板50", isOnChiNext, 0, 50 },
 };
 } // namespace
-
-// Invented company names, each once.
-class Names
-{
-public:
-    // A name of four or five characters. The last ones tell the industry: mostly by its usual word of two characters instead of a longer one.
-    std::string make (const Industry& industry, Random& random)
-    {
-        const auto words = wordsOf (industry.companyWords);
-        while (true)
-        {
-            const std::string_view first = pickOne (nameBeginnings(), random), second = pickOne (nameMiddles(), random);
-            auto name = std::string (first).append (second);
-            if (first == second || std::ranges::find (takenNames, name) != std::end (takenNames))
-                continue;
-            const auto word = pickOne (words, random);
-            const bool isLong = word.size() >= 3 * bytesOfCharacter;
-            name += isLong && random.below (3) != 0 ? words[0] : word;
-            if (used.insert (name).second)               // nobody has it yet
-                return name;
-        }
-    }
-
-private:
-    std::unordered_set<std::string> used;
-};
 
 Directory::Directory()
 {
     makeShares();
-    chooseConcepts();
-    makeSectors();
-    makeThemes();
-    makeIndices();
-    makeLists();
-    learnPlaces();
+    addIndustriesAndRegions();
+    addThemes();
+    addIndices();
+    addLists();
 }
 
 // The name that lists show: B shares and shares with a risk warning are marked, and have room for two characters besides.
-static std::string shownName (const Share& share, const std::string& code, const std::string& name, Random& random)
+static std::string shownName (const Share& share, const std::string& companyName, Random& random)
 {
-    const auto shortName = name.substr (0, 2 * bytesOfCharacter);
+    const auto shortName = companyName.substr (0, 2 * bytesOfCharacter);
     if (share.isBShare())
         return shortName + "B股";
     if (! share.hasRiskWarning)
-        return name;
-    const bool isWarningUsual = code == specialWithRiskWarning || random.below (3) != 0;
-    return (isWarningUsual ? "ST" : "*ST") + shortName;
+        return companyName;
+    const bool isExample = share.scenario != Scenario::none;
+    const bool mayBeDelisted = ! isExample && random.below (3) == 0;
+    return (mayBeDelisted ? "*ST" : "ST") + shortName;
 }
 
 // Decides for each possible code whether a company has it, and draws this company.
 void Directory::makeShares()
 {
-    Names names;
-    shareList.reserve (5400);
-    all.reserve (5900);                                  // Share::info points into it
+    std::unordered_set<std::string> usedNames;
+    shareList.reserve (5400);                            // entries point into both lists, so their records must not move
+    securityList.reserve (5900);
     for (const auto& range : codeRanges)
         for (int number = range.first; number <= range.last; ++number)
         {
             const auto code = codeText (range.prefix, number);
-            const auto* special = specialOf (code);
+            const auto* preset = findPreset (code);
             Random random (randomBits (directoryKey, hashText (code)));
             const bool isInUse = random.below (100) < range.percentUsed;
-            if (! isInUse && special == nullptr)
+            if (! isInUse && preset == nullptr)
                 continue;
-
-            auto share = makeShare (code, range, special, random);
+            auto share = makeShare (code, range, preset, random);
             share.number = static_cast<int> (shareList.size());
-            auto name = names.make (industryTable()[static_cast<size_t> (share.industry)], random);
-            if (share.isReal)
-                name = special->name;
-            all.push_back (infoOf (share, code, shownName (share, code, name, random)));
-            share.info = &all.back();
+            const auto inventedName = makeCompanyName (industryTable()[static_cast<size_t> (share.industry)], usedNames, random);
+            const std::string companyName = share.isReal ? preset->name : inventedName;
+            auto& entry = addSecurity (infoOfShare (share, code, shownName (share, companyName, random)));
+            share.info = entry.info;
             if (share.isBShare())
-                share.industry = -1;
+                share.industry = -1;                     // no sector counts B shares
             else
-            {
-                const int anyRegion = random.below (static_cast<int> (regionTable().size())), home = homeOf (name);
-                share.region = home >= 0 ? home : anyRegion;
-            }
+                share.region = chooseRegion (companyName, random);
             shareCodes.push_back (code);
-            shareList.push_back (share);
+            entry.share = &shareList.emplace_back (share);
         }
 }
 
-// How likely companies of one kind of business belong to each theme: running sums over the rows of the table.
-static std::vector<int> sumsOfWeights (unsigned business)
+// How often companies of a kind of business belong to a theme, compared with other themes. A theme that fits every business counts less.
+static int weightOf (const Theme& theme, unsigned business)
 {
-    std::vector<int> sums;
-    int sum = 0;
-    for (const auto& theme : conceptTable())
+    if ((theme.businesses & business) == 0)
+        return 0;
+    return theme.businesses == everyBusiness ? theme.weight : 4 * theme.weight;
+}
+
+// Chooses some themes for a company among those that fit its business. Only shares on the margin list belong to the theme of margin trading.
+static std::vector<int> drawThemes (const Share& share, const std::vector<int>& fittingThemes)
+{
+    static const int marginTrading = rowOf (themeTable(), "融资融券"), specialisedCompanies = rowOf (themeTable(), "专精特新");
+    constexpr uint64_t themesOfCompany = 0xc0;
+    Random random (randomBits (share.key, themesOfCompany));
+    std::vector<int> chosen;
+    for (int draws = 1 + random.below (6); draws > 0; --draws)
     {
-        const bool isPossible = (theme.businesses & business) != 0;
-        if (isPossible)
-            sum += theme.weight * (theme.businesses == everyBusiness ? 1 : 4);
-        sums.push_back (sum);
+        const int theme = pickOne (fittingThemes, random);
+        if (theme != marginTrading && std::ranges::find (chosen, theme) == chosen.end())
+            chosen.push_back (theme);
     }
-    return sums;
+    if (share.isOnMarginList)
+        chosen.push_back (marginTrading);
+    if (chosen.empty())
+        chosen.push_back (specialisedCompanies);
+    std::ranges::sort (chosen);
+    return chosen;
 }
 
-// Chooses some themes for each company, among those that fit its business.
-void Directory::chooseConcepts()
+// Adds a share, an index or a sector, so that it can be found by its code.
+Directory::Entry& Directory::addSecurity (const v1::ObjInfo& info)
 {
-    const int marginTrading = rowOf (conceptTable(), "融资融券"), specialisedCompanies = rowOf (conceptTable(), "专精特新");
-    shareConcepts.resize (shareList.size());
-    std::unordered_map<unsigned, std::vector<int>> sumsByBusiness;
-    for (const auto& share : shareList)
-    {
-        if (share.isBShare())
-            continue;
-        const unsigned business = industryTable()[static_cast<size_t> (share.industry)].business;
-        auto& sums = sumsByBusiness[business];
-        if (sums.empty())
-            sums = sumsOfWeights (business);
-
-        auto& chosen = shareConcepts[static_cast<size_t> (share.number)];
-        constexpr uint64_t themesOfCompany = 0xc0;
-        Random random (randomBits (share.key, themesOfCompany));
-        chosen.reserve (7);
-        for (int wanted = 1 + random.below (6); wanted > 0; --wanted)
-        {
-            const int theme = static_cast<int> (std::ranges::upper_bound (sums, random.below (sums.back())) - sums.begin());
-            if (theme != marginTrading && std::ranges::find (chosen, theme) == chosen.end())
-                chosen.push_back (theme);
-        }
-        if (share.isOnMarginList)
-            chosen.push_back (marginTrading);
-        if (chosen.empty())
-            chosen.push_back (specialisedCompanies);
-        std::ranges::sort (chosen);
-    }
+    auto& entry = entries[info.code];
+    entry.info = &securityList.emplace_back (info);
+    entry.initials = initialsOfText (info.name);
+    return entry;
 }
 
-// Adds an index, a sector or a list of shares. Returns its number.
-int Directory::addBlock (std::string id, std::string name, std::string code, int kind, std::vector<int> shares)
+// Adds an index, a sector or a list, with the numbers of its shares.
+void Directory::addBlock (v1::stBlock record, std::vector<int> shares)
 {
-    const int number = static_cast<int> (blockList.size());
-    v1::stBlock block;
-    block.id = std::move (id);
-    block.name = std::move (name);
-    block.code = std::move (code);
-    block.kind = kind;
-    places[upperCase (block.id)].block = number;
-    blockList.push_back (std::move (block));
-    members.push_back (std::move (shares));
-    return number;
+    entries[runtime::upperCase (record.id)].block = blockCount();
+    auto& block = blocks.emplace_back();
+    block.record = std::move (record);
+    block.countedShares = shares;
+    std::erase_if (block.countedShares, [&] (int share) { return shareList[static_cast<size_t> (share)].hasStagedDays(); });
+    block.shares = std::move (shares);
 }
 
-// What examples did in the last days depends on the day on which the program was started. The figures of an index or a sector must stay the same.
-static std::vector<int> withoutExamples (std::vector<int> numbers, const std::vector<Share>& shares)
-{
-    std::erase_if (numbers, [&] (int share) { return shares[static_cast<size_t> (share)].hasStagedDays(); });
-    return numbers;
-}
-
+// The numbers of all shares that meet a condition.
 template <typename Condition> static std::vector<int> numbersOf (const std::vector<Share>& shares, const Condition& isWanted)
 {
     std::vector<int> numbers;
@@ -469,21 +458,20 @@ template <typename Condition> static std::vector<int> numbersOf (const std::vect
     return numbers;
 }
 
-// Adds an industry, a region or a theme. Its figures don't count examples, but each share knows all sectors it belongs to.
-void Directory::addSector (int code, const char* name, int kind, std::vector<int> shares)
+// Adds an industry, a region or a theme, with the numbers of its shares.
+void Directory::addSector (int number, const char* name, int kind, std::vector<int> shares)
 {
-    const auto text = "QZ" + std::to_string (code);
-    all.push_back (infoOf (text, name, securityTypes::sector, searchKinds::sector));
-    sectorCodes[kind - blockKinds::theme].push_back (text);
-    const int number = addBlock (text, name, text, kind, withoutExamples (shares, shareList));
+    const auto code = "QZ" + std::to_string (number);
+    addSecurity (infoOf (code, name, securityTypes::sector, searchKinds::sector));
+    sectorCodes[kind].push_back (code);
     for (const int share : shares)
-        shareBlocks[static_cast<size_t> (share)].push_back (number);
+        sectorsOfShares[static_cast<size_t> (share)].push_back (blockCount());
+    addBlock ({ .id = code, .name = name, .code = code, .kind = kind }, std::move (shares));
 }
 
-// The sectors of all industries and regions.
-void Directory::makeSectors()
+void Directory::addIndustriesAndRegions()
 {
-    constexpr int firstIndustryCode = 881101, firstRegionCode = 882001;
+    constexpr int firstIndustry = 881101, firstRegion = 882001;          // codes of sectors
     const auto industries = industryTable();
     const auto regions = regionTable();
     std::vector<std::vector<int>> sharesByIndustry (industries.size()), sharesByRegion (regions.size());
@@ -494,161 +482,132 @@ void Directory::makeSectors()
         sharesByIndustry[static_cast<size_t> (share.industry)].push_back (share.number);
         sharesByRegion[static_cast<size_t> (share.region)].push_back (share.number);
     }
-    shareBlocks.resize (shareList.size());
+    sectorsOfShares.resize (shareList.size());
     for (size_t row = 0; row < industries.size(); ++row)
-        addSector (firstIndustryCode + static_cast<int> (row), industries[row].name, blockKinds::industry, std::move (sharesByIndustry[row]));
+        addSector (firstIndustry + static_cast<int> (row), industries[row].name, blockKinds::industry, std::move (sharesByIndustry[row]));
     for (size_t row = 0; row < regions.size(); ++row)
-        addSector (firstRegionCode + static_cast<int> (row), regions[row], blockKinds::region, std::move (sharesByRegion[row]));
+        addSector (firstRegion + static_cast<int> (row), regions[row], blockKinds::region, std::move (sharesByRegion[row]));
 }
 
-// The sectors of all themes. Two have codes that the program knows: the shares of Stock Connect in Shanghai and in Shenzhen.
-void Directory::makeThemes()
+// Adds the sectors of all themes. The terminal asks for two of them by their codes: the shares of Stock Connect in Shanghai and in Shenzhen.
+void Directory::addThemes()
 {
-    constexpr int firstCode = 885301, connectShanghai = 885520, connectShenzhen = 885694;
-    const auto themes = conceptTable();
-    std::vector<std::vector<int>> sharesByTheme (themes.size());
+    constexpr int firstTheme = 885301, shanghaiConnect = 885520, shenzhenConnect = 885694;       // codes of sectors
+    const auto themes = themeTable();
+    std::vector<std::vector<int>> themesByIndustry, sharesByTheme (themes.size());
+    for (const auto& industry : industryTable())
+        themesByIndustry.push_back (rowsByWeight (themes, [&] (const Theme& theme) { return weightOf (theme, industry.business); }));
     for (const auto& share : shareList)
-        for (const int theme : shareConcepts[static_cast<size_t> (share.number)])
-            sharesByTheme[static_cast<size_t> (theme)].push_back (share.number);
-    size_t next = 0;                                     // the first theme that has no code yet
-    for (int code = firstCode; next < themes.size() || code <= connectShenzhen; ++code)
+        if (! share.isBShare())
+            for (const int theme : drawThemes (share, themesByIndustry[static_cast<size_t> (share.industry)]))
+                sharesByTheme[static_cast<size_t> (theme)].push_back (share.number);
+    int code = firstTheme;
+    for (size_t row = 0; row < themes.size(); ++row)
     {
-        if (code == connectShanghai)
-            addSector (code, "沪股通", blockKinds::theme, numbersOf (shareList, [] (const Share& s) { return s.isInStockConnect && s.isInShanghai; }));
-        else if (code == connectShenzhen)
-            addSector (code, "深股通", blockKinds::theme, numbersOf (shareList, [] (const Share& s) { return s.isInStockConnect && ! s.isInShanghai; }));
-        else if (next < themes.size())
+        if (code == shanghaiConnect)
         {
-            addSector (code, themes[next].name, blockKinds::theme, std::move (sharesByTheme[next]));
-            ++next;
+            addSector (code, "沪股通", blockKinds::theme, numbersOf (shareList, isInShanghaiConnect));
+            ++code;
         }
+        addSector (code, themes[row].name, blockKinds::theme, std::move (sharesByTheme[row]));
+        ++code;
     }
+    addSector (shenzhenConnect, "深股通", blockKinds::theme, numbersOf (shareList, isInShenzhenConnect));
 }
 
-// The companies of a market from one rank up to another, in the order of their codes.
-static std::vector<int> companiesByRank (const std::vector<const Share*>& largestFirst, const IndexRule& rule)
+// The shares of an index that counts those from one rank up to another, in the order of their codes.
+static std::vector<int> numbersByRank (const Index& index, const std::vector<const Share*>& largestFirst)
 {
-    std::vector<int> numbers;
-    size_t rank = 0;
+    std::vector<int> market;
     for (const auto* share : largestFirst)
-        if (rule.isOfMarket (*share))
-        {
-            if (rank >= rule.firstRank && rank < rule.endRank)
-                numbers.push_back (share->number);
-            ++rank;
-        }
+        if (index.isOfMarket (*share))
+            market.push_back (share->number);
+    const auto ranks = market | std::views::take (index.endRank) | std::views::drop (index.firstRank);
+    std::vector<int> numbers (ranks.begin(), ranks.end());
     std::ranges::sort (numbers);
     return numbers;
 }
 
-void Directory::makeIndices()
+// Adds all indices with the shares that they count. Shares with staged days aren't among them: these days depend on when the exchange is started.
+void Directory::addIndices()
 {
     std::vector<const Share*> largestFirst;
     for (const auto& share : shareList)
-        if (isA (share) && ! share.hasRiskWarning && ! share.hasStagedDays())
+        if (isAShare (share) && ! share.hasRiskWarning && ! share.hasStagedDays())
             largestFirst.push_back (&share);
     std::ranges::stable_sort (largestFirst, std::greater(), &Share::usualValue);
-    for (const auto& index : indexTable())
+    for (const auto& index : indices)
     {
-        all.push_back (infoOf (index.code, index.name, securityTypes::index, searchKinds::index));
+        const bool countsWholeMarket = index.endRank == 0;
+        const auto isCounted = [&] (const Share& share) { return index.isOfMarket (share) && ! share.hasStagedDays(); };
+        auto shares = countsWholeMarket ? numbersOf (shareList, isCounted) : numbersByRank (index, largestFirst);
+        addSecurity (infoOf (index.code, index.name, securityTypes::index, searchKinds::index));
         indexCodes.emplace_back (index.code);
-        const auto& rule = *std::ranges::find (indexRules, index.code, &IndexRule::code);
-        auto shares = rule.endRank > 0 ? companiesByRank (largestFirst, rule) : withoutExamples (numbersOf (shareList, rule.isOfMarket), shareList);
-        addBlock (index.code, index.name, index.code, 0, std::move (shares));
+        addBlock ({ .id = index.code, .name = index.name, .code = index.code }, std::move (shares));
     }
 }
 
-// The lists of shares, sectors and indices that the program asks for.
-void Directory::makeLists()
+// Adds the lists of shares, sectors and indices that the terminal asks for.
+void Directory::addLists()
 {
-    const auto addList = [&] (const char* id, const char* name, auto isWanted) { addBlock (id, name, "", 0, numbersOf (shareList, isWanted)); };
-    addList ("qz_1_sec_8", "沪深A股", isA);
-    addList ("SHind365", "上证A股", isShanghaiA);
-    addList ("SZI00051", "深证A股", isShenzhenA);
-    addList ("qz_1_sec_101", "科创板", isOnStarBoard);
-    addList ("SZI00052", "中小板", isOnSmallBoard);
-    addList ("SZI00131", "创业板", isOnChiNext);
-    addList ("SHind366", "上证B股", isShanghaiB);
-    addList ("SZI00132", "深证B股", isShenzhenB);
-    addList ("qz_1_sec_10", "沪深股通", [] (const Share& share) { return share.isInStockConnect; });
-
-    const auto addCodes = [&] (const char* id, const char* name, std::vector<std::string> codes)
-    {
-        const int number = addBlock (id, name, "", 0, {});
-        blockList[static_cast<size_t> (number)].members = std::move (codes);
-    };
-    std::vector<std::string> sectors, shanghaiIndices, shenzhenIndices;
-    for (const auto& codes : sectorCodes)
-        sectors.insert (sectors.end(), codes.begin(), codes.end());
-    std::ranges::sort (sectors);
+    const auto addShares = [&] (const char* id, const char* name, auto isIn) { addBlock ({ .id = id, .name = name }, numbersOf (shareList, isIn)); };
+    addShares ("qz_1_sec_8", "沪深A股", isAShare);
+    addShares ("SHind365", "上证A股", isShanghaiA);
+    addShares ("SZI00051", "深证A股", isShenzhenA);
+    addShares ("qz_1_sec_101", "科创板", isOnStarBoard);
+    addShares ("SZI00052", "中小板", isOnSmallBoard);
+    addShares ("SZI00131", "创业板", isOnChiNext);
+    addShares ("SHind366", "上证B股", isShanghaiB);
+    addShares ("SZI00132", "深证B股", isShenzhenB);
+    addShares ("qz_1_sec_10", "沪深股通", [] (const Share& share) { return share.isInStockConnect; });
+    std::vector<std::string> allSectors, shanghaiIndices, shenzhenIndices;
+    for (const auto& [kind, codes] : sectorCodes)
+        allSectors.insert (allSectors.end(), codes.begin(), codes.end());
+    std::ranges::sort (allSectors);
     for (const auto& code : indexCodes)
-        (code.starts_with ("SH") ? shanghaiIndices : shenzhenIndices).push_back (code);
-    addCodes ("qz_1_sec_1", "全部板块", sectors);
-    addCodes ("qz_1_sec_3", "概念板块", sectorCodes[0]);
-    addCodes ("qz_1_sec_4", "地区板块", sectorCodes[1]);
-    addCodes ("qz_1_sec_5", "行业板块", sectorCodes[2]);
+    {
+        auto& indicesOfMarket = code.starts_with ("SH") ? shanghaiIndices : shenzhenIndices;
+        indicesOfMarket.push_back (code);
+    }
+    const auto addCodes = [&] (const char* id, const char* name, const std::vector<std::string>& codes)
+    {
+        addBlock ({ .id = id, .name = name, .members = codes }, {});
+    };
+    addCodes ("qz_1_sec_1", "全部板块", allSectors);
+    addCodes ("qz_1_sec_3", "概念板块", sectorCodes[blockKinds::theme]);
+    addCodes ("qz_1_sec_4", "地区板块", sectorCodes[blockKinds::region]);
+    addCodes ("qz_1_sec_5", "行业板块", sectorCodes[blockKinds::industry]);
     addCodes ("qz_1_sec_2", "重要指数", { "SH000001", "SZ399001", "SZ399006", "SH000688", "SH000300", "SH000016", "SZ399005", "SZ399106" });
     addCodes ("qz_1_sec_6", "上证指数", shanghaiIndices);
     addCodes ("qz_1_sec_7", "深证指数", shenzhenIndices);
 }
 
-// Remembers the place of each security, so that it is found by its code, and its initials. Shares come first among all securities.
-void Directory::learnPlaces()
+// What is listed under a code, in capital or small letters; an empty entry if there is nothing.
+const Directory::Entry& Directory::entryOf (std::string_view code) const
 {
-    filled = std::make_unique<std::once_flag[]> (blockList.size());
-    initials.reserve (all.size());
-    for (size_t i = 0; i < all.size(); ++i)
-    {
-        initials.push_back (initialsOfText (all[i].name));
-        auto& place = places[all[i].code];
-        place.info = static_cast<int> (i);
-        place.share = i < shareList.size() ? static_cast<int> (i) : -1;
-    }
+    static const Entry nothing;
+    const auto found = entries.find (runtime::upperCase (code));
+    return found != entries.end() ? found->second : nothing;
 }
 
-// An index, a sector or a list with its members, written when it is first asked for. Examples are listed, though they don't count for its figures.
+const v1::ObjInfo* Directory::find (std::string_view code) const { return entryOf (code).info; }
+const Share* Directory::findShare (std::string_view code) const { return entryOf (code).share; }
+std::string_view Directory::initialsOf (std::string_view code) const { return entryOf (code).initials; }
+int Directory::findBlock (std::string_view idOrCode) const { return entryOf (idOrCode).block; }
+
+// An index, a sector or a list. The codes of its members are written when it is asked for the first time.
 const v1::stBlock& Directory::block (int number) const
 {
-    auto& block = blockList[static_cast<size_t> (number)];
+    auto& block = blocks[static_cast<size_t> (number)];
     const auto writeMembers = [&]
     {
-        auto shares = members[static_cast<size_t> (number)];
-        for (const auto& share : shareList)
-            if (share.hasStagedDays() && std::ranges::count (blocksOfShare (share.number), number) > 0)
-                shares.insert (std::ranges::lower_bound (shares, share.number), share.number);
-        block.members.reserve (shares.size());
-        for (const int share : shares)
-            block.members.push_back (shareList[static_cast<size_t> (share)].info->code);
+        block.record.members.reserve (block.shares.size());
+        for (const int share : block.shares)
+            block.record.members.push_back (shareList[static_cast<size_t> (share)].info->code);
     };
-    std::call_once (filled[static_cast<size_t> (number)], writeMembers);
-    return block;
+    std::call_once (block.areMembersWritten, writeMembers);
+    return block.record;
 }
-
-Directory::Place Directory::place (std::string_view code) const
-{
-    const auto found = places.find (upperCase (code));
-    return found != places.end() ? found->second : Place();
-}
-
-const v1::ObjInfo* Directory::find (std::string_view code) const
-{
-    const int number = place (code).info;
-    return number < 0 ? nullptr : &all[static_cast<size_t> (number)];
-}
-
-const Share* Directory::findShare (std::string_view code) const
-{
-    const int number = place (code).share;
-    return number < 0 ? nullptr : &shareList[static_cast<size_t> (number)];
-}
-
-std::string_view Directory::initialsOf (std::string_view code) const
-{
-    const int number = place (code).info;
-    return number < 0 ? std::string_view() : std::string_view (initials[static_cast<size_t> (number)]);
-}
-
-int Directory::findBlock (std::string_view idOrCode) const { return place (idOrCode).block; }
 
 // The codes of all securities of the same kind: shares, indices, industries, regions or themes.
 const std::vector<std::string>& Directory::codesOfSameKind (std::string_view code) const
@@ -660,22 +619,21 @@ const std::vector<std::string>& Directory::codesOfSameKind (std::string_view cod
     if (info->type == securityTypes::index)
         return indexCodes;
     if (info->type == securityTypes::sector)
-        return sectorCodes[blockList[static_cast<size_t> (findBlock (code))].kind - blockKinds::theme];
+        return sectorCodes.at (block (findBlock (code)).kind);
     return shareCodes;
 }
 
-// The industries, regions or themes, ordered by the first letters of their names.
-std::vector<int> Directory::blocksOfKind (int kind) const
+// The numbers of all industries, regions or themes, ordered by the initials of their names.
+std::vector<int> Directory::sectorsOfKind (int kind) const
 {
-    std::vector<std::pair<std::string_view, int>> sorted;                // by initials
-    for (size_t i = 0; i < blockList.size(); ++i)
-        if (blockList[i].kind == kind)
-            sorted.emplace_back (initialsOf (blockList[i].code), static_cast<int> (i));
-    std::sort (sorted.begin(), sorted.end());
-    std::vector<int> numbers;
-    for (const auto& [letters, number] : sorted)
-        numbers.push_back (number);
-    return numbers;
+    std::set<std::pair<std::string_view, int>> numbersByInitials;
+    for (const auto& code : sectorCodes.at (kind))
+    {
+        const auto& sector = entryOf (code);
+        numbersByInitials.emplace (sector.initials, sector.block);
+    }
+    const auto numbers = numbersByInitials | std::views::values;
+    return { numbers.begin(), numbers.end() };
 }
 
 } // namespace market

@@ -2,7 +2,7 @@
 #pragma once
 
 #include <deque>
-#include <memory>
+#include <map>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -30,7 +30,7 @@ enum class Scenario : uint8_t
 
 struct Share
 {
-    v1::ObjInfo* info = nullptr;
+    const v1::ObjInfo* info = nullptr;
     uint64_t key = 0;                     // its own root of randomness, to be mixed with the seed
     int      number = 0;                  // place in Directory::shares()
     int      industry = -1, region = -1;  // rows of the tables; -1 for B shares
@@ -65,7 +65,7 @@ public:
     Directory();
     Directory (const Directory&) = delete;
 
-    const std::vector<v1::ObjInfo>& securities() const { return all; }
+    const std::vector<v1::ObjInfo>& securities() const { return securityList; }
     const v1::ObjInfo* find (std::string_view code) const;
     std::string_view   initialsOf (std::string_view code) const;
     const std::vector<std::string>& codesOfSameKind (std::string_view code) const;
@@ -73,38 +73,46 @@ public:
     const std::vector<Share>& shares() const { return shareList; }
     const Share* findShare (std::string_view code) const;
 
-    // Blocks: sector blocks, indices and lists, by number.
-    int blockCount() const { return static_cast<int> (blockList.size()); }
-    const v1::stBlock& block (int number) const;                                     // its member codes are written when first asked for
+    // Blocks, by number: indices, sectors and lists. Figures count all members but those with staged days.
+    int blockCount() const { return static_cast<int> (blocks.size()); }
+    const v1::stBlock& block (int number) const;
     int findBlock (std::string_view idOrCode) const;                                 // -1: unknown
-    // Members that count; empty for lists of blocks.
-    const std::vector<int>& memberShares (int block) const { return members[static_cast<size_t> (block)]; }
-    const std::vector<int>& blocksOfShare (int share) const { return shareBlocks[static_cast<size_t> (share)]; }   // industry, region, concepts
-    std::vector<int> blocksOfKind (int kind) const;                                  // of blockKinds; by name initials
+    const std::vector<int>& memberShares (int block) const { return blocks[static_cast<size_t> (block)].countedShares; }
+    const std::vector<int>& sectorsOfShare (int share) const { return sectorsOfShares[static_cast<size_t> (share)]; }
+    std::vector<int> sectorsOfKind (int kind) const;                                 // of blockKinds
 
 private:
-    struct Place { int info = -1, share = -1, block = -1; };                         // -1: none
-    Place place (std::string_view code) const;
+    struct Entry                                      // what is listed under a code or an id
+    {
+        const v1::ObjInfo* info = nullptr;
+        const Share* share = nullptr;
+        std::string initials;                         // of its name
+        int block = -1;                               // its number; -1: none
+    };
+    struct Block
+    {
+        v1::stBlock record;
+        std::vector<int> shares, countedShares;       // all members, and those that figures count
+        std::once_flag areMembersWritten;             // into the record
+    };
 
     void makeShares();
-    void chooseConcepts();
-    void makeSectors();
-    void makeThemes();
-    void addSector (int code, const char* name, int kind, std::vector<int> shares);
-    void makeIndices();
-    void makeLists();
-    void learnPlaces();
-    int  addBlock (std::string id, std::string name, std::string code, int kind, std::vector<int> shares);
+    void addIndustriesAndRegions();
+    void addThemes();
+    void addIndices();
+    void addLists();
+    void addSector (int number, const char* name, int kind, std::vector<int> shares);
+    void addBlock (v1::stBlock record, std::vector<int> shares);
+    Entry& addSecurity (const v1::ObjInfo& info);
+    const Entry& entryOf (std::string_view code) const;
 
-    std::vector<v1::ObjInfo> all;
-    std::vector<Share>       shareList;
-    std::vector<std::vector<int>> shareConcepts;      // rows of the concept table
-    mutable std::deque<v1::stBlock> blockList;
-    std::unique_ptr<std::once_flag[]> filled;
-    std::vector<std::vector<int>> members, shareBlocks;
-    std::vector<std::string> initials;                // of `all`
-    std::unordered_map<std::string, Place> places;    // by upper-case code or id
-    std::vector<std::string> shareCodes, indexCodes, sectorCodes[3];                 // sectorCodes: themes, regions, industries
+    std::vector<v1::ObjInfo> securityList;
+    std::vector<Share> shareList;
+    std::vector<std::vector<int>> sectorsOfShares;    // numbers of blocks
+    mutable std::deque<Block> blocks;
+    std::unordered_map<std::string, Entry> entries;   // by code or id in capital letters
+    std::vector<std::string> shareCodes, indexCodes;
+    std::map<int, std::vector<std::string>> sectorCodes;                             // by kind: themes, regions, industries
 };
 
 } // namespace market

@@ -24,73 +24,75 @@ struct Exchange::Inside
             takeMinutesFromFile (file, settings);
     }
 
-    // A day whose minutes are given in a file. Its bar is what they add up to.
+    // Takes over a day of a share whose minutes are given in a file. The bar of the day follows from them.
     void takeMinutesFromFile (const FixedHistory::MinuteFile& file, const Settings& settings)
     {
         const auto* share = directory.findShare (file.code);
         const int day = tradingDayNumber (file.day);
-        const auto bars = share == nullptr ? std::vector<DayBar>() : model.days (*share, day, day);
-        if (bars.empty() || bars[0].day != day || ! isTradingDay (file.day))
+        const auto bars = share != nullptr && isTradingDay (file.day) ? model.days (*share, day, day) : std::vector<DayBar>();
+        if (bars.empty())
         {
             settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
             return;
         }
         GivenDay given;
         given.bar = bars[0];
-        given.path = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, given.bar, share->key));
+        given.path = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, given.bar, share->key));          // changes the bar, too
         given.flows = model.flowsOf (*share, given.bar);
         model.setGivenDay (*share, std::move (given));
     }
 
-    // What a company paid for each share on an ex-rights day. It depends on the close of the day before.
+    // What a company gives for each share on an ex-rights day. The cash depends on the close of the day before.
     Dividend dividendOf (const Share& share, const ExRights& event) const
     {
         const auto dayBefore = model.days (share, event.day - 1, event.day - 1);
         const double cash = dayBefore.empty() ? 0 : dayBefore[0].scale.price (event.cash (dayBefore[0].lastPrice()));
-        return { midnightOf (event.day), cash, event.newSharesPerTen };
+        return { .day = midnightOf (event.day), .cash = cash, .newSharesPerTen = event.newSharesPerTen };
     }
 
-    // The quotes of shares, indices and sectors at a moment. Those not traded on its day keep an empty one.
-    std::vector<v1::Dyna> readQuotes (const Quotes& source, std::span<const std::string> codes, const Present& then, bool withRanges) const
+    // The quotes of shares, indices and sectors at a moment. What wasn't traded on that day keeps an empty quote.
+    std::vector<v1::Dyna> readQuotes (const Quotes& source, std::span<const std::string> codes, const Present& moment, bool withRanges) const
     {
         std::vector<v1::Dyna> list (codes.size());
         parallelFor (codes.size(), [&] (size_t i)
         {
             if (const auto* info = directory.find (codes[i]))
-                if (auto quote = source.snapshot (*info, then, withRanges).quote; quote.time >= then.midnight)
+                if (auto quote = source.snapshot (*info, moment, withRanges).quote; quote.time >= moment.midnight)
                     list[i] = std::move (quote);
         });
         return list;
     }
 
-    // The quotes at a time; one that is still to come today stands for now. `withRanges`: also the highest, lowest and average points of indices.
+    // The quotes at a time; the present ones if it is still to come today. `withRanges`: also the highest, lowest and average points of indices.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
-        const auto then = presentAt (std::min (clock.now(), time));
-        if (then.midnight != beijingMidnight (time))
+        const auto moment = presentAt (std::min (clock.now(), time));
+        if (moment.midnight != beijingMidnight (time))
             return std::vector<v1::Dyna> (codes.size());
-        const bool isStillToCome = then.time < time;
+        const bool isStillToCome = moment.time < time;
         if (isStillToCome)
-            return readQuotes (quotes, codes, then, withRanges);
-        // A second set of shares and sectors: the first one keeps what it has computed of the present moment.
+            return readQuotes (quotes, codes, moment, withRanges);
+        // Shares and sectors keep what they have computed of the present day, so another day gets its own.
         const ShareDays sharesThen (shares);
         const BlockDays blocksThen (directory, model, sharesThen);
-        return readQuotes (Quotes (directory, model, sharesThen, blocksThen), codes, then, withRanges);
+        return readQuotes (Quotes (directory, model, sharesThen, blocksThen), codes, moment, withRanges);
     }
 
-    bool isOver (const Share& share, const Present& then) const { return then.progress == wholeDay || model.isFromFile (share); }
+    bool isDayOver (const Share& share, const Present& moment) const { return moment.progress == wholeDay || model.isFromFile (share); }
 
-    // What `read` finds of each share at a time. Codes that are no shares, or weren't traded by then, get an empty value.
+    // What `read` finds of each share at a time. Codes that aren't shares, and shares that weren't traded on that day, keep an empty value.
     template <typename Value, typename Read> std::vector<Value> readShares (std::span<const std::string> codes, int64_t time, const Read& read) const
     {
         std::vector<Value> list (codes.size());
-        const auto then = presentAt (std::min (clock.now(), time));
-        const bool hadTradeBegun = then.midnight == beijingMidnight (time) && then.progress.minute > 0;
-        parallelFor (hadTradeBegun ? codes.size() : 0, [&] (size_t i)
+        const auto moment = presentAt (std::min (clock.now(), time));
+        const bool hasTradeBegun = moment.midnight == beijingMidnight (time) && moment.progress.minute > 0;
+        if (! hasTradeBegun)
+            return list;
+        parallelFor (codes.size(), [&] (size_t i)
         {
             if (const auto* share = directory.findShare (codes[i]))
-                if (const auto bars = model.days (*share, then.day, then.day); ! bars.empty() && bars[0].traded)
-                    list[i] = read (*share, bars[0], then);
+                if (const auto bars = model.days (*share, moment.day, moment.day); ! bars.empty() && bars[0].traded)
+                    list[i] = read (*share, bars[0], moment);
         });
         return list;
     }
@@ -120,7 +122,7 @@ struct Exchange::Inside
     ShareDays    shares { directory, model, company };
     BlockDays    blocks { directory, model, shares };
     Quotes       quotes { directory, model, shares, blocks };
-    std::atomic<int> rankedDay { -1 };
+    std::atomic<int> latestRankedDay { -1 };
     Charts       charts { directory, model, shares, blocks, quotes };
     Signals      signals { directory, model, shares };
     Buyers       buyers { directory, model, shares, blocks };
@@ -137,39 +139,41 @@ int64_t Exchange::now() const { return inside->clock.now(); }
 void    Exchange::moveClock (int64_t time, std::optional<double> speed) { inside->clock.move (time, speed); }
 int64_t Exchange::currentDay() const { return inside->clock.present().midnight; }
 
-// The day that the quotes of a security speak of. If its days are from a file, it is the latest one in the file.
+// The day that the quotes of a security speak of: today, or, if its days are from a file, the latest day in the file that isn't to come.
 int64_t Exchange::currentDay (const std::string& code) const
 {
     const auto today = currentDay();
-    const auto* days = inside->files.fixedBarsOf (code);
-    if (days == nullptr)
+    const auto* daysInFile = inside->files.fixedBarsOf (code);
+    if (daysInFile == nullptr)
         return today;
-    const auto firstLater = std::ranges::upper_bound (*days, today, {}, &FixedBar::time);
-    return firstLater != days->begin() ? std::prev (firstLater)->time : today;
+    const auto firstToCome = std::ranges::upper_bound (*daysInFile, today, {}, &FixedBar::time);
+    return firstToCome != daysInFile->begin() ? std::prev (firstToCome)->time : today;
 }
 
 // Sets the clock to half a minute before the first auction of the next trading day.
 void Exchange::moveClockToNextDay()
 {
-    const auto& days = allTradingDays();
-    const auto next = static_cast<size_t> (inside->clock.present().day) + 1;
-    if (next < days.size())
-        moveClock (days[next] + clock_times::auctionStart - 30);
+    const auto nextDay = inside->clock.present().day + 1;
+    if (nextDay < std::ssize (allTradingDays()))
+        moveClock (midnightOf (nextDay) + clock_times::auctionStart - 30);
 }
 
+// All trading days from ten years ago to the end of this year.
 std::vector<int64_t> Exchange::tradingDays() const
 {
     const auto& days = allTradingDays();
-    return { std::lower_bound (days.begin(), days.end(), monthsBefore (currentDay(), 120)),
-             std::lower_bound (days.begin(), days.end(), timeOfDate (yearOf (now()) + 1, 1, 1)) };
+    const auto tenYearsAgo = monthsBefore (currentDay(), 120), nextYear = timeOfDate (yearOf (now()) + 1, 1, 1);
+    return { std::ranges::lower_bound (days, tenYearsAgo), std::ranges::lower_bound (days, nextYear) };
 }
 
+// Whether shares can be traded at a time. The auctions before the opening and at the close count.
 bool Exchange::isTrading (int64_t time) const
 {
-    const auto midnight = beijingMidnight (time), second = time - midnight;
-    return isTradingDay (midnight)
-        && ((second >= clock_times::auctionStart && second < clock_times::morningEnd)
-            || (second >= clock_times::afternoonStart && second < clock_times::close));
+    using namespace clock_times;
+    const auto midnight = beijingMidnight (time), secondOfDay = time - midnight;
+    const bool isMorning = secondOfDay >= auctionStart && secondOfDay < morningEnd;
+    const bool isAfternoon = secondOfDay >= afternoonStart && secondOfDay < close;
+    return isTradingDay (midnight) && (isMorning || isAfternoon);
 }
 
 // --- securities and blocks
@@ -183,28 +187,30 @@ std::string_view   Exchange::initialsOf (const std::string& code) const { return
 const v1::stBlock* Exchange::findBlock (std::string_view idOrCode) const { return inside->block (inside->directory.findBlock (idOrCode)); }
 const std::vector<std::string>& Exchange::codesOfSameKind (const std::string& code) const { return inside->directory.codesOfSameKind (code); }
 
-std::vector<const v1::stBlock*> Exchange::blocksOfType (v1::eBlockType type) const
+// All industries, themes or regions.
+std::vector<const v1::stBlock*> Exchange::sectorsOfType (v1::eBlockType type) const
 {
     switch (type)
     {
-        case v1::eBlockType::industry:     return inside->blocksOf (inside->directory.blocksOfKind (blockKinds::industry));
-        case v1::eBlockType::conceptBlock: return inside->blocksOf (inside->directory.blocksOfKind (blockKinds::theme));
-        case v1::eBlockType::region:       return inside->blocksOf (inside->directory.blocksOfKind (blockKinds::region));
+        case v1::eBlockType::industry:     return inside->blocksOf (inside->directory.sectorsOfKind (blockKinds::industry));
+        case v1::eBlockType::conceptBlock: return inside->blocksOf (inside->directory.sectorsOfKind (blockKinds::theme));
+        case v1::eBlockType::region:       return inside->blocksOf (inside->directory.sectorsOfKind (blockKinds::region));
     }
     return {};
 }
 
-std::vector<const v1::stBlock*> Exchange::blocksOf (const std::string& code) const
+std::vector<const v1::stBlock*> Exchange::sectorsOf (const std::string& code) const
 {
     const auto* share = inside->directory.findShare (code);
-    return share == nullptr ? std::vector<const v1::stBlock*>() : inside->blocksOf (inside->directory.blocksOfShare (share->number));
+    return share == nullptr ? std::vector<const v1::stBlock*>() : inside->blocksOf (inside->directory.sectorsOfShare (share->number));
 }
 
-const v1::stBlock* Exchange::blockOf (const std::string& code, int kind) const
+// The industry, the region or the first theme that a share belongs to; null: it has none.
+const v1::stBlock* Exchange::sectorOf (const std::string& code, int kind) const
 {
-    const auto blocks = blocksOf (code);
-    const auto found = std::ranges::find (blocks, kind, &v1::stBlock::kind);
-    return found != blocks.end() ? *found : nullptr;
+    const auto sectors = sectorsOf (code);
+    const auto found = std::ranges::find (sectors, kind, &v1::stBlock::kind);
+    return found != sectors.end() ? *found : nullptr;
 }
 
 // --- today
@@ -215,44 +221,45 @@ Snapshot Exchange::snapshot (const std::string& code) const
     return info == nullptr ? Snapshot() : inside->quotes.snapshot (*info, inside->clock.present());
 }
 
+// One figure of each security, as a list is sorted by it; NaN: it isn't known.
 std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, int fieldId) const
 {
     const auto present = inside->clock.present();
     std::vector<double> values (codes.size(), dvex::unknown);
     // The first ranking of a day has to get to know each share: several threads share that work.
-    const bool isLongList = codes.size() >= 1000;
-    const bool isFirstOfDay = isLongList && inside->rankedDay.exchange (present.day) != present.day;
-    parallelForParts (codes.size(), [&] (size_t, size_t first, size_t last)
+    const bool isFirstRankingOfDay = codes.size() >= 1000 && inside->latestRankedDay != present.day;
+    if (isFirstRankingOfDay)
+        inside->latestRankedDay = present.day;
+    parallelForParts (codes.size(), [&] (size_t, size_t first, size_t end)
     {
-        for (size_t i = first; i < last; ++i)
+        for (size_t i = first; i < end; ++i)
             if (const auto* info = find (codes[i]))
                 values[i] = inside->quotes.value (*info, present, fieldId);
-    }, isFirstOfDay);
+    }, isFirstRankingOfDay);
     return values;
 }
 
-// A number that grows whenever something about a security may have changed: with each slot of three seconds, and each manual trade.
+// A number that grows whenever something about a security may have changed: with each slot of three seconds, and each trade that is made by hand.
 uint64_t Exchange::changeCount (const std::string& code) const
 {
     const auto* info = find (code);
     if (info == nullptr)
         return 0;
     const auto present = inside->clock.present();
-    const auto* share = inside->directory.findShare (info->code);
-    auto [minute, slot] = present.progress;
-    const bool hasTradeBegun = minute > 0;
-    if (! hasTradeBegun)                                 // the only change is that the quotes of the day before are cleared
-        slot = present.isTimeToClear() ? 0 : 1;
-    else if (share != nullptr && inside->shares.isAtRest (*share, present.day))
+    const auto countAt = [&] (int minute, int slot)
     {
-        minute = 1;                                      // nothing changes any more
-        slot = 0;
-    }
-    else if (share != nullptr && share->board == Board::star)
-        minute += present.afterHoursMinutes;
-    constexpr int minutesEnough = 300, slotsEnough = 32; // more than a day and a minute have: so each slot has a number of its own
-    const auto slotNumber = static_cast<uint64_t> ((present.day * minutesEnough + minute) * slotsEnough + slot);
-    return (slotNumber << 16) + inside->shares.manualTradeCount();
+        constexpr int minutesOfDay = 300, slotsOfMinute = 32, bitsForTrades = 16;        // more than there are: no two moments have the same number
+        const auto slotNumber = static_cast<uint64_t> ((present.day * minutesOfDay + minute) * slotsOfMinute + slot);
+        return (slotNumber << bitsForTrades) + inside->shares.manualTradeCount();
+    };
+    const bool hasTradeBegun = present.progress.minute > 0;
+    if (! hasTradeBegun)                                 // only the quotes of the day before are cleared
+        return countAt (0, present.isTimeToClear() ? 0 : 1);
+    const auto* share = inside->directory.findShare (info->code);
+    if (share != nullptr && inside->shares.isAtRest (*share, present.day))
+        return countAt (1, 0);                           // nothing changes after the beginning of trade
+    const bool hasAfterHours = share != nullptr && share->board == Board::star;
+    return countAt (present.progress.minute + (hasAfterHours ? present.afterHoursMinutes : 0), present.progress.slots);
 }
 
 std::vector<v1::Tick> Exchange::ticks (const std::string& code, int64_t after) const
@@ -269,13 +276,15 @@ std::vector<v1::stPriVol> Exchange::priceVolumes (const std::string& code) const
 
 // --- history
 
+// At most `count` bars that end before a time. `hasEarlier` tells whether there are bars before them. Only the newest `barsWithTrueRange` bars of an
+// index or a sector have true highest and lowest points: these take long to find.
 std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, size_t count, int64_t before,
     Adjustment adjustment, bool* hasEarlier, size_t barsWithTrueRange) const
 {
     std::vector<v1::HisQuote> list;
     if (const auto* info = find (code))
         list = inside->charts.bars (*info, inside->clock.present(), { period, count, before, adjustment, barsWithTrueRange });
-    const bool areMoreThanAsked = list.size() > count;
+    const bool areMoreThanAsked = list.size() > count;   // charts add earlier bars if there are any
     if (areMoreThanAsked)
         list.erase (list.begin(), list.end() - static_cast<std::ptrdiff_t> (count));
     if (hasEarlier != nullptr)
@@ -294,19 +303,20 @@ MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
 {
     const auto* info = find (code);
     const auto present = inside->clock.present();
-    const int number = day == 0 ? present.day : tradingDayNumber (day);
-    const bool isTradingDay = day == 0 || (number >= 0 && midnightOf (number) == beijingMidnight (day));
-    if (info == nullptr || ! isTradingDay)
+    const auto midnight = day == 0 ? present.midnight : beijingMidnight (day);
+    if (info == nullptr || ! isTradingDay (midnight))
         return {};
-    return inside->charts.minutes (*info, present, number);
+    return inside->charts.minutes (*info, present, tradingDayNumber (midnight));
 }
 
-// What was traded in each minute of a day. Of an index or a sector, members are added up today and on the day before; older days only have a bar.
+// What was traded in each minute of a day, in yuan. Today and on the day before, an index or a sector is the sum of its members.
 std::vector<double> Exchange::amounts (const std::string& code, int64_t day) const
 {
     const auto* info = find (code);
+    if (info == nullptr)
+        return {};
     const auto present = inside->clock.present();
-    const int number = tradingDayNumber (day), block = info == nullptr ? -1 : inside->directory.findBlock (info->code);
+    const int number = tradingDayNumber (day), block = inside->directory.findBlock (info->code);
     const bool isSumOfMembers = block >= 0 && number >= present.day - 1 && inside->blocks.fixedBarsOf (block) == nullptr;
     if (isSumOfMembers)
     {
@@ -319,6 +329,7 @@ std::vector<double> Exchange::amounts (const std::string& code, int64_t day) con
     return list;
 }
 
+// The days whose minutes can be shown, newest first.
 std::vector<int64_t> Exchange::minuteDays (const std::string& code) const
 {
     std::vector<int64_t> days;
@@ -328,11 +339,11 @@ std::vector<int64_t> Exchange::minuteDays (const std::string& code) const
     return days;
 }
 
+// The quotes at the end of a day, or as they are now if the day isn't over. They are empty for days to come, and for shares that weren't traded.
 std::vector<v1::Dyna> Exchange::quotesOn (std::span<const std::string> codes, int64_t day) const
 {
     constexpr bool withRanges = true;
-    const bool isDayToCome = presentAt (now()).midnight < day;
-    return isDayToCome ? std::vector<v1::Dyna> (codes.size()) : inside->quotesAt (codes, day + clock_times::afterHoursEnd, withRanges);
+    return inside->quotesAt (codes, day + clock_times::afterHoursEnd, withRanges);
 }
 
 std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, int64_t time) const
@@ -341,28 +352,30 @@ std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, in
     return inside->quotesAt (codes, time, withRanges);
 }
 
-// How shares stood at the end of the latest minute that was over at a time: price, open, and limits.
+// The price of each share at the end of the latest minute that was over at a time, with the open, the close before and the limits of that day.
 std::vector<SharePrices> Exchange::pricesAt (std::span<const std::string> codes, int64_t time) const
 {
-    return inside->readShares<SharePrices> (codes, time, [&] (const Share& share, const DayBar& bar, const Present& then) -> SharePrices
+    return inside->readShares<SharePrices> (codes, time, [&] (const Share& share, const DayBar& bar, const Present& moment) -> SharePrices
     {
+        const int latestMinute = moment.progress.minute - 1;
+        const int price = inside->isDayOver (share, moment) ? bar.close : inside->shares.findPrice (share, bar, latestMinute);
         const auto& scale = bar.scale;
-        const int price = inside->isOver (share, then) ? bar.close : inside->shares.findPrice (share, bar, then.progress.minute - 1);
-        return { scale.price (price), scale.price (bar.open), scale.price (bar.previousClose),
-                 bar.upperLimit == DayBar::noLimit ? 0 : scale.price (bar.upperLimit), scale.price (bar.lowerLimit) };
+        return { .price = scale.price (price), .open = scale.price (bar.open), .previousClose = scale.price (bar.previousClose),
+                 .limitUp = upperLimitOf (bar), .limitDown = scale.price (bar.lowerLimit) };
     });
 }
 
+// What was traded of each share on the day of a time, up to the latest minute that was over by then, in yuan.
 std::vector<double> Exchange::amountsUntil (std::span<const std::string> codes, int64_t time) const
 {
-    return inside->readShares<double> (codes, time, [&] (const Share& share, const DayBar& bar, const Present& then)
+    return inside->readShares<double> (codes, time, [&] (const Share& share, const DayBar& bar, const Present& moment)
     {
-        if (inside->isOver (share, then))
+        if (inside->isDayOver (share, moment))
             return bar.scale.yuan (bar.amount);
-        const auto path = inside->shares.path (share, bar);
+        const auto minutes = inside->shares.path (share, bar);
         int64_t amount = 0;
-        for (int m = 0; m < then.progress.minute; ++m)
-            amount += (*path)[m].amount;
+        for (int minute = 0; minute < moment.progress.minute; ++minute)
+            amount += (*minutes)[minute].amount;
         return bar.scale.yuan (amount);
     });
 }
@@ -373,28 +386,33 @@ std::shared_ptr<v1::Financial> Exchange::financial (const std::string& code) con
     return share == nullptr ? nullptr : inside->company.financial (*share, now());
 }
 
+// The latest annual reports of a company, newest first. Last year's comes out in spring.
 std::vector<AnnualReport> Exchange::annualReports (const std::string& code, int count) const
 {
     std::vector<AnnualReport> reports;
     const auto* share = inside->directory.findShare (code);
-    const int newest = yearOf (now()) - 1;               // its report isn't out before spring: until then the list begins with the year before
-    for (int year = newest; share != nullptr && year >= newest - count && std::ssize (reports) < count; --year)
+    if (share == nullptr || share->scenario == Scenario::newcomer)       // a newcomer has published nothing yet
+        return reports;
+    constexpr int fourthQuarter = 4;                     // its report is the annual one
+    const auto publishedOn = [&] (int year) { return inside->company.publishedOn (*share, year, fourthQuarter); };
+    const int lastYear = yearOf (now()) - 1, newest = publishedOn (lastYear) <= now() ? lastYear : lastYear - 1;
+    for (int year = newest; year > newest - count; --year)
     {
-        const auto report = inside->company.latestReport (*share, std::min (now(), inside->company.publishedOn (*share, year, 4)));
-        if (report.quarter == 4 && report.year == year)
-            reports.push_back ({ year, report.incomeYearToDate, report.profitYearToDate, report.equity });
+        const auto report = inside->company.latestReport (*share, publishedOn (year));
+        reports.push_back ({ year, report.incomeYearToDate, report.profitYearToDate, report.equity });
     }
     return reports;
 }
 
+// The latest dividends of a company, newest first.
 std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count) const
 {
     std::vector<Dividend> list;
     const auto* share = inside->directory.findShare (code);
-    const int today = tradingDayNumber (now());
-    if (share == nullptr || today < 1)
+    if (share == nullptr)
         return list;
     constexpr int daysOfTenYears = 2500;
+    const int today = tradingDayNumber (now());
     const auto events = inside->model.exRights (*share, std::max (1, today - daysOfTenYears), today);
     for (auto event = events.rbegin(); event != events.rend() && list.size() < count; ++event)
         if (const auto dividend = inside->dividendOf (*share, *event); dividend.pays())
@@ -405,32 +423,32 @@ std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count
 // What a company pays on a share in a year: its latest dividend. Up to 14 months lie between two; if it is older, the company no longer pays any.
 double Exchange::yearlyDividend (const std::string& code, int64_t time) const
 {
-    constexpr int64_t longestDistance = 427 * secondsPerDay;
-    for (const auto& payment : dividends (code, 8))
-        if (payment.day <= time)
-            return payment.day > time - longestDistance ? payment.cash / (1 + payment.newSharesPerTen / 10.0) : 0;
-    return 0;
+    constexpr int64_t fourteenMonths = 427 * secondsPerDay;
+    const auto latestEight = dividends (code, 8);        // newest first
+    const auto dividend = std::ranges::find_if (latestEight, [&] (const Dividend& each) { return each.day <= time; });
+    if (dividend == latestEight.end() || dividend->day <= time - fourteenMonths)
+        return 0;
+    const double sharesForEachOldOne = 1 + dividend->newSharesPerTen / 10.0;             // the cash was paid on the old ones
+    return dividend->cash / sharesForEachOldOne;
 }
 
 // Adds the days on which a suspension of a share began, or was over.
 static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& model, const Share& share, int first, int last)
 {
     const auto isTradedOn = [&] (int day) { return model.latestTradingDay (share, day) == day; };
-    const auto countDaysWithoutTrade = [&] (int day, int direction)      // from this day on; direction -1: back from it
-    {
-        int count = 0;
-        for (; ! isTradedOn (day); day += direction)
-            ++count;
-        return count;
-    };
     bool wasTraded = isTradedOn (first - 1);
     for (int day = first; day <= last; ++day)
     {
         const bool isTraded = isTradedOn (day);
         if (isTraded != wasTraded)
-            list.push_back ({ .kind = isTraded ? CompanyEvent::Kind::resumption : CompanyEvent::Kind::suspension,
-                              .code = share.info->code, .day = midnightOf (day),
-                              .daysSuspended = isTraded ? countDaysWithoutTrade (day - 1, -1) : countDaysWithoutTrade (day, 1) });
+        {
+            const int lastDayBefore = model.latestTradingDay (share, day - 1);
+            int firstDayAfter = day;
+            while (! isTradedOn (firstDayAfter))
+                ++firstDayAfter;
+            list.push_back ({ .kind = isTraded ? CompanyEvent::Kind::resumption : CompanyEvent::Kind::suspension, .code = share.info->code,
+                              .day = midnightOf (day), .daysSuspended = firstDayAfter - lastDayBefore - 1 });
+        }
         wasTraded = isTraded;
     }
 }
@@ -439,28 +457,32 @@ static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& m
 void Exchange::Inside::addEvents (const Share& share, int64_t firstDay, int64_t lastDay, int today, std::vector<CompanyEvent>& list) const
 {
     using Kind = CompanyEvent::Kind;
-    constexpr int daysAhead = 10;                        // ex-rights days are known so early
     const int first = std::max (1, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
     const auto& code = share.info->code;
+    constexpr int daysAhead = 10;                        // companies announce a dividend so early
     for (const auto& event : model.exRights (share, first, std::min (last, today + daysAhead)))
         if (const auto dividend = dividendOf (share, event); dividend.pays())
-            list.push_back ({ Kind::exRights, code, dividend.day, dividend });
-    const int listed = model.listedDay (share);
-    if (listed > 0 && listed >= first && listed <= last)
-        list.push_back ({ Kind::listing, code, midnightOf (listed) });
+            list.push_back ({ .kind = Kind::exRights, .code = code, .day = dividend.day, .dividend = dividend });
+    const int listedDay = model.listedDay (share);
+    if (listedDay >= first && listedDay <= last)
+        list.push_back ({ .kind = Kind::listing, .code = code, .day = midnightOf (listedDay) });
     if (! model.isFromFile (share))
-        addSuspensions (list, model, share, std::max (first, listed + 1), std::min (last, today));
-    if (share.scenario == Scenario::newcomer)            // it has published nothing yet
-        return;
-    for (int year = yearOf (firstDay) - 1; year <= yearOf (lastDay); ++year)
+        addSuspensions (list, model, share, std::max (first, listedDay + 1), std::min (last, today));
+    const bool hasReports = share.scenario != Scenario::newcomer;
+    const int firstYear = yearOf (firstDay) - 1;         // its annual report comes out in the year after
+    for (int year = firstYear; hasReports && year <= yearOf (lastDay); ++year)
         for (int quarter = 1; quarter <= 4; ++quarter)
-            if (const auto day = beijingMidnight (company.publishedOn (share, year, quarter)); day >= firstDay && day <= lastDay)
-                list.push_back ({ Kind::report, code, day, {}, year, quarter });
+        {
+            const auto day = beijingMidnight (company.publishedOn (share, year, quarter));
+            if (day >= firstDay && day <= lastDay)
+                list.push_back ({ .kind = Kind::report, .code = code, .day = day, .year = year, .quarter = quarter });
+        }
 }
 
+// What happens to all companies, or to one of them, from one day to another, ordered by kind.
 std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay, std::string_view code) const
 {
-    const int today = tradingDayNumber (now());          // from midnight on: companies tell before the quotes speak of the new day
+    const int today = tradingDayNumber (now());          // from midnight on, earlier than quotes speak of the new day
     std::vector<CompanyEvent> list;
     if (code.empty())
         for (const auto& share : inside->directory.shares())
@@ -488,14 +510,16 @@ const Buyers&  Exchange::buyers() const { return inside->buyers; }
 const ShareFigures& Exchange::figures() const { return inside->figures; }
 const PeriodFlows& Exchange::periodFlows() const { return inside->periodFlows; }
 
-// Trades a share by hand. false: it isn't possible now, at this price. In the auctions it never is.
+// Makes a trade that somebody enters by hand. Returns false if the share can't be traded now or at this price. In an auction it never can.
 bool Exchange::trade (const std::string& code, double price, int64_t volume)
 {
     const auto* share = inside->directory.findShare (code);
     const auto present = inside->clock.present();
-    const auto second = present.time - present.midnight;
-    const bool isOpen = isTrading (present.time) && second >= clock_times::open && second < clock_times::closingAuctionStart;
-    return share != nullptr && isOpen && inside->shares.trade (*share, present.day, present.progress, price, volume);
+    const auto secondOfDay = present.time - present.midnight;
+    const bool isAuction = secondOfDay < clock_times::open || secondOfDay >= clock_times::closingAuctionStart;
+    if (share == nullptr || ! isTrading (present.time) || isAuction)
+        return false;
+    return inside->shares.trade (*share, present.day, present.progress, price, volume);
 }
 
 } // namespace market

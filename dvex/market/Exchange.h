@@ -92,10 +92,10 @@ public:
     bool isReal (const std::string& code) const;                          // a company of that name exists: nothing that could harm it may be made up
     std::string_view   initialsOf (const std::string& code) const;        // "PFYX"
     const v1::stBlock* findBlock (std::string_view idOrCode) const;
-    std::vector<const v1::stBlock*> blocksOfType (v1::eBlockType type) const;
-    std::vector<const v1::stBlock*> blocksOf (const std::string& code) const;      // industry, region, concepts
-    const v1::stBlock* blockOf (const std::string& code, int kind) const;          // the first of a kind; null: none
-    const v1::stBlock* industryOf (const std::string& code) const { return blockOf (code, blockKinds::industry); }
+    std::vector<const v1::stBlock*> sectorsOfType (v1::eBlockType type) const;
+    std::vector<const v1::stBlock*> sectorsOf (const std::string& code) const;     // industry, region, themes
+    const v1::stBlock* sectorOf (const std::string& code, int kind) const;         // the first of a kind; null: none
+    const v1::stBlock* industryOf (const std::string& code) const { return sectorOf (code, blockKinds::industry); }
     const std::vector<std::string>& codesOfSameKind (const std::string& code) const;     // neighbours come from there
 
     // --- today
@@ -106,7 +106,6 @@ public:
     std::vector<v1::stPriVol> priceVolumes (const std::string& code) const;
 
     // --- history. Bars up to now, ascending; the last one is still growing.
-    // `count` bars that end before a time. Only the newest ones of indices and sectors have true highest and lowest points: these take long to find.
     std::vector<v1::HisQuote> bars (const std::string& code, int period, size_t count, int64_t before, Adjustment adjustment,
         bool* hasEarlier = nullptr, size_t barsWithTrueRange = 5000) const;
     // Day bars, those of indices and sectors without their highest and lowest points: what most need, and much sooner.
@@ -114,8 +113,7 @@ public:
     MinuteDay minutes (const std::string& code, int64_t day) const;       // day: Beijing midnight; 0 is today. STAR shares have 26 after the close
     std::vector<double> amounts (const std::string& code, int64_t day) const;                // of each of these minutes: sooner than all about them
     std::vector<int64_t> minuteDays (const std::string& code) const;      // newest first
-    // The quotes of shares at the end of a day (Beijing midnight), today's as they are now. `last` is 0 for shares without trade.
-    std::vector<v1::Dyna> quotesOn (std::span<const std::string> codes, int64_t day) const;
+    std::vector<v1::Dyna> quotesOn (std::span<const std::string> codes, int64_t day) const;              // day: Beijing midnight
     // During a day; without the highest, lowest and average points of indices and sectors, which take long to find.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time) const;
     std::vector<SharePrices> pricesAt (std::span<const std::string> codes, int64_t time) const;

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <optional>
-#include <vector>
+#include <unordered_map>
+
+#include "runtime/Text.h"
 
 namespace market
 {
@@ -42,49 +44,49 @@ constexpr Letter letters[] = {
 struct Word { std::string_view word; char initial; };
 constexpr Word wordsReadDifferently[] = { { "重庆", 'C' }, { "重组", 'C' } };
 
-// The initial of each known character, ordered by character.
-const std::vector<std::pair<std::string_view, char>>& readings()
+constexpr size_t bytesOfChineseCharacter = 3;            // in UTF-8
+
+// The initial of each known character.
+const std::unordered_map<std::string_view, char>& knownInitials()
 {
-    constexpr size_t bytesOfCharacter = 3;               // in UTF-8
-    static const auto table = []
+    static const auto initials = []
     {
-        std::vector<std::pair<std::string_view, char>> list;
+        std::unordered_map<std::string_view, char> table;
         for (const auto& [letter, characters] : letters)
-            for (std::string_view rest = characters; ! rest.empty(); rest.remove_prefix (bytesOfCharacter))
-                list.emplace_back (rest.substr (0, bytesOfCharacter), letter);
-        std::sort (list.begin(), list.end());
-        return list;
+            for (std::string_view rest = characters; ! rest.empty(); rest.remove_prefix (bytesOfChineseCharacter))
+                table.emplace (rest.substr (0, bytesOfChineseCharacter), letter);
+        return table;
     }();
-    return table;
+    return initials;
+}
+
+// The initial of a text's first character. Digits and capital letters stand for themselves. None: the character is unknown.
+std::optional<char> firstInitialOf (std::string_view text)
+{
+    const char first = text[0];
+    if ((first >= '0' && first <= '9') || (first >= 'A' && first <= 'Z'))
+        return first;
+    for (const auto& [word, initial] : wordsReadDifferently)
+        if (text.starts_with (word))
+            return initial;
+    const auto known = knownInitials().find (text.substr (0, bytesOfChineseCharacter));
+    return known != knownInitials().end() ? std::optional (known->second) : std::nullopt;
+}
+
+std::string_view withoutFirstCharacter (std::string_view text)
+{
+    const auto isInsideCharacter = [] (char byte) { return (byte & 0xc0) == 0x80; };             // in UTF-8
+    return { std::find_if_not (text.begin() + 1, text.end(), isInsideCharacter), text.end() };
 }
 } // namespace
-
-// The initial of the syllable that stands for a Chinese character; none if no name uses this character.
-static std::optional<char> initialOf (std::string_view character)
-{
-    const auto& table = readings();
-    const auto found = std::ranges::lower_bound (table, character, {}, &std::pair<std::string_view, char>::first);
-    return found != table.end() && found->first == character ? std::optional (found->second) : std::nullopt;
-}
 
 std::string initialsOfText (std::string_view text)
 {
     std::string initials;
-    while (! text.empty())
-    {
-        const auto first = static_cast<unsigned char> (text[0]);
-        const size_t bytes = first < 0x80 ? 1 : first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4;         // of the next character, in UTF-8
-        if ((first >= '0' && first <= '9') || (first >= 'A' && first <= 'Z'))
-            initials += text[0];
-        else if (first >= 'a' && first <= 'z')
-            initials += static_cast<char> (first - 'a' + 'A');
-        else if (const auto word = std::ranges::find_if (wordsReadDifferently, [&] (const Word& w) { return text.starts_with (w.word); });
-                 word != std::end (wordsReadDifferently))
-            initials += word->initial;                   // of its first character
-        else if (const auto initial = initialOf (text.substr (0, bytes)))
+    const auto capitals = runtime::upperCase (text);
+    for (std::string_view rest = capitals; ! rest.empty(); rest = withoutFirstCharacter (rest))
+        if (const auto initial = firstInitialOf (rest))
             initials += *initial;
-        text.remove_prefix (std::min (bytes, text.size()));
-    }
     return initials;
 }
 

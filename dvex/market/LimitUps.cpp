@@ -1,16 +1,12 @@
 #include "LimitUps.h"
 
 #include <algorithm>
+#include <ranges>
 #include <tuple>
 
 namespace market
 {
-namespace
-{
-constexpr double halfStep = 0.0005;       // prices are equal in spite of rounding
-constexpr double leftBy = 0.02;           // so far below its limit a share has broken away
-constexpr size_t membersOfBroadSector = 300;     // members; a sector that holds everything doesn't tell where a share comes from
-}
+constexpr double roundingError = 0.0005;  // prices that differ by less are equal
 
 // Whether a price is at its limit, which is rounded to a cent, and to more in adjusted prices. If it is further beyond, there was no limit then.
 static bool isAtLimit (double beyond, double previousClose) { return beyond > -0.0049 && beyond < previousClose / 100; }
@@ -25,18 +21,21 @@ bool isLimitDown (const v1::HisQuote& bar, const v1::ObjInfo& share)
     return isAtLimit (bar.previousClose * (1 - share.limit) - bar.close, bar.previousClose);
 }
 
-// On how many days in a row a share had closed at its upper limit.
-int limitUpsBefore (const Exchange& exchange, const std::string& code, int64_t time)
+// On how many trading days in a row a share closed at its upper limit, back from the latest day that was over at a time.
+int countLimitUpsBefore (const Exchange& exchange, const std::string& code, int64_t time)
 {
-    constexpr size_t most = 30;
+    constexpr size_t mostDays = 30;
     const auto* share = exchange.find (code);
-    const auto bars = exchange.dayBars (code, most, time);
-    const auto latestBelowLimit = std::find_if (bars.rbegin(), bars.rend(), [&] (const auto& bar) { return ! isLimitUp (bar, *share); });
-    return static_cast<int> (latestBelowLimit - bars.rbegin());
+    const auto bars = exchange.dayBars (code, mostDays, time);
+    int count = 0;
+    for (const auto& bar : bars | std::views::reverse)
+    {
+        if (! isLimitUp (bar, *share))
+            break;
+        ++count;
+    }
+    return count;
 }
-
-// A number that changes whenever shares are traded: the index of the whole market moves with them.
-static uint64_t getTradingProgress (const Exchange& exchange) { return exchange.changeCount ("SH000001"); }
 
 LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)
 {
@@ -45,123 +44,114 @@ LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)
             codes.push_back (info.code);
 }
 
+// Forgets what happened on the day before.
 void LimitUps::beginDay (int64_t midnight)
 {
-    latest = std::make_shared<Day> (Day { midnight, {}, {} });
-    limits = exchange.fieldValues (codes, fieldIds::limitUp);
-    shares.clear();
-    seenProgress.reset();
+    latestDay = std::make_shared<Day> (Day { midnight, {}, {} });
+    upperLimits = exchange.fieldValues (codes, fieldIds::limitUp);
+    sharesAtLimit.clear();
+    latestChange.reset();
 }
 
-// What has happened today at the upper price limits, up to the latest trade. Until there is something new, each call returns the same object.
+// What has happened today at the upper price limits, up to the latest tick. Until there is something new, each call returns the same object.
 std::shared_ptr<const LimitUps::Day> LimitUps::today()
 {
     const std::lock_guard lock (mutex);
-    if (const auto midnight = exchange.currentDay(); latest->midnight != midnight)
+    const auto midnight = exchange.currentDay();
+    if (latestDay->midnight != midnight)
         beginDay (midnight);
-    const auto progress = getTradingProgress (exchange);
-    if (progress == seenProgress)
-        return latest;
-    seenProgress = progress;
-    followTrades();
-    return latest;
+    const auto change = exchange.changeCount ("SH000001");           // the index of the whole market changes whenever shares are traded
+    if (latestChange != change)
+    {
+        latestChange = change;
+        lookAtNewTicks();
+    }
+    return latestDay;
 }
 
-// Looks at all trades since the last look. If there was any change, `latest` becomes a new object: callers still hold the old one.
-void LimitUps::followTrades()
+// Looks at all ticks since the last look. If they change anything, `latestDay` becomes a new object: callers may still read the old one.
+void LimitUps::lookAtNewTicks()
 {
-    findNew (exchange.fieldValues (codes, fieldIds::highest));
+    findSharesAtLimit();
     std::vector<LimitEvent> newEvents;
-    bool isChanged = false;
-    for (auto& [code, share] : shares)
-        isChanged |= follow (share, newEvents);
-    if (! isChanged)
+    for (auto& [code, share] : sharesAtLimit)
+        addNewEvents (share, newEvents);
+    auto sectors = countSectors();
+    if (newEvents.empty() && sectors == latestDay->sectors)
         return;
     std::ranges::sort (newEvents, {}, [] (const auto& event) { return std::tie (event.time, event.code); });
-    auto events = latest->events;
+    auto events = latestDay->events;
     events.insert (events.end(), newEvents.begin(), newEvents.end());
-    latest = std::make_shared<Day> (Day { latest->midnight, std::move (events), countSectors() });
+    latestDay = std::make_shared<Day> (Day { latestDay->midnight, std::move (events), std::move (sectors) });
 }
 
-// Begins to follow the shares whose highest price of the day has come to their upper limit.
-void LimitUps::findNew (const std::vector<double>& highs)
+// Adds the shares whose highest price of the day has come to their upper limit since the last look.
+void LimitUps::findSharesAtLimit()
 {
+    const auto highestPrices = exchange.fieldValues (codes, fieldIds::highest);
     for (size_t i = 0; i < codes.size(); ++i)
     {
         const auto& code = codes[i];
-        const bool hasReachedLimit = limits[i] > 0 && highs[i] >= limits[i] - halfStep;
-        if (hasReachedLimit && ! shares.contains (code))
-            shares[code] = { .code = code, .limit = limits[i], .previousClose = exchange.snapshot (code).quote.previousClose,
-                             .daysInRow = limitUpsBefore (exchange, code, exchange.currentDay (code)) + 1 };
+        const bool hasReachedLimit = upperLimits[i] > 0 && highestPrices[i] >= upperLimits[i] - roundingError;
+        if (hasReachedLimit && ! sharesAtLimit.contains (code))
+            sharesAtLimit[code] = { .code = code, .limit = upperLimits[i], .previousClose = exchange.snapshot (code).quote.previousClose,
+                                    .daysInRow = 1 + countLimitUpsBefore (exchange, code, exchange.currentDay (code)) };
     }
 }
 
-// Looks at the new trades of a share, and adds an event whenever it reaches its upper limit or breaks away. Returns whether anything changed.
-bool LimitUps::follow (Share& share, std::vector<LimitEvent>& events) const
+// Looks at the new ticks of a share, and adds an event whenever the share has reached its upper limit or broken away from it.
+void LimitUps::addNewEvents (Share& share, std::vector<LimitEvent>& events) const
 {
-    const bool wasAtLimit = share.atLimit;
-    const auto eventsBefore = events.size();
-    for (const auto& tick : exchange.ticks (share.code, share.seenUntil))
+    for (const auto& tick : exchange.ticks (share.code, share.latestTick))
     {
-        const bool isFirstOfDay = share.seenUntil == 0;
-        share.seenUntil = tick.time;
-        share.atLimit = tick.price >= share.limit - halfStep;
-        if (share.atLimit && share.reachedAt == 0)
+        const bool isFirstOfDay = share.latestTick == 0;
+        share.latestTick = tick.time;
+        share.isAtLimit = tick.price >= share.limit - roundingError;
+        if (share.isAtLimit && share.reachedLimitAt == 0)
         {
-            share.reachedAt = tick.time;
+            share.reachedLimitAt = tick.time;
             share.openedAtLimit = isFirstOfDay;
         }
-        const bool isClose = tick.time >= beijingMidnight (tick.time) + clock_times::close;
-        const bool isFarBelow = tick.price < share.limit * (1 - leftBy);         // a step or two aren't worth an event, except at the close
-        const bool reachesLimit = share.atLimit && ! share.isReportedAtLimit;
-        const bool breaksAway = ! share.atLimit && share.isReportedAtLimit && (isFarBelow || isClose);
-        if (! reachesLimit && ! breaksAway)
+        if (share.isAtLimit == share.wasAtLimitInLatestEvent)
             continue;
-        share.isReportedAtLimit = share.atLimit;
-        events.push_back ({ .code = share.code, .time = tick.time, .atLimit = share.atLimit, .daysInRow = share.daysInRow,
+        // Up to 2% below its limit, a share hasn't broken away unless the day ends there.
+        const bool isFarBelow = tick.price < share.limit * (1 - 0.02);
+        const bool isClose = tick.time >= beijingMidnight (tick.time) + clock_times::close;
+        if (! share.isAtLimit && ! isFarBelow && ! isClose)
+            continue;
+        share.wasAtLimitInLatestEvent = share.isAtLimit;
+        events.push_back ({ .code = share.code, .time = tick.time, .atLimit = share.isAtLimit, .daysInRow = share.daysInRow,
                             .changePercent = 100 * (tick.price / share.previousClose - 1) });
     }
-    return share.atLimit != wasAtLimit || events.size() > eventsBefore;
 }
 
-// How many shares of each sector have been at their upper price limit today, and which of them leads.
+// How many shares of each sector have been at their upper price limit today, and which of them leads: first come those still at the limit, then those
+// there for the most days in a row, then the earliest today.
 std::map<std::string, LimitSector> LimitUps::countSectors() const
 {
+    std::vector<const Share*> leadersFirst;
+    for (const auto& [code, share] : sharesAtLimit)
+        if (share.reachedLimitAt != 0)
+            leadersFirst.push_back (&share);
+    const auto rank = [] (const Share* share) { return std::tuple (! share->isAtLimit, -share->daysInRow, share->reachedLimitAt); };
+    std::ranges::stable_sort (leadersFirst, {}, rank);
     std::map<std::string, LimitSector> sectors;
-    for (const auto& [sectorCode, members] : findSharesOfSectors())
-    {
-        auto& sector = sectors[sectorCode];
-        sector.code = sectorCode;
-        sector.leader = findLeader (members).code;
-        for (const auto* share : members)
+    for (const auto* share : leadersFirst)
+        for (const auto* sector : exchange.sectorsOf (share->code))
         {
-            sector.stillAtLimit += share->atLimit;
-            sector.reachedAfterOpening += share->atLimit && ! share->openedAtLimit;
-            sector.brokenAway += ! share->atLimit;
+            const bool holdsMostCompanies = sector->members.size() > 300;
+            if (sector->kind == blockKinds::region || holdsMostCompanies)        // these don't tell what the shares have in common
+                continue;
+            auto& counts = sectors[sector->code];
+            const bool isLeader = counts.code.empty();
+            if (isLeader)
+                counts = { .code = sector->code, .leader = share->code };
+            auto& sharesInThisState = share->isAtLimit ? counts.stillAtLimit : counts.brokenAway;
+            ++sharesInThisState;
+            if (share->isAtLimit && ! share->openedAtLimit)
+                ++counts.reachedAfterOpening;
         }
-    }
     return sectors;
-}
-
-// The shares of each sector that have been at their upper limit today. Regions and sectors that hold nearly everything don't count.
-LimitUps::SharesOfSectors LimitUps::findSharesOfSectors() const
-{
-    SharesOfSectors sectors;
-    for (const auto& [code, share] : shares)
-        if (share.reachedAt != 0)
-            for (const auto* block : exchange.blocksOf (code))
-                if (block->kind != blockKinds::region && block->members.size() <= membersOfBroadSector)
-                    sectors[block->code].push_back (&share);
-    return sectors;
-}
-
-// The share that leads its sector: first come those still at the limit, then those there for the most days in a row, then the earliest today.
-const LimitUps::Share& LimitUps::findLeader (const std::vector<const Share*>& members)
-{
-    return **std::ranges::min_element (members, {}, [] (const Share* share)
-    {
-        return std::tuple (! share->atLimit, -share->daysInRow, share->reachedAt);
-    });
 }
 
 } // namespace market

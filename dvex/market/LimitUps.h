@@ -12,7 +12,7 @@ namespace market
 {
 bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share);      // of a day, not adjusted
 bool isLimitDown (const v1::HisQuote& bar, const v1::ObjInfo& share);
-int  limitUpsBefore (const Exchange& exchange, const std::string& code, int64_t time);
+int  countLimitUpsBefore (const Exchange& exchange, const std::string& code, int64_t time);      // in a row
 
 struct LimitEvent
 {
@@ -40,33 +40,33 @@ public:
     std::shared_ptr<const Day> today();   // until a new day begins, later calls only add events at the end
 
 private:
-    struct Share                          // a share whose high of the day is its limit
+    // A share whose highest price of the day is its upper limit.
+    struct Share
     {
         std::string code;
         double  limit = 0, previousClose = 0;
         int     daysInRow = 1;
-        int64_t seenUntil = 0, reachedAt = 0;        // reachedAt: its first tick at the limit; 0: none yet, the high lay between two ticks
-        bool    atLimit = false, openedAtLimit = false;      // by its last tick; by its first
-        bool    isReportedAtLimit = false;           // by its last event
+        int64_t latestTick = 0;                      // time of the latest tick that was looked at; 0: none yet
+        int64_t reachedLimitAt = 0;                  // time of the first tick at the limit; 0: none yet, the highest price lay between two ticks
+        bool    openedAtLimit = false;
+        bool    isAtLimit = false;                   // by its latest tick
+        bool    wasAtLimitInLatestEvent = false;
     };
 
     void beginDay (int64_t midnight);
-    void followTrades();
-    void findNew (const std::vector<double>& highs);
-    bool follow (Share& share, std::vector<LimitEvent>& events) const;           // true: there was a change
+    void lookAtNewTicks();
+    void findSharesAtLimit();
+    void addNewEvents (Share& share, std::vector<LimitEvent>& events) const;
     std::map<std::string, LimitSector> countSectors() const;
-    using SharesOfSectors = std::map<std::string, std::vector<const Share*>>;
-    SharesOfSectors findSharesOfSectors() const;
-    static const Share& findLeader (const std::vector<const Share*>& members);
 
     const Exchange& exchange;
-    std::vector<std::string> codes;
+    std::vector<std::string> codes;                  // of all shares
 
     std::mutex mutex;
-    std::optional<uint64_t> seenProgress;            // of trading, when the shares were looked at last; none: not on this day
-    std::shared_ptr<const Day> latest = std::make_shared<Day>();
-    std::vector<double> limits;
-    std::map<std::string, Share> shares;
+    std::optional<uint64_t> latestChange;            // change count of the market when its ticks were looked at last; none: not on this day
+    std::shared_ptr<const Day> latestDay = std::make_shared<Day>();
+    std::vector<double> upperLimits;                 // of the prices, by `codes`
+    std::map<std::string, Share> sharesAtLimit;      // by code; those that broke away again, too
 };
 
 } // namespace market

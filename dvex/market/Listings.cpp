@@ -92,102 +92,87 @@ constexpr Industry industries[] = {
 
 constexpr unsigned factory = machinery | material | energy;
 
-constexpr Concept concepts[] = {
+constexpr Theme themes[] = {
     // the first ones carry the name of an industry
     { "白酒", food, 2 }, { "光伏", newEnergy | power, 8 }, { "中药", medicine, 3 }, { "半导体", technology, 8 }, { "环保", building, 7 },
     { "煤炭开采", fuel, 9 }, { "游戏", technology, 3 }, { "物流", transport, 3 },
     // technology
-    { "人工智能", technology, 12 }, { "大模型", technology, 6 }, { "算力租赁", technology, 4 }, { "云计算", technology, 10 },
-    { "大数据", technology, 10 }, { "数据中心", technology, 7 }, { "数字经济", technology, 9 }, { "数字货币", technology | finance, 5 },
-    { "区块链", technology | finance, 7 }, { "元宇宙", technology | media, 6 }, { "虚拟现实", technology, 6 }, { "信创", technology, 7 },
-    { "国产软件", technology, 6 }, { "操作系统", technology, 3 }, { "网络安全", technology, 6 }, { "量子科技", technology, 2 },
-    { "第三代半导体", technology, 5 }, { "先进封装", technology, 4 }, { "光刻胶", technology | material, 3 }, { "存储芯片", technology, 4 },
-    { "汽车芯片", technology, 4 }, { "传感器", technology | machinery, 5 }, { "柔性屏", technology, 3 }, { "折叠屏", technology, 3 },
-    { "无线耳机", technology, 3 }, { "智能穿戴", technology, 5 }, { "智能音箱", technology, 2 }, { "智能家居", technology | household, 6 },
-    { "物联网", technology, 9 }, { "工业互联网", technology | machinery, 6 }, { "第五代通信", technology, 9 }, { "第六代通信", technology, 3 },
-    { "光模块", technology, 4 }, { "光纤", technology, 3 }, { "卫星导航", technology | machinery, 5 }, { "卫星互联网", technology | machinery, 4 },
-    { "边缘计算", technology, 4 }, { "人脸识别", technology, 3 }, { "语音识别", technology, 3 }, { "机器视觉", technology | machinery, 4 },
-    { "数字孪生", technology, 4 }, { "电子竞技", technology | media, 2 }, { "短视频", technology | media, 3 }, { "网红直播", technology | media, 4 },
-    { "知识产权", technology | media, 2 }, { "在线教育", technology | media, 4 }, { "智慧城市", technology | building, 7 },
-    { "智慧政务", technology, 4 }, { "智慧医疗", technology | medicine, 4 }, { "移动支付", technology | finance, 4 },
-    { "跨境支付", technology | finance, 3 }, { "金融科技", technology | finance, 5 }, { "印制电路板", technology, 4 },
-    { "铜箔", technology | material, 2 }, { "玻璃基板", technology | material, 2 }, { "显示驱动", technology, 2 }, { "射频器件", technology, 2 },
-    { "碳化硅", technology | material, 3 }, { "氮化镓", technology, 3 }, { "液冷服务器", technology, 3 }, { "服务器", technology, 4 },
-    { "数据要素", technology, 5 }, { "智能座舱", technology | machinery, 4 },
+    { "人工智能", technology, 12 }, { "大模型", technology, 6 }, { "算力租赁", technology, 4 }, { "云计算", technology, 10 }, { "大数据", technology, 10 },
+    { "数据中心", technology, 7 }, { "数字经济", technology, 9 }, { "数字货币", technology | finance, 5 }, { "区块链", technology | finance, 7 },
+    { "元宇宙", technology | media, 6 }, { "虚拟现实", technology, 6 }, { "信创", technology, 7 }, { "国产软件", technology, 6 }, { "操作系统", technology, 3 },
+    { "网络安全", technology, 6 }, { "量子科技", technology, 2 }, { "第三代半导体", technology, 5 }, { "先进封装", technology, 4 },
+    { "光刻胶", technology | material, 3 }, { "存储芯片", technology, 4 }, { "汽车芯片", technology, 4 }, { "传感器", technology | machinery, 5 },
+    { "柔性屏", technology, 3 }, { "折叠屏", technology, 3 }, { "无线耳机", technology, 3 }, { "智能穿戴", technology, 5 }, { "智能音箱", technology, 2 },
+    { "智能家居", technology | household, 6 }, { "物联网", technology, 9 }, { "工业互联网", technology | machinery, 6 }, { "第五代通信", technology, 9 },
+    { "第六代通信", technology, 3 }, { "光模块", technology, 4 }, { "光纤", technology, 3 }, { "卫星导航", technology | machinery, 5 },
+    { "卫星互联网", technology | machinery, 4 }, { "边缘计算", technology, 4 }, { "人脸识别", technology, 3 }, { "语音识别", technology, 3 },
+    { "机器视觉", technology | machinery, 4 }, { "数字孪生", technology, 4 }, { "电子竞技", technology | media, 2 }, { "短视频", technology | media, 3 },
+    { "网红直播", technology | media, 4 }, { "知识产权", technology | media, 2 }, { "在线教育", technology | media, 4 }, { "智慧城市", technology | building, 7 },
+    { "智慧政务", technology, 4 }, { "智慧医疗", technology | medicine, 4 }, { "移动支付", technology | finance, 4 }, { "跨境支付", technology | finance, 3 },
+    { "金融科技", technology | finance, 5 }, { "印制电路板", technology, 4 }, { "铜箔", technology | material, 2 }, { "玻璃基板", technology | material, 2 },
+    { "显示驱动", technology, 2 }, { "射频器件", technology, 2 }, { "碳化硅", technology | material, 3 }, { "氮化镓", technology, 3 },
+    { "液冷服务器", technology, 3 }, { "服务器", technology, 4 }, { "数据要素", technology, 5 }, { "智能座舱", technology | machinery, 4 },
     // medicine
     { "创新药", medicine, 7 }, { "仿制药", medicine, 4 }, { "疫苗", medicine, 4 }, { "基因测序", medicine, 3 }, { "细胞治疗", medicine, 3 },
-    { "体外诊断", medicine, 4 }, { "医疗美容", medicine | household, 4 }, { "民营医院", medicine, 3 }, { "辅助生殖", medicine, 2 },
-    { "眼科医疗", medicine, 2 }, { "牙科医疗", medicine, 2 }, { "高端器械", medicine, 4 }, { "医药电商", medicine, 3 }, { "血液制品", medicine, 2 },
-    { "减肥药", medicine, 3 }, { "维生素", medicine, 2 }, { "原料药", medicine, 5 }, { "抗流感", medicine, 3 }, { "养老产业", medicine | retail | building, 5 },
-    { "合成生物", medicine | material, 4 }, { "重组蛋白", medicine, 2 }, { "阿尔茨海默", medicine, 2 },
-    { "肝炎治疗", medicine, 2 }, { "医疗信息化", medicine | technology, 3 },
+    { "体外诊断", medicine, 4 }, { "医疗美容", medicine | household, 4 }, { "民营医院", medicine, 3 }, { "辅助生殖", medicine, 2 }, { "眼科医疗", medicine, 2 },
+    { "牙科医疗", medicine, 2 }, { "高端器械", medicine, 4 }, { "医药电商", medicine, 3 }, { "血液制品", medicine, 2 }, { "减肥药", medicine, 3 },
+    { "维生素", medicine, 2 }, { "原料药", medicine, 5 }, { "抗流感", medicine, 3 }, { "养老产业", medicine | retail | building, 5 },
+    { "合成生物", medicine | material, 4 }, { "重组蛋白", medicine, 2 }, { "阿尔茨海默", medicine, 2 }, { "肝炎治疗", medicine, 2 },
+    { "医疗信息化", medicine | technology, 3 },
     // energy
     { "锂电池", newEnergy | material, 9 }, { "钠离子电池", newEnergy | material, 4 }, { "固态电池", newEnergy | material, 4 },
     { "燃料电池", newEnergy | machinery, 4 }, { "氢能源", energy | machinery, 6 }, { "储能", newEnergy | power | machinery, 8 },
-    { "充电桩", newEnergy | power | machinery, 5 }, { "换电", newEnergy | machinery, 3 },
-    { "特高压", power | machinery, 4 }, { "智能电网", power | machinery, 6 }, { "虚拟电厂", power | newEnergy, 4 },
-    { "风电", newEnergy | power, 6 }, { "海上风电", newEnergy | power, 3 },
+    { "充电桩", newEnergy | power | machinery, 5 }, { "换电", newEnergy | machinery, 3 }, { "特高压", power | machinery, 4 },
+    { "智能电网", power | machinery, 6 }, { "虚拟电厂", power | newEnergy, 4 }, { "风电", newEnergy | power, 6 }, { "海上风电", newEnergy | power, 3 },
     { "核电", power | machinery, 5 }, { "可控核聚变", power | machinery, 2 }, { "水电", power, 8 }, { "抽水蓄能", power | building, 3 },
     { "生物质能", fuel | power | building, 4 }, { "页岩气", fuel, 6 }, { "天然气", fuel, 9 }, { "煤化工", fuel | material, 4 },
-    { "碳中和", energy | building, 8 }, { "碳交易", energy | finance, 3 }, { "绿色电力", newEnergy | power, 6 },
-    { "逆变器", newEnergy, 3 }, { "异质结电池", newEnergy, 3 }, { "钙钛矿电池", newEnergy, 3 }, { "光热发电", newEnergy | power, 2 },
-    { "电力改革", power, 8 }, { "盐湖提锂", newEnergy | material, 2 }, { "电池回收", newEnergy | building, 3 },
-    { "超级电容", newEnergy | technology, 2 }, { "可再生能源", newEnergy | power, 3 },
+    { "碳中和", energy | building, 8 }, { "碳交易", energy | finance, 3 }, { "绿色电力", newEnergy | power, 6 }, { "逆变器", newEnergy, 3 },
+    { "异质结电池", newEnergy, 3 }, { "钙钛矿电池", newEnergy, 3 }, { "光热发电", newEnergy | power, 2 }, { "电力改革", power, 8 },
+    { "盐湖提锂", newEnergy | material, 2 }, { "电池回收", newEnergy | building, 3 }, { "超级电容", newEnergy | technology, 2 },
+    { "可再生能源", newEnergy | power, 3 },
     // consumer goods
-    { "新零售", retail | food, 5 }, { "社区团购", retail | food, 3 }, { "跨境电商", retail | household | transport, 5 },
-    { "预制菜", food | farming, 4 }, { "人造肉", food | farming, 2 },
-    { "啤酒", food, 2 }, { "乳业", food, 2 }, { "调味品", food, 2 }, { "电子烟", technology | household, 3 },
+    { "新零售", retail | food, 5 }, { "社区团购", retail | food, 3 }, { "跨境电商", retail | household | transport, 5 }, { "预制菜", food | farming, 4 },
+    { "人造肉", food | farming, 2 }, { "啤酒", food, 2 }, { "乳业", food, 2 }, { "调味品", food, 2 }, { "电子烟", technology | household, 3 },
     { "宠物经济", food | household, 3 }, { "婴童概念", food | household, 3 }, { "体育产业", household | media | retail, 4 },
-    { "冰雪产业", retail | household, 2 }, { "免税店", retail, 3 },
-    { "旅游概念", retail, 4 }, { "夜间经济", retail, 2 }, { "露营经济", retail | household, 2 }, { "文化产业", media, 3 },
-    { "动漫", media, 2 }, { "家电下乡", household, 2 }, { "扫地机器人", household | machinery, 2 }, { "职业教育", media, 3 },
+    { "冰雪产业", retail | household, 2 }, { "免税店", retail, 3 }, { "旅游概念", retail, 4 }, { "夜间经济", retail, 2 }, { "露营经济", retail | household, 2 },
+    { "文化产业", media, 3 }, { "动漫", media, 2 }, { "家电下乡", household, 2 }, { "扫地机器人", household | machinery, 2 }, { "职业教育", media, 3 },
     { "彩票", technology | media, 2 }, { "黄金珠宝", household | material, 2 }, { "化妆品", household, 2 }, { "代糖", food | material, 2 },
-    { "纺织面料", household, 2 }, { "银发经济", medicine | household | retail, 3 }, 
+    { "纺织面料", household, 2 }, { "银发经济", medicine | household | retail, 3 },
     // materials
-    { "稀土永磁", material, 4 }, { "石墨烯", material, 4 }, { "碳纤维", material, 3 }, { "超导", material, 2 },
-    { "培育钻石", material, 2 }, { "锂矿", material, 3 }, { "钴矿", material, 2 }, { "镍矿", material, 2 }, { "铜矿", material, 2 }, { "黄金", material, 3 },
-    { "小金属概念", material, 3 }, { "有机硅", material, 3 }, { "氟化工", material, 3 }, { "磷化工", material | farming, 3 }, { "钛白粉", material, 2 },
-    { "可降解塑料", material, 3 }, { "工业气体", material, 2 }, { "涂料", material | building, 2 },
-    { "靶材", material | technology, 2 }, { "高温合金", material, 2 }, { "钒电池", material | newEnergy, 2 }, 
-    { "纳米材料", material, 2 }, { "复合集流体", material | newEnergy, 2 },
+    { "稀土永磁", material, 4 }, { "石墨烯", material, 4 }, { "碳纤维", material, 3 }, { "超导", material, 2 }, { "培育钻石", material, 2 },
+    { "锂矿", material, 3 }, { "钴矿", material, 2 }, { "镍矿", material, 2 }, { "铜矿", material, 2 }, { "黄金", material, 3 }, { "小金属概念", material, 3 },
+    { "有机硅", material, 3 }, { "氟化工", material, 3 }, { "磷化工", material | farming, 3 }, { "钛白粉", material, 2 }, { "可降解塑料", material, 3 },
+    { "工业气体", material, 2 }, { "涂料", material | building, 2 }, { "靶材", material | technology, 2 }, { "高温合金", material, 2 },
+    { "钒电池", material | newEnergy, 2 }, { "纳米材料", material, 2 }, { "复合集流体", material | newEnergy, 2 },
     // machinery, vehicles, defence
     { "机器人", machinery | technology, 9 }, { "人形机器人", machinery | technology, 7 }, { "减速器", machinery, 4 }, { "丝杠", machinery, 2 },
     { "工业母机", machinery, 5 }, { "数控机床", machinery, 3 }, { "新能源汽车", machinery | newEnergy, 14 }, { "无人驾驶", machinery | technology, 7 },
-    { "汽车热管理", machinery, 3 }, { "一体化压铸", machinery | material, 3 }, { "汽车电子", machinery | technology, 6 },
-    { "车联网", machinery | technology, 5 }, { "飞行汽车", machinery, 3 }, { "低空经济", machinery | transport, 7 }, { "无人机", machinery, 5 },
-    { "大飞机", machinery, 4 }, { "航空发动机", machinery, 3 }, { "商业航天", machinery, 4 }, { "军工", machinery, 8 }, { "军民融合", machinery | technology, 6 },
-    { "海工装备", machinery | fuel, 3 }, { "船舶制造", machinery, 2 }, { "轨道交通", machinery | transport, 4 }, { "高铁", machinery | transport, 4 },
-    { "三维打印", machinery, 4 }, { "激光", machinery | technology, 4 },
-    { "智能物流", machinery | transport, 3 }, { "冷链物流", transport | food, 2 }, { "空气能热泵", machinery, 2 }, { "核污染防治", building | machinery, 2 },
+    { "汽车热管理", machinery, 3 }, { "一体化压铸", machinery | material, 3 }, { "汽车电子", machinery | technology, 6 }, { "车联网", machinery | technology, 5 },
+    { "飞行汽车", machinery, 3 }, { "低空经济", machinery | transport, 7 }, { "无人机", machinery, 5 }, { "大飞机", machinery, 4 }, { "航空发动机", machinery, 3 },
+    { "商业航天", machinery, 4 }, { "军工", machinery, 8 }, { "军民融合", machinery | technology, 6 }, { "海工装备", machinery | fuel, 3 },
+    { "船舶制造", machinery, 2 }, { "轨道交通", machinery | transport, 4 }, { "高铁", machinery | transport, 4 }, { "三维打印", machinery, 4 },
+    { "激光", machinery | technology, 4 }, { "智能物流", machinery | transport, 3 }, { "冷链物流", transport | food, 2 }, { "空气能热泵", machinery, 2 },
+    { "核污染防治", building | machinery, 2 },
     // building and land
     { "一带一路", building | machinery | transport, 9 }, { "雄安新区", building, 5 }, { "装配式建筑", building, 3 }, { "海绵城市", building, 3 },
     { "地下管网", building, 3 }, { "污水处理", building, 4 }, { "土壤修复", building, 3 }, { "垃圾分类", building, 3 }, { "固废处理", building, 3 },
-    { "租售同权", building, 2 }, { "物业管理", building, 2 }, { "旧城改造", building, 3 }, { "水利", building, 4 }, 
-    { "节能环保", building | factory, 5 },
+    { "租售同权", building, 2 }, { "物业管理", building, 2 }, { "旧城改造", building, 3 }, { "水利", building, 4 }, { "节能环保", building | factory, 5 },
     // farming
     { "乡村振兴", farming | building, 5 }, { "转基因", farming, 2 }, { "猪肉", farming, 3 }, { "鸡肉", farming, 2 }, { "粮食概念", farming, 3 },
-    { "水产养殖", farming, 2 }, { "土地流转", farming | building, 2 }, { "化肥", farming | material, 2 },
-    { "生态农业", farming, 2 },
+    { "水产养殖", farming, 2 }, { "土地流转", farming | building, 2 }, { "化肥", farming | material, 2 }, { "生态农业", farming, 2 },
     // finance and every business
     { "互联网金融", finance | technology, 4 }, { "参股银行", finance | factory | building, 6 }, { "参股券商", finance | factory, 5 },
     { "参股保险", finance | factory, 3 }, { "参股新三板", everyBusiness, 4 }, { "创投", finance | everyBusiness, 5 }, { "期货概念", finance, 2 },
     { "融资融券", everyBusiness, 26 }, { "国企改革", everyBusiness, 14 }, { "央企改革", everyBusiness, 7 }, { "专精特新", technology | factory, 16 },
     { "高送转", everyBusiness, 4 }, { "股权转让", everyBusiness, 5 }, { "回购增持", everyBusiness, 7 }, { "员工持股", everyBusiness, 6 },
-    { "自贸区", transport | building | retail, 4 }, { "粤港澳大湾区", everyBusiness, 6 }, { "长三角一体化", everyBusiness, 7 },
-    { "成渝经济圈", everyBusiness, 3 }, { "海南自贸港", everyBusiness, 2 }, { "业绩预增", everyBusiness, 8 }, { "独角兽", technology, 2 },
-    { "毫米波雷达", technology | machinery, 2 }, { "安防", technology, 4 },
+    { "自贸区", transport | building | retail, 4 }, { "粤港澳大湾区", everyBusiness, 6 }, { "长三角一体化", everyBusiness, 7 }, { "成渝经济圈", everyBusiness, 3 },
+    { "海南自贸港", everyBusiness, 2 }, { "业绩预增", everyBusiness, 8 }, { "独角兽", technology, 2 }, { "毫米波雷达", technology | machinery, 2 },
+    { "安防", technology, 4 },
 };
 
 constexpr const char* regions[] = { "北京", "天津", "河北", "山西", "内蒙古", "辽宁", "吉林", "黑龙江", "上海", "江苏", "浙江",
                                     "安徽", "福建", "江西", "山东", "河南", "湖北", "湖南", "广东", "广西", "海南", "重庆",
                                     "四川", "贵州", "云南", "西藏", "陕西", "甘肃", "青海", "宁夏", "新疆" };
-
-constexpr Index indices[] = {
-    { "SH000001", "上证指数" }, { "SH000002", "A股指数" },  { "SH000003", "B股指数" },  { "SH000009", "上证380" },  { "SH000010", "上证180" },
-    { "SH000016", "上证50" },   { "SH000300", "沪深300" },  { "SH000688", "科创50" },   { "SH000852", "中证1000" }, { "SH000905", "中证500" },
-    { "SZ399001", "深证成指" }, { "SZ399005", "中小板指" }, { "SZ399006", "创业板指" }, { "SZ399102", "创业板综" }, { "SZ399106", "深证综指" },
-    { "SZ399107", "深证A指" },  { "SZ399108", "深证B指" },  { "SZ399330", "深证100" },  { "SZ399673", "创业板50" },
-};
 
 constexpr const char* beginnings[] = {
     "安", "奥", "宝", "博", "北", "柏", "长", "诚", "晨", "川", "春", "楚", "东", "德", "鼎", "大", "迪", "恩", "福", "方", "飞", "丰", "富", "国",
@@ -206,9 +191,8 @@ constexpr const char* middles[] = {
 } // namespace
 
 std::span<const Industry>    industryTable()  { return industries; }
-std::span<const Concept>     conceptTable()   { return concepts; }
+std::span<const Theme>       themeTable()     { return themes; }
 std::span<const char* const> regionTable()    { return regions; }
-std::span<const Index>       indexTable()     { return indices; }
 std::span<const char* const> nameBeginnings() { return beginnings; }
 std::span<const char* const> nameMiddles()    { return middles; }
 

@@ -7,7 +7,7 @@
 
 namespace market
 {
-// The broad kinds of business that industries and concepts belong to, one bit each.
+// The broad kinds of business that industries and themes belong to, one bit each.
 enum Business : unsigned
 {
     finance = 1, technology = 2, medicine = 4, material = 8, machinery = 16, building = 32, transport = 64, farming = 128,
@@ -27,13 +27,11 @@ struct Industry
     double grossMargin, netMargin;      // percent of the income; 0: banks and the like don't sell goods
     double equityReturn, debt;          // percent of the equity, a year; percent of the assets
 };
-struct Concept { const char* name; unsigned businesses; int weight; };
-struct Index { const char* code; const char* name; };
+struct Theme { const char* name; unsigned businesses; int weight; };     // weight: how many companies belong to it, compared with other themes
 
 std::span<const Industry>    industryTable();
-std::span<const Concept>     conceptTable();
+std::span<const Theme>       themeTable();
 std::span<const char* const> regionTable();
-std::span<const Index>       indexTable();
 std::span<const char* const> nameBeginnings();   // first characters of invented company names
 std::span<const char* const> nameMiddles();
 

@@ -9,15 +9,10 @@
 
 namespace market
 {
-namespace
-{
-int64_t netInYuan (const Flows& flows, const Scale& scale, int64_t amount) { return mainForceNetOf (inWholeYuan (flows, scale, amount)); }
-
-std::vector<PeriodFlow> smallestFirst (std::vector<PeriodFlow> list)
+static std::vector<PeriodFlow> smallestFirst (std::vector<PeriodFlow> list)
 {
     std::ranges::sort (list, {}, [] (const PeriodFlow& flow) { return std::tie (flow.mainForceNet, flow.code); });
     return list;
-}
 }
 
 PeriodFlows::PeriodFlows (const Directory& d, const DailyModel& m, const ShareDays& s, const Clock& c)
@@ -25,68 +20,73 @@ PeriodFlows::PeriodFlows (const Directory& d, const DailyModel& m, const ShareDa
 {
 }
 
-// What the main force put into each share from one day to another. Today counts as far as it has come; a day from a file is over.
-std::vector<PeriodFlows::Sum> PeriodFlows::sums (int64_t firstDay, int64_t lastDay) const
+// What the main force put into a share from one trading day to another. The present day counts as far as it has come.
+PeriodFlows::Sum PeriodFlows::sumOfShare (const Share& share, int first, int last, const Present& present) const
+{
+    Sum sum;
+    const auto add = [&] (const Flows& flowsInYuan) { sum = sum.value_or (0) + mainForceNetOf (flowsInYuan); };
+    for (const auto& bar : model.days (share, first, last))
+    {
+        if (! bar.traded)
+            continue;
+        const bool isOver = bar.day < present.day || model.isFromFile (share);
+        if (isOver)
+            add (inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount));
+        else if (const auto today = shares.snapshot (share, present.day, present.progress, ShareDays::flows); today.opened)
+            add (inWholeYuan (today.flows, bar.scale, today.amount));
+    }
+    return sum;
+}
+
+// What the main force put into each share from one day to another. B shares have no such flows.
+std::vector<PeriodFlows::Sum> PeriodFlows::sumsOfShares (int64_t firstDay, int64_t lastDay) const
 {
     const auto present = clock.present();
-    const auto& all = directory.shares();
-    std::vector<Sum> result (all.size());
-
-    const int first = std::max (firstTradingDayFrom (firstDay), present.day - flowDays + 1);
+    const auto& allShares = directory.shares();
+    std::vector<Sum> sums (allShares.size());
+    const int firstKnown = present.day - flowDays + 1, first = std::max (firstTradingDayFrom (firstDay), firstKnown);
     const int last = std::min (tradingDayNumber (lastDay), present.day);
     if (first > last)
-        return result;
-
-    parallelForParts (all.size(), [&] (size_t, size_t from, size_t to)
+        return sums;
+    parallelForParts (allShares.size(), [&] (size_t, size_t begin, size_t end)
     {
-        for (size_t i = from; i < to; ++i)
-        {
-            const auto& share = all[i];
-            if (share.isBShare())
-                continue;
-            const bool isFromFile = model.isFromFile (share);
-            const auto add = [&] (const Flows& flows, const Scale& scale, int64_t amount)
-            {
-                result[i].net += netInYuan (flows, scale, amount);
-                result[i].traded = true;
-            };
-            for (const auto& bar : model.days (share, first, last))
-                if (bar.traded && (bar.day < present.day || isFromFile))
-                    add (model.flowsOf (share, bar), bar.scale, bar.amount);
-                else if (bar.traded)
-                    if (const auto snapshot = shares.snapshot (share, present.day, present.progress, ShareDays::flows); snapshot.opened)
-                        add (snapshot.flows, bar.scale, snapshot.amount);
-        }
+        for (size_t i = begin; i < end; ++i)
+            if (! allShares[i].isBShare())
+                sums[i] = sumOfShare (allShares[i], first, last, present);
     });
-    return result;
+    return sums;
 }
 
 std::vector<PeriodFlow> PeriodFlows::ofShares (int64_t firstDay, int64_t lastDay) const
 {
-    const auto byShare = sums (firstDay, lastDay);
+    const auto sums = sumsOfShares (firstDay, lastDay);
     std::vector<PeriodFlow> list;
-    for (size_t i = 0; i < byShare.size(); ++i)
-        if (byShare[i].traded)
-            list.push_back ({ directory.shares()[i].info->code, byShare[i].net });
+    for (size_t i = 0; i < sums.size(); ++i)
+        if (sums[i])
+            list.push_back ({ directory.shares()[i].info->code, *sums[i] });
     return smallestFirst (std::move (list));
 }
 
-// What the main force put into each sector. Examples don't count: what they did depends on the day on which the program was started.
+// What the main force put into each sector from one day to another. Shares whose days are staged when the exchange starts don't count.
 std::vector<PeriodFlow> PeriodFlows::ofSectors (int64_t firstDay, int64_t lastDay) const
 {
-    const auto byShare = sums (firstDay, lastDay);
-    std::vector<Sum> bySector (static_cast<size_t> (directory.blockCount()));
-    for (size_t i = 0; i < byShare.size(); ++i)
-        if (byShare[i].traded && ! directory.shares()[i].hasStagedDays())
-            for (const int sector : directory.blocksOfShare (static_cast<int> (i)))
-            {
-                bySector[static_cast<size_t> (sector)].net += byShare[i].net;
-                bySector[static_cast<size_t> (sector)].traded = true;
-            }
+    const auto sumsByShare = sumsOfShares (firstDay, lastDay);
+    std::vector<Sum> sumsBySector (static_cast<size_t> (directory.blockCount()));
+    for (const auto& share : directory.shares())
+    {
+        const auto& net = sumsByShare[static_cast<size_t> (share.number)];
+        if (! net || share.hasStagedDays())
+            continue;
+        for (const int sector : directory.sectorsOfShare (share.number))
+        {
+            auto& sum = sumsBySector[static_cast<size_t> (sector)];
+            sum = sum.value_or (0) + *net;
+        }
+    }
     std::vector<PeriodFlow> list;
-    for (size_t i = 0; i < bySector.size(); ++i)
-        if (bySector[i].traded)
-            list.push_back ({ directory.block (static_cast<int> (i)).code, bySector[i].net });
+    for (int sector = 0; sector < directory.blockCount(); ++sector)
+        if (const auto& sum = sumsBySector[static_cast<size_t> (sector)])
+            list.push_back ({ directory.block (sector).code, *sum });
     return smallestFirst (std::move (list));
 }
 } // namespace market

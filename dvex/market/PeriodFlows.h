@@ -1,6 +1,7 @@
 // What the main force put into shares and sectors over some days.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "ShareDays.h"
@@ -8,6 +9,7 @@
 namespace market
 {
 class Clock;
+struct Present;
 
 struct PeriodFlow { std::string code; int64_t mainForceNet = 0; };       // yuan
 
@@ -21,8 +23,9 @@ public:
     std::vector<PeriodFlow> ofSectors (int64_t firstDay, int64_t lastDay) const;      // sums of their members
 
 private:
-    struct Sum { int64_t net = 0; bool traded = false; };
-    std::vector<Sum> sums (int64_t firstDay, int64_t lastDay) const;                  // by share
+    using Sum = std::optional<int64_t>;                                               // in yuan; none: there was no trade
+    std::vector<Sum> sumsOfShares (int64_t firstDay, int64_t lastDay) const;
+    Sum sumOfShare (const Share& share, int first, int last, const Present& present) const;
 
     const Directory& directory;
     const DailyModel& model;

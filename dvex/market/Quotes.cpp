@@ -12,8 +12,8 @@ namespace
 {
 enum Subject : uint64_t { afterHoursTrade = 0xa5, ordersAtPrice = 0x0b, orderChanges = 0x0c, latestBuyers = 0x0d };
 
-// Fills in the numbers of a quote that follow from others.
-void derive (v1::Dyna& q)
+// Fills in what follows from other figures of a quote: changes and turnover, in percent, and how many shares a trade has on average.
+void fillDerivedFigures (v1::Dyna& q)
 {
     if (q.previousClose > 0 && q.last > 0)
     {
@@ -30,14 +30,14 @@ void derive (v1::Dyna& q)
 double ratio (double value, double figure) { return figure != 0 ? value / figure : dvex::unknown; }      // figure 0: nothing published
 double growth (double now, double before) { return before > 0 && now > 0 ? now / before - 1 : 0; }
 
-// How far the price has moved within some minutes and days. Snapshots of a share and of an index name their prices alike.
-template <typename Snapshot> void fillMoves (const Snapshot& snapshot, double close3Days, double close5Days, v1::Dyna& q)
+// Fills in how far the price has moved within some minutes and days. `today` is the snapshot of a share, an index or a sector.
+template <typename PresentDay> void fillMoves (const PresentDay& today, double close3Days, double close5Days, v1::Dyna& q)
 {
-    q.speed = growth (snapshot.last, snapshot.threeMinutesAgo);
-    q.change1Minute = growth (snapshot.last, snapshot.minuteAgo);
-    q.change5Minutes = growth (snapshot.last, snapshot.fiveMinutesAgo);
-    q.change3Days = growth (snapshot.last, close3Days);
-    q.change5Days = growth (snapshot.last, close5Days);
+    q.speed = growth (today.last, today.threeMinutesAgo);
+    q.change1Minute = growth (today.last, today.minuteAgo);
+    q.change5Minutes = growth (today.last, today.fiveMinutesAgo);
+    q.change3Days = growth (today.last, close3Days);
+    q.change5Days = growth (today.last, close5Days);
 }
 
 // How many minutes of trade there have been today, the opening auction left out. A day from a file is over, whatever the time.
@@ -46,24 +46,25 @@ int minutesOfTrade (bool isFromFile, Progress progress)
     return std::clamp (isFromFile ? tradingMinutesPerDay : progress.minute, 1, tradingMinutesPerDay - 1);
 }
 
-// The net flows of several days: today's, which `record` has already, if they are asked for, and those of the days before.
-template <typename Days> void fillLongerFlows (const Days& days, v1::FundFlow& record)
+// Fills in the net flows of several days: today's, which `record` already has, and those of the days before.
+template <typename Days> void fillLongerFlows (const Days& daysBefore, v1::FundFlow& record)
 {
-    record.mainForceNet3Days = record.mainForceNet + days.net2Days;
-    record.mainForceNet5Days = record.mainForceNet + days.net4Days;
-    record.mainForceNet10Days = record.mainForceNet + days.net9Days;
+    record.mainForceNet3Days = record.mainForceNet + daysBefore.net2Days;
+    record.mainForceNet5Days = record.mainForceNet + daysBefore.net4Days;
+    record.mainForceNet10Days = record.mainForceNet + daysBefore.net9Days;
 }
 
-template <typename Days> void fillFlows (const Flows& today, const Days& daysBefore, v1::FundFlow& record)
+// Fills in the money that has flown in and out today, by the size of orders. Super-large and large orders come from the main force.
+void fillFlows (const Flows& today, v1::FundFlow& record)
 {
-    record.superLarge = { today[0], today[1] };
-    record.large = { today[2], today[3] };
-    record.medium = { today[4], today[5] };
-    record.small = { today[6], today[7] };
-    record.mainForceIn = today[0] + today[2];
-    record.mainForceOut = today[1] + today[3];
+    const auto& [superLargeIn, superLargeOut, largeIn, largeOut, mediumIn, mediumOut, smallIn, smallOut] = today;
+    record.superLarge = { superLargeIn, superLargeOut };
+    record.large = { largeIn, largeOut };
+    record.medium = { mediumIn, mediumOut };
+    record.small = { smallIn, smallOut };
+    record.mainForceIn = superLargeIn + largeIn;
+    record.mainForceOut = superLargeOut + largeOut;
     record.mainForceNet = record.mainForceIn - record.mainForceOut;
-    fillLongerFlows (daysBefore, record);
 }
 
 bool isOneOf (std::initializer_list<int> fields, int field) { return std::ranges::find (fields, field) != fields.end(); }
@@ -83,10 +84,11 @@ bool isKnownWithoutTrade (int field)
 }
 
 // The value that a list shows in one of its columns.
-double fieldOf (const v1::Dyna& q, const v1::FundFlow& flows, const v1::FiveOrder& orders, int field)
+double valueOf (const Snapshot& snapshot, int fieldId)
 {
     using namespace fieldIds;
-    switch (field)
+    const auto& [q, flows, orders, timeToClear] = snapshot;
+    switch (fieldId)
     {
         case price: case samePrice: return q.last;
         case previousClose:    return q.previousClose;
@@ -142,19 +144,43 @@ using VolumesByPrice = std::map<int, BoughtAndSold>;
 // Adds a trade to the volumes of its prices. `bought` of its lots count as purchases, first those at its last price.
 void addTrade (const SlotTrade& trade, int64_t bought, VolumesByPrice& volumes)
 {
-    const auto add = [&] (int price, int64_t lots)
+    auto boughtLeft = bought;
+    const auto addLots = [&] (int price, int64_t lots)
     {
         if (lots == 0)
             return;
-        const auto boughtHere = std::min (bought, lots);
+        const auto boughtHere = std::min (boughtLeft, lots);
+        boughtLeft -= boughtHere;
         auto& volume = volumes[price];
         volume.bought += boughtHere;
         volume.sold += lots - boughtHere;
-        bought -= boughtHere;
     };
-    add (trade.price, trade.lotsAtLastPrice());
-    add (trade.otherPrice, trade.lotsAtOtherPrice);
-    add (trade.thirdPrice, trade.lotsAtThirdPrice);
+    addLots (trade.price, trade.lotsAtLastPrice());
+    addLots (trade.otherPrice, trade.lotsAtOtherPrice);
+    addLots (trade.thirdPrice, trade.lotsAtThirdPrice);
+}
+
+// Adds trades of a minute to the volumes of their prices. `bought` lots of the whole minute are purchases, spread evenly over its trades.
+void addTrades (std::span<const SlotTrade> trades, const Minute& minute, int64_t bought, VolumesByPrice& volumes)
+{
+    int64_t lotsSoFar = 0, boughtBefore = 0;
+    for (const auto& trade : trades)
+    {
+        lotsSoFar += trade.lots;
+        const auto boughtSoFar = bought * lotsSoFar / minute.lots;
+        addTrade (trade, boughtSoFar - boughtBefore, volumes);
+        boughtBefore = boughtSoFar;
+    }
+}
+
+// The next price that can be ordered, upwards or downwards. Dear shares skip some prices, but never a limit or the price of the next trade.
+int nextLevel (int price, int direction, const DayBar& bar, int priceOfNextTrade)
+{
+    int next = levelBeside (price, direction);
+    for (const int neverSkipped : { bar.upperLimit, bar.lowerLimit, priceOfNextTrade })
+        if (neverSkipped > std::min (price, next) && neverSkipped < std::max (price, next))
+            next = neverSkipped;
+    return next;
 }
 } // namespace
 
@@ -163,285 +189,281 @@ Quotes::Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, con
 {
 }
 
-// What has been traded of a share in the first `minutes` after the close, at its closing price: only on the STAR board, and on eight days in ten.
+// What has been traded of a share in the first `minutes` after the close, at its closing price. Only the STAR board has such trade, on most days.
 AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minutes) const
 {
     const auto random = randomBits (model.seedOf (share), afterHoursTrade, static_cast<uint64_t> (bar.day));
-    if (share.board != Board::star || ! bar.traded || minutes <= 0 || random % 10 >= 8)
+    const bool isTraded = share.board == Board::star && bar.traded && random % 10 < 8;
+    if (! isTraded || minutes <= 0)
         return {};
-    const auto usualLots = static_cast<int64_t> (static_cast<double> (bar.lots) * (0.0004 + 0.003 * randomFraction (randomBits (random))));
-    const auto lotsInAll = std::max<int64_t> (afterHoursMinutes, usualLots);
-    const double lateness = 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));      // minutes: some bring more than others
-    const double part = minutes >= afterHoursMinutes ? 1 : (minutes - lateness) / afterHoursMinutes;
-    const auto lots = static_cast<int64_t> (static_cast<double> (lotsInAll) * part);
+    const double partOfDay = 0.0004 + 0.003 * randomFraction (randomBits (random));
+    const auto usualLots = static_cast<int64_t> (static_cast<double> (bar.lots) * partOfDay);
+    const auto lotsInAll = std::max<int64_t> (afterHoursMinutes, usualLots);                     // at least one in each minute
+    const double delay = 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));         // some minutes bring more than others
+    const double partSoFar = minutes >= afterHoursMinutes ? 1 : (minutes - delay) / afterHoursMinutes;
+    const auto lots = static_cast<int64_t> (static_cast<double> (lotsInAll) * partSoFar);
     return { bar.scale.shares (lots), bar.scale.yuan (lots * bar.close) };
 }
 
-// How many shares are ordered at one price, compared with the usual number. Each price changes in its own time, and slowly.
+// How many shares are ordered at a price, compared with the usual number: in 60 slots of three seconds, it moves from one random number to the next.
 double Quotes::ordersAt (const Share& share, const Present& present, int price) const
 {
-    constexpr int period = 60;                           // slots of three seconds, from one random number to the next
+    constexpr int slotsToNextNumber = 60;
     const auto key = randomBits (model.seedOf (share), ordersAtPrice, static_cast<uint64_t> (price));
-    const int shift = static_cast<int> (key >> 20 & 0xff) % period;
-    int slot = (present.day * tradingMinutesPerDay + present.progress.minute) * slotsPerMinute + present.progress.slots + shift;
+    const int ownShift = static_cast<int> (key >> 20 & 0xff) % slotsToNextNumber;
     const int slotsWithoutChange = 2 + static_cast<int> (key >> 40 & 0xff) % 9;
-    slot -= slot % slotsWithoutChange;
-    const auto volumeAtBeginningOf = [&] (int number)
+    const int minutes = present.day * tradingMinutesPerDay + present.progress.minute;
+    const int slot = minutes * slotsPerMinute + present.progress.slots + ownShift;
+    const int slotOfChange = slot - slot % slotsWithoutChange;
+    const auto randomNumber = [&] (int number)
     {
         const double luck = randomFraction (key, static_cast<uint64_t> (number));
         return 0.25 + 2.2 * luck * luck;
     };
-    const double part = static_cast<double> (slot % period) / period;
-    const double ordered = volumeAtBeginningOf (slot / period) * (1 - part) + volumeAtBeginningOf (slot / period + 1) * part;
-    return ordered * (0.94 + 0.12 * randomFraction (key, orderChanges, static_cast<uint64_t> (slot)));
+    const int latest = slotOfChange / slotsToNextNumber;
+    const double wayToNext = static_cast<double> (slotOfChange % slotsToNextNumber) / slotsToNextNumber;
+    const double ordered = randomNumber (latest) * (1 - wayToNext) + randomNumber (latest + 1) * wayToNext;
+    return ordered * (0.94 + 0.12 * randomFraction (key, orderChanges, static_cast<uint64_t> (slotOfChange)));
 }
 
 // Fills in the five best prices at which somebody wants to buy, and the five best at which somebody wants to sell, with the shares ordered there.
-void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& snapshot, const Present& present,
-                         v1::FiveOrder& orders) const
+void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const
 {
+    constexpr int up = 1, down = -1;
     const auto& bar = facts.bar;
-    const bool isAtUpperLimit = snapshot.last >= bar.upperLimit, isAtLowerLimit = snapshot.last <= bar.lowerLimit;
-    // The next price that can be ordered, up or down. Dear shares skip some prices, but never a limit or the price of the next trade.
-    const auto nextLevel = [&] (int from, int direction)
-    {
-        int next = levelBeside (from, direction);
-        for (const int neverSkipped : { direction > 0 ? bar.upperLimit : bar.lowerLimit, snapshot.nextPrice })
-            if ((neverSkipped - from) * direction > 0 && (next - neverSkipped) * direction > 0)
-                next = neverSkipped;
-        return next;
-    };
-    const double usualVolume = std::max (3.0 * unitsPerLot (bar), facts.lotsPerMinute / 4);
-    // One side of the orders, from the best price on. Returns how many shares are ordered there. At a limit, many wait in a queue.
+    const auto next = [&] (int price, int direction) { return nextLevel (price, direction, bar, today.nextPrice); };
+    const double usualLots = std::max (3.0 * unitsPerLot (bar), facts.lotsPerMinute / 4);
+    // Fills one side of the orders, from the best price on. Returns how many shares are ordered there. A queue waits at the best price only.
     const auto fillSide = [&] (int best, int direction, bool hasQueue, double (&prices)[5], int64_t (&volumes)[5])
     {
         double sum = 0;
-        int level = best;
-        for (int i = 0; i < 5 && level > 0 && level >= bar.lowerLimit && level <= bar.upperLimit; ++i)
+        int price = best;
+        for (int i = 0; i < 5 && price > 0 && price >= bar.lowerLimit && price <= bar.upperLimit; ++i)
         {
-            const double ordered = usualVolume * (hasQueue && i == 0 ? 60 : 1) * ordersAt (share, present, level);
-            prices[i] = bar.scale.price (level);
-            volumes[i] = bar.scale.shares (std::max<int64_t> (unitsPerLot (bar), static_cast<int64_t> (ordered)));
+            const double lots = usualLots * (hasQueue && i == 0 ? 60 : 1) * ordersAt (share, present, price);
+            prices[i] = bar.scale.price (price);
+            volumes[i] = bar.scale.shares (std::max<int64_t> (unitsPerLot (bar), static_cast<int64_t> (lots)));
             sum += static_cast<double> (volumes[i]);
-            level = nextLevel (level, direction);
+            price = next (price, direction);
         }
         return sum;
     };
-
     // If a buyer came last, he took the best offer to sell, and the latest price is still the one that sellers want. Otherwise buyers still offer it.
     const bool tossedCoin = (randomBits (model.seedOf (share), latestBuyers, static_cast<uint64_t> (present.progress.minute)) & 1) != 0;
-    const bool didBuyerComeLast = snapshot.last > snapshot.minuteAgo || (snapshot.last == snapshot.minuteAgo && tossedCoin);
-    double bids = 0, asks = 0;
-    if (! isAtLowerLimit)                                // there, nobody wants to buy
-    {
-        const int best = didBuyerComeLast && ! isAtUpperLimit ? nextLevel (snapshot.last, -1) : snapshot.last;
-        bids = fillSide (best, -1, isAtUpperLimit, orders.bid, orders.bidVolume);
-    }
-    if (! isAtUpperLimit)                                // there, nobody wants to sell
-    {
-        const int best = didBuyerComeLast || isAtLowerLimit ? snapshot.last : nextLevel (snapshot.last, 1);
-        asks = fillSide (best, 1, isAtLowerLimit, orders.ask, orders.askVolume);
-    }
+    const bool didBuyerComeLast = today.last > today.minuteAgo || (today.last == today.minuteAgo && tossedCoin);
+    const bool isAtUpperLimit = today.last >= bar.upperLimit, isAtLowerLimit = today.last <= bar.lowerLimit;
+    const bool isAtLimit = isAtUpperLimit || isAtLowerLimit;
+    const int bestBid = didBuyerComeLast && ! isAtLimit ? next (today.last, down) : today.last;
+    const int bestAsk = didBuyerComeLast || isAtLimit ? today.last : next (today.last, up);
+    // At the upper limit, buyers wait in a queue, and nobody wants to sell. At the lower limit, sellers wait, and nobody wants to buy.
+    const double bids = isAtLowerLimit ? 0 : fillSide (bestBid, down, isAtUpperLimit, orders.bid, orders.bidVolume);
+    const double asks = isAtUpperLimit ? 0 : fillSide (bestAsk, up, isAtLowerLimit, orders.ask, orders.askVolume);
     orders.orderDifference = bids - asks;
     orders.orderRatio = bids + asks > 0 ? 100 * (bids - asks) / (bids + asks) : 0;
 }
 
 // Fills in what has been traded of a share today, and how its price has moved.
-void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& snapshot, const Present& present, v1::Dyna& q) const
+void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::Dyna& q) const
 {
     const auto& scale = facts.bar.scale;
-    q.last = scale.price (snapshot.last);
-    q.open = scale.price (snapshot.open);
-    q.high = scale.price (snapshot.high);
-    q.low = scale.price (snapshot.low);
-    q.volume = scale.shares (snapshot.lots);
-    q.amount = scale.yuan (snapshot.amount);
-    q.averagePrice = static_cast<double> (snapshot.amount) / static_cast<double> (snapshot.lots) / scale.stepsPerYuan;
-    q.tradeCount = tradeCountOf (facts.bar, snapshot.lots, snapshot.slotsWithTrade);
-    q.lastVolume = scale.shares (snapshot.lastLots);
-    q.time = snapshot.lastTime;
-    derive (q);
-    fillMoves (snapshot, facts.close3Days, facts.close5Days, q);
-    const double lotsPerMinute = static_cast<double> (snapshot.lots) / minutesOfTrade (facts.isFromFile, present.progress);
+    q.last = scale.price (today.last);
+    q.open = scale.price (today.open);
+    q.high = scale.price (today.high);
+    q.low = scale.price (today.low);
+    q.volume = scale.shares (today.lots);
+    q.amount = scale.yuan (today.amount);
+    q.averagePrice = static_cast<double> (today.amount) / static_cast<double> (today.lots) / scale.stepsPerYuan;
+    q.tradeCount = tradeCountOf (facts.bar, today.lots, today.slotsWithTrade);
+    q.lastVolume = scale.shares (today.lastLots);
+    q.time = today.lastTime;
+    fillDerivedFigures (q);
+    fillMoves (today, facts.close3Days, facts.close5Days, q);
+    const double lotsPerMinute = static_cast<double> (today.lots) / minutesOfTrade (facts.isFromFile, present.progress);
     q.volumeRatio = facts.lotsPerMinute > 0 ? lotsPerMinute / facts.lotsPerMinute : 0;
     const auto after = afterHours (share, facts.bar, present.afterHoursMinutes);
     q.afterHoursVolume = after.volume;
     q.afterHoursAmount = after.amount;
 }
 
-// Fills in the quote of a share, and those of `parts` and orders that are asked for.
-void Quotes::fillShare (const Share& share, const Present& present, unsigned parts, v1::Dyna& q, v1::FundFlow& flows, v1::FiveOrder* orders) const
+// Fills in what is known of a share. Money flows (one of `parts`) and orders are only computed for callers that need them.
+void Quotes::fillShare (const Share& share, const Present& present, unsigned parts, bool withOrders, Snapshot& result) const
 {
+    auto& quote = result.quote;
     DayFacts facts;
-    const auto snapshot = shares.snapshot (share, present.day, present.progress, parts, &facts);
+    const auto today = shares.snapshot (share, present.day, present.progress, parts, &facts);
     const auto& bar = facts.bar;
-    q.previousClose = bar.scale.price (bar.previousClose);
-    q.circulatingShares = facts.circulatingShares;
-    q.totalShares = facts.totalShares;
-    q.limitUp = bar.upperLimit == DayBar::noLimit ? 0 : bar.scale.price (bar.upperLimit);
-    q.limitDown = bar.scale.price (bar.lowerLimit);
-    const double latestPrice = snapshot.opened ? bar.scale.price (snapshot.last) : q.previousClose;
-    q.circulatingValue = latestPrice * q.circulatingShares;
-    q.totalValue = latestPrice * q.totalShares;
-    q.pe = ratio (q.totalValue, facts.profit);
-    q.pb = ratio (q.totalValue, facts.equity);
-    if (orders != nullptr)
-        orders->previousClose = q.previousClose;
-    fillLongerFlows (facts, flows);
-    if (! snapshot.opened)
-        return;
-
-    fillTrades (share, facts, snapshot, present, q);
-    if ((parts & ShareDays::flows) != 0)
+    quote.previousClose = bar.scale.price (bar.previousClose);
+    result.orders.previousClose = quote.previousClose;
+    quote.limitUp = upperLimitOf (bar);
+    quote.limitDown = bar.scale.price (bar.lowerLimit);
+    quote.circulatingShares = facts.circulatingShares;
+    quote.totalShares = facts.totalShares;
+    const double latestPrice = today.opened ? bar.scale.price (today.last) : quote.previousClose;
+    quote.circulatingValue = latestPrice * quote.circulatingShares;
+    quote.totalValue = latestPrice * quote.totalShares;
+    quote.pe = ratio (quote.totalValue, facts.profit);
+    quote.pb = ratio (quote.totalValue, facts.equity);
+    if (today.opened)
+        fillTrades (share, facts, today, present, quote);
+    const bool withFlows = (parts & ShareDays::flows) != 0;
+    if (today.opened && withFlows)
     {
-        q.outer = static_cast<double> (bar.scale.shares (snapshot.bought));
-        q.inner = static_cast<double> (q.volume) - q.outer;
-        if (! share.isBShare())
-        {
-            fillFlows (inWholeYuan (snapshot.flows, bar.scale, snapshot.amount), facts, flows);
-            q.mainForceNet = static_cast<double> (flows.mainForceNet);
-        }
+        quote.outer = static_cast<double> (bar.scale.shares (today.bought));
+        quote.inner = static_cast<double> (quote.volume) - quote.outer;
+        if (! share.isBShare())                          // B shares have no figures of money flows
+            fillFlows (inWholeYuan (today.flows, bar.scale, today.amount), result.flows);
+        quote.mainForceNet = static_cast<double> (result.flows.mainForceNet);
     }
-    if (orders != nullptr)
+    fillLongerFlows (facts, result.flows);
+    if (today.opened && withOrders)
     {
-        fillOrders (share, facts, snapshot, present, *orders);
-        q.orderRatio = orders->orderRatio;
+        fillOrders (share, facts, today, present, result.orders);
+        quote.orderRatio = result.orders.orderRatio;
     }
 }
 
-// Fills in the quote of an index or a sector, whose points are counted in hundredths.
-void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool withRange, v1::Dyna& q, v1::FundFlow& flows) const
+// Fills in what is known of an index or a sector. Its highest, lowest and average points (`withRange`) take long, as do money flows (one of `parts`).
+void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool withRange, Snapshot& result) const
 {
     const auto snapshot = blocks.snapshot (block, present.day, present.progress, parts, withRange);
-    const auto points = [] (double value) { return value / 100.0; };
-    q.previousClose = points (snapshot->previousClose);
-    q.circulatingShares = snapshot->circulating;
-    q.totalShares = snapshot->total;
-    q.rising = snapshot->rising;
-    q.falling = snapshot->falling;
-    q.circulatingValue = snapshot->circulatingValue;
-    q.totalValue = snapshot->totalValue;
-    q.pe = ratio (q.totalValue, snapshot->profit);
-    q.pb = ratio (q.totalValue, snapshot->equity);
-    fillLongerFlows (*snapshot, flows);
-    if (! snapshot->opened)
+    const auto& today = *snapshot;
+    const auto points = [] (double hundredths) { return hundredths / 100.0; };
+    auto& quote = result.quote;
+    quote.previousClose = points (today.previousClose);
+    result.orders.previousClose = quote.previousClose;
+    quote.circulatingShares = today.circulating;
+    quote.totalShares = today.total;
+    quote.circulatingValue = today.circulatingValue;
+    quote.totalValue = today.totalValue;
+    quote.pe = ratio (quote.totalValue, today.profit);
+    quote.pb = ratio (quote.totalValue, today.equity);
+    quote.rising = today.rising;
+    quote.falling = today.falling;
+    const bool withFlows = (parts & ShareDays::flows) != 0;
+    if (today.opened && withFlows)
+    {
+        quote.outer = static_cast<double> (today.bought);
+        quote.inner = static_cast<double> (today.volume - today.bought);
+        fillFlows (today.flows, result.flows);
+        quote.mainForceNet = static_cast<double> (result.flows.mainForceNet);
+    }
+    fillLongerFlows (today, result.flows);
+    if (! today.opened)
         return;
-
-    q.last = points (snapshot->last);
-    q.open = points (snapshot->open);
-    q.high = points (snapshot->high);
-    q.low = points (snapshot->low);
-    q.averagePrice = snapshot->average > 0 ? points (snapshot->average) : q.last;
-    q.volume = snapshot->volume;
-    q.amount = static_cast<double> (snapshot->amount);
-    q.time = snapshot->lastTime;
-    q.lastVolume = snapshot->lastVolume;
-    if (snapshot->leader >= 0)
-        q.leadingStock = directory.shares()[static_cast<size_t> (snapshot->leader)].info->code;
-    derive (q);
-    fillMoves (*snapshot, snapshot->close3Days, snapshot->close5Days, q);
-    const double volumePerMinute = static_cast<double> (snapshot->volume) / minutesOfTrade (snapshot->isFromFile, present.progress);
-    q.volumeRatio = snapshot->usualVolumePerMinute > 0 ? volumePerMinute / snapshot->usualVolumePerMinute : 0;
-    if ((parts & ShareDays::flows) == 0)
-        return;
-    q.outer = static_cast<double> (snapshot->bought);
-    q.inner = static_cast<double> (snapshot->volume - snapshot->bought);
-    fillFlows (snapshot->flows, *snapshot, flows);
-    q.mainForceNet = static_cast<double> (flows.mainForceNet);
+    quote.last = points (today.last);
+    quote.open = points (today.open);
+    quote.high = points (today.high);
+    quote.low = points (today.low);
+    quote.averagePrice = today.average > 0 ? points (today.average) : quote.last;
+    quote.volume = today.volume;
+    quote.amount = static_cast<double> (today.amount);
+    quote.time = today.lastTime;
+    quote.lastVolume = today.lastVolume;
+    if (today.leader >= 0)
+        quote.leadingStock = directory.shares()[static_cast<size_t> (today.leader)].info->code;
+    fillDerivedFigures (quote);
+    fillMoves (today, today.close3Days, today.close5Days, quote);
+    const double volumePerMinute = static_cast<double> (today.volume) / minutesOfTrade (today.isFromFile, present.progress);
+    quote.volumeRatio = today.usualVolumePerMinute > 0 ? volumePerMinute / today.usualVolumePerMinute : 0;
 }
 
-// Everything that is known of a security, an index or a sector at one moment: quote, money flows and orders.
+// Everything that is known of a share, an index or a sector at one moment: quote, money flows and orders.
 Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool withRange) const
 {
-    Snapshot snapshot;
-    auto& q = snapshot.quote;
-    q.code = snapshot.flows.code = snapshot.orders.code = info.code;
-    q.name = snapshot.flows.name = snapshot.orders.name = info.name;
-    snapshot.timeToClear = present.isTimeToClear();
+    Snapshot result;
+    result.quote.code = result.flows.code = result.orders.code = info.code;
+    result.quote.name = result.flows.name = result.orders.name = info.name;
+    result.timeToClear = present.isTimeToClear();
+    constexpr bool withOrders = true;
     if (const auto* share = directory.findShare (info.code))
-        fillShare (*share, present, ShareDays::everything, q, snapshot.flows, &snapshot.orders);
+        fillShare (*share, present, ShareDays::everything, withOrders, result);
     else
-    {
-        fillBlock (directory.findBlock (info.code), present, ShareDays::flows | ShareDays::latestTrade, withRange, q, snapshot.flows);
-        snapshot.orders.previousClose = q.previousClose;
-    }
-    if (q.time == 0)
-        q.time = present.midnight + clock_times::dayChange;
-    return snapshot;
+        fillBlock (directory.findBlock (info.code), present, ShareDays::flows | ShareDays::latestTrade, withRange, result);
+    const bool hasTrade = result.quote.time != 0;
+    if (! hasTrade)
+        result.quote.time = present.midnight + clock_times::dayChange;   // since then, quotes have spoken of this day
+    return result;
 }
 
-// One value of a quote, for lists that are sorted by it. Only what this value needs is computed.
-double Quotes::value (const v1::ObjInfo& info, const Present& present, int field) const
+// One figure of a quote, for lists that are sorted by it; NaN: it isn't known. Nothing is computed that this figure doesn't need.
+double Quotes::value (const v1::ObjInfo& info, const Present& present, int fieldId) const
 {
-    v1::Dyna quote;
-    v1::FundFlow flows;
-    v1::FiveOrder orders;
-    const unsigned parts = (needsFlows (field) ? ShareDays::flows : 0u) | (field == id::lastVolume ? ShareDays::latestTrade : 0u);
+    unsigned parts = ShareDays::prices;
+    if (needsFlows (fieldId))
+        parts |= ShareDays::flows;
+    if (fieldId == id::lastVolume)
+        parts |= ShareDays::latestTrade;
+    Snapshot snapshot;
     if (const auto* share = directory.findShare (info.code))
-        fillShare (*share, present, parts, quote, flows, field == id::orderRatio ? &orders : nullptr);
+        fillShare (*share, present, parts, fieldId == id::orderRatio, snapshot);
     else
-        fillBlock (directory.findBlock (info.code), present, parts, needsRange (field), quote, flows);
-    return quote.last > 0 || isKnownWithoutTrade (field) ? fieldOf (quote, flows, orders, field) : dvex::unknown;
+        fillBlock (directory.findBlock (info.code), present, parts, needsRange (fieldId), snapshot);
+    const bool hasTrade = snapshot.quote.last > 0;
+    return hasTrade || isKnownWithoutTrade (fieldId) ? valueOf (snapshot, fieldId) : dvex::unknown;
 }
 
-// The entries of an index or a sector: one for each minute that is over.
+// What was traded of an index or a sector today after a time: one entry for each minute that is over.
 std::vector<v1::Tick> Quotes::ticksOfBlock (const v1::ObjInfo& info, const Present& present, int64_t after) const
 {
     const int block = directory.findBlock (info.code);
-    if (blocks.fixedBarsOf (block) != nullptr)           // a file has no minutes
+    if (blocks.fixedBarsOf (block) != nullptr)           // its days are from a file, which has no minutes
         return {};
     std::vector<v1::Tick> list;
-    const auto minutes = blocks.minutes (block, present.day, { present.progress.minute, 0 });
+    const Progress minutesThatAreOver { present.progress.minute, 0 };
+    const auto minutes = blocks.minutes (block, present.day, minutesThatAreOver);
     for (int m = 0; m < std::ssize (minutes); ++m)
     {
         const auto& minute = minutes[at (m)];
         const auto time = slotTime (present.midnight, m, slotsPerMinute);
         if (time > after && minute.volume > 0)
-            list.push_back ({ info.code, time, minute.last / 100.0, minute.volume, 0, isAuction (m) });
+            list.push_back ({ .code = info.code, .time = time, .price = minute.last / 100.0, .volume = minute.volume, .auction = isAuction (m) });
     }
     return list;
 }
 
-// How many slots of a minute are over.
-static int slotsOver (int minute, Progress progress) { return minute < progress.minute ? slotsPerMinute : progress.slots; }
+// How far the latest day of a share has come. A day from a file is over, whatever the time.
+static Progress progressOf (const DayFacts& facts, const Present& present) { return facts.isFromFile ? wholeDay : present.progress; }
+static int countMinutesBegun (Progress progress) { return std::min (progress.minute + 1, tradingMinutesPerDay); }
+static int countSlotsOver (int minute, Progress progress) { return minute < progress.minute ? slotsPerMinute : progress.slots; }
 
-// The trades of today that came after a time, one entry for each slot of three seconds.
+// The trades of a share today after a time, or of an index or a sector: one entry for each slot of three seconds.
 std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& present, int64_t after) const
 {
     const auto* share = directory.findShare (info.code);
     if (share == nullptr)
         return ticksOfBlock (info, present, after);
-
-    std::vector<v1::Tick> list;
     const auto facts = shares.facts (*share, present.day);
-    const auto path = shares.presentPath (*share, present.day);
-    if (path == nullptr)
-        return list;
+    const auto day = shares.presentPath (*share, present.day);
+    if (day == nullptr)                                  // the share isn't traded today
+        return {};
     const auto& bar = facts.bar;
-    const auto progress = facts.isFromFile ? wholeDay : present.progress;
     const auto midnight = midnightOf (bar.day);
+    const auto progress = progressOf (facts, present);
+    std::vector<v1::Tick> list;
     SlotTrades slots;
-    int64_t lots = 0, slotsWithTrade = 0;
-    for (int m = 0; m < tradingMinutesPerDay && Progress { m, 0 } < progress; ++m)
+    int64_t lotsSoFar = 0, slotsWithTrade = 0;
+    for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
     {
-        if (endOfMinute (midnight, m) <= after)
+        const bool isTooEarly = endOfMinute (midnight, minute) <= after;
+        if (isTooEarly)                                  // only counted, as the numbers of later trades depend on what was traded before
         {
-            lots += (*path)[m].lots;
-            slotsWithTrade += path->view().countSlotsWithTrade (m);
+            lotsSoFar += (*day)[minute].lots;
+            slotsWithTrade += day->view().countSlotsWithTrade (minute);
             continue;
         }
-        path->trades (m, slots);
-        for (int slot = 1; slot <= slotsOver (m, progress); ++slot)
+        day->trades (minute, slots);
+        for (int slot = 1; slot <= countSlotsOver (minute, progress); ++slot)
         {
             const auto& trade = slots[at (slot - 1)];
             if (trade.lots == 0)
                 continue;
-            const auto tradesBefore = tradeCountOf (bar, lots, slotsWithTrade);
-            lots += trade.lots;
+            const auto tradesBefore = tradeCountOf (bar, lotsSoFar, slotsWithTrade);
+            lotsSoFar += trade.lots;
             ++slotsWithTrade;
-            if (const auto time = slotTime (midnight, m, slot); time > after)
-                list.push_back ({ info.code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots),
-                                  tradeCountOf (bar, lots, slotsWithTrade) - tradesBefore, isAuction (m) });
+            const auto tradeCount = tradeCountOf (bar, lotsSoFar, slotsWithTrade) - tradesBefore;
+            const auto time = slotTime (midnight, minute, slot);
+            if (time > after)
+                list.push_back ({ info.code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), tradeCount, isAuction (minute) });
         }
     }
     return list;
@@ -450,38 +472,31 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
 // How many shares were bought and sold at each price today.
 std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const Present& present) const
 {
-    std::vector<v1::stPriVol> list;
     const auto* share = directory.findShare (info.code);
     if (share == nullptr)
-        return list;
+        return {};
     const auto facts = shares.facts (*share, present.day);
-    const auto path = shares.path (*share, facts.bar);
-    if (path == nullptr)
-        return list;
-
-    const auto progress = facts.isFromFile ? wholeDay : present.progress;
+    const auto& bar = facts.bar;
+    const auto day = shares.path (*share, bar);
+    if (day == nullptr)                                  // the share isn't traded today
+        return {};
+    const auto progress = progressOf (facts, present);
     VolumesByPrice volumes;
-    auto flows = shares.flowCursor (*share, facts.bar);
+    auto flows = shares.flowCursor (*share, bar);
     SlotTrades slots;
-    for (int m = 0; m < tradingMinutesPerDay && Progress { m, 0 } < progress; ++m)
+    for (int m = 0; m < countMinutesBegun (progress); ++m)
     {
-        const auto& minute = (*path)[m];
-        flows.addMinute (minute, path->firstPriceOf (m), shares.randomBitsOfFlows (*share, facts.bar.day, m));
+        const auto& minute = (*day)[m];
+        flows.addMinute (minute, day->firstPriceOf (m), shares.randomBitsOfFlows (*share, bar.day, m));
         if (minute.lots == 0)
             continue;
-        path->trades (m, slots);
-        int64_t lots = 0, boughtBefore = 0;              // in this minute
-        for (const auto& trade : std::span (slots).first (at (slotsOver (m, progress))))
-        {
-            lots += trade.lots;
-            const auto boughtSoFar = flows.latestBought() * lots / minute.lots;          // purchases spread evenly over the minute
-            addTrade (trade, boughtSoFar - boughtBefore, volumes);
-            boughtBefore = boughtSoFar;
-        }
+        day->trades (m, slots);
+        const auto tradesThatAreOver = std::span (slots).first (at (countSlotsOver (m, progress)));
+        addTrades (tradesThatAreOver, minute, flows.latestBought(), volumes);
     }
-    const auto& scale = facts.bar.scale;
+    std::vector<v1::stPriVol> list;
     for (const auto& [price, lots] : volumes)
-        list.push_back ({ scale.price (price), scale.shares (lots.bought), scale.shares (lots.sold), 0 });
+        list.push_back ({ .price = bar.scale.price (price), .buy = bar.scale.shares (lots.bought), .sell = bar.scale.shares (lots.sold) });
     return list;
 }
 

@@ -19,6 +19,9 @@ struct Present
     bool isTimeToClear() const { return time < midnight + clock_times::auctionStart; }   // a new day, whose auction hasn't begun
 };
 
+// The upper price limit of a day, in yuan; 0: there is none.
+inline double upperLimitOf (const DayBar& bar) { return bar.upperLimit == DayBar::noLimit ? 0 : bar.scale.price (bar.upperLimit); }
+
 struct AfterHours { int64_t volume = 0; double amount = 0; };
 
 class Quotes
@@ -36,11 +39,11 @@ public:
     AfterHours afterHours (const Share& share, const DayBar& bar, int minutes) const;
 
 private:
-    void fillShare (const Share& share, const Present& present, unsigned parts, v1::Dyna& quote, v1::FundFlow& flows, v1::FiveOrder* orders) const;
-    void fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& snapshot, const Present& present, v1::Dyna& quote) const;
-    void fillBlock (int block, const Present& present, unsigned parts, bool withRange, v1::Dyna& quote, v1::FundFlow& flows) const;
+    void fillShare (const Share& share, const Present& present, unsigned parts, bool withOrders, Snapshot& result) const;
+    void fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::Dyna& quote) const;
+    void fillBlock (int block, const Present& present, unsigned parts, bool withRange, Snapshot& result) const;
     double ordersAt (const Share& share, const Present& present, int price) const;
-    void fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& snapshot, const Present& present, v1::FiveOrder& orders) const;
+    void fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const;
     std::vector<v1::Tick> ticksOfBlock (const v1::ObjInfo& info, const Present& present, int64_t after) const;
 
     const Directory& directory;

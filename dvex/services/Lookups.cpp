@@ -65,7 +65,7 @@ int v1::QZdata_GetBlockInfoWithType (eBlockType type, std::vector<stBlock>& out)
 {
     out.clear();
     if (const auto library = Library::running())
-        for (const auto* block : library->exchange.blocksOfType (type))
+        for (const auto* block : library->exchange.sectorsOfType (type))
             out.push_back (*block);
     return static_cast<int> (out.size());
 }
@@ -75,7 +75,7 @@ int v1::QZdata_getRelationBlockWithObj (const std::string& code, std::vector<stB
 {
     out.clear();
     if (const auto library = Library::running())
-        for (const auto* block : library->exchange.blocksOf (code))
+        for (const auto* block : library->exchange.sectorsOf (code))
             out.push_back (*block);
     return static_cast<int> (out.size());
 }

@@ -68,7 +68,7 @@ static Sector readSector (const SharesOfDay& shares, const v1::stBlock& block, s
 
 std::vector<Sector> readSectors (const SharesOfDay& shares, v1::eBlockType type, size_t days)
 {
-    const auto blocks = shares.exchange.blocksOfType (type);
+    const auto blocks = shares.exchange.sectorsOfType (type);
     std::vector<Sector> sectors (blocks.size());
     // Some sectors have a hundred times as many members as others. So each thread takes the next sector when it has finished one.
     market::parallelFor (blocks.size(), [&] (size_t i) { sectors[i] = readSector (shares, *blocks[i], days); });

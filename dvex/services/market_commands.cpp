@@ -75,7 +75,7 @@ static json::Value show (Library& library, const Arguments& words)
         bids.add (json::Array (std::vector<double> { orders.bid[i], static_cast<double> (orders.bidVolume[i]) }));
         asks.add (json::Array (std::vector<double> { orders.ask[i], static_cast<double> (orders.askVolume[i]) }));
     }
-    for (const auto* owner : exchange.blocksOf (security->code))
+    for (const auto* owner : exchange.sectorsOf (security->code))
         blocks.add (json::Object { { "code", owner->code }, { "name", owner->name } });
     json::Object result {
         { "code", security->code }, { "name", security->name },

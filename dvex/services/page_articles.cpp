@@ -46,7 +46,7 @@ market::Articles::Part newestArticles (Library& library, const ArticleChoice& ch
     auto codes = choice.codes.value_or (std::vector<std::string>());                     // no codes: articles on all securities
     const auto& list = findList (choice.kind);
     if (list.sectors)
-        for (const auto* block : library.exchange.blocksOfType (*list.sectors))
+        for (const auto* block : library.exchange.sectorsOfType (*list.sectors))
             codes.push_back (block->code);
     return library.articles.latest (list.subjects, static_cast<size_t> (first), static_cast<size_t> (count), codes, choice.since);
 }

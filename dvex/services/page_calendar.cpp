@@ -98,7 +98,7 @@ struct IndustryMove { const v1::stBlock* industry = nullptr; double change = 0; 
 // How much each industry rose or fell on each day of the month before `end`.
 std::map<int64_t, std::vector<IndustryMove>> industryMoves (const Exchange& exchange, int64_t end)
 {
-    const auto industries = exchange.blocksOfType (v1::eBlockType::industry);
+    const auto industries = exchange.sectorsOfType (v1::eBlockType::industry);
     std::vector<std::vector<v1::HisQuote>> bars (industries.size());
     market::parallelFor (industries.size(), [&] (size_t i) { bars[i] = barsOfMonth (exchange, industries[i]->code, end); });
 

@@ -94,7 +94,7 @@ const char* boardOf (const v1::ObjInfo& info)
 json::Array blocksOf (const Exchange& exchange, const std::string& code)
 {
     json::Array blocks;
-    for (const auto* block : exchange.blocksOf (code))
+    for (const auto* block : exchange.sectorsOf (code))
         blocks.add (json::Object { { "code", block->code }, { "name", block->name }, { "kind", block->kind } });
     return blocks;
 }

@@ -159,7 +159,7 @@ json::Value limitUpsOf (const SharesOfDay& shares)
         const bool hasReachedUpperLimit = quote.limitUp > 0 && quote.high >= quote.limitUp;
         const bool isAtUpperLimit = hasReachedUpperLimit && quote.last >= quote.limitUp;
         if (isAtUpperLimit)
-            held.push_back ({ &quote, 1 + market::limitUpsBefore (shares.exchange, quote.code, shares.day) });
+            held.push_back ({ &quote, 1 + market::countLimitUpsBefore (shares.exchange, quote.code, shares.day) });
         else if (hasReachedUpperLimit)
             opened.add (stockCard (quote));
         if (quote.limitDown > 0 && quote.last <= quote.limitDown)

@@ -194,7 +194,7 @@ Group clearestGroup (const Exchange& exchange, int64_t day)
 {
     constexpr size_t size = 5;
     Group best;
-    for (const auto* block : exchange.blocksOfType (v1::eBlockType::industry))
+    for (const auto* block : exchange.sectorsOfType (v1::eBlockType::industry))
     {
         auto quotes = exchange.quotesOn (block->members, day);
         std::erase_if (quotes, [&] (const v1::Dyna& quote) { return ! (quote.last > 0); });              // suspended
@@ -330,7 +330,7 @@ json::Value makeIndustryDays (Library& library)
     constexpr size_t shown = 10;
     const auto end = lastClosedDay (library.exchange) + market::secondsPerDay;
     json::Array days, rows;
-    const auto industries = library.exchange.blocksOfType (v1::eBlockType::industry);
+    const auto industries = library.exchange.sectorsOfType (v1::eBlockType::industry);
     for (const auto* block : industries)
     {
         json::Array changes;

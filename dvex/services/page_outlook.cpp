@@ -161,7 +161,7 @@ json::Value industryToday (const Exchange& exchange, const v1::stBlock& industry
 json::Array conceptsToday (const Exchange& exchange, const std::string& code)
 {
     std::vector<v1::Dyna> quotes;
-    for (const auto* block : exchange.blocksOf (code))
+    for (const auto* block : exchange.sectorsOf (code))
         if (block->kind == market::blockKinds::theme)
             quotes.push_back (exchange.snapshot (block->code).quote);
     std::ranges::stable_sort (quotes, std::greater(), &v1::Dyna::changePercent);

@@ -21,7 +21,7 @@ int limitUpsInRow (const Exchange& exchange, const std::string& code, int day)
     const bool wasTraded = ! latest.empty() && market::tradingDayNumber (latest[0].time) == day;
     if (! wasTraded || ! market::isLimitUp (latest[0], *exchange.find (code)))
         return 0;
-    return market::limitUpsBefore (exchange, code, end);
+    return market::countLimitUpsBefore (exchange, code, end);
 }
 
 struct LimitUp { std::string code; int days; };          // days: how many in a row the share closed at its upper limit

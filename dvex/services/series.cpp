@@ -23,7 +23,7 @@ void dvex::QZdata_getMedianPE (const std::string& blockShortCode, int count, Jso
 {
     service::answer ("dvex::QZdata_getMedianPE", { blockShortCode, std::to_string (count) }, std::move (callback), [=] (Library& library)
     {
-        const auto industries = library.exchange.blocksOfType (v1::eBlockType::industry);
+        const auto industries = library.exchange.sectorsOfType (v1::eBlockType::industry);
         const auto industry = std::find_if (industries.begin(), industries.end(), [&] (const v1::stBlock* block)
         {
             const auto* info = library.exchange.find (block->code);

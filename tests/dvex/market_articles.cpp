@@ -642,7 +642,7 @@ TEST (Announcements, FitTheBusinessOfTheCompany)
     const Exchange exchange { settingsAt ("2024-05-10 18:00:00") };
     const Articles articles { exchange, 1 };
     const std::map<std::string, const char*> unfit { { "房地产", "海外订单|专利" }, { "银行", "担保|补助" }, { "软件开发", "供货合同|工业用地" }, { "医疗服务", "新药|门店" } };
-    for (const auto* industry : exchange.blocksOfType (v1::eBlockType::industry))
+    for (const auto* industry : exchange.sectorsOfType (v1::eBlockType::industry))
         for (const auto& code : unfit.contains (industry->name) ? industry->members : std::vector<std::string>())
             for (const auto& notice : articles.ofSecurity (code, { Subject::announcement }))
                 EXPECT_FALSE (std::regex_search (notice.title, std::regex (unfit.at (industry->name)))) << notice.title;
@@ -658,7 +658,7 @@ TEST_F (MarketArticles, ATitleSaysWhichSectorItIsAbout)
 // In a trade with large incomes and low prices, too.
 TEST_F (MarketArticles, NewSharesAreAtMostThreeTenthsOfTheOldOnes)
 {
-    for (const auto* industry : exchange.blocksOfType (v1::eBlockType::industry))
+    for (const auto* industry : exchange.sectorsOfType (v1::eBlockType::industry))
         for (const auto& code : industry->name == "钢铁" || industry->name == "建筑装饰" ? industry->members : std::vector<std::string>())
             for (const auto& news : articles.ofSecurity (code, { Subject::news }))
                 if (std::smatch sum; std::regex_search (news.title, sum, std::regex ("募资([0-9.]+)(万|亿)元")))

@@ -225,7 +225,7 @@ TEST (MarketDay, TheNewestRatioLeadsToThatOfTheQuote)
                 EXPECT_NEAR (ratios[0].value * (1 + quote.changePercent / 100), quote.pe, 0.007) << code;
             }
 
-        for (const auto& industry : exchange.blocksOfType (v1::eBlockType::industry))
+        for (const auto& industry : exchange.sectorsOfType (v1::eBlockType::industry))
         {
             std::vector<double> ofMembers;                   // 估值方位 shows them beside that of their industry
             for (const auto& code : industry->members)

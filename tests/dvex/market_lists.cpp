@@ -69,7 +69,7 @@ TEST_F (MarketLists, SharesAndSectorsKnowEachOther)
     for (const auto type : { v1::eBlockType::industry, v1::eBlockType::conceptBlock, v1::eBlockType::region })
     {
         std::string_view before;
-        for (const auto* block : exchange.blocksOfType (type))
+        for (const auto* block : exchange.sectorsOfType (type))
         {
             EXPECT_FALSE (block->members.empty()) << block->name;
             EXPECT_EQ (block->id, block->code);
@@ -83,13 +83,13 @@ TEST_F (MarketLists, SharesAndSectorsKnowEachOther)
         }
     }
     EXPECT_GE (letters.size(), 15u);
-    EXPECT_TRUE (exchange.blocksOfType (static_cast<v1::eBlockType> (0)).empty());
+    EXPECT_TRUE (exchange.sectorsOfType (static_cast<v1::eBlockType> (0)).empty());
 
     for (const auto& code : exchange.findBlock ("qz_1_sec_8")->members)
     {
         std::map<int, int> kinds;
         std::set<std::string> own;
-        for (const auto* block : exchange.blocksOf (code))
+        for (const auto* block : exchange.sectorsOf (code))
         {
             ++kinds[block->kind];
             own.insert (block->code);

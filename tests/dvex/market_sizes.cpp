@@ -22,7 +22,7 @@ protected:
         for (const auto& code : exchange.findBlock ("qz_1_sec_8")->members)
         {
             Company_ company { exchange.find (code), {}, exchange.snapshot (code).quote, exchange.financial (code) };
-            for (const auto* block : exchange.blocksOf (code))
+            for (const auto* block : exchange.sectorsOf (code))
                 if (block->kind == 4)
                     company.industry = block->name;
             amount += company.quote.amount;
