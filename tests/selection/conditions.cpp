@@ -257,7 +257,7 @@ TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
 
     // The page comes back as it was, with a fresh result.
     selected.setOptions (true, false);
-    getChild<CConditionRange> (*page).setRanges ({ findRange ("SHind365", "x") });
+    getChild<CConditionRange> (*page).setRanges ({ getPresentRange ("SHind365", "x") });
     const auto state = juce::JSON::parse (juce::JSON::toString (page->getPageState()));
     page = nullptr;
     page = makePage (state);
@@ -294,7 +294,7 @@ TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
 
 TEST_F (Selections, RangesAreFoldedAndForgetGroupsThatAreGone)
 {
-    const auto range = [] (const char* id) { return findRange (juce::String::fromUTF8 (id), "x"); };
+    const auto range = [] (const char* id) { return getPresentRange (juce::String::fromUTF8 (id), "x"); };
     getWatchLists().getGroups = [] { return std::vector { GroupName ("mine") }; };
     getWatchLists().getGroupStocks = [] (const GroupName&) { return juce::StringArray { "SH600000", "SZ000001" }; };
     const auto blocks = [&] (std::vector<v1::stBlock> ranges) { return resolveRange (ranges).blocks; };
@@ -306,12 +306,12 @@ TEST_F (Selections, RangesAreFoldedAndForgetGroupsThatAreGone)
     auto page = makePage();
     auto& panel = getChild<CConditionRange> (*page);
     panel.setRanges ({ range ("mine"), range ("gone"), range ("SHind365") });
-    panel.dropUnknown();
+    panel.dropMissingRanges();
     EXPECT_EQ (panel.getRanges().size(), 2u);
 
     panel.setRanges ({ range ("former") });
     getWatchLists().newNames["former"] = "mine";
-    panel.dropUnknown();
+    panel.dropMissingRanges();
     ASSERT_EQ (panel.getRanges().size(), 1u) << "a renamed group stays";
     EXPECT_EQ (panel.getRanges().front().name, "mine");
     getWatchLists() = {};
@@ -325,7 +325,7 @@ TEST_F (Selections, AnotherUserSelectsFromHisOwnLists)
     auto page = makePage();
     getChild<CConditionSelected> (*page).addOrReplace (makeCondition ("00x", "TotalMarketValue", Comparison::above, 0));
     auto& panel = getChild<CConditionRange> (*page);
-    panel.setRanges ({ findRange ("first's", "x"), findRange ("both", "x") });
+    panel.setRanges ({ getPresentRange ("first's", "x"), getPresentRange ("both", "x") });
 
     groups = { GroupName ("both") };
     page->onLoginChanged();
@@ -347,7 +347,7 @@ TEST_F (Selections, TheChooserRemembersWhatWasUsed)
     {
         std::vector<v1::stBlock> blocks;
         for (const auto* id : ids)
-            blocks.push_back (findRange (id, id));
+            blocks.push_back (getPresentRange (id, id));
         blockChooseComponent chooser (blocks);
         EXPECT_EQ (chooser.getChosenBlocks().size(), ids.size());
     };

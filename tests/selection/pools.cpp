@@ -462,7 +462,7 @@ TEST_F (Pools, ASavedCombinationIsMarkedOnlyWhileItsSharesAreOnShow)
 TEST_F (Pools, WhatShowsAUsersThingsClosesWhenAnotherSignsIn)
 {
     changeUser ({ .userName = "fifth", .userId = "4715" });
-    const auto block = findRange ("SHind365", "A");
+    const auto block = getPresentRange ("SHind365", "A");
     juce::MessageManager::callAsync ([] { changeUser ({ .userName = "sixth", .userId = "4716" }); });
     EXPECT_EQ (chooseBlocks ({ block }).size(), 1u);
     juce::MessageManager::callAsync ([] { changeUser ({ .userName = "fifth", .userId = "4715" }); });

@@ -68,7 +68,7 @@ void CBasicSelectStock::restorePageState (const juce::var& state)
 
     std::vector<v1::stBlock> ranges;
     for (const auto& item : readElements (state, "range"))
-        if (const auto block = findRange (readText (item, "code"), readText (item, "name")); isKnownRange (block))
+        if (const auto block = getPresentRange (readText (item, "code"), readText (item, "name")); rangeExists (block))
             ranges.push_back (block);
     if (! ranges.empty())
         rangePanel.setRanges (std::move (ranges));
@@ -87,10 +87,10 @@ void CBasicSelectStock::restorePageState (const juce::var& state)
 // Another user has logged in. If the last selection looked through watch lists of the former user, it is repeated without them.
 void CBasicSelectStock::onLoginChanged()
 {
-    const bool containsWatchLists = ! std::ranges::all_of (rangePanel.getRanges(), isLibraryBlock);
+    const bool containsWatchLists = ! std::ranges::all_of (rangePanel.getRanges(), isExchangeBlock);
     if (! containsWatchLists)
         return;
-    rangePanel.dropUnknown();
+    rangePanel.dropMissingRanges();
     if (rangePanel.getRanges().empty())
         rangePanel.chooseAllShares();
     if (! selectedConditions.getConditions().empty())
@@ -108,7 +108,7 @@ void CBasicSelectStock::commandArrived (const ComponentCommand& command)
 // 执行选股 was clicked. Watch lists that no longer exist are dropped from the range first.
 void CBasicSelectStock::onExecuteClicked()
 {
-    rangePanel.dropUnknown();
+    rangePanel.dropMissingRanges();
     if (selectedConditions.getConditions().empty())
         showNotice ("请添加选股条件"_s);
     else if (rangePanel.getRanges().empty())

@@ -3,79 +3,80 @@
 #include "QZ_Common/MessageThread.h"
 #include "widgets/Callback.h"
 
-BlockChips::BlockChips (const Layout& itsLayout) : layout (itsLayout)
+BlockChips::BlockChips (const Layout& chipLayout) : layout (chipLayout)
 {
-    viewport.setViewedComponent (&layer, false);
+    viewport.setViewedComponent (&chipArea, false);
     viewport.setScrollBarsShown (true, false);
     viewport.setScrollBarThickness (12);
     addAndMakeVisible (viewport);
 }
 
-// Makes a caption with a cross for each block.
+// Shows a chip for each block: its name, and a cross that removes the block.
 void BlockChips::setBlocks (const std::vector<v1::stBlock>& blocks, juce::Colour textColour)
 {
-    const bool isAdded = blocks.size() > chips.size();
+    constexpr int chipHeight = 20;
+    const bool isBlockAdded = blocks.size() > chips.size();
     chips.clear();
     for (const auto& block : blocks)
     {
         auto& chip = chips.emplace_back (std::make_unique<COffButton> (juce::String (block.name), textColour));
-        chip->onOff = [this, id = block.id] (const juce::String&)
-        {
-            // Later: the owner removes the caption, and that is still handling the click on its cross.
-            callLater (*this, [this, id] { runCallback (onRemove, id); });
-        };
-        layer.addAndMakeVisible (*chip);
+        chip->setSize (chip->getPreferredWidth(), chipHeight);
+        // The chip goes with its block. So the block is removed only when the click on the chip's cross is over.
+        const auto removeBlock = [this, id = block.id] { runCallback (onRemove, id); };
+        const auto crossClicked = [this, removeBlock] (const juce::String&) { callLater (*this, removeBlock); };
+        chip->onOff = crossClicked;
+        chipArea.addAndMakeVisible (*chip);
     }
+    if (link != nullptr)
+        link->setVisible (! blocks.empty());
     resized();
-    if (isAdded && getHeight() > 0)
-        viewport.setViewPosition (0, layer.getHeight()); // to the newest, which stands last
+
+    const bool isOpen = getHeight() > 0;
+    if (isOpen && isBlockAdded)
+        viewport.setViewPosition (0, chipArea.getHeight());                      // the newest block stands last
 }
 
-// Adds a link behind the last caption. Without captions, the link is hidden.
-void BlockChips::setLinkBehind (juce::Component* newLink, int width)
+// Adds a link that stands behind the last chip. Without chips, the link is hidden.
+void BlockChips::addLink (juce::Component& newLink)
 {
-    link = newLink;
-    linkWidth = width;
-    layer.addChildComponent (newLink);
+    link = &newLink;
+    chipArea.addChildComponent (newLink);
 }
 
-// Places the captions in rows that wrap at `width`, and returns the height that they take. With columns, each caption begins at the next free one.
+// Places the chips in rows that wrap at `width`, with the link behind the last chip. Returns the height of all rows. If the layout has columns, the
+// chips of a row begin at these columns.
 int BlockChips::placeInRows (int width)
 {
-    constexpr int chipHeight = 20, leastGap = 5;
-    const bool hasColumns = layout.columns > 0;
-    const int gap = hasColumns ? leastGap : layout.gap;
+    std::vector<juce::Component*> chipsAndLink;
+    for (const auto& chip : chips)
+        chipsAndLink.push_back (chip.get());
+    if (link != nullptr && ! chips.empty())
+        chipsAndLink.push_back (link);
+
+    constexpr int rowHeight = 30;
     int x = layout.left, y = layout.top, countInRow = 0;
-    const auto placeNext = [&] (juce::Component& component, int componentWidth)
+    for (auto* component : chipsAndLink)
     {
-        if (hasColumns)
+        if (layout.columns > 0)
         {
             const int columnX = layout.left + countInRow * (width - layout.left) / layout.columns;
-            x = std::max (x, columnX);                   // the caption before may reach into this column
+            x = std::max (x, columnX);                   // a long chip may reach into the next column
         }
-        const bool isRowFull = x + componentWidth >= width || countInRow == layout.columns;
-        if (countInRow > 0 && isRowFull)
+        const bool isRowFull = countInRow > 0 && x + component->getWidth() >= width;
+        if (isRowFull)
         {
             x = layout.left;
-            y += layout.rowHeight;
+            y += rowHeight;
             countInRow = 0;
         }
-        component.setBounds (x, y, componentWidth, chipHeight);
-        x += componentWidth + gap;
+        component->setTopLeftPosition (x, y);
+        x = component->getRight() + layout.gap;
         ++countInRow;
-    };
-    for (const auto& chip : chips)
-        placeNext (*chip, chip->getPreferredWidth());
-    if (link != nullptr)
-    {
-        link->setVisible (! chips.empty());
-        if (! chips.empty())
-            placeNext (*link, linkWidth);
     }
-    return y + layout.rowHeight;
+    return y + rowHeight;
 }
 
-// If the captions are too high for this component, a scroll bar takes some of their width, and they are placed once more.
+// Places the chips. If they are too high for this component, a scroll bar takes some of their width, and they are placed once more.
 void BlockChips::resized()
 {
     viewport.setBounds (getLocalBounds());
@@ -86,5 +87,5 @@ void BlockChips::resized()
         width -= viewport.getScrollBarThickness();
         height = placeInRows (width);
     }
-    layer.setSize (width, std::max (height, getHeight()));
+    chipArea.setSize (width, std::max (height, getHeight()));
 }

@@ -1,4 +1,4 @@
-// Chosen blocks as removable captions that wrap, with a scroll bar when there are more than fit.
+// Chosen blocks as chips: small captions with a cross that removes them. They wrap, with a scroll bar when there are more than fit.
 #pragma once
 
 #include <functional>
@@ -14,15 +14,15 @@ class BlockChips : public juce::Component
 public:
     struct Layout
     {
-        int left = 15, top = 10, gap = 15, rowHeight = 30;
-        int columns = 0;                                 // 0: each caption beside the one before
+        int left = 15, top = 10, gap = 15;
+        int columns = 0;                                 // 0: each chip stands right behind the chip before
     };
 
-    explicit BlockChips (const Layout& layout);
+    explicit BlockChips (const Layout& chipLayout);
 
     void setBlocks (const std::vector<v1::stBlock>& blocks, juce::Colour textColour);
     void setScrollColour (juce::Colour colour) { viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, colour); }
-    void setLinkBehind (juce::Component* newLink, int width);                    // hidden while there are no captions
+    void addLink (juce::Component& newLink);
     std::function<void (const std::string& id)> onRemove;
 
     void resized() override;
@@ -32,8 +32,7 @@ private:
 
     const Layout layout;
     juce::Viewport viewport;
-    juce::Component layer;
+    juce::Component chipArea;
     std::vector<std::unique_ptr<COffButton>> chips;
-    juce::Component* link = nullptr;                     // behind the last caption
-    int linkWidth = 0;
+    juce::Component* link = nullptr;                     // behind the last chip
 };

@@ -4,7 +4,7 @@
 
 #include "QZ_Common/Securities.h"
 #include "QZ_Common/Text.h"
-#include "selection/conditions/ChooserData.h"
+#include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
 
@@ -12,7 +12,7 @@ namespace block_chooser
 {
 namespace
 {
-constexpr int maxMatches = 50, listHeight = 170, noteHeight = 30, rowHeight = 24;
+constexpr int maxMatches = 50, listHeight = 170, rowHeight = 24;
 const juce::Colour frameColour (0xffe1e1e1), textColour (0xff333333);
 }
 
@@ -30,6 +30,7 @@ void SrchEditor::resized()
     CSearchEditor::resized();
 }
 
+// The search field of the block chooser, with a list of matches, and a note that appears when nothing is found.
 CBlockLookComponent::CBlockLookComponent()
 {
     editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
@@ -43,8 +44,8 @@ CBlockLookComponent::CBlockLookComponent()
     editor.listener = this;
     editor.onTextChange = [this]
     {
-        const bool wasListClosed = ! list.isVisible();   // since this text was searched for
-        if (editor.getText() != searchedText || wasListClosed)
+        const bool areMatchesShown = list.isVisible() && editor.getText() == searchedText;
+        if (! areMatchesShown)
             search();
     };
     addAndMakeVisible (editor);
@@ -83,47 +84,49 @@ void CBlockLookComponent::search()
     const auto takeMatches = [this] (const std::vector<v1::ObjInfo>& found) { matches = found; };
     if (text.isNotEmpty())
         v1::QZdata_SpiritChange (text.toStdString(), maxMatches, takeMatches, onlyBlocks);   // calls takeMatches before it returns
-    showMatches();
+
+    list.setVisible (! matches.empty());
+    note.setVisible (matches.empty() && searchedText.isNotEmpty());
+    if (list.isVisible())
+        showMatches();
+    if (note.isVisible())
+        showThatNothingWasFound();
 }
 
-// Opens the list of matches below the search field, or a note that there are none.
+// Shows the list of matches below the search field, from the first match on.
 void CBlockLookComponent::showMatches()
 {
-    const auto below = getBounds().translated (0, getHeight());
-    const auto text = editor.getText();
-    list.setVisible (! matches.empty());
-    note.setVisible (matches.empty() && text.isNotEmpty());
-    if (! matches.empty())
-    {
-        list.setBounds (below.withHeight (listHeight));
-        list.updateContent();
-        list.selectRow (0);
-        list.getViewport()->setViewPosition (0, 0);
-        list.repaint();
-        list.toFront (false);
-    }
-    else if (text.isNotEmpty())
-    {
-        constexpr int longestInOneLine = 8;
-        const bool needsTwoLines = text.length() > longestInOneLine;
-        note.setText ("\"" + text + "\"" + (needsTwoLines ? "\n" : "") + " 未找到匹配项"_s, juce::dontSendNotification);
-        note.setBounds (below.withHeight (needsTwoLines ? noteHeight * 3 / 2 : noteHeight));
-        note.toFront (false);
-    }
+    list.setBounds (getBounds().translated (0, getHeight()).withHeight (listHeight));
+    list.updateContent();
+    list.selectRow (0);
+    list.getViewport()->setViewPosition (0, 0);
+    list.repaint();
+    list.toFront (false);
 }
 
-// The user has chosen a match: its block is reported, and the field is empty for the next search.
+// Shows a note below the search field. A long text has a line of its own in the note.
+void CBlockLookComponent::showThatNothingWasFound()
+{
+    constexpr int longestInOneLine = 8;
+    const bool needsTwoLines = searchedText.length() > longestInOneLine;
+    const juce::String separator = needsTwoLines ? "\n " : " ";
+    note.setText ("\"" + searchedText + "\"" + separator + "未找到匹配项"_s, juce::dontSendNotification);
+    note.setBounds (getBounds().translated (0, getHeight()).withHeight (needsTwoLines ? 45 : 30));
+    note.toFront (false);
+}
+
+// The user has chosen a match: its block is reported, and the search field is empty for the next search.
 void CBlockLookComponent::choose (int row)
 {
     if (! juce::isPositiveAndBelow (row, getNumRows()))
         return;
-    const auto& match = matches[static_cast<size_t> (row)];
-    const auto blockId = juce::String (findBlock (match.code).id);               // the search tells its code, not its id
-    const auto chosen = findRange (blockId, juce::String (match.name));
+
+    auto block = findBlock (matches[static_cast<size_t> (row)].code);
+    block.members.clear();                               // thousands of codes that nobody needs here
     editor.clear();
-    search();
-    if (onChosen && ! chosen.id.empty())
-        onChosen (chosen);
+    search();                                            // closes the list, as the field is empty
+    if (! block.id.empty())
+        runCallback (onChosen, block);
 }
 
 void CBlockLookComponent::editorFocusLost()
@@ -132,19 +135,25 @@ void CBlockLookComponent::editorFocusLost()
     note.setVisible (false);
 }
 
-// The keyboard stays in the search field. Its arrow keys, Return and Escape are for the list of matches.
+// Called for each key, before the search field uses it.
 void CBlockLookComponent::editorKeyPressed (const juce::KeyPress& key)
 {
-    // The toolkit reports typed text a moment later. The user may press Return before that.
-    const bool isTextUnsearched = editor.getText() != searchedText;
+    const bool isTextUnsearched = editor.getText() != searchedText;              // the toolkit reports typed text a moment later
     if (isTextUnsearched)
         search();
     if (matches.empty() && key.isKeyCode (juce::KeyPress::returnKey))
         editor.selectAll();                              // so the user can type another name over this one
+
+    const bool isListOpen = list.isVisible();
+    editor.setEscapeAndReturnKeysConsumed (isListOpen);  // while the list is open, Escape closes the list and not the dialog
+    if (isListOpen)
+        moveInList (key);
+}
+
+// The arrow keys mark another match, Return chooses the marked match, and Escape closes the list.
+void CBlockLookComponent::moveInList (const juce::KeyPress& key)
+{
     const int count = getNumRows(), row = list.getSelectedRow();
-    editor.setEscapeAndReturnKeysConsumed (list.isVisible());                    // while the list is open, Escape closes the list and not the dialog
-    if (! list.isVisible() || count == 0)
-        return;
     if (key.isKeyCode (juce::KeyPress::escapeKey))
         list.setVisible (false);
     else if (key.isKeyCode (juce::KeyPress::downKey))

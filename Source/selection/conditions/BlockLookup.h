@@ -32,7 +32,9 @@ public:
 private:
     void search();
     void showMatches();
+    void showThatNothingWasFound();
     void choose (int row);
+    void moveInList (const juce::KeyPress& key);
 
     void editorFocusLost() override;
     void editorKeyPressed (const juce::KeyPress& key) override;

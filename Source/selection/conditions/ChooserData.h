@@ -1,7 +1,7 @@
 // What the block chooser offers and what is chosen there. Blocks are the same when their ids are.
 #pragma once
 
-#include <map>
+#include <array>
 #include <vector>
 
 #include <dvex/records.h>
@@ -9,11 +9,11 @@
 
 #include "QZ_Common/CallbackList.h"
 
-// A range of shares is a block of the library or a group of the watch lists, whose id is its name. Either may be gone since it
+// A range of shares is a block of the exchange or a watch list of the user, whose id is its name. Either may be gone since it
 // was chosen.
-bool isKnownRange (const v1::stBlock& range);
-bool isLibraryBlock (const v1::stBlock& range);
-v1::stBlock findRange (const juce::String& id, const juce::String& name);       // id and name only: nobody needs the members
+bool rangeExists (const v1::stBlock& range);
+bool isExchangeBlock (const v1::stBlock& range);
+v1::stBlock getPresentRange (const juce::String& id, const juce::String& name);  // id and name only: nobody needs the members
 
 namespace block_chooser
 {
@@ -26,7 +26,7 @@ public:
     explicit Data (Blocks chosenBefore);
     ~Data();                                             // adds what was chosen to the recent blocks of the user who opened the chooser
 
-    const Blocks& getFamily (int family) const;
+    const Blocks& getFamily (int family) const { return families.at (static_cast<size_t> (family)); }
     const Blocks& getSelection() const { return chosen; }                        // in the order in which they were chosen
 
     bool isChosen (const std::string& id) const;
@@ -40,7 +40,7 @@ private:
     Blocks readRecent() const;
     void writeRecent();
 
-    std::map<int, Blocks> families;
+    std::array<Blocks, recent + 1> families;             // by Family
     Blocks chosen;
     const juce::File recentFile;
 };

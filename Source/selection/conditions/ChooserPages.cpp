@@ -7,34 +7,30 @@ namespace block_chooser
 {
 namespace
 {
-// The chooser is white in both skins.
+// The chooser is white in the dark skin, too.
 const juce::Colour ground (0xfffafafa), textColour (0xff333333), chosenColour (0xff169dff);
-constexpr int left = 15, gap = 15;
+constexpr int margin = 15;
 
 juce::Font pageFont() { return makeYaHeiFont (19.0f); }
 int lineHeight() { return juce::roundToInt (pageFont().getHeight()); }
 
-void showTitle (juce::Component& page, juce::Label& label, juce::Colour colour)
+// Adds the title of a group of blocks to a page of the block chooser.
+void addTitle (juce::Component& page, juce::Label& title, juce::Colour colour)
 {
-    label.setFont (pageFont());
-    label.setBorderSize ({});
-    label.setColour (juce::Label::textColourId, colour);
-    label.setInterceptsMouseClicks (false, false);
-    page.addAndMakeVisible (label);
+    title.setFont (pageFont());
+    title.setBorderSize ({});
+    title.setColour (juce::Label::textColourId, colour);
+    title.setInterceptsMouseClicks (false, false);
+    page.addAndMakeVisible (title);
 }
 }
 
-// The heading under which a block is listed: the first letter, or digit from 1 to 9, of its initials. Without any, it is the last character.
+// The letter or digit (from 1 to 9) under which the chooser lists a block, such as "Y" for 银行 (yin hang). Without any, it is the last character.
 juce::String getGroupKey (const juce::String& name)
 {
     const auto initials = PinYinTable::getInstance()->getInitials (name).toUpperCase();
-    for (auto character = initials.getCharPointer(); ! character.isEmpty(); ++character)
-    {
-        const bool isDigit = *character >= '1' && *character <= '9', isLetter = *character >= 'A' && *character <= 'Z';
-        if (isDigit || isLetter)
-            return juce::String::charToString (*character);
-    }
-    return initials.getLastCharacters (1);
+    const int place = initials.indexOfAnyOf ("123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ");
+    return place >= 0 ? initials.substring (place, place + 1) : initials.getLastCharacters (1);
 }
 
 void BlockButton::paintButton (juce::Graphics& g, bool over, bool)
@@ -48,7 +44,7 @@ void BlockButton::paintButton (juce::Graphics& g, bool over, bool)
 BX::BX (std::shared_ptr<block_chooser::Data> chooserData)
     : data (std::move (chooserData)), changes (data->changed.subscribe ([this] { showSelection(); })) {}
 
-// Makes a button for each block. A click chooses the block, or removes it if it is chosen.
+// Adds a button for each block to this page of the block chooser. A click chooses the block, or removes it if it is chosen.
 BX::Buttons BX::addButtons (const Blocks& blocks)
 {
     Buttons added;
@@ -56,12 +52,12 @@ BX::Buttons BX::addButtons (const Blocks& blocks)
     {
         auto& button = buttons.emplace_back (std::make_unique<BlockButton> (block));
         button->setToggleState (data->isChosen (block.id), juce::dontSendNotification);
-        button->onClick = [this, clicked = button.get()]
+        button->onClick = [this, block]
         {
-            if (data->isChosen (clicked->block.id))
-                data->removeBlock (clicked->block.id);
+            if (data->isChosen (block.id))
+                data->removeBlock (block.id);
             else
-                data->addBlocks ({ clicked->block });
+                data->addBlocks ({ block });
         };
         addAndMakeVisible (*button);
         added.push_back (button.get());
@@ -70,21 +66,21 @@ BX::Buttons BX::addButtons (const Blocks& blocks)
 }
 
 // Places buttons in rows that wrap at `width`, from `y` downwards. Returns the bottom of the last row.
-int BX::placeRows (const Buttons& buttonsToPlace, int width, int y)
+int BX::placeInRows (const Buttons& buttonsToPlace, const RowLayout& rows, int width, int y)
 {
-    constexpr int extraWidth = 30, rowGap = 20;
     const auto font = pageFont();
-    int x = left;
+    int x = rows.left;
     for (auto* button : buttonsToPlace)
     {
-        const int buttonWidth = getTextWidth (font, button->getButtonText()) + extraWidth;
-        if (x > left && x + buttonWidth >= width)
+        const int buttonWidth = getTextWidth (font, button->getButtonText()) + rows.buttonPadding;
+        const bool isFirstInRow = x == rows.left;
+        if (! isFirstInRow && x + buttonWidth >= width)
         {
-            x = left;
-            y += lineHeight() + rowGap;
+            x = rows.left;
+            y += lineHeight() + rows.rowGap;
         }
         button->setBounds (x, y, buttonWidth, lineHeight());
-        x = button->getRight() + gap;
+        x = button->getRight() + rows.buttonGap;
     }
     return y + lineHeight();
 }
@@ -108,7 +104,7 @@ void BX::selectAll()
 // Are all blocks of this page chosen?
 bool BX::isAllChosen() const
 {
-    return std::ranges::all_of (buttons, [this] (const auto& button) { return data->isChosen (button->block.id); });
+    return std::ranges::all_of (buttons, [] (const auto& button) { return button->getToggleState(); });
 }
 
 void BX::paint (juce::Graphics& g) { g.fillAll (ground); }
@@ -116,21 +112,22 @@ void BX::paint (juce::Graphics& g) { g.fillAll (ground); }
 // The first page of the block chooser: common blocks, and below them those that the user chose last.
 BX1::BX1 (std::shared_ptr<block_chooser::Data> chooserData) : BX (std::move (chooserData)), commonTitle ({}, "常用"_s), recentTitle ({}, "最近使用"_s)
 {
-    showTitle (*this, commonTitle, textColour);
-    showTitle (*this, recentTitle, textColour);
+    addTitle (*this, commonTitle, textColour);
+    addTitle (*this, recentTitle, textColour);
     commonButtons = addButtons (data->getFamily (common));
     recentButtons = addButtons (data->getFamily (recent));
 }
 
-// Lays out the page in the given width. The page takes the height that its two groups of buttons need.
+// Lays out the first page of the block chooser: the common blocks below their title, and below them the blocks that the user chose last.
 void BX1::place (int width, int leastHeight)
 {
-    constexpr int titleHeight = 22, titleX = 10, buttonsBelowTitle = 32, leastRecentY = 130;
+    constexpr int titleX = 10, titleHeight = 22, fromTitleToButtons = 32, leastRecentY = 130;
     commonTitle.setBounds (titleX, 14, 80, titleHeight);
-    const int commonBottom = placeRows (commonButtons, width, commonTitle.getY() + buttonsBelowTitle);
-    recentTitle.setBounds (titleX, std::max (leastRecentY, commonBottom + gap), 100, titleHeight);
-    const int recentBottom = placeRows (recentButtons, width, recentTitle.getY() + buttonsBelowTitle);
-    setSize (width, std::max (leastHeight, recentBottom + gap));
+    const int commonBottom = placeInRows (commonButtons, {}, width, commonTitle.getY() + fromTitleToButtons);
+
+    recentTitle.setBounds (titleX, std::max (leastRecentY, commonBottom + margin), 100, titleHeight);
+    const int recentBottom = placeInRows (recentButtons, {}, width, recentTitle.getY() + fromTitleToButtons);
+    setSize (width, std::max (leastHeight, recentBottom + margin));
 }
 
 // A page of the block chooser with all regions, concepts or industries. They are grouped by their initials.
@@ -143,7 +140,7 @@ Detail::Detail (std::shared_ptr<block_chooser::Data> chooserData, int family) : 
     {
         auto& group = blockGroups[initial];
         group.title = std::make_unique<juce::Label> (juce::String(), initial);
-        showTitle (*this, *group.title, chosenColour);
+        addTitle (*this, *group.title, chosenColour);
         group.blocks = addButtons (blocks);
     }
 }
@@ -151,40 +148,25 @@ Detail::Detail (std::shared_ptr<block_chooser::Data> chooserData, int family) : 
 // Lays out the page in the given width. The initial of each group stands at the left, and its buttons wrap beside it.
 void Detail::place (int width, int leastHeight)
 {
-    constexpr int firstButtonX = left + 33, extraWidth = 9, rowGap = 10, buttonGap = 8, groupGap = 20;
-    const auto font = pageFont();
-    int y = 14;
+    constexpr RowLayout besideInitial { .left = margin + 33, .buttonPadding = 9, .buttonGap = 8, .rowGap = 10 };
+    constexpr int top = 14, groupGap = 20;
+    int y = top;
     for (const auto& [initial, group] : blockGroups)
     {
-        group.title->setBounds (left, y, getTextWidth (font, initial) + 10, lineHeight());
-        int x = firstButtonX;
-        for (auto* button : group.blocks)
-        {
-            const int buttonWidth = getTextWidth (font, button->getButtonText()) + extraWidth;
-            if (x > firstButtonX && x + buttonWidth >= width)
-            {
-                x = firstButtonX;
-                y += lineHeight() + rowGap;
-            }
-            button->setBounds (x, y, buttonWidth, lineHeight());
-            x = button->getRight() + buttonGap;
-        }
-        y += lineHeight() + groupGap;
+        group.title->setBounds (margin, y, getTextWidth (pageFont(), initial) + 10, lineHeight());
+        y = placeInRows (group.blocks, besideInitial, width, y) + groupGap;
     }
     setSize (width, std::max (leastHeight, y));
 }
 
 // The page of the block chooser with the user's watch lists.
-BX3::BX3 (std::shared_ptr<block_chooser::Data> chooserData) : BX (std::move (chooserData)) { addButtons (data->getFamily (groups)); }
+BX3::BX3 (std::shared_ptr<block_chooser::Data> chooserData) : BX (std::move (chooserData)), watchLists (addButtons (data->getFamily (groups))) {}
 
-// Lays out the page in the given width. The page takes the height that its buttons need.
+// Lays out the page in the given width. The page takes the height that the buttons of all watch lists need.
 void BX3::place (int width, int leastHeight)
 {
     constexpr int top = 14;
-    Buttons allButtons;
-    for (const auto& button : buttons)
-        allButtons.push_back (button.get());
-    const int bottom = placeRows (allButtons, width, top);
-    setSize (width, std::max (leastHeight, bottom + gap));
+    const int bottom = placeInRows (watchLists, {}, width, top);
+    setSize (width, std::max (leastHeight, bottom + margin));
 }
 }

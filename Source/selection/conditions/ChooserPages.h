@@ -1,6 +1,8 @@
 // The pages of the block chooser: a button for each block, lit while it is chosen.
 #pragma once
 
+#include <map>
+
 #include "selection/conditions/ChooserData.h"
 
 namespace block_chooser
@@ -28,8 +30,9 @@ public:
 
 protected:
     using Buttons = std::vector<BlockButton*>;
+    struct RowLayout { int left = 15, buttonPadding = 30, buttonGap = 15, rowGap = 20; };
     Buttons addButtons (const Blocks& blocks);
-    static int placeRows (const Buttons& buttonsToPlace, int width, int y);             // returns the bottom
+    static int placeInRows (const Buttons& buttonsToPlace, const RowLayout& rows, int width, int y);         // returns the bottom
 
     std::shared_ptr<block_chooser::Data> data;
     std::vector<std::unique_ptr<BlockButton>> buttons;
@@ -51,7 +54,7 @@ private:
     Buttons commonButtons, recentButtons;
 };
 
-class Detail final : public BX                           // a family of the library, by initial
+class Detail final : public BX                           // all regions, concepts or industries, by initial
 {
 public:
     Detail (std::shared_ptr<block_chooser::Data> chooserData, int family);
@@ -62,12 +65,15 @@ private:
     std::map<juce::String, Group> blockGroups;
 };
 
-class BX3 final : public BX                              // groups of the watch lists
+class BX3 final : public BX                              // the user's watch lists
 {
 public:
     explicit BX3 (std::shared_ptr<block_chooser::Data> chooserData);
     void place (int width, int leastHeight) override;
+
+private:
+    const Buttons watchLists;
 };
 
-juce::String getGroupKey (const juce::String& name);     // the first letter or digit of its initials
+juce::String getGroupKey (const juce::String& name);     // a letter or digit
 }

@@ -8,7 +8,6 @@ namespace block_chooser
 namespace
 {
 const juce::Colour textColour (0xff333333), quietColour (0xff999999);
-constexpr int linkWidth = 42;
 }
 
 // An underlined text, darker under the mouse.
@@ -25,23 +24,25 @@ void ClearButton::paintButton (juce::Graphics& g, bool over, bool)
 AlterNativeAreaComponent::AlterNativeAreaComponent (std::shared_ptr<block_chooser::Data> chooserData)
     : data (std::move (chooserData)), changes (data->changed.subscribe ([this] { showSelection(); }))
 {
-    chips.setLinkBehind (&clearLink, linkWidth);
-    chips.setScrollColour (juce::Colour (0xffcacaca));   // for a white ground, which the chooser has in both skins
+    clearLink.setSize (42, 20);
+    chips.addLink (clearLink);
+    chips.setScrollColour (juce::Colour (0xffcacaca));   // the block chooser is white in the dark skin, too
     chips.onRemove = [this] (const std::string& id) { data->removeBlock (id); };
     clearLink.onClick = [this] { askToClear(); };
     addAndMakeVisible (chips);
     showSelection();
 }
 
-// Shows the chosen blocks as captions that can be removed.
+// Shows a chip for each chosen block: its name, with a cross that removes the block.
 void AlterNativeAreaComponent::showSelection() { chips.setBlocks (data->getSelection(), textColour); }
 
 void AlterNativeAreaComponent::paint (juce::Graphics& g) { g.fillAll (juce::Colour (0xfffafafa)); }
 
+// 清空: removes all chosen blocks, if the user confirms that.
 void AlterNativeAreaComponent::askToClear()
 {
-    const SafePointer alive (this);
-    if (showClearMessageBox ("提示"_s, "清空所有选股条件"_s) == dialogOk && alive != nullptr)
+    const SafePointer self (this);
+    if (showClearMessageBox ("提示"_s, "清空所有选股条件"_s) == dialogOk && self != nullptr)
         data->clearSelection();
 }
 }

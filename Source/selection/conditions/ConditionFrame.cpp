@@ -22,7 +22,7 @@ void CBaseConditionCom::resized() { titleBar.setBounds (0, 0, getWidth(), titleB
 
 juce::Rectangle<int> CBaseConditionCom::getContentArea() const { return getLocalBounds().reduced (1).withTop (titleBar.height); }
 
-// Opens the tip as a small window that takes neither clicks nor keys. Such a window has no skin of its own: its colours are those of its owner.
+// Opens the tip as a small window that takes neither clicks nor keys. Its colours are those that `owner` has in the present skin.
 void CTipBar::showAt (juce::Point<int> screenPosition, const juce::Component& owner)
 {
     constexpr int height = 28, margin = 8;

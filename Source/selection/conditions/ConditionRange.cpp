@@ -6,6 +6,7 @@
 #include "widgets/Dialogs.h"
 #include "widgets/SkinColourIds.h"
 
+// The panel 范围条件: the user chooses the ranges of shares among which the conditions pick. At first, they are all A shares.
 CConditionRange::CConditionRange() : CBaseConditionCom ("范围条件"_s)
 {
     chooseButton.setColour (skin::button::fill, juce::Colour (0xff31384b));
@@ -24,12 +25,12 @@ CConditionRange::CConditionRange() : CBaseConditionCom ("范围条件"_s)
     addAndMakeVisible (chooseButton);
     addAndMakeVisible (clearLink);
     addAndMakeVisible (chips);
+    lookAndFeelChanged();
     chooseAllShares();
-    CConditionRange::lookAndFeelChanged();
 }
 
 // Chooses the block that contains all A shares.
-void CConditionRange::chooseAllShares() { setRanges ({ findRange ("qz_1_sec_8", "A股板块"_s) }); }
+void CConditionRange::chooseAllShares() { setRanges ({ getPresentRange ("qz_1_sec_8", "A股板块"_s) }); }
 
 void CConditionRange::setRanges (std::vector<v1::stBlock> newRanges)
 {
@@ -37,38 +38,38 @@ void CConditionRange::setRanges (std::vector<v1::stBlock> newRanges)
     showRanges();
 }
 
-// Each range has a caption with a cross, which removes it.
+// Shows a chip for each range: its name, with a cross that removes the range.
 void CConditionRange::showRanges() { chips.setBlocks (ranges, findColour (skin::selection::text)); }
 
-// Ranges may be watch lists of the user. Those that he renamed get their new name here, and those that he removed go.
-void CConditionRange::dropUnknown()
+// Removes watch lists that no longer exist from the chosen ranges. Those that the user has renamed get their new name.
+void CConditionRange::dropMissingRanges()
 {
     for (auto& range : ranges)
-        range = findRange (juce::String (range.id), juce::String (range.name));
-    std::erase_if (ranges, [] (const auto& range) { return ! isKnownRange (range); });
+        range = getPresentRange (juce::String (range.id), juce::String (range.name));
+    std::erase_if (ranges, [] (const auto& range) { return ! rangeExists (range); });
     showRanges();
 }
 
 // 范围选股: the user chooses the ranges in a dialog.
 void CConditionRange::choose()
 {
-    dropUnknown();
-    const SafePointer alive (this);
+    dropMissingRanges();
+    const SafePointer self (this);
     auto chosen = chooseBlocks (ranges);
-    if (alive != nullptr)
+    if (self != nullptr)
         setRanges (std::move (chosen));
 }
 
 void CConditionRange::askToClear()
 {
-    const SafePointer alive (this);
-    if (askToConfirm ("清空所有选股范围？"_s) && alive != nullptr)
+    const SafePointer self (this);
+    if (askToConfirm ("清空所有选股范围？"_s) && self != nullptr)
         setRanges ({});
 }
 
 void CConditionRange::lookAndFeelChanged()
 {
-    showRanges();                                        // makes the captions anew, in the colour of the present skin
+    showRanges();                                        // makes the chips anew, in the colour of the present skin
     clearLink.setColour (juce::HyperlinkButton::textColourId, findColour (skin::selection::text));
 }
 
@@ -76,8 +77,8 @@ void CConditionRange::resized()
 {
     CBaseConditionCom::resized();
     auto area = getContentArea();
-    auto buttons = area.removeFromTop (68).withTrimmedTop (14).withHeight (40).withTrimmedLeft (40);
-    chooseButton.setBounds (buttons.removeFromLeft (100));
-    clearLink.setBounds (buttons.withTrimmedLeft (20).withWidth (44).withSizeKeepingCentre (44, 24));
+    const auto buttonArea = area.removeFromTop (68);
+    chooseButton.setBounds (buttonArea.getX() + 40, buttonArea.getY() + 14, 100, 40);
+    clearLink.setBounds (chooseButton.getRight() + 20, chooseButton.getY() + 8, 44, 24);
     chips.setBounds (area);
 }

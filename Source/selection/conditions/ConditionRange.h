@@ -12,7 +12,7 @@ public:
     const std::vector<v1::stBlock>& getRanges() const { return ranges; }
     void setRanges (std::vector<v1::stBlock> newRanges);
     void chooseAllShares();
-    void dropUnknown();                                  // groups of the watch lists that are gone
+    void dropMissingRanges();                            // watch lists that are gone
 
     void resized() override;
     void lookAndFeelChanged() override;
@@ -25,5 +25,5 @@ private:
     std::vector<v1::stBlock> ranges;                     // id and name
     CHvButton chooseButton { "范围选股"_s };
     CFormulaHyperlinkButton clearLink { "清空"_s };
-    BlockChips chips { { .left = 40, .top = 2, .columns = 4 } };
+    BlockChips chips { { .left = 40, .top = 2, .gap = 5, .columns = 4 } };
 };
