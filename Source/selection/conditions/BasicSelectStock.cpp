@@ -281,7 +281,7 @@ bool CBasicSelectStock::storeCombination (select_stock_combine_condition combina
     combination.name = getKeyFor (name);
     const bool isSaved = combinationStore.save (combination);
     if (isSaved)
-        conditionTree.showStored (combination.name);
+        conditionTree.showCombinations (combination.name);
     return isSaved;
 }
 

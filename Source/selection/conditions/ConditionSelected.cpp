@@ -11,7 +11,7 @@ namespace
 constexpr int rowHeight = 60, optionsHeight = 80;
 }
 
-// A chosen condition: its group with a cross that removes the condition, and below what it says. A click on that opens the box with its values.
+// The row of a chosen condition. A cross beside its group removes the condition. A click on its description opens a box with its values.
 CSelectedListItem::CSelectedListItem (const st_condition& condition, juce::Colour textColour)
     : groupChip (std::make_unique<COffButton> (condition.getGroupText(), juce::Colours::red)), description (condition.getDescription())
 {
@@ -39,11 +39,12 @@ void CSelectedListItem::resized()
 {
     constexpr int left = 15, indent = 30, lineHeight = 22;
     groupChip->setBounds (left, 12, groupChip->getPreferredWidth(), lineHeight);
-    const int width = getTextWidth (description.getFont(), description.getButtonText()) + 11;
-    description.setBounds (left + indent, groupChip->getBottom() + 2, std::min (width, getWidth() - left - indent), lineHeight);
+    const int neededWidth = getTextWidth (description.getFont(), description.getButtonText()) + 11;
+    const int availableWidth = getWidth() - left - indent;
+    description.setBounds (left + indent, groupChip->getBottom() + 2, std::min (neededWidth, availableWidth), lineHeight);
 }
 
-//======================================================================================================================
+// The panel 已选条件 lists the chosen conditions. Above them, the user decides whether a share must fulfil all, and may be in special treatment (ST).
 CConditionSelected::CConditionSelected() : CBaseConditionCom ("已选条件"_s), satisfyLabel ({}, "满足方式："_s), stLabel ({}, "包含ST股："_s)
 {
     for (auto* label : { &satisfyLabel, &stLabel })
@@ -57,11 +58,11 @@ CConditionSelected::CConditionSelected() : CBaseConditionCom ("已选条件"_s),
         button->addToParent (this);
         button->setFont (makeYaHeiFont (17.5f));
     }
-    viewport.setViewedComponent (&layer, false);
+    viewport.setViewedComponent (&rowArea, false);
     viewport.setScrollBarsShown (true, false);
     viewport.setScrollBarThickness (13);
     addAndMakeVisible (viewport);
-    CConditionSelected::lookAndFeelChanged();
+    lookAndFeelChanged();
 }
 
 CConditionSelected::~CConditionSelected()
@@ -78,7 +79,7 @@ void CConditionSelected::lookAndFeelChanged()
     showConditions();
 }
 
-// Sets whether shares in special treatment (ST) are picked, too, and whether a share must fulfil all conditions or only one.
+// Sets whether shares in special treatment (ST) are picked, too, and whether a share must fulfil all conditions or only one of them.
 void CConditionSelected::setOptions (bool includeST, bool allSatisfy)
 {
     stYesButton.setToggleState (includeST);
@@ -94,9 +95,9 @@ void CConditionSelected::addList (const std::vector<st_condition>& added)
 {
     for (const auto& condition : added)
     {
-        const auto sameName = std::ranges::find (conditions, condition.name, &st_condition::name);
-        if (sameName != conditions.end())
-            *sameName = condition;
+        const auto withSameName = std::ranges::find (conditions, condition.name, &st_condition::name);
+        if (withSameName != conditions.end())
+            *withSameName = condition;
         else
             conditions.push_back (condition);
     }
@@ -105,14 +106,15 @@ void CConditionSelected::addList (const std::vector<st_condition>& added)
         scrollTo (added.back().name);
 }
 
-// Scrolls the list no further than it takes to show the whole row of a condition. The condition that was added last stands on top.
+// Scrolls the list of conditions until the whole row of this condition is visible. The condition that was added last stands on top.
 void CConditionSelected::scrollTo (const juce::String& name)
 {
     const auto condition = std::ranges::find (conditions, name, &st_condition::name);
     const auto rowsAbove = conditions.end() - condition - 1;
-    const int rowTop = static_cast<int> (rowsAbove) * rowHeight, rowBottom = rowTop + rowHeight;
-    const int leastY = rowBottom - viewport.getHeight(), largestY = rowTop;
-    viewport.setViewPosition (0, std::min (largestY, std::max (leastY, viewport.getViewPositionY())));
+    const int positionWithRowOnTop = static_cast<int> (rowsAbove) * rowHeight;
+    const int positionWithRowAtBottom = positionWithRowOnTop + rowHeight - viewport.getHeight();
+    const int position = std::max (viewport.getViewPositionY(), positionWithRowAtBottom);
+    viewport.setViewPosition (0, std::min (position, positionWithRowOnTop));
 }
 
 void CConditionSelected::clear()
@@ -127,43 +129,29 @@ void CConditionSelected::remove (const juce::String& name)
     showConditions();
 }
 
-// Makes a row for each condition. The one that was added last stands on top.
+// Makes a row for each condition. The condition that was added last stands on top.
 void CConditionSelected::showConditions()
 {
     rows.clear();
     for (auto condition = conditions.rbegin(); condition != conditions.rend(); ++condition)
     {
         auto& row = rows.emplace_back (std::make_unique<CSelectedListItem> (*condition, findColour (skin::selection::text)));
-        row->onDelete = [this, name = condition->name]
-        {
-            callLater (*this, [this, name] { remove (name); });                  // later: the row is still handling the click on its cross
-        };
-        row->onClick = [this, shown = *condition] (juce::Rectangle<int> area) { edit (shown, area); };
-        layer.addAndMakeVisible (*row);
+        // The row goes with its condition. So the condition is removed only when the click on the row's cross is over.
+        const auto removeCondition = [this, name = condition->name] { remove (name); };
+        row->onDelete = [this, removeCondition] { callLater (*this, removeCondition); };
+        row->onClick = [this, shown = *condition] (juce::Rectangle<int> descriptionOnScreen) { edit (shown, descriptionOnScreen); };
+        rowArea.addAndMakeVisible (*row);
     }
-    resized();
+    placeRows();
 }
 
-// Opens a box where the user can change the values of a condition. Its row may go while the box is open, so the box reports to this list.
-void CConditionSelected::edit (const st_condition& condition, juce::Rectangle<int> screenArea)
+// Opens a box beside the description of a condition, where the user can change its values.
+void CConditionSelected::edit (const st_condition& condition, juce::Rectangle<int> descriptionOnScreen)
 {
-    auto box = std::make_unique<CParameterSetBox> (condition);
-    box->onResult = [self = SafePointer (this)] (bool confirmed, const st_condition& edited)
-    {
-        if (self == nullptr)
-            return;
-        if (self->callOut != nullptr)
-            self->callOut->dismiss();
-        const bool isStillChosen = std::ranges::find (self->conditions, edited.name, &st_condition::name) != self->conditions.end();
-        if (confirmed && isStillChosen)
-            self->addOrReplace (edited);
-    };
     const auto list = viewport.getScreenBounds();
-    const bool isInLowerHalf = screenArea.getY() > list.getCentreY();
-    callOut = CFixDockCallOutBox::launch (std::move (box), { .target = screenArea.getIntersection (list),
-                                                             .placement = isInLowerHalf ? CallOut::rightHigher : CallOut::rightLower,
-                                                             .fill = findColour (skin::selection::dialog),
-                                                            .outline = findColour (skin::selection::dialogOutline), .inset = 16 });
+    const bool opensUpwards = descriptionOnScreen.getY() > list.getCentreY();
+    const CallOut besideDescription { .target = descriptionOnScreen.getIntersection (list), .placement = opensUpwards ? CallOut::rightHigher : CallOut::rightLower };
+    callOut = openParameterBox (*this, condition, besideDescription, [this] (const st_condition& edited) { addOrReplace (edited); });
 }
 
 void CConditionSelected::paint (juce::Graphics& g)
@@ -178,24 +166,30 @@ void CConditionSelected::resized()
     CBaseConditionCom::resized();
     auto area = getContentArea();
     auto options = area.removeFromTop (optionsHeight).withTrimmedTop (10).withTrimmedLeft (8);
-    const auto placeQuestion = [&] (juce::Label& label, CRadioButton& first, CRadioButton& second)
+    const auto placeQuestion = [&] (juce::Label& question, CRadioButton& firstAnswer, CRadioButton& secondAnswer)
     {
-        constexpr int labelWidth = 90, buttonWidth = 105, lineHeight = 20;
+        constexpr int lineHeight = 20, firstAnswerX = 90, secondAnswerX = 195;
         const auto line = options.removeFromTop (30).withHeight (lineHeight);
-        label.setBounds (line.withWidth (labelWidth));
-        first.setBounds (line.getX() + labelWidth, line.getY(), first.getPreferredWidth(), lineHeight);
-        second.setBounds (line.getX() + labelWidth + buttonWidth, line.getY(), second.getPreferredWidth(), lineHeight);
+        question.setBounds (line.withWidth (firstAnswerX));
+        firstAnswer.setBounds (line.getX() + firstAnswerX, line.getY(), firstAnswer.getPreferredWidth(), lineHeight);
+        secondAnswer.setBounds (line.getX() + secondAnswerX, line.getY(), secondAnswer.getPreferredWidth(), lineHeight);
     };
     placeQuestion (satisfyLabel, allButton, anyButton);
     placeQuestion (stLabel, stYesButton, stNoButton);
-
     viewport.setBounds (area);
+    placeRows();
+}
+
+// Places the rows of the chosen conditions below each other. If they are higher than the list, its scroll bar takes some of their width.
+void CConditionSelected::placeRows()
+{
     const int heightOfRows = static_cast<int> (rows.size()) * rowHeight;
-    const int scrollBarWidth = heightOfRows > area.getHeight() ? viewport.getScrollBarThickness() : 0;
-    layer.setSize (area.getWidth() - scrollBarWidth, std::max (heightOfRows, area.getHeight()));
+    const bool needsScrollBar = heightOfRows > viewport.getHeight();
+    const int scrollBarWidth = needsScrollBar ? viewport.getScrollBarThickness() : 0;
+    rowArea.setSize (viewport.getWidth() - scrollBarWidth, std::max (heightOfRows, viewport.getHeight()));
     for (int y = 0; const auto& row : rows)
     {
-        row->setBounds (0, y, layer.getWidth(), rowHeight);
+        row->setBounds (0, y, rowArea.getWidth(), rowHeight);
         y += rowHeight;
     }
 }

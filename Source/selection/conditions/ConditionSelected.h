@@ -45,14 +45,15 @@ public:
 
 private:
     void showConditions();
+    void placeRows();
     void scrollTo (const juce::String& name);
     void remove (const juce::String& name);
-    void edit (const st_condition& condition, juce::Rectangle<int> screenArea);
+    void edit (const st_condition& condition, juce::Rectangle<int> descriptionOnScreen);
 
     std::vector<st_condition> conditions;
     std::vector<std::unique_ptr<CSelectedListItem>> rows;
     juce::Viewport viewport;
-    juce::Component layer;
+    juce::Component rowArea;
 
     juce::Label satisfyLabel, stLabel;
     CRadioButton allButton { 1001, true, "全部满足"_s }, anyButton { 1001, false, "任一满足"_s };

@@ -9,36 +9,38 @@
 
 namespace
 {
-constexpr const char* signature = "serialization::archive";
+const std::string signature = "serialization::archive";
 constexpr int archiveVersion = 17, recordVersion = 256;
 
 class Writer
 {
 public:
-    Writer() { add (signature); add (archiveVersion); }
+    Writer() { add (signature, archiveVersion); }
 
-    void add (const juce::String& text) { add (encodeGbk (text)); }
-    void add (const std::string& bytes)                  // a text begins with its length
-    {
-        add (bytes.size());
-        content += ' ' + bytes;
-    }
-    void add (const char* bytes) { add (std::string (bytes)); }
-    void add (bool truth) { add (truth ? 1 : 0); }
-    void add (std::integral auto number) { addToken (std::to_string (number)); }
-    // With 17 decimals, the same number is read again. Infinite values have no form in the file, and become 0.
-    void add (double number)
-    {
-        constexpr int decimals = 17;
-        char buffer[40];
-        const double written = std::isfinite (number) ? number : 0.0;
-        auto* end = std::to_chars (buffer, buffer + sizeof (buffer), written, std::chars_format::scientific, decimals).ptr;
-        addToken ({ buffer, end });
-    }
+    // Adds values to the content, in this order.
+    void add (const auto&... values) { (addValue (values), ...); }
 
     std::string content;
 
 private:
+    void addValue (const juce::String& text) { addValue (encodeGbk (text)); }
+    void addValue (const std::string& bytes)             // a text begins with its length
+    {
+        addValue (bytes.size());
+        content += ' ' + bytes;
+    }
+    void addValue (std::integral auto number) { addToken (std::to_string (number)); }        // true is 1, false is 0
+
+    // Adds a number with so many decimals that exactly the same number is read again. The file can't contain an infinite number: 0 takes its place.
+    void addValue (double number)
+    {
+        constexpr int decimals = 17;
+        char buffer[40];
+        const double finiteNumber = std::isfinite (number) ? number : 0.0;
+        auto* end = std::to_chars (buffer, buffer + sizeof (buffer), finiteNumber, std::chars_format::scientific, decimals).ptr;
+        addToken ({ buffer, end });
+    }
+
     void addToken (const std::string& token) { content += (content.empty() ? "" : " ") + token; }
 };
 
@@ -48,8 +50,12 @@ class Reader
 public:
     explicit Reader (const std::string& text) : content (text) {}
 
-    // Reads the next number, with the blanks in front of it.
-    template <typename Number> Number number()
+    // Reads the next values of the content, in this order.
+    void read (auto&... values) { (readValue (values), ...); }
+    juce::String readText() { return decodeGbk (readBytes()); }
+
+    // Reads the next number, after the blanks in front of it.
+    template <typename Number> Number readNumber()
     {
         while (position < content.size() && std::isspace (static_cast<unsigned char> (content[position])))
             ++position;
@@ -61,12 +67,26 @@ public:
         return value;
     }
 
-    bool truth() { return number<int>() != 0; }
+    // Reads the number of entries in a list. In a damaged file, this may be more than the rest of the file has room for.
+    size_t readCount()
+    {
+        const auto count = readNumber<size_t>();
+        const size_t remainingBytes = content.size() - position;
+        if (count > remainingBytes)
+            throw std::runtime_error ("a list is too long");
+        return count;
+    }
+
+private:
+    void readValue (std::string& bytes) { bytes = readBytes(); }
+    void readValue (juce::String& text) { text = readText(); }
+    void readValue (bool& truth) { truth = readNumber<int>() != 0; }
+    template <typename Number> void readValue (Number& number) { number = readNumber<Number>(); }
 
     // Reads a text: its length comes first, then a blank, then its bytes.
-    std::string bytes()
+    std::string readBytes()
     {
-        const auto length = number<size_t>();
+        const auto length = readNumber<size_t>();
         const size_t start = position + 1;
         if (start > content.size() || length > content.size() - start)
             throw std::runtime_error ("a text is too long");
@@ -74,43 +94,16 @@ public:
         return content.substr (start, length);
     }
 
-    juce::String text() { return decodeGbk (bytes()); }
-
-    // Reads the number of entries in a list. Each entry takes a byte at least: in a damaged file, the rest may be too short for the list.
-    size_t count()
-    {
-        const auto entries = number<size_t>();
-        if (entries > content.size() - position)
-            throw std::runtime_error ("a list is too long");
-        return entries;
-    }
-
-private:
     const std::string& content;
     size_t position = 0;
 };
 
-// Writes a condition into the file of its combination. The order of the values is that of the file.
+// Writes a condition into the file of its combination.
 void write (Writer& writer, const st_condition& condition)
 {
-    writer.add (recordVersion);
-    writer.add (condition.name);
-    writer.add (condition.keyWord);
-    writer.add (condition.isFormula);
-    writer.add (condition.group);
-    writer.add (condition.explain);
-    writer.add (condition.isSystem);
-    writer.add (condition.whichVar);
-    writer.add (condition.varExtra);
-    writer.add (condition.varType);
-    writer.add (condition.period);
-    writer.add (condition.hasFirstCondition);
-    writer.add (condition.firstValue);
-    writer.add (condition.hasSecondCondition);
-    writer.add (condition.secondValue);
-    writer.add (condition.decimalDigits);
-    writer.add (condition.unit);
-    writer.add (condition.negative);
+    writer.add (recordVersion, condition.name, condition.keyWord, condition.isFormula, condition.group, condition.explain, condition.isSystem,
+                condition.whichVar, condition.varExtra, condition.varType, condition.period, condition.hasFirstCondition, condition.firstValue,
+                condition.hasSecondCondition, condition.secondValue, condition.decimalDigits, condition.unit, condition.negative);
     writer.add (condition.periodList.size());
     for (const auto& period : condition.periodList)
         writer.add (period);
@@ -119,72 +112,48 @@ void write (Writer& writer, const st_condition& condition)
         writer.add (parameter);
 }
 
-// Reads a condition from the file of its combination. The order of the values is that of the file.
+// Reads a condition from the file of its combination. The file may have another version of conditions, but all versions have the same form.
 st_condition read (Reader& reader)
 {
+    unsigned version = 0;
     st_condition condition;
-    reader.number<unsigned>();                           // its version: all of them have the same form
-    condition.name = reader.text();
-    condition.keyWord = reader.text();
-    condition.isFormula = reader.truth();
-    condition.group = reader.text();
-    condition.explain = reader.text();
-    condition.isSystem = reader.truth();
-    condition.whichVar = reader.number<int>();
-    condition.varExtra = reader.text();
-    condition.varType = reader.number<int>();
-    condition.period = reader.number<int>();
-    condition.hasFirstCondition = reader.truth();
-    condition.firstValue = reader.number<double>();
-    condition.hasSecondCondition = reader.truth();
-    condition.secondValue = reader.number<double>();
-    condition.decimalDigits = reader.number<int>();
-    condition.unit = reader.number<double>();
-    condition.negative = reader.truth();
-    for (auto left = reader.count(); left > 0; --left)
-        condition.periodList.add (reader.text());
-    for (auto left = reader.count(); left > 0; --left)
-        condition.formula_param.push_back (reader.number<double>());
+    reader.read (version, condition.name, condition.keyWord, condition.isFormula, condition.group, condition.explain, condition.isSystem,
+                 condition.whichVar, condition.varExtra, condition.varType, condition.period, condition.hasFirstCondition, condition.firstValue,
+                 condition.hasSecondCondition, condition.secondValue, condition.decimalDigits, condition.unit, condition.negative);
+    for (auto left = reader.readCount(); left > 0; --left)
+        condition.periodList.add (reader.readText());
+    for (auto left = reader.readCount(); left > 0; --left)
+        condition.formula_param.push_back (reader.readNumber<double>());
     return condition;
 }
 }
 
-// The content of the file of a combination. The program doesn't use the flags and numbers in it, but keeps them as they were read.
+// The content of the file of a combination. Flags and numbers have no meaning for the program: it writes them as it has read them.
 std::string writeCombination (const select_stock_combine_condition& combination)
 {
     Writer writer;
-    writer.add (combination.name);
-    writer.add (combination.parentName);
-    writer.add (combination.flag1);
-    writer.add (combination.flag2);
-    writer.add (combination.number1);
-    writer.add (combination.number2);
+    writer.add (combination.name, combination.parentName, combination.flag1, combination.flag2, combination.number1, combination.number2);
     writer.add (combination.conditions.size());
     for (const auto& condition : combination.conditions)
         write (writer, condition);
     return writer.content;
 }
 
-// Reads a combination from the content of its file. The program doesn't use its flags and numbers, but keeps them for when it writes the file.
+// Reads a combination from the content of its file. Nothing: the file is damaged, or a newer program has written it.
 std::optional<select_stock_combine_condition> readCombination (const std::string& content)
 {
     try
     {
         Reader reader (content);
-        const bool isCombination = reader.bytes() == signature;
-        if (! isCombination)
+        std::string fileSignature;
+        int fileVersion = 0;
+        reader.read (fileSignature, fileVersion);
+        if (fileSignature != signature || fileVersion > archiveVersion)
             return {};
-        const bool isFromNewerProgram = reader.number<int>() > archiveVersion;
-        if (isFromNewerProgram)
-            return {};
+
         select_stock_combine_condition combination;
-        combination.name = reader.text();
-        combination.parentName = reader.text();
-        combination.flag1 = reader.truth();
-        combination.flag2 = reader.truth();
-        combination.number1 = reader.number<int>();
-        combination.number2 = reader.number<int>();
-        for (auto left = reader.count(); left > 0; --left)
+        reader.read (combination.name, combination.parentName, combination.flag1, combination.flag2, combination.number1, combination.number2);
+        for (auto left = reader.readCount(); left > 0; --left)
             combination.conditions.push_back (read (reader));
         return combination;
     }
@@ -203,7 +172,7 @@ combine_condition_mgr& combine_condition_mgr::getInstance()
     return manager;
 }
 
-// Reads all conditions and combinations from their files. A damaged file gets another name, so that it isn't read again.
+// Reads all conditions and combinations from their files. A damaged file gets another name, so that it isn't read again. Copies of files don't count.
 void combine_condition_mgr::loadAll()
 {
     auto files = folder.findChildFiles (juce::File::findFiles, false, "*.sc");
@@ -218,8 +187,10 @@ void combine_condition_mgr::loadAll()
         {
             getLogger().error ("{} is damaged and was set aside", file.getFullPathName().toStdString());
             setFileAside (file);
+            continue;
         }
-        else if (findByName (combination->name) == nullptr)                      // else the file is a copy that somebody made
+        const bool isCopy = findByName (combination->name) != nullptr;
+        if (! isCopy)
             combinations.push_back (std::move (*combination));
     }
 }
@@ -231,7 +202,7 @@ const select_stock_combine_condition* combine_condition_mgr::findByName (const j
     return found != combinations.end() ? &*found : nullptr;
 }
 
-// Writes a combination to its file. It replaces the one of the same name. False: the file couldn't be written, and nothing has changed.
+// Stores a combination in its file, and replaces one with the same name. False: the file couldn't be written, and nothing has changed.
 bool combine_condition_mgr::save (const select_stock_combine_condition& combination)
 {
     const auto content = writeCombination (combination);

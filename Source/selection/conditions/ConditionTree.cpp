@@ -1,5 +1,7 @@
 #include "selection/conditions/ConditionTree.h"
 
+#include <ranges>
+
 #include "QZ_Common/PopupMenu.h"
 #include "selection/InfoTip.h"
 #include "selection/conditions/ParameterBox.h"
@@ -10,9 +12,23 @@
 namespace
 {
 constexpr int rootLevel = 1, groupLevel = 2, entryLevel = 3;
+constexpr bool opened = true, closed = false;
 const auto rootText = "选股条件"_s;
+
+// The item with this text directly below `parent`. Null: there is none.
+CTreeListItem* findChild (const juce::TreeViewItem& parent, const juce::String& text)
+{
+    for (int i = 0; i < parent.getNumSubItems(); ++i)
+    {
+        auto* child = dynamic_cast<CTreeListItem*> (parent.getSubItem (i));
+        if (child != nullptr && child->getText() == text)
+            return child;
+    }
+    return nullptr;
+}
 }
 
+// The panel 选股条件: a tree of all conditions, by group. At first, its first group is open.
 CConditionStock::CConditionStock (combine_condition_mgr& conditionStore) : CBaseConditionCom (rootText), store (conditionStore)
 {
     tree.allowsOnlyOneOpenGroup = true;
@@ -21,7 +37,7 @@ CConditionStock::CConditionStock (combine_condition_mgr& conditionStore) : CBase
     addAndMakeVisible (tree);
     build();
     if (! groups.empty())
-        select (withoutOrderNumber (groups.begin()->first), {}, true);
+        select (withoutOrderNumber (groups.begin()->first), {}, opened);
 }
 
 CConditionStock::~CConditionStock()
@@ -30,162 +46,151 @@ CConditionStock::~CConditionStock()
         parameterCallOut->dismiss();
 }
 
-// Makes the tree from the stored conditions. The group with the user's combinations comes last, and has the newest of them on top.
+// Makes the tree from the stored conditions. The user's own combinations are in its last group, the newest first.
 void CConditionStock::build()
 {
     groups.clear();
     for (const auto& combination : store.getAll())
         groups[combination.parentName].emplace (combination.name, combination);
 
-    constexpr int onTop = 0, atTheEnd = -1;
-    auto root = makeTreeItemNode (rootText, true, rootLevel);
+    constexpr int first = 0, last = -1;
+    auto root = makeTreeItemNode (rootText, opened, rootLevel);
     juce::ValueTree groupOfUser;
     for (const auto& [groupKey, entries] : groups)
     {
         const bool isOfUser = isCombinationGroup (groupKey);
-        auto group = makeTreeItemNode (withoutOrderNumber (groupKey), false, groupLevel, groupKey);
-        for (const auto& [key, entry] : entries)
-            group.addChild (makeTreeItemNode (withoutOrderNumber (key), false, entryLevel, key), isOfUser ? onTop : atTheEnd, nullptr);
+        auto group = makeTreeItemNode (withoutOrderNumber (groupKey), closed, groupLevel, groupKey);
+        for (const auto& key : std::views::keys (entries))
+            group.addChild (makeTreeItemNode (withoutOrderNumber (key), closed, entryLevel, key), isOfUser ? first : last, nullptr);
         if (isOfUser)
             groupOfUser = group;
         else
-            root.addChild (group, atTheEnd, nullptr);
+            root.addChild (group, last, nullptr);
     }
     if (groupOfUser.isValid())
-        root.addChild (groupOfUser, atTheEnd, nullptr);
+        root.addChild (groupOfUser, last, nullptr);
     tree.setRoot (std::make_unique<CTreeListItem> (root));
 }
 
-// The user has saved or removed a combination: the tree is made anew, and opens the group of his combinations. A saved one is marked there.
-void CConditionStock::showStored (const juce::String& combinationToMark)
+// The user has saved or removed a combination. Makes the tree anew, and opens the group of his combinations. A saved combination is selected there.
+void CConditionStock::showCombinations (const juce::String& savedCombination)
 {
     build();
-    select (combinationGroup, withoutOrderNumber (combinationToMark), true);
+    select (combinationGroup, withoutOrderNumber (savedCombination), opened);
 }
 
-// The marked entry or group of the tree, by its text and that of its parent.
+// The selected entry or group of the tree, by its text and that of its parent.
 TreeSelection CConditionStock::getSelection() const
 {
     const auto* item = dynamic_cast<CTreeListItem*> (tree.getSelectedItem (0));
     if (item == nullptr)
         return {};
     const auto* parent = dynamic_cast<CTreeListItem*> (item->getParentItem());
-    return { parent != nullptr ? parent->getText() : juce::String(), item->isOpen(), item->getText() };
+    return { .parentText = parent != nullptr ? parent->getText() : juce::String(), .isOpen = item->isOpen(), .text = item->getText() };
 }
 
-// Marks the entry or the group that was marked when the user left the page.
+// Selects the entry or the group that was selected when the user left the page.
 void CConditionStock::restoreSelection (const TreeSelection& selection)
 {
     const bool isGroup = selection.parentText == rootText;
     if (isGroup)
         select (selection.text, {}, selection.isOpen);
     else if (selection.text.isNotEmpty())
-        select (selection.parentText, selection.text, true);
+        select (selection.parentText, selection.text, opened);
 }
 
-// Marks an entry of a group and scrolls to it. Without an entry, the group itself is marked.
-void CConditionStock::select (const juce::String& group, const juce::String& entry, bool open)
+// Selects an entry of a group and scrolls to it. Without an entry, the group itself is selected.
+void CConditionStock::select (const juce::String& groupText, const juce::String& entryText, bool isGroupOpen)
 {
-    const auto findChild = [] (juce::TreeViewItem* parent, const juce::String& text) -> CTreeListItem*
-    {
-        for (int i = 0; parent != nullptr && i < parent->getNumSubItems(); ++i)
-            if (auto* item = dynamic_cast<CTreeListItem*> (parent->getSubItem (i)); item != nullptr && item->getText() == text)
-                return item;
-        return nullptr;
-    };
-    auto* groupItem = findChild (tree.getRootItem(), group);
-    if (groupItem == nullptr)
+    auto* group = findChild (*tree.getRootItem(), groupText);
+    if (group == nullptr)
         return;
-    groupItem->setOpen (open);
-    tree.closeOtherGroups (*groupItem);
-    auto* itemToMark = entry.isNotEmpty() ? findChild (groupItem, entry) : groupItem;
-    if (itemToMark != nullptr)
-    {
-        itemToMark->setSelected (true, true);
-        tree.scrollToKeepItemVisible (itemToMark);
-    }
+    group->setOpen (isGroupOpen);
+    tree.closeOtherGroups (*group);
+
+    auto* item = entryText.isEmpty() ? group : findChild (*group, entryText);
+    if (item == nullptr)
+        return;
+    item->setSelected (true, true);
+    tree.scrollToKeepItemVisible (item);
 }
 
-// A right click asks for the menu of an entry, any other click chooses the entry.
-void CConditionStock::itemClicked (const juce::MouseEvent& event, CTreeListItem& item) { choose (item, event.mods.isPopupMenu()); }
+// A right click opens the menu of an entry, any other click chooses the entry.
+void CConditionStock::itemClicked (const juce::MouseEvent& event, CTreeListItem& item)
+{
+    tip = nullptr;
+    if (event.mods.isPopupMenu())
+        showMenu (item);
+    else
+        choose (item);
+}
 
-// Return chooses the marked condition, as a click does. If a group is marked, the tree has used the key already to open it.
+// Return chooses the selected entry, as a click does.
 bool CConditionStock::keyPressed (const juce::KeyPress& key)
 {
-    constexpr bool wantsMenu = false;
-    auto* markedItem = dynamic_cast<CTreeListItem*> (tree.getSelectedItem (0));
-    if (markedItem == nullptr || key != juce::KeyPress (juce::KeyPress::returnKey))
+    auto* item = dynamic_cast<CTreeListItem*> (tree.getSelectedItem (0));
+    if (item == nullptr || key != juce::KeyPress (juce::KeyPress::returnKey))
         return false;
-    choose (*markedItem, wantsMenu);
+    tip = nullptr;
+    choose (*item);
     return true;
 }
 
-// An entry of the tree was clicked. The user's own combinations are chosen at once, and have a menu. Other conditions first ask for their values.
-void CConditionStock::choose (const CTreeListItem& item, bool wantsMenu)
+// The stored conditions of an entry in the tree. Null: the item is a group.
+const select_stock_combine_condition* CConditionStock::findCombination (const CTreeListItem& item) const
 {
-    tip = nullptr;
-    const auto key = item.getExtra().toString();
-    if (item.getLevel() != entryLevel || key.isEmpty())
-        return;
-    for (const auto& [groupKey, entries] : groups)
-    {
-        const auto entry = entries.find (key);
-        if (entry == entries.end())
-            continue;
-        const auto& combination = entry->second;
-        const bool isOfUser = isCombinationGroup (groupKey);
-        if (isOfUser && wantsMenu)
-            showEntryMenu (key);
-        else if (isOfUser)
-            runCallback (onCombinationChosen, combination);
-        else if (! wantsMenu && ! combination.conditions.empty())
-            showParameterBox (combination.conditions.front(), tree.getScreenY() + item.getItemPosition (true).getY());
-        return;
-    }
+    return item.getLevel() == entryLevel ? store.findByName (item.getExtra().toString()) : nullptr;
 }
 
-// The menu of a combination of the user, which can remove it.
-void CConditionStock::showEntryMenu (const juce::String& key)
+// The user's own combinations are chosen as they are. Any other entry has a single condition: the user first enters its values in a box.
+void CConditionStock::choose (const CTreeListItem& item)
 {
+    const auto* combination = findCombination (item);
+    if (combination == nullptr)
+        return;
+    if (isCombinationGroup (combination->parentName))
+        runCallback (onCombinationChosen, *combination);
+    else if (! combination->conditions.empty())
+        showParameterBox (combination->conditions.front(), item);
+}
+
+// Opens a box beside the entry of a condition, where the user enters the values. When he confirms them, the condition is chosen.
+void CConditionStock::showParameterBox (const st_condition& condition, const CTreeListItem& entry)
+{
+    const auto treeOnScreen = tree.getScreenBounds();
+    const auto entryOnScreen = treeOnScreen.withTop (treeOnScreen.getY() + entry.getItemPosition (true).getY()).withHeight (tree.rowHeight);
+    const bool opensUpwards = entryOnScreen.getY() >= treeOnScreen.getCentreY();
+    const CallOut besideEntry { .target = entryOnScreen, .placement = opensUpwards ? CallOut::rightHigher : CallOut::rightLower };
+    parameterCallOut = openParameterBox (*this, condition, besideEntry, onConditionChosen);
+}
+
+// Only the user's own combinations have a menu, which can remove them.
+void CConditionStock::showMenu (const CTreeListItem& item)
+{
+    const auto* combination = findCombination (item);
+    if (combination == nullptr || ! isCombinationGroup (combination->parentName))
+        return;
+
     constexpr int removeItem = 1;
     PopupMenu menu (this);
     menu.recordedText = combinationGroup;                // for the usage records, which mustn't contain the user's own names
     menu.addItem (removeItem, "删除组合条件"_s);
-    menu.showAsync (juce::PopupMenu::Options().withMinimumWidth (100).withMousePosition(), *this, [key] (CConditionStock& self, int chosenItem)
+    const auto options = juce::PopupMenu::Options().withMinimumWidth (100).withMousePosition();
+    menu.showAsync (options, *this, [name = combination->name] (CConditionStock& self, int chosenItem)
     {
-        if (chosenItem != removeItem)
-            return;
-        if (self.store.remove (key))
-        {
-            const auto scrollPosition = self.tree.getViewport()->getViewPosition();
-            self.showStored ({});
-            self.tree.getViewport()->setViewPosition (scrollPosition);
-        }
-        else
-            showInfoTip ("删除失败"_s);
+        if (chosenItem == removeItem)
+            self.removeCombination (name);
     });
 }
 
-// Opens a box beside the row of a condition, where the user enters its values. `rowTop` is the place of that row on the screen.
-void CConditionStock::showParameterBox (const st_condition& condition, int rowTop)
+// Removes a combination of the user. The tree is made anew without it, and stays where the user has scrolled to.
+void CConditionStock::removeCombination (const juce::String& name)
 {
-    auto box = std::make_unique<CParameterSetBox> (condition);
-    box->onResult = [self = SafePointer (this)] (bool confirmed, const st_condition& edited)
-    {
-        if (self == nullptr)
-            return;
-        if (self->parameterCallOut != nullptr)
-            self->parameterCallOut->dismiss();
-        if (confirmed)
-            runCallback (self->onConditionChosen, edited);
-    };
-    const auto area = tree.getScreenBounds();
-    const bool isInLowerHalf = rowTop >= area.getCentreY();
-    parameterCallOut = CFixDockCallOutBox::launch (std::move (box), { .target = area.withTop (rowTop).withHeight (tree.rowHeight),
-                                                                      .placement = isInLowerHalf ? CallOut::rightHigher : CallOut::rightLower,
-                                                                      .fill = findColour (skin::selection::dialog),
-                                                                      .outline = findColour (skin::selection::dialogOutline),
-                                                                      .inset = 16 });
+    if (! store.remove (name))
+        return showInfoTip ("删除失败"_s);
+    const auto scrollPosition = tree.getViewport()->getViewPosition();
+    showCombinations();
+    tree.getViewport()->setViewPosition (scrollPosition);
 }
 
 // The mouse is over another row. If it stays there for a second, the timer shows a tip with the whole text of the row.
@@ -199,17 +204,19 @@ void CConditionStock::itemUnderMouseChanged()
 // The mouse has been over a row for a second. If the row is too narrow for its text, a tip beside it shows the whole text.
 void CConditionStock::timerCallback()
 {
-    constexpr int textIndent = 40;
     stopTimer();
     const auto* item = dynamic_cast<CTreeListItem*> (tree.getItemAt (tree.getMouseXYRelative().y));
     if (item == nullptr || ! tree.isMouseOver (true))
         return;
-    const int textWidth = getTextWidth (makeYaHeiFont (tree.fontHeight * 0.9f), item->getText());
-    const bool isWholeTextVisible = textWidth <= tree.getViewport()->getMaximumVisibleWidth() - textIndent;
+
+    constexpr int entryIndent = 40;
+    const auto entryFont = makeYaHeiFont (tree.fontHeight * 0.9f);
+    const bool isWholeTextVisible = entryIndent + getTextWidth (entryFont, item->getText()) <= tree.getViewport()->getMaximumVisibleWidth();
     if (isWholeTextVisible)
         return;
+    const juce::Point besideRow (tree.getWidth() + 6, item->getItemPosition (true).getY());
     tip = std::make_unique<CTipBar> (item->getText());
-    tip->showAt (tree.localPointToGlobal (juce::Point (tree.getWidth() + 6, item->getItemPosition (true).getY())), *this);
+    tip->showAt (tree.localPointToGlobal (besideRow), *this);
 }
 
 void CConditionStock::resized()

@@ -23,7 +23,7 @@ public:
     const std::map<juce::String, Entries, KeyOrder>& getGroups() const { return groups; }
     static bool isCombinationGroup (const juce::String& key) { return withoutOrderNumber (key) == combinationGroup; }
 
-    void showStored (const juce::String& combinationToMark);                     // after the store has changed
+    void showCombinations (const juce::String& savedCombination = {});           // after the store has changed
     TreeSelection getSelection() const;
     void restoreSelection (const TreeSelection& selection);
 
@@ -32,10 +32,12 @@ public:
 
 private:
     void build();
-    void select (const juce::String& group, const juce::String& entry, bool open);           // empty entry: the group itself
-    void choose (const CTreeListItem& item, bool wantsMenu);
-    void showParameterBox (const st_condition& condition, int rowTop);           // on the screen
-    void showEntryMenu (const juce::String& key);
+    void select (const juce::String& groupText, const juce::String& entryText, bool isGroupOpen);
+    const select_stock_combine_condition* findCombination (const CTreeListItem& item) const;
+    void choose (const CTreeListItem& item);
+    void showParameterBox (const st_condition& condition, const CTreeListItem& entry);
+    void showMenu (const CTreeListItem& item);
+    void removeCombination (const juce::String& name);
     void itemClicked (const juce::MouseEvent& event, CTreeListItem& item) override;
     void itemUnderMouseChanged() override;
     void timerCallback() override;

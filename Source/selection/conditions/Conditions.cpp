@@ -5,14 +5,14 @@
 
 namespace
 {
-// File names can't hold a slash: "@@@" stands for it.
-juce::String withSlashes (const juce::String& text) { return text.replace ("@@@", "/"); }
+// Names of conditions are also those of files, which can't contain a slash. There, "@@@" stands for the slash.
+juce::String restoreSlashes (const juce::String& name) { return name.replace ("@@@", "/"); }
 
 // Names begin with two digits that only order them: "03净利润" is shown as "净利润".
 juce::String withoutOrderDigits (const juce::String& name)
 {
     constexpr int orderDigits = 2;
-    const auto text = withSlashes (name);
+    const auto text = restoreSlashes (name);
     return text.length() > orderDigits ? text.substring (orderDigits) : text;
 }
 
@@ -27,7 +27,7 @@ juce::String formatConditionValue (double value, int decimals)
     return text.containsChar ('.') ? text.trimCharactersAtEnd ("0").trimCharactersAtEnd (".") : text;
 }
 
-// Do two conditions pick the same shares? Their values may have different units: 10000 times 1 is the same as 1 times 10000.
+// Do two conditions pick the same shares? Their values count with their units: 5 with the unit 10000 is the same as 50000 with the unit 1.
 bool st_condition::asksTheSameAs (const st_condition& other) const
 {
     return name == other.name && keyWord == other.keyWord && isFormula == other.isFormula && varType == other.varType
@@ -39,29 +39,30 @@ bool st_condition::asksTheSameAs (const st_condition& other) const
 
 juce::String st_condition::getNameText() const { return withoutOrderDigits (name); }
 juce::String st_condition::getGroupText() const { return withoutOrderDigits (group); }
-juce::String st_condition::getExtraText() const { return withSlashes (varExtra); }
+juce::String st_condition::getExtraText() const { return restoreSlashes (varExtra); }
 
-// The condition as a sentence, such as "净利润 >5亿" or "净利润（年报）>5亿".
+// The condition as users read it, such as "净利润 >5亿" (net profit above 500 million) or "净利润（年报）>5亿" with the period of the report.
 juce::String st_condition::getDescription() const
 {
-    // The explanation of a figure has the form "亿（…）": its unit, and a note in brackets.
-    const auto bracket = "（"_s;
-    const auto unitText = explain.contains (bracket) ? explain.upToFirstOccurrenceOf (bracket, false, false) : juce::String();
-    const auto first = formatConditionValue (firstValue, decimalDigits), second = formatConditionValue (secondValue, decimalDigits);
     const bool hasPeriod = juce::isPositiveAndBelow (period, periodList.size());
-    const auto periodText = hasPeriod ? bracket + periodList[period] + "）"_s : juce::String (" ");
-
-    juce::String comparison;
+    const auto nameWithPeriod = getNameText() + (hasPeriod ? "（"_s + periodList[period] + "）"_s : juce::String (" "));
+    const auto first = formatConditionValue (firstValue, decimalDigits), second = formatConditionValue (secondValue, decimalDigits);
+    const auto unitText = getUnitText();
     switch (static_cast<Comparison> (varType))
     {
-        case Comparison::above:   comparison = ">" + first + unitText; break;
-        case Comparison::below:   comparison = "<" + first + unitText; break;
-        case Comparison::equal:   comparison = "=" + first + unitText; break;
-        case Comparison::between: comparison = "介于 "_s + first + "—"_s + second + unitText; break;
-        case Comparison::none: break;
-        default: break;
+        case Comparison::above:   return nameWithPeriod + ">" + first + unitText;
+        case Comparison::below:   return nameWithPeriod + "<" + first + unitText;
+        case Comparison::equal:   return nameWithPeriod + "=" + first + unitText;
+        case Comparison::between: return nameWithPeriod + "介于 "_s + first + "—"_s + second + unitText;
+        case Comparison::none: default: return nameWithPeriod;
     }
-    return getNameText() + periodText + comparison;
+}
+
+// The unit of the figure, such as "亿". It stands at the beginning of the explanation, before a note in brackets: "亿（最新报告期）".
+juce::String st_condition::getUnitText() const
+{
+    const int bracket = explain.indexOf ("（"_s);
+    return explain.substring (0, bracket);
 }
 
 // Adds a condition, unless the combination has the same one already.
@@ -79,37 +80,33 @@ bool select_stock_combine_condition::hasSameConditions (const select_stock_combi
                                    [] (const auto& a, const auto& b) { return a.asksTheSameAs (b); });
 }
 
-// Conditions and their groups have keys such as "2#盈利": the number orders them. A key without a number gives -1, and so comes first.
+// Conditions and their groups have keys such as "2#盈利". They are shown in the order of these numbers. A key without a number gives -1.
 int getOrderNumber (const juce::String& key)
 {
     constexpr int mostDigits = 8;                        // so that the number fits into an int
     const auto digits = key.upToFirstOccurrenceOf ("#", false, false);
-    const bool isNumber = digits.isNotEmpty() && digits.length() <= mostDigits && digits.containsOnly ("0123456789");
-    return key.containsChar ('#') && isNumber ? digits.getIntValue() : -1;
+    const bool hasNumber = key.containsChar ('#') && digits.isNotEmpty() && digits.length() <= mostDigits && digits.containsOnly ("0123456789");
+    return hasNumber ? digits.getIntValue() : -1;
 }
 
-// Conditions and their groups have keys such as "2#盈利": users read only "盈利". A key without "#" is shown whole.
+// Conditions and their groups have keys such as "2#盈利", of which users read only "盈利". A key without text behind a "#" is shown whole.
 juce::String withoutOrderNumber (const juce::String& key)
 {
-    const auto text = withSlashes (key);
-    const int sign = text.indexOfChar ('#');
-    const bool hasTextBehindSign = sign >= 0 && sign < text.length() - 1;
-    return hasTextBehindSign ? text.substring (sign + 1) : text;
+    const auto wholeKey = restoreSlashes (key);
+    const auto textBehindNumber = wholeKey.fromFirstOccurrenceOf ("#", false, false);
+    return textBehindNumber.isNotEmpty() ? textBehindNumber : wholeKey;
 }
 
 // Keys such as "2#盈利" are in the order of their numbers, and those with the same number in that of their texts.
 bool KeyOrder::operator() (const juce::String& a, const juce::String& b) const
 {
-    const int numberOfA = getOrderNumber (a), numberOfB = getOrderNumber (b);
-    return numberOfA != numberOfB ? numberOfA < numberOfB : a.compare (b) < 0;
+    return std::pair (getOrderNumber (a), a) < std::pair (getOrderNumber (b), b);
 }
 
 // The form in which a page keeps its conditions until the user comes back to it.
 juce::var conditionToJson (const st_condition& condition)
 {
-    juce::Array<juce::var> parameters;
-    for (const double parameter : condition.formula_param)
-        parameters.add (parameter);
+    const juce::Array<juce::var> parameters (condition.formula_param.data(), static_cast<int> (condition.formula_param.size()));
     return makeObject ({
         { "name", condition.name }, { "keyWord", condition.keyWord }, { "isFormula", condition.isFormula }, { "group", condition.group },
         { "explain", condition.explain }, { "isSystem", condition.isSystem }, { "varType", condition.varType }, { "varExtra", condition.varExtra },

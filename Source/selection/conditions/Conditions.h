@@ -32,6 +32,7 @@ struct st_condition
     juce::String getNameText() const;                    // as shown: without the two digits in front, which only order it
     juce::String getGroupText() const;
     juce::String getExtraText() const;
+    juce::String getUnitText() const;
     juce::String getDescription() const;                 // "净利润 >5亿"
 };
 

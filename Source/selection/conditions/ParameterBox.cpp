@@ -16,55 +16,58 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
 
-    // Returns what goes into the field when the user types. A figure without decimals refuses the point of "80.5". The 5 behind it is refused, too:
-    // the value would become 805. After a pause the user has seen that the point is missing, and his digits count again.
+    // Returns what replaces the marked text when the user types. For a figure without decimals, the point of "80.5" is refused, and the 5 behind the
+    // point, too: the value would become 805. After a pause, the user has seen that the point is missing, and may type digits again.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
         constexpr juce::uint32 pause = 1500;             // milliseconds
-        const auto selected = editor.getHighlightedRegion();
         const auto now = juce::Time::getMillisecondCounter();
-        const bool followsRefusedPoint = caretAfterRefusal == selected.getStart() && now - timeOfRefusal < pause;
+        const auto marked = editor.getHighlightedRegion();
+        const bool followsRefusedPoint = caretAfterRefusal == marked.getStart() && now - timeOfRefusal < pause;
         caretAfterRefusal.reset();
         const bool isDeletion = typedText.isEmpty();
         if (isDeletion)
             return {};
 
-        const auto text = editor.getText();
         const bool isPoint = typedText == "." || typedText == "," || typedText == "。"_s;        // as some number pads and Chinese keyboards write it
-        const auto accepted = keepNumber (isPoint ? juce::String (".") : typedText, maxLength - text.length() + selected.getLength());
-        const auto result = text.replaceSection (selected.getStart(), selected.getLength(), accepted);
-        if (accepted.isNotEmpty() && isNumber (result) && ! followsRefusedPoint)
-            return accepted;
+        const auto allowedText = findAllowedPart (isPoint ? juce::String (".") : typedText, editor);
+        if (allowedText.isNotEmpty() && ! followsRefusedPoint)
+            return allowedText;
 
-        const bool isPointTypedTwice = isPoint && text.substring (0, selected.getStart()).endsWithChar ('.');
+        const bool isPointTypedTwice = isPoint && editor.getText().substring (0, marked.getStart()).endsWithChar ('.');
         const bool isPointRefused = isPoint && ! isPointTypedTwice;
         if (isPointRefused || followsRefusedPoint)
         {
-            caretAfterRefusal = selected.getEnd();
+            caretAfterRefusal = marked.getEnd();
             timeOfRefusal = now;
         }
-        return editor.getHighlightedText();              // the editor replaces the selected text in any case: by itself, so that nothing changes
+        return editor.getHighlightedText();              // the marked text replaces itself: nothing changes
     }
 
 private:
-    // The characters of a typed or pasted text that belong to a number, as many as there is room for.
-    juce::String keepNumber (const juce::String& input, int room) const
+    // The part of a typed or pasted text that may replace the marked text. Empty: the field would no longer contain a number.
+    juce::String findAllowedPart (const juce::String& newText, const juce::TextEditor& editor) const
     {
-        const auto number = input.retainCharacters ("-0123456789.");
-        const bool hasDecimals = decimals > 0;
-        return (hasDecimals ? number : number.upToFirstOccurrenceOf (".", false, false)).substring (0, room);
+        constexpr int maxLength = 20;
+        const auto text = editor.getText();
+        const auto marked = editor.getHighlightedRegion();
+        const int room = maxLength - text.length() + marked.getLength();
+        const auto number = newText.retainCharacters ("-0123456789.");
+        const auto allowedText = (decimals > 0 ? number : number.upToFirstOccurrenceOf (".", false, false)).substring (0, room);
+        const auto result = text.replaceSection (marked.getStart(), marked.getLength(), allowedText);
+        return isNumber (result) ? allowedText : juce::String();
     }
 
-    // Is this a number with a minus only in front, one point at most, and no more decimals than the figure has?
+    // Is a text of digits, points and minus signs a number, with no more decimals than the figure has?
     bool isNumber (const juce::String& text) const
     {
         const int point = text.indexOfChar ('.');
-        const bool hasMinusOnlyInFront = text.lastIndexOfChar ('-') <= 0, hasOnePointAtMost = point == text.lastIndexOfChar ('.');
+        const bool hasMinusOnlyInFront = text.lastIndexOfChar ('-') <= 0;
+        const bool hasOnePointAtMost = point == text.lastIndexOfChar ('.');
         const bool hasFewDecimals = point < 0 || text.length() - point - 1 <= decimals;
         return hasMinusOnlyInFront && hasOnePointAtMost && hasFewDecimals;
     }
 
-    static constexpr int maxLength = 20;
     const int decimals;
     std::optional<int> caretAfterRefusal;                // set while the digits behind a refused point are refused, too
     juce::uint32 timeOfRefusal = 0;
@@ -73,27 +76,29 @@ private:
 // Lets through what a file name may contain and GBK, the encoding of these files, can express.
 struct CCombinSetBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
-    // Returns what goes into the field when the user types. The name is also that of a file, and written in GBK: what can't stand there is refused.
-    juce::String filterNewText (juce::TextEditor& editor, const juce::String& input) override
+    // Returns what goes into the field when the user types the name of a combination. A file gets the same name, and contains it in the encoding GBK.
+    // So a text is refused if a file name can't contain it, or GBK can't express it.
+    juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
-        constexpr int maxLength = longestName + 1;       // one more than allowed, so that the user learns of the limit
+        constexpr int maxLength = longestName + 1;       // with one character too many, the form tells the user the limit
         const int room = maxLength - editor.getText().length() + editor.getHighlightedRegion().getLength();
-        const auto text = input.substring (0, std::max (0, room));
+        const auto text = typedText.substring (0, room);
         const bool fitsFileName = ! text.containsAnyOf ("\\/:*?\"<>|#\r\n\t");
-        return fitsFileName && decodeGbk (encodeGbk (text)) == text ? text : juce::String();
+        const bool fitsGbk = decodeGbk (encodeGbk (text)) == text;
+        return fitsFileName && fitsGbk ? text : juce::String();
     }
 };
 }
 
-// A small form with 确定 and 取消. The fields are added by the forms that derive from it.
-ConditionForm::ConditionForm (int width, int height)
+// A small form with 确定 and 取消. The classes that derive from it add the fields.
+ConditionForm::ConditionForm()
 {
-    cancelButton.styleAsCancel (0.2f);
+    constexpr float darkerUnderMouse = 0.2f;
+    cancelButton.styleAsCancel (darkerUnderMouse);
     okButton.onClick = [this] { confirm(); };
     cancelButton.onClick = [this] { cancel(); };
     addAndMakeVisible (okButton);
     addAndMakeVisible (cancelButton);
-    juce::Component::setSize (width, height);
 }
 
 void ConditionForm::paint (juce::Graphics& g) { g.fillAll (findColour (skin::selection::dialog)); }
@@ -113,21 +118,21 @@ bool ConditionForm::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// The form is put into a call-out, which opens. A moment later it is on the screen, and the cursor goes to the first field.
+// The form is put into a call-out, which opens. A moment later the form is on the screen, and the cursor goes to the first field.
 void ConditionForm::parentHierarchyChanged()
 {
     callLater (*this, [this]
     {
-        if (! isShowing() || firstField == nullptr)
+        if (! isShowing())
             return;
-        // The window manager may give the keyboard to the new window only after that. The call-out mustn't take it away from the field then.
+        // The cursor stays in the field, even if the window manager gives the keyboard to the call-out only later.
         if (auto* callOut = getParentComponent())
             callOut->setWantsKeyboardFocus (false);
         firstField->grabKeyboardFocus();
     });
 }
 
-void ConditionForm::styleEditor (juce::TextEditor& editor)
+void ConditionForm::addEditor (juce::TextEditor& editor)
 {
     editor.setColour (juce::TextEditor::backgroundColourId, findColour (skin::selection::field));
     editor.setColour (juce::TextEditor::outlineColourId, juce::Colours::transparentBlack);
@@ -141,7 +146,7 @@ void ConditionForm::styleEditor (juce::TextEditor& editor)
     addAndMakeVisible (editor);
 }
 
-void ConditionForm::styleLabel (juce::Label& label, int colourId, const juce::String& text)
+void ConditionForm::addLabel (juce::Label& label, int colourId, const juce::String& text)
 {
     label.setText (text, juce::dontSendNotification);
     label.setFont (makeYaHeiFont (20.0f));
@@ -156,7 +161,23 @@ int ConditionForm::getLabelWidth (const juce::Label& label)
     return label.getText().isEmpty() ? 0 : getTextWidth (label.getFont(), label.getText()) + 1;
 }
 
-//======================================================================================================================
+// Opens a box where the user enters the values of a condition. `callOut` has its place. `onConfirmed` gets the condition with the values entered.
+juce::Component::SafePointer<CFixDockCallOutBox> openParameterBox (juce::Component& owner, const st_condition& condition, CallOut callOut,
+                                                                   std::function<void (const st_condition& edited)> onConfirmed)
+{
+    auto form = std::make_unique<CParameterSetBox> (condition);
+    form->onResult = [&form = *form, owner = juce::Component::SafePointer (&owner), onConfirmed] (bool confirmed, const st_condition& edited)
+    {
+        form.findParentComponentOfClass<CFixDockCallOutBox>()->dismiss();
+        if (confirmed && owner != nullptr)
+            runCallback (onConfirmed, edited);
+    };
+    callOut.fill = owner.findColour (skin::selection::dialog);
+    callOut.outline = owner.findColour (skin::selection::dialogOutline);
+    callOut.inset = 16;
+    return CFixDockCallOutBox::launch (std::move (form), callOut);
+}
+
 class CParameterSetBox::CParamBoxLookAndFeel : public LookAndFeel_S2
 {
 public:
@@ -166,15 +187,13 @@ public:
             setColour (id, getDefaultLookAndFeel().findColour (id));
     }
 
-    void drawComboBox (juce::Graphics& g, int width, int height, bool,
-                       int buttonX, int buttonY, int buttonWidth, int buttonHeight, juce::ComboBox& box) override
+    // Draws a closed list: its ground, and at the right an arrow, which is pale while the list is disabled.
+    void drawComboBox (juce::Graphics& g, int, int, bool, int buttonX, int buttonY, int buttonWidth, int buttonHeight, juce::ComboBox& box) override
     {
         g.fillAll (box.findColour (juce::ComboBox::backgroundColourId));
-        const auto area = juce::Rectangle<int> (buttonX, buttonY, buttonWidth, buttonHeight).toFloat()
-                              .getIntersection ({ 0.0f, 0.0f, (float) width, (float) height });
-        const auto point = [&area] (float x, float y) { return area.getRelativePoint (x, y); };
+        const auto button = juce::Rectangle<int> (buttonX, buttonY, buttonWidth, buttonHeight).toFloat();
         juce::Path arrow;
-        arrow.addTriangle (point (0.5f, 0.65f), point (0.7f, 0.45f), point (0.3f, 0.45f));
+        arrow.addTriangle (button.getRelativePoint (0.5f, 0.65f), button.getRelativePoint (0.7f, 0.45f), button.getRelativePoint (0.3f, 0.45f));
         g.setColour (box.findColour (juce::ComboBox::arrowColourId).withMultipliedAlpha (box.isEnabled() ? 1.0f : 0.3f));
         g.fillPath (arrow);
     }
@@ -182,39 +201,38 @@ public:
     juce::Label* createComboBoxTextBox (juce::ComboBox& box) override
     {
         auto* text = LookAndFeel_S2::createComboBoxTextBox (box);
-        text->setInterceptsMouseClicks (false, false);   // the list itself decides who gets the keyboard
+        text->setInterceptsMouseClicks (false, false);   // a click on the text opens the list, as beside the text
         return text;
     }
 };
 
-// The form where the user enters the values of a condition, such as "大于 5".
+// The form where the user enters the values of a condition, such as 大于 5 (above 5).
 CParameterSetBox::CParameterSetBox (const st_condition& edited)
-    : ConditionForm (380, 270), condition (edited), listLook (std::make_unique<CParamBoxLookAndFeel>())
+    : condition (edited), listLook (std::make_unique<CParamBoxLookAndFeel>())
 {
-    styleLabel (titleLabel, skin::selection::dialogTitle, "参数设置"_s);
-    styleLabel (periodCaption, skin::selection::text, "报告周期"_s);
-    styleLabel (nameLabel, skin::selection::text, condition.getNameText());
-    styleLabel (explainLabel, skin::selection::explanation, condition.explain);
-    styleLabel (toLabel, skin::selection::text, "至"_s);
-    styleLabel (extraLabel, skin::selection::text, condition.getExtraText());
-    styleList (periodBox, condition.periodList, condition.period);
-    styleList (compareBox, { "大于"_s, "小于"_s, "等于"_s, "介于"_s }, condition.varType);
+    addLabel (titleLabel, skin::selection::dialogTitle, "参数设置"_s);
+    addLabel (periodCaption, skin::selection::text, "报告周期"_s);
+    addLabel (nameLabel, skin::selection::text, condition.getNameText());
+    addLabel (explainLabel, skin::selection::explanation, condition.explain);
+    addLabel (toLabel, skin::selection::text, "至"_s);
+    addLabel (extraLabel, skin::selection::text, condition.getExtraText());
+    addList (periodBox, condition.periodList, condition.period);
+    addList (compareBox, { "大于"_s, "小于"_s, "等于"_s, "介于"_s }, condition.varType);
     compareBox.onChange = [this] { comparisonChanged(); };
 
     const std::pair<CCustomTextEditor*, double> fields[] { { &firstEditor, condition.firstValue }, { &secondEditor, condition.secondValue } };
     for (const auto& [editor, value] : fields)
     {
-        styleEditor (*editor);
+        addEditor (*editor);
+        editor->setSelectAllWhenFocused (true);
         editor->setInputFilter (new CParamBoxCharacterRestriction (condition.decimalDigits), true);
         editor->setText (formatConditionValue (value, condition.decimalDigits), false);
     }
     firstField = &firstEditor;
     firstEditor.setExplicitFocusOrder (1);
     secondEditor.setExplicitFocusOrder (2);
-    secondEditor.setSelectAllWhenFocused (true);
-    firstEditor.setSelectAllWhenFocused (true);
     comparisonChanged();
-    resized();
+    setSize (380, 270);
 }
 
 CParameterSetBox::~CParameterSetBox()
@@ -224,7 +242,7 @@ CParameterSetBox::~CParameterSetBox()
 }
 
 // Fills a list, and chooses one of its items. A list without items is greyed out, and shows "（无）".
-void CParameterSetBox::styleList (juce::ComboBox& list, const juce::StringArray& items, int selected)
+void CParameterSetBox::addList (juce::ComboBox& list, const juce::StringArray& items, int selected)
 {
     list.setColour (juce::ComboBox::backgroundColourId, findColour (skin::selection::field));
     for (const int id : { juce::ComboBox::textColourId, juce::ComboBox::arrowColourId })
@@ -249,8 +267,9 @@ void CParameterSetBox::comparisonChanged()
 void CParameterSetBox::confirm()
 {
     auto result = condition;
-    result.isSystem = false;
-    result.period = condition.periodList.isEmpty() ? condition.period : periodBox.getSelectedItemIndex();
+    result.isSystem = false;                             // the values are now the user's own
+    if (! condition.periodList.isEmpty())
+        result.period = periodBox.getSelectedItemIndex();
     result.varType = compareBox.getSelectedItemIndex();
     result.hasFirstCondition = true;
     result.firstValue = firstEditor.getText().getDoubleValue();
@@ -266,10 +285,10 @@ void CParameterSetBox::confirm()
 
 void CParameterSetBox::cancel() { runCallback (onResult, false, condition); }
 
+// Lays out the form. The comparison and its values stand in the lowest line.
 void CParameterSetBox::resized()
 {
     ConditionForm::resized();
-    constexpr int listWidth = 90, editorWidth = 105;
     titleLabel.setBounds (margin, 10, getLabelWidth (titleLabel), labelHeight);
     periodCaption.setBounds (margin, titleLabel.getBottom() + 20, getLabelWidth (periodCaption), labelHeight);
     periodBox.setBounds (margin, periodCaption.getBottom() + 8, 200, fieldHeight);
@@ -277,30 +296,32 @@ void CParameterSetBox::resized()
     const int explainX = nameLabel.getRight() + 5;
     explainLabel.setBounds (explainX, nameLabel.getY(), getWidth() - explainX - margin, labelHeight);
 
-    const int y = nameLabel.getBottom() + 9, extraWidth = getLabelWidth (extraLabel);
-    extraLabel.setBounds (margin, y + 5, extraWidth, labelHeight);
-    compareBox.setBounds (margin + (extraWidth > 0 ? extraWidth + 5 : 0), y, listWidth, fieldHeight);
-    firstEditor.setBounds (compareBox.getRight() + 5, y, editorWidth, fieldHeight);
-    toLabel.setBounds (firstEditor.getRight() + 8, y + 5, getLabelWidth (toLabel), labelHeight);
-    secondEditor.setBounds (toLabel.getRight() + 8, y, editorWidth, fieldHeight);
+    constexpr int listWidth = 90, editorWidth = 105;
+    const int fieldY = nameLabel.getBottom() + 9, labelY = fieldY + (fieldHeight - labelHeight) / 2;
+    extraLabel.setBounds (margin, labelY, getLabelWidth (extraLabel), labelHeight);
+    const int listX = extraLabel.getText().isEmpty() ? margin : extraLabel.getRight() + 5;
+    compareBox.setBounds (listX, fieldY, listWidth, fieldHeight);
+    firstEditor.setBounds (compareBox.getRight() + 5, fieldY, editorWidth, fieldHeight);
+    toLabel.setBounds (firstEditor.getRight() + 8, labelY, getLabelWidth (toLabel), labelHeight);
+    secondEditor.setBounds (toLabel.getRight() + 8, fieldY, editorWidth, fieldHeight);
 }
 
 // The form where the user names a combination of conditions that he saves.
-CCombinNameSetBox::CCombinNameSetBox() : ConditionForm (350, 176)
+CCombinNameSetBox::CCombinNameSetBox()
 {
-    styleLabel (titleLabel, skin::selection::text, "请输入组合名称"_s);
-    styleLabel (errorLabel, skin::selection::text, {});
+    addLabel (titleLabel, skin::selection::text, "请输入组合名称"_s);
+    addLabel (errorLabel, skin::selection::text, {});
     errorLabel.setFont (makeYaHeiFont (17.6f));
     errorLabel.setColour (juce::Label::textColourId, juce::Colours::red);
-    styleEditor (nameEditor);
+    addEditor (nameEditor);
     nameEditor.setInputFilter (new CCombinSetBoxCharacterRestriction, true);
     firstField = &nameEditor;
     nameEditor.onTextChange = [this]
     {
         if (nameEditor.getText().trim().length() <= longestName)
-            errorLabel.setVisible (false);
+            errorLabel.setText ({}, juce::dontSendNotification);
     };
-    resized();
+    setSize (350, 176);
 }
 
 // 确定: reports the name, or tells the user what is wrong with it.
@@ -313,7 +334,6 @@ void CCombinNameSetBox::confirm()
     else if (name.length() > longestName)
         error = "名称字数超出10个汉字啦"_s;
     errorLabel.setText (error, juce::dontSendNotification);
-    errorLabel.setVisible (true);
     if (error.isEmpty())
         runCallback (onResult, true, name);
 }
@@ -323,7 +343,9 @@ void CCombinNameSetBox::cancel() { runCallback (onResult, false, nameEditor.getT
 void CCombinNameSetBox::resized()
 {
     ConditionForm::resized();
-    titleLabel.setBounds (12, 20, getWidth() - 24, labelHeight);
-    nameEditor.setBounds (12, titleLabel.getBottom() + 9, getWidth() - 24, fieldHeight);
-    errorLabel.setBounds (12, nameEditor.getBottom() + 7, getWidth() - 24, labelHeight);
+    constexpr int left = 12;
+    const int width = getWidth() - 2 * left;
+    titleLabel.setBounds (left, 20, width, labelHeight);
+    nameEditor.setBounds (left, titleLabel.getBottom() + 9, width, fieldHeight);
+    errorLabel.setBounds (left, nameEditor.getBottom() + 7, width, labelHeight);
 }

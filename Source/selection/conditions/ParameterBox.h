@@ -5,13 +5,14 @@
 
 #include "selection/conditions/Conditions.h"
 #include "widgets/Buttons.h"
+#include "widgets/CallOutBox.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/TextEditors.h"
 
 class ConditionForm : public juce::Component             // what the forms share: background, OK (also by Return) and cancel
 {
 public:
-    ConditionForm (int width, int height);
+    ConditionForm();
 
     void paint (juce::Graphics& g) override;
     void resized() override;
@@ -21,8 +22,8 @@ public:
 protected:
     virtual void confirm() = 0;
     virtual void cancel() = 0;
-    void styleEditor (juce::TextEditor& editor);
-    void styleLabel (juce::Label& label, int colourId, const juce::String& text);
+    void addEditor (juce::TextEditor& editor);
+    void addLabel (juce::Label& label, int colourId, const juce::String& text);
     static int getLabelWidth (const juce::Label& label);
 
     juce::TextEditor* firstField = nullptr;              // where the cursor stands at once
@@ -47,7 +48,7 @@ private:
 
     void confirm() override;
     void cancel() override;
-    void styleList (juce::ComboBox& list, const juce::StringArray& items, int selected);
+    void addList (juce::ComboBox& list, const juce::StringArray& items, int selected);
     void comparisonChanged();
 
     st_condition condition;
@@ -56,6 +57,9 @@ private:
     juce::ComboBox periodBox, compareBox;
     CCustomTextEditor firstEditor, secondEditor;
 };
+
+juce::Component::SafePointer<CFixDockCallOutBox> openParameterBox (juce::Component& owner, const st_condition& condition, CallOut callOut,
+                                                                   std::function<void (const st_condition& edited)> onConfirmed);
 
 // The name of a combination.
 class CCombinNameSetBox : public ConditionForm

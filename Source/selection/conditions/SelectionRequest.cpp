@@ -12,7 +12,7 @@ namespace
 {
 constexpr const char* neverFulfilled = "NONE>0";         // the exchange has no such figure
 constexpr const char *allShares = "qz_1_sec_8", *shanghai = "SHind365", *shenzhen = "SZI00051";
-constexpr const char *starMarket = "qz_1_sec_101", *smallCompanies = "SZI00052", *chiNext = "SZI00131";
+constexpr const char *shanghaiStarMarket = "qz_1_sec_101", *shenzhenSmallCompanies = "SZI00052", *shenzhenChiNext = "SZI00131";
 
 // The exchange reads numbers without an exponent.
 std::string numberText (double number)
@@ -27,59 +27,61 @@ bool isKeyWord (const juce::String& text)
     return text.isNotEmpty() && text.containsOnly ("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
 }
 
-// The values that are rounded to `number`, between two ends that don't belong to them. A half is rounded away from 0: 2.5 becomes 3, and 3.5 becomes
-// 4. So both ends lie a little nearer to 0: then 2.5 is among the values for 3, and 3.5 isn't.
-std::pair<double, double> getValuesRoundedTo (double number, int decimals)
+// Values between these two limits are shown as `number`. 2.5 is shown as 3, but 3.5 isn't: so the limits for 3 lie a little below 2.5 and 3.5.
+std::pair<double, double> getLimitsOfValuesShownAs (double number, int decimals)
 {
-    const double half = 0.5 * std::pow (10.0, -std::clamp (decimals, 0, 6)), little = 1e-6 * half;
-    const double towardsZero = number == 0.0 ? 0.0 : std::copysign (little, -number);
-    return { number - half + towardsZero, number + half + towardsZero };
+    const double half = 0.5 * std::pow (10.0, -std::clamp (decimals, 0, 6));
+    const double littleTowardsZero = number == 0.0 ? 0.0 : std::copysign (1e-6 * half, -number);
+    return { number - half + littleTowardsZero, number + half + littleTowardsZero };
 }
 
-// A condition in the language of the exchange's filter, such as "PROFIT>500000000". No share fulfils a formula or an incomplete condition.
+// Can the exchange check this condition? It knows no formulas, and needs the name of a figure and the values.
+bool canBeChecked (const st_condition& condition)
+{
+    const bool hasFirstValue = condition.hasFirstCondition && std::isfinite (condition.firstValue * condition.unit);
+    const bool hasSecondValue = condition.hasSecondCondition && std::isfinite (condition.secondValue * condition.unit);
+    const bool needsSecondValue = condition.varType == static_cast<int> (Comparison::between);
+    return ! condition.isFormula && isKeyWord (condition.keyWord) && hasFirstValue && (hasSecondValue || ! needsSecondValue);
+}
+
+// A condition in the language of the exchange's filter, such as "PROFIT>500000000". If the exchange can't check the condition, no share fulfils it.
 std::string makeTerm (const st_condition& condition)
 {
-    const bool isComplete = condition.hasFirstCondition && isKeyWord (condition.keyWord) && std::isfinite (condition.firstValue * condition.unit);
-    if (condition.isFormula || ! isComplete)
+    if (! canBeChecked (condition))
         return neverFulfilled;
 
     const auto keyWord = condition.keyWord.toStdString();
-    const auto between = [&] (double low, double high)
-    {
-        return keyWord + ">" + numberText (low * condition.unit) + " and " + keyWord + "<" + numberText (high * condition.unit);
-    };
+    const auto above = [&] (double value) { return keyWord + ">" + numberText (value * condition.unit); };
+    const auto below = [&] (double value) { return keyWord + "<" + numberText (value * condition.unit); };
     switch (static_cast<Comparison> (condition.varType))
     {
-        case Comparison::above: return keyWord + ">" + numberText (condition.firstValue * condition.unit);
-        case Comparison::below: return keyWord + "<" + numberText (condition.firstValue * condition.unit);
+        case Comparison::above: return above (condition.firstValue);
+        case Comparison::below: return below (condition.firstValue);
         case Comparison::equal:
         {
-            const auto [low, high] = getValuesRoundedTo (condition.firstValue, condition.decimalDigits);
-            return between (low, high);
+            const auto [low, high] = getLimitsOfValuesShownAs (condition.firstValue, condition.decimalDigits);
+            return above (low) + " and " + below (high);
         }
         case Comparison::between:
-            if (condition.hasSecondCondition && std::isfinite (condition.secondValue * condition.unit))
-                return between (std::min (condition.firstValue, condition.secondValue), std::max (condition.firstValue, condition.secondValue));
-            return neverFulfilled;
-        case Comparison::none: break;
-        default: break;
+        {
+            const auto [low, high] = std::minmax (condition.firstValue, condition.secondValue);
+            return above (low) + " and " + below (high);
+        }
+        case Comparison::none: default: return neverFulfilled;
     }
-    return neverFulfilled;
 }
 
 // Removes blocks whose shares all belong to another chosen block.
 void removeContainedBlocks (std::vector<std::string>& blocks)
 {
     const auto isChosen = [&] (const char* id) { return std::ranges::find (blocks, id) != blocks.end(); };
-    if (isChosen (allShares) || (isChosen (shanghai) && isChosen (shenzhen)))
-    {
+    const bool containsAllShares = isChosen (allShares) || (isChosen (shanghai) && isChosen (shenzhen));
+    if (containsAllShares)
         blocks = { allShares };
-        return;
-    }
     if (isChosen (shanghai))
-        std::erase (blocks, starMarket);
+        std::erase (blocks, shanghaiStarMarket);
     if (isChosen (shenzhen))
-        std::erase_if (blocks, [] (const auto& id) { return id == smallCompanies || id == chiNext; });
+        std::erase_if (blocks, [] (const auto& id) { return id == shenzhenSmallCompanies || id == shenzhenChiNext; });
 }
 
 // Shares in special treatment have "ST" in their names.
@@ -95,22 +97,22 @@ std::string makeFilterText (const std::vector<st_condition>& conditions, bool al
     return terms.joinIntoString (allSatisfy ? " and " : " or ").toStdString();
 }
 
-// What a selection looks through: blocks of the exchange, and the shares in the user's watch lists. Without a range, it is all shares.
+// What a selection looks through: blocks of the exchange, and the shares in the user's watch lists. If he has chosen no range, it is all shares.
 SelectionRange resolveRange (const std::vector<v1::stBlock>& ranges)
 {
-    const auto& access = getWatchLists();
-    const auto watchLists = access.getGroups && access.getGroupStocks ? access.getGroups() : std::vector<GroupName>();
+    const auto watchLists = getWatchListGroups();
     SelectionRange result;
     for (const auto& range : ranges)
     {
-        const auto id = juce::String (range.id);
-        const auto watchList = std::ranges::find (watchLists, id, &GroupName::text);
+        const auto watchList = std::ranges::find (watchLists, juce::String (range.id), &GroupName::text);
         const bool isBlock = watchList == watchLists.end();
         if (isBlock)
+        {
             result.blocks.push_back (range.id);
-        else
-            for (const auto& code : access.getGroupStocks (*watchList))
-                result.stocks.push_back (code.toStdString());
+            continue;
+        }
+        for (const auto& code : getStocksOfGroup (*watchList))
+            result.stocks.push_back (code.toStdString());
     }
     if (ranges.empty())
         result.blocks = { allShares };
@@ -118,7 +120,7 @@ SelectionRange resolveRange (const std::vector<v1::stBlock>& ranges)
     return result;
 }
 
-// Asks the exchange for the shares of the range that pass the filter. Answers to earlier questions are ignored.
+// Asks the exchange for the shares of the range that pass the filter, with or without those in special treatment (ST). Only the last question counts.
 void CBasicSelectStockData::runFilter (SelectionRange range, std::string filterText, bool includeST)
 {
     const auto answered = [number = request.startNew(), includeST]
@@ -133,6 +135,7 @@ void CBasicSelectStockData::runFilter (SelectionRange range, std::string filterT
             std::erase_if (self.result, isST);
         runCallback (self.onSelectResult);
     };
+
     filter::Condi conditions;
     conditions.conditionText = std::move (filterText);
     const auto questionId = juce::Uuid().toString().toStdString();
