@@ -40,7 +40,6 @@ void BlockButton::paintButton (juce::Graphics& g, bool over, bool)
     drawText (g, getButtonText(), getLocalBounds(), juce::Justification::centredLeft, false);
 }
 
-//======================================================================================================================
 BX::BX (std::shared_ptr<block_chooser::Data> chooserData)
     : data (std::move (chooserData)), changes (data->changed.subscribe ([this] { showSelection(); })) {}
 

@@ -150,7 +150,8 @@ void CConditionSelected::edit (const st_condition& condition, juce::Rectangle<in
 {
     const auto list = viewport.getScreenBounds();
     const bool opensUpwards = descriptionOnScreen.getY() > list.getCentreY();
-    const CallOut besideDescription { .target = descriptionOnScreen.getIntersection (list), .placement = opensUpwards ? CallOut::rightHigher : CallOut::rightLower };
+    const auto placement = opensUpwards ? CallOut::rightHigher : CallOut::rightLower;
+    const CallOut besideDescription { .target = descriptionOnScreen.getIntersection (list), .placement = placement };
     callOut = openParameterBox (*this, condition, besideDescription, [this] (const st_condition& edited) { addOrReplace (edited); });
 }
 
