@@ -7,9 +7,7 @@
 
 namespace
 {
-constexpr int emptyRowsBelow = 2, leastRowsForEmptyOnes = 6;
-
-bool isEarlier (const v1::Tick& tick, int64_t time) { return tick.time < time; }
+constexpr int emptyRowsBelow = 2, leastRowsForEmptyOnes = 6, leastRowsForPaging = 3;
 }
 
 //======================================================================================================================
@@ -19,17 +17,18 @@ void ShownRows::clear()
     followsEndOfList = true;
 }
 
-// The first row on show while the panel follows the end of the list. Two rows stay empty below the last one, unless the panel is very low.
-int ShownRows::getFirstWhenFollowing() const
+// The first row on show while the panel shows the end of the list. Two rows stay empty below the last one, unless the panel is very low.
+int ShownRows::getFirstRowOfLastPage() const
 {
     const int emptyRows = rowsPerPage >= leastRowsForEmptyOnes ? emptyRowsBelow : 0;
     return std::max (0, listLength + emptyRows - rowsPerPage);
 }
 
-int ShownRows::getFirst() const { return followsEndOfList ? getFirstWhenFollowing() : firstRow; }
+int ShownRows::getFirst() const { return followsEndOfList ? getFirstRowOfLastPage() : firstRow; }
 int ShownRows::getEnd() const { return followsEndOfList ? listLength : std::min (firstRow + rowsPerPage, listLength); }
 
-// The panel has got another height. The last row on show stays on show; rows come or go at the top.
+// The panel has got another height. The last row on show stays on show, and rows come or go above it. If the end of the list is on show, the panel
+// follows the end from now on.
 void ShownRows::setRowsPerPage (int numRowsThatFit)
 {
     const int endOfShownRows = getEnd();
@@ -38,13 +37,14 @@ void ShownRows::setRowsPerPage (int numRowsThatFit)
     firstRow = std::max (0, endOfShownRows - rowsPerPage);
 }
 
-// The list has got new rows, or has lost some. The panel goes on showing the same rows, or begins to follow the end of the list.
+// The list has got new rows, or has lost some. The panel goes on showing the same rows. But if the user has paged down to the last row, new rows
+// make the panel follow the end of the list.
 void ShownRows::setListLength (int newLength)
 {
-    const bool isPanelTooLowToPage = rowsPerPage <= emptyRowsBelow;
+    const bool isPanelTooLowToPage = rowsPerPage < leastRowsForPaging;
     const bool areShownRowsGone = firstRow >= newLength;
-    const bool hasNewRowBelowShownOnes = hasPagedToEndOfList && newLength > listLength;
-    if (isPanelTooLowToPage || areShownRowsGone || hasNewRowBelowShownOnes)
+    const bool hasNewRows = newLength > listLength;
+    if (isPanelTooLowToPage || areShownRowsGone || (hasPagedDownToLastRow && hasNewRows))
         followsEndOfList = true;
     listLength = newLength;
 }
@@ -59,7 +59,7 @@ bool ShownRows::pageUp()
         return false;
     firstRow = std::max (0, formerFirstRow - rowsPerPage);
     followsEndOfList = false;
-    hasPagedToEndOfList = false;
+    hasPagedDownToLastRow = false;
     return true;
 }
 
@@ -69,13 +69,13 @@ bool ShownRows::pageDown()
     if (followsEndOfList)
         return false;
     firstRow += rowsPerPage;
-    followsEndOfList = firstRow >= getFirstWhenFollowing();
-    hasPagedToEndOfList = firstRow + rowsPerPage >= listLength;          // then the panel follows the end as soon as a new row comes
+    followsEndOfList = firstRow >= getFirstRowOfLastPage();
+    hasPagedDownToLastRow = firstRow + rowsPerPage >= listLength;
     return true;
 }
 
 //======================================================================================================================
-// Asks the exchange for what is traded of this security today. What came in about another security is forgotten.
+// Follows what is traded of this security today, and forgets what was traded of the former security.
 void DayData::setCode (const juce::String& code)
 {
     if (code.isEmpty())
@@ -85,25 +85,13 @@ void DayData::setCode (const juce::String& code)
     if (security.code != newCode)
     {
         unsubscribe();
-        clear();
-        shownRows.clear();
+        clearRecords();
         previousClose = 0;
     }
 
     security = findSecurity (code);
-    security.code = newCode;                             // the exchange may not know the security yet
+    security.code = newCode;                             // findSecurity leaves the code empty if the exchange doesn't know the security yet
     subscribe (newCode);
-}
-
-// Each message of the exchange begins with yesterday's closing price, and says whether a new trading day has begun.
-void DayData::readHead (double yesterdaysClose, bool isNewDay)
-{
-    previousClose = yesterdaysClose;
-    if (isNewDay)
-    {
-        clear();
-        shownRows.clear();
-    }
 }
 
 void DayData::tellListener()
@@ -120,17 +108,26 @@ void CTick_Data::subscribe (const std::string& code)
         subscription = std::make_unique<LiveObject<ITick>> (code, [this] (const auto& message) { arrived (message); });
 }
 
+void CTick_Data::clearRecords()
+{
+    ticks.clear();
+    shownRows.clear();
+}
+
 // The exchange has sent trades, or a message that only says that a new trading day has begun.
 void CTick_Data::arrived (const norvek::Ticks& message)
 {
     const auto head = ITick::to_tickhead (message);
-    readHead (head.previousClose, head.clear);
-    if (! head.clear)
+    const bool isNewDay = head.clear;
+    previousClose = head.previousClose;
+    if (isNewDay)
+        clearRecords();
+    else
         mergeTicks (ITick::to_tick (message));
     tellListener();
 }
 
-// Adds a batch of trades that the exchange has sent. The user still sees the same trades, even if older ones come in above them.
+// Adds a batch of trades that the exchange has sent. The panel goes on showing the same trades, even if older ones come in above them.
 void CTick_Data::mergeTicks (const std::vector<v1::Tick>& batch)
 {
     if (batch.empty())
@@ -138,24 +135,22 @@ void CTick_Data::mergeTicks (const std::vector<v1::Tick>& batch)
 
     const bool isNewDay = ! ticks.empty() && getBeijingDayNumber (ticks.back().time) != getBeijingDayNumber (batch.front().time);
     if (isNewDay)
-    {
-        ticks.clear();
-        shownRows.clear();
-    }
+        clearRecords();
 
     const auto firstShownRow = static_cast<size_t> (shownRows.getFirst());
     const auto firstShownTime = firstShownRow < ticks.size() ? ticks[firstShownRow].time : 0;
     replaceTicksBetweenEndsOf (batch);
-    const auto firstShownTick = std::lower_bound (ticks.begin(), ticks.end(), firstShownTime, isEarlier);
+
+    const auto firstShownTick = std::ranges::lower_bound (ticks, firstShownTime, {}, &v1::Tick::time);
     shownRows.startAt (static_cast<int> (firstShownTick - ticks.begin()));
     shownRows.setListLength (static_cast<int> (ticks.size()));
 }
 
-// The batch takes the place of all trades between its first and its last one. After a lost connection, the exchange sends some trades again.
+// The batch takes the place of all trades from its first one to its last one: after a lost connection, the exchange sends some trades again.
 void CTick_Data::replaceTicksBetweenEndsOf (const std::vector<v1::Tick>& batch)
 {
-    const auto begin = std::lower_bound (ticks.begin(), ticks.end(), batch.front().time, isEarlier);
-    const auto end = std::lower_bound (begin, ticks.end(), batch.back().time + 1, isEarlier);            // behind a trade of the same time
+    const auto begin = std::ranges::lower_bound (ticks, batch.front().time, {}, &v1::Tick::time);
+    const auto end = std::ranges::upper_bound (begin, ticks.end(), batch.back().time, {}, &v1::Tick::time);
     const auto gap = ticks.erase (begin, end);
     ticks.insert (gap, batch.begin(), batch.end());
 }
@@ -168,24 +163,28 @@ void CTickGraph_Data::subscribe (const std::string& code)
         subscription = std::make_unique<LiveObject<IPriVol>> (code, [this] (const auto& message) { arrived (message); });
 }
 
-void CTickGraph_Data::clear()
+void CTickGraph_Data::clearRecords()
 {
     levels.clear();
     dayVolume = maxVolume = 0;
+    shownRows.clear();
 }
 
 // The exchange has sent the volume traded at some prices, or a message that only says that a new trading day has begun.
 void CTickGraph_Data::arrived (const norvek::PriceVolume& message)
 {
     const auto head = IPriVol::to_pvhead (message);
-    readHead (head.previousClose, head.clear);
-    if (! head.clear)
+    const bool isNewDay = head.clear;
+    previousClose = head.previousClose;
+    if (isNewDay)
+        clearRecords();
+    else
         setPriceVolume (IPriVol::to_privol (message));
     tellListener();
 }
 
-// The price in whole units of its last decimal (10.25 is 1025), so that equal prices compare as equal.
-int64_t CTickGraph_Data::toWholeUnits (double price) const { return std::llround (price * std::pow (10.0, getDecimals())); }
+// The price as a whole number (10.25 is 1025), so that equal prices compare as equal.
+int64_t CTickGraph_Data::toComparable (double price) const { return std::llround (price * std::pow (10.0, getDecimals())); }
 
 // How much of the day's volume was traded at this price, in percent.
 double CTickGraph_Data::getPercentOfDay (const PriceLevel& level) const
@@ -196,21 +195,22 @@ double CTickGraph_Data::getPercentOfDay (const PriceLevel& level) const
 // Where this price stands in the list, or where it belongs if nothing was traded at it so far.
 std::vector<PriceLevel>::iterator CTickGraph_Data::findPosition (double price)
 {
-    const auto isLower = [this] (const PriceLevel& level, int64_t wanted) { return toWholeUnits (level.price) < wanted; };
-    return std::lower_bound (levels.begin(), levels.end(), toWholeUnits (price), isLower);
+    const auto toComparablePrice = [this] (const PriceLevel& level) { return toComparable (level.price); };
+    return std::ranges::lower_bound (levels, toComparable (price), {}, toComparablePrice);
 }
 
 // The entry for this price in the list. A price at which nothing was traded so far gets a new entry.
 PriceLevel& CTickGraph_Data::findOrAddLevel (double price)
 {
     auto position = findPosition (price);
-    const bool isKnownPrice = position != levels.end() && toWholeUnits (position->price) == toWholeUnits (price);
+    const bool isKnownPrice = position != levels.end() && toComparable (position->price) == toComparable (price);
     if (! isKnownPrice)
         position = levels.insert (position, { .price = price });
     return *position;
 }
 
-// Takes over the volumes that the exchange has sent for some prices. The user still sees the same prices, even if lower ones come in above them.
+// Takes over the volumes that the exchange has sent for some prices. The list begins with the lowest price. If new prices come in above the rows on
+// show, the panel goes on showing the same prices.
 void CTickGraph_Data::setPriceVolume (const std::vector<v1::stPriVol>& records)
 {
     const auto firstShownRow = static_cast<size_t> (shownRows.getFirst());

@@ -23,12 +23,12 @@ public:
     int  getEnd() const;                                 // the row behind the last one on show
 
 private:
-    int getFirstWhenFollowing() const;
+    int getFirstRowOfLastPage() const;
 
     int rowsPerPage = 0, listLength = 0;
     int firstRow = 0;                                    // on show, unless the panel follows the end of the list
     bool followsEndOfList = true;
-    bool hasPagedToEndOfList = false;                    // so the panel follows the end as soon as a new row comes
+    bool hasPagedDownToLastRow = false;                  // so the panel follows the end as soon as a new row comes
 };
 
 class DayData
@@ -57,15 +57,13 @@ public:
 protected:
     virtual void subscribe (const std::string& code) = 0;        // does nothing when subscribed already
     virtual void unsubscribe() = 0;
-    virtual void clear() = 0;                                    // the records
-
-    // What begins each message. isNewDay: the records so far go, and those of the message are to be ignored.
-    void readHead (double yesterdaysClose, bool isNewDay);
+    virtual void clearRecords() = 0;                             // and shownRows
     void tellListener();
+
+    double previousClose = 0;
 
 private:
     v1::ObjInfo security;
-    double previousClose = 0;
 };
 
 // The trades, oldest first.
@@ -79,7 +77,7 @@ public:
 private:
     void subscribe (const std::string& code) override;
     void unsubscribe() override { subscription = nullptr; }
-    void clear() override { ticks.clear(); }
+    void clearRecords() override;
     void arrived (const norvek::Ticks& message);
     void replaceTicksBetweenEndsOf (const std::vector<v1::Tick>& batch);
 
@@ -107,9 +105,9 @@ public:
 private:
     void subscribe (const std::string& code) override;
     void unsubscribe() override { subscription = nullptr; }
-    void clear() override;
+    void clearRecords() override;
     void arrived (const norvek::PriceVolume& message);
-    int64_t toWholeUnits (double price) const;
+    int64_t toComparable (double price) const;
     std::vector<PriceLevel>::iterator findPosition (double price);
     PriceLevel& findOrAddLevel (double price);
 

@@ -84,10 +84,11 @@ void DayPanel::drawNumber (juce::Graphics& g, const juce::String& number, int co
 }
 
 // Draws the title of one column of a full page. There is a margin at both sides of the text.
-void DayPanel::drawColumnTitle (juce::Graphics& g, const juce::String& title, juce::Rectangle<float> cell, float margin, juce::Justification side)
+void DayPanel::drawColumnTitle (juce::Graphics& g, const juce::String& title, juce::Rectangle<float> cell, float margin,
+                                juce::Justification justification)
 {
     g.setColour (getSkinColour (skin::stockPage::header));
     g.fillRect (cell);
     g.setColour (getSkinColour (skin::stockPage::headerText));
-    drawText (g, title, cell.reduced (margin, 0), side);
+    drawText (g, title, cell.reduced (margin, 0), justification);
 }

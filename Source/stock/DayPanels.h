@@ -33,7 +33,7 @@ protected:
     juce::Rectangle<float> drawPageTitle (juce::Graphics& g) const;              // returns the rest of the page
     static void drawNumber (juce::Graphics& g, const juce::String& number, int colourId, juce::Rectangle<float> cell);
     static void drawColumnTitle (juce::Graphics& g, const juce::String& title, juce::Rectangle<float> cell, float margin,
-                                 juce::Justification side);
+                                 juce::Justification justification);
 
     const juce::Font numberFont { "Arial", 16.0f, juce::Font::plain };
 
@@ -55,7 +55,8 @@ public:
 protected:
     struct Places;
     bool showsTradeCount() const;                                                // Shanghai and indices have none
-    void drawTrade (juce::Graphics& g, const Places& places, const v1::Tick& tick, const v1::Tick* previous) const;
+    void drawTrade (juce::Graphics& g, const Places& places, const v1::Tick& tick, double previousPrice) const;
+    double getPriceInRowAbove (size_t row) const;
 
     CTick_Data ticks;
 
@@ -82,15 +83,14 @@ private:
     int getNumRowsThatFit() const override { return getRowsPerColumn() * getNumColumns(); }
     int getNumColumns() const;
     int getRowsPerColumn() const;
-    void drawRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, const v1::Tick* previous);
-    void paintRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, const v1::Tick* previous) const;
-    const juce::Image& getPicture (juce::Rectangle<int> size, const v1::Tick& tick, const v1::Tick* previous);
-    juce::Image makePicture (juce::Rectangle<int> size, const v1::Tick& tick, const v1::Tick* previous) const;
+    void drawRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice);
+    void paintRowAnew (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice) const;
+    const juce::Image& getPicture (juce::Rectangle<int> bounds, const v1::Tick& tick, double previousPrice);
+    juce::Image makePicture (juce::Rectangle<int> bounds, const v1::Tick& tick, double previousPrice) const;
     void drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> header) const;
     void drawColumn (juce::Graphics& g, juce::Rectangle<float> area, size_t firstTrade);
-    void dropPicturesOutOfSight();
 
-    std::unordered_map<int64_t, Picture> pictures;                               // of the rows on show, by time
+    std::unordered_map<int64_t, Picture> pictures;                               // of rows that are or were on show, by time
 };
 
 class CFenJia : public DayPanel
@@ -117,6 +117,6 @@ public:
 
 private:
     static void drawColumnTitles (juce::Graphics& g, juce::Rectangle<float> header);
-    void drawRow (juce::Graphics& g, juce::Rectangle<float> row, int index) const;
+    void drawRow (juce::Graphics& g, juce::Rectangle<float> row, int rowNumber, const PriceLevel& level) const;
     int getNumRowsThatFit() const override;
 };

@@ -13,7 +13,7 @@ constexpr float pageRowHeight = 25, titleHeight = 30, headerHeight = 23;
 // The columns of the full page.
 struct Column { ConstantText title; float width; };
 constexpr Column priceColumn { "价格", 80 }, volumeColumn { "成交手数", 100 }, buyColumn { "买盘", 100 }, sellColumn { "卖盘", 100 };
-constexpr float numberWidth = 50, percentWidth = 70, cellMargin = 7, lineWidth = 1;
+constexpr float numberWidth = 50, numberMargin = 5, percentWidth = 70, cellMargin = 7, lineWidth = 1;
 
 juce::String formatPercent (double percent) { return formatFixed (percent, 2) + "%"; }
 
@@ -36,7 +36,9 @@ int CFenJia::getPriceColour (double price) const
     const auto previousClose = prices.getPreviousClose();
     if (price > previousClose)
         return skin::priceVolume::buy;
-    return price < previousClose ? skin::priceVolume::sell : skin::window::flat;
+    if (price < previousClose)
+        return skin::priceVolume::sell;
+    return skin::window::flat;
 }
 
 // The narrow list of the prices at which the security was traded today, a row each.
@@ -45,31 +47,33 @@ void CFenJia::paint (juce::Graphics& g)
     drawFrame (g, skin::priceVolume::frame);
     g.setFont (numberFont);
 
-    const bool isIndex = prices.getSecurity().isIndex();
-    const auto priceWidth = getExactTextWidth (numberFont, isIndex ? "00000.00" : "0000.00");
+    const auto* widestPrice = prices.getSecurity().isIndex() ? "00000.00" : "0000.00";
+    const auto priceWidth = getExactTextWidth (numberFont, widestPrice);
     const auto& levels = prices.getLevels();
     auto area = getListArea();
     for (int i = prices.shownRows.getFirst(); i < prices.shownRows.getEnd(); ++i)
         drawLevel (g, area.removeFromTop (rowHeight), priceWidth, levels[static_cast<size_t> (i)]);
 }
 
-// One price with the volume traded at it, two bars for what was bought and sold, and its part of the day's volume in percent.
+// One row of the narrow list: a price, the volume traded at it, two bars for what was bought and sold, and the volume in percent of the day's volume.
 void CFenJia::drawLevel (juce::Graphics& g, juce::Rectangle<float> row, float priceWidth, const PriceLevel& level) const
 {
-    row.removeFromLeft (9);                              // an empty margin
+    constexpr float marginAtLeft = 9, volumeWidth = 90, widthOfPercent = 57;
+    const juce::Point<float> marginOfBars (2, 5);
+    row.removeFromLeft (marginAtLeft);
     const auto priceCell = row.removeFromLeft (priceWidth);
-    const auto volumeCell = row.removeFromLeft (90);
-    const auto percentCell = row.removeFromRight (57);
-    const juce::Point<float> barMargin (2, 5);
+    const auto volumeCell = row.removeFromLeft (volumeWidth);
+    const auto percentCell = row.removeFromRight (widthOfPercent);
 
     g.setColour (getSkinColour (getPriceColour (level.price)));
     drawText (g, formatFixed (level.price, prices.getDecimals()), priceCell, juce::Justification::centredLeft);
     drawNumber (g, prices.formatLots (level.total), skin::priceVolume::volume, volumeCell);
     drawNumber (g, formatPercent (prices.getPercentOfDay (level)), skin::stockPage::secondaryText, percentCell);
-    drawBars (g, row, barMargin, level);
+    drawBars (g, row, marginOfBars, level);
 }
 
-// What was bought and sold at this price, as two bars in a row. The price with the day's largest volume fills the cell.
+// Draws what was bought and what was sold at a price as two bars, one behind the other. The bars of the price with the day's largest volume would be
+// as long as the cell, so the margins cut off their end.
 void CFenJia::drawBars (juce::Graphics& g, juce::Rectangle<float> cell, juce::Point<float> margin, const PriceLevel& level) const
 {
     const auto largestVolume = static_cast<double> (prices.getMaxVolume());
@@ -82,7 +86,7 @@ void CFenJia::drawBars (juce::Graphics& g, juce::Rectangle<float> cell, juce::Po
         const auto partOfLargest = static_cast<float> (static_cast<double> (volume) / largestVolume);
         const auto length = cell.getWidth() * partOfLargest;
         g.setColour (getSkinColour (colour));
-        g.fillRect (roomForBars.removeFromLeft (length));        // a bar that is too long is cut off at the margin
+        g.fillRect (roomForBars.removeFromLeft (length));
     };
     drawBar (level.buy, skin::priceVolume::buy);
     drawBar (level.sell, skin::priceVolume::sell);
@@ -103,7 +107,7 @@ void CFenJiaDetail::paint (juce::Graphics& g)
     drawColumnTitles (g, area.removeFromTop (headerHeight));
     g.setFont (numberFont);
     for (int i = prices.shownRows.getFirst(); i < prices.shownRows.getEnd(); ++i)
-        drawRow (g, area.removeFromTop (pageRowHeight), i);
+        drawRow (g, area.removeFromTop (pageRowHeight), i + 1, prices.getLevels()[static_cast<size_t> (i)]);
 }
 
 // The names of the columns: the row's number, four figures, the bars (成交分布), and the part of the day's volume at the right end (占比率).
@@ -124,24 +128,24 @@ void CFenJiaDetail::drawColumnTitles (juce::Graphics& g, juce::Rectangle<float> 
     g.fillRect (lineBelow);
 }
 
-// One price with the volume traded at it: all of it, what was bought and what was sold, bars for both, and its part of the day's volume.
-void CFenJiaDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, int index) const
+// One row of the full page: its number, a price, the volume traded, bought and sold at this price, two bars for what was bought and sold, and the
+// volume in percent of the day's volume.
+void CFenJiaDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, int rowNumber, const PriceLevel& level) const
 {
-    const auto& level = prices.getLevels()[static_cast<size_t> (index)];
-    g.setColour (getSkinColour (skin::stockPage::rowLine));
-    g.fillRect (row.withTop (row.getBottom() - 1));
-
     constexpr int textColour = skin::stockPage::secondaryText;
-    g.setColour (getSkinColour (textColour));
-    drawText (g, juce::String (index + 1), row.removeFromLeft (numberWidth).reduced (5, 0), juce::Justification::centred);
+    const juce::Point<float> marginOfBars (5, 6);
+    const auto lineBelow = row.withTop (row.getBottom() - 1);
+    g.setColour (getSkinColour (skin::stockPage::rowLine));
+    g.fillRect (lineBelow);
 
+    g.setColour (getSkinColour (textColour));
+    drawText (g, juce::String (rowNumber), row.removeFromLeft (numberWidth).reduced (numberMargin, 0), juce::Justification::centred);
     drawNumber (g, formatFixed (level.price, prices.getDecimals()), getPriceColour (level.price), takeNextCell (row, priceColumn));
     drawNumber (g, prices.formatLots (level.total), skin::priceVolume::volume, takeNextCell (row, volumeColumn));
     drawNumber (g, prices.formatLots (level.buy), textColour, takeNextCell (row, buyColumn));
     drawNumber (g, prices.formatLots (level.sell), textColour, takeNextCell (row, sellColumn));
 
     const auto percentCell = row.removeFromRight (percentWidth).withTrimmedRight (cellMargin);
-    const juce::Point<float> barMargin (5, 6);
     drawNumber (g, formatPercent (prices.getPercentOfDay (level)), textColour, percentCell);
-    drawBars (g, row.reduced (lineWidth, 0), barMargin, level);
+    drawBars (g, row.reduced (lineWidth, 0), marginOfBars, level);
 }

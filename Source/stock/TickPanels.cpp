@@ -12,37 +12,40 @@ namespace
 {
 constexpr float titleHeight = 30 + 2, headerHeight = 23, arrowWidth = 15, rowMargin = 9;
 constexpr int minColumnWidth = 300, maxColumns = 6;
-constexpr const char *timeTemplate = "0000:0000:0000", *countTemplate = "0000:00";       // as wide as these cells of the full page
 
-struct TimeText { char text[16]; };
+// Of the cells on the full page. The time and the number of trades have cells as wide as these texts.
+constexpr float noMargin = 0, cellMargin = 1, tradeCountMargin = 5;
+constexpr const char *widestTime = "0000:0000:0000", *widestTradeCount = "0000:00";
 
 // The time of day in Beijing, for instance 09:30:03.
-TimeText formatTime (int64_t time)
+juce::String formatTime (int64_t time)
 {
     const int seconds = getBeijingSecondOfDay (time);
-    TimeText result;
-    std::snprintf (result.text, sizeof (result.text), "%02d:%02d:%02d", seconds / 3600, seconds / 60 % 60, seconds % 60);
-    return result;
+    char text[16];
+    std::snprintf (text, sizeof (text), "%02d:%02d:%02d", seconds / 3600, seconds / 60 % 60, seconds % 60);
+    return text;
 }
 
-// An arrow as high as the cell. Its head and shaft consist of bars, as a path would take much longer to paint.
+// An arrow nearly as high as the cell. It is made of bars, because a path would take much longer to paint.
 void drawArrow (juce::Graphics& g, juce::Rectangle<float> cell, bool pointsUp)
 {
-    constexpr int barsOfHead = 4;
-    constexpr float barHeight = 2, headHeight = barsOfHead * barHeight, shaftWidth = 4, margin = 3;
+    constexpr float margin = 3;
     const auto centre = std::round (cell.getCentreX());
     const auto top = std::round (cell.getY()) + margin;
     const auto bottom = std::round (cell.getBottom()) - margin;
-
-    for (int i = 0; i < barsOfHead; ++i)                 // from the tip on, each bar is wider than the one before
+    const auto drawBar = [&] (float distanceFromTip, float width, float height)
     {
-        const auto halfWidth = static_cast<float> (i + 1);
-        const auto distanceFromTip = static_cast<float> (i) * barHeight;
-        const auto barTop = pointsUp ? top + distanceFromTip : bottom - distanceFromTip - barHeight;
-        g.fillRect (juce::Rectangle<float> (centre - halfWidth, barTop, 2 * halfWidth, barHeight));
-    }
-    const auto shaftTop = pointsUp ? top + headHeight : top;
-    g.fillRect (juce::Rectangle<float> (centre - shaftWidth / 2, shaftTop, shaftWidth, bottom - top - headHeight));
+        const auto barTop = pointsUp ? top + distanceFromTip : bottom - distanceFromTip - height;
+        g.fillRect (juce::Rectangle<float> (centre - width / 2, barTop, width, height));
+    };
+
+    // The head gets wider from its tip on. The shaft is as long as the rest of the arrow.
+    constexpr float headHeight = 8, shaftWidth = 4;
+    drawBar (0, 2, 2);
+    drawBar (2, 4, 2);
+    drawBar (4, 6, 2);
+    drawBar (6, 8, 2);
+    drawBar (headHeight, shaftWidth, bottom - top - headHeight);
 }
 
 void drawDashes (juce::Graphics& g, juce::Rectangle<float> line)
@@ -52,7 +55,7 @@ void drawDashes (juce::Graphics& g, juce::Rectangle<float> line)
         g.fillRect (juce::Rectangle<float> (x, line.getY(), std::min (dashLength, line.getRight() - x), line.getHeight()));
 }
 
-// Draws a dashed line above the first trade of each hour, and a thicker one above the first trade after the opening auction.
+// Draws a dashed line above the first trade of each hour. A thicker line, without the margin at the left, follows the opening auction.
 void drawLineAbove (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, const v1::Tick& previous)
 {
     constexpr int secondsPerHour = 3600;
@@ -71,7 +74,7 @@ void drawLineAbove (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tic
 struct CFenBi::Places
 {
     juce::Rectangle<float> time, price, arrow, volume, tradeCount;               // tradeCount is empty if the exchange doesn't tell it
-    juce::Justification timeSide = juce::Justification::centredLeft;
+    juce::Justification timeJustification = juce::Justification::centredLeft;
 };
 
 CFenBi::CFenBi (const PanelContext& context, OpenPage open) : DayPanel (context, ticks, open)
@@ -100,45 +103,56 @@ void CFenBi::paint (juce::Graphics& g)
     for (auto i = first; i < end; ++i)
     {
         const auto row = area.removeFromTop (rowHeight);
-        const auto* previous = i > first ? &trades[i - 1] : nullptr;
-        if (previous != nullptr)
-            drawLineAbove (g, row, trades[i], *previous);
-        drawTrade (g, placeValues (row.withTrimmedLeft (rowMargin), timeWidth), trades[i], previous);
+        if (i > first)
+            drawLineAbove (g, row, trades[i], trades[i - 1]);
+        drawTrade (g, placeValues (row.withTrimmedLeft (rowMargin), timeWidth), trades[i], getPriceInRowAbove (i));
     }
 }
 
-// Where the values of a trade stand in the narrow list.
+// The price of the trade that is shown above this row, or 0 for the first row on show.
+double CFenBi::getPriceInRowAbove (size_t row) const
+{
+    const auto firstShownRow = static_cast<size_t> (ticks.shownRows.getFirst());
+    return row > firstShownRow ? ticks.getTrades()[row - 1].price : 0;
+}
+
+// Where the values of a trade stand in the narrow list. The number of trades gets as much room as the time.
 CFenBi::Places CFenBi::placeValues (juce::Rectangle<float> row, float timeWidth) const
 {
+    constexpr float arrowLeftOfMiddle = 5;
     Places places;
     places.time = row.removeFromLeft (timeWidth);
     if (showsTradeCount())
         places.tradeCount = row.removeFromRight (timeWidth);
-    places.price = row.removeFromLeft (row.getWidth() / 2 - 5);                  // so the arrow stands near the middle
+    places.price = row.removeFromLeft (row.getWidth() / 2 - arrowLeftOfMiddle);
     places.arrow = row.removeFromLeft (arrowWidth);
     places.volume = row;
     return places;
 }
 
-// The time, price and volume of a trade. An arrow shows whether the price has risen or fallen since the previous trade on the page, if there is one.
-void CFenBi::drawTrade (juce::Graphics& g, const Places& places, const v1::Tick& tick, const v1::Tick* previous) const
+// Draws the time, price and volume of a trade. If the price differs from the previous price, an arrow points up or down. After a rise, the volume has
+// the colour of rising prices. Otherwise it has the colour of falling prices.
+void CFenBi::drawTrade (juce::Graphics& g, const Places& places, const v1::Tick& tick, double previousPrice) const
 {
     g.setFont (numberFont);
     g.setColour (getSkinColour (skin::ticks::time));
-    drawText (g, formatTime (tick.time).text, places.time, places.timeSide);
-    if (! places.tradeCount.isEmpty())
+    drawText (g, formatTime (tick.time), places.time, places.timeJustification);
+
+    const bool hasTradeCount = ! places.tradeCount.isEmpty();
+    if (hasTradeCount)
         drawNumber (g, juce::String (tick.tradeCount), skin::ticks::tradeCount, places.tradeCount);
+
     const int priceColour = getColourOfChange (tick.price - ticks.getPreviousClose());
     drawNumber (g, formatFixed (tick.price, ticks.getDecimals()), priceColour, places.price);
 
-    const bool hasPreviousPrice = previous != nullptr && previous->price > 0;
-    const bool hasRisen = hasPreviousPrice && tick.price > previous->price;
-    const bool hasFallen = hasPreviousPrice && tick.price < previous->price;
-    const int colour = hasRisen ? skin::window::rise : skin::window::fall;       // an unchanged price counts as a fall here
-    g.setColour (getSkinColour (colour));
+    const bool isPreviousPriceKnown = previousPrice > 0;
+    const bool hasRisen = isPreviousPriceKnown && tick.price > previousPrice;
+    const bool hasFallen = isPreviousPriceKnown && tick.price < previousPrice;
+    const int volumeColour = hasRisen ? skin::window::rise : skin::window::fall;
+    g.setColour (getSkinColour (volumeColour));
     if (hasRisen || hasFallen)
         drawArrow (g, places.arrow, hasRisen);
-    drawNumber (g, ticks.formatLots (tick.volume), colour, places.volume);
+    drawNumber (g, ticks.formatLots (tick.volume), volumeColour, places.volume);
 }
 
 //======================================================================================================================
@@ -159,12 +173,15 @@ void CFenBiDetail::paint (juce::Graphics& g)
     if (numColumns == 0)
         return;
 
-    dropPicturesOutOfSight();
+    const auto maxPictures = 2 * static_cast<size_t> (getNumRowsThatFit());
+    if (pictures.size() > maxPictures)                   // most of them show trades that are no longer on the page
+        pictures.clear();
+
     const auto columnWidth = static_cast<float> (getWidth()) / static_cast<float> (numColumns);
     auto firstTrade = static_cast<size_t> (ticks.shownRows.getFirst());
     for (int i = 0; i < numColumns; ++i)
     {
-        const auto column = area.removeFromLeft (columnWidth).withTrimmedLeft (1).withTrimmedRight (1);
+        const auto column = area.removeFromLeft (columnWidth).withTrimmedLeft (cellMargin).withTrimmedRight (cellMargin);
         drawColumn (g, column.toNearestInt().toFloat(), firstTrade);
         firstTrade += static_cast<size_t> (getRowsPerColumn());
     }
@@ -180,95 +197,88 @@ void CFenBiDetail::drawColumn (juce::Graphics& g, juce::Rectangle<float> area, s
     g.setColour (getSkinColour (skin::stockPage::columnLine));
     g.fillRect (lineAtRight);
 
-    const auto& trades = ticks.getTrades();
-    const auto firstOnPage = static_cast<size_t> (ticks.shownRows.getFirst());
     const auto endOfPage = static_cast<size_t> (ticks.shownRows.getEnd());
     const auto endOfColumn = std::min (firstTrade + static_cast<size_t> (rowsPerColumn), endOfPage);
     for (auto i = firstTrade; i < endOfColumn; ++i)
-    {
-        const auto* previous = i > firstOnPage ? &trades[i - 1] : nullptr;
-        drawRow (g, area.removeFromTop (rowHeight), trades[i], previous);
-    }
+        drawRow (g, area.removeFromTop (rowHeight), ticks.getTrades()[i], getPriceInRowAbove (i));
 }
 
-// The names above one column of trades: time, price, volume and, where it is known, the number of trades.
+// The names above one column of trades: time, price, volume and, where it is known, the number of trades. Price and volume share the room
+// between the others, with a margin before, between and behind the two.
 void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> header) const
 {
     const auto lineBelow = header.withTop (header.getBottom() - 1);
     g.setFont (makeYaHeiFont (18.0f));
-    drawColumnTitle (g, "时间"_s, header.removeFromLeft (getExactTextWidth (numberFont, timeTemplate)), 0, juce::Justification::centred);
+    const auto timeCell = header.removeFromLeft (getExactTextWidth (numberFont, widestTime));
+    drawColumnTitle (g, "时间"_s, timeCell, noMargin, juce::Justification::centred);
     if (showsTradeCount())
-        drawColumnTitle (g, "笔数"_s, header.removeFromRight (getExactTextWidth (numberFont, countTemplate)), 5, juce::Justification::centredRight);
-    drawColumnTitle (g, "成交价"_s, header.removeFromLeft ((header.getWidth() - 3) / 2), 1, juce::Justification::centredRight);
-    drawColumnTitle (g, "成交手数"_s, header, 1, juce::Justification::centredRight);
+    {
+        const auto tradeCountCell = header.removeFromRight (getExactTextWidth (numberFont, widestTradeCount));
+        drawColumnTitle (g, "笔数"_s, tradeCountCell, tradeCountMargin, juce::Justification::centredRight);
+    }
+    const auto priceCell = header.removeFromLeft ((header.getWidth() - 3 * cellMargin) / 2);
+    drawColumnTitle (g, "成交价"_s, priceCell, cellMargin, juce::Justification::centredRight);
+    drawColumnTitle (g, "成交手数"_s, header, cellMargin, juce::Justification::centredRight);
 
     g.setColour (getSkinColour (skin::stockPage::headerLine));
     g.fillRect (lineBelow);
 }
 
-// Shows one trade on the full page. Copying its picture is faster than painting it, but on a scaled screen the picture would be blurred.
-void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, const v1::Tick* previous)
+// Shows one trade on the full page. Copying a kept picture of the row is faster than painting the row anew. On a scaled screen, that picture would be
+// blurred.
+void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice)
 {
     const bool isScreenScaled = g.getInternalContext().getPhysicalPixelScaleFactor() != 1.0f;
     if (isScreenScaled)
-        return paintRow (g, row, tick, previous);
-
+    {
+        paintRowAnew (g, row, tick, previousPrice);
+        return;
+    }
     const auto place = row.toNearestInt();
-    g.setOpacity (1.0f);                                 // the colour used last may be translucent
-    g.drawImageAt (getPicture (place.withZeroOrigin(), tick, previous), place.getX(), place.getY());
+    const auto& picture = getPicture (place.withZeroOrigin(), tick, previousPrice);
+    g.setOpacity (1.0f);                                 // pictures are drawn as translucent as the last colour was
+    g.drawImageAt (picture, place.getX(), place.getY());
 }
 
 // The picture of a trade's row. It is painted anew only if the row has another size or shows other values than before.
-const juce::Image& CFenBiDetail::getPicture (juce::Rectangle<int> size, const v1::Tick& tick, const v1::Tick* previous)
+const juce::Image& CFenBiDetail::getPicture (juce::Rectangle<int> bounds, const v1::Tick& tick, double previousPrice)
 {
-    const double previousPrice = previous != nullptr ? previous->price : 0;
     const std::tuple shownValues (tick.code, tick.price, tick.volume, tick.tradeCount, previousPrice, ticks.getPreviousClose());
     auto& picture = pictures[tick.time];                 // no other trade has the same time
-    if (picture.image.getBounds() != size || picture.shownValues != shownValues)
-        picture = { shownValues, makePicture (size, tick, previous) };
+    if (picture.image.getBounds() != bounds || picture.shownValues != shownValues)
+        picture = { shownValues, makePicture (bounds, tick, previousPrice) };
     return picture.image;
 }
 
-juce::Image CFenBiDetail::makePicture (juce::Rectangle<int> size, const v1::Tick& tick, const v1::Tick* previous) const
+// Paints a trade's row into a new picture, with the renderer that also paints the program's windows.
+juce::Image CFenBiDetail::makePicture (juce::Rectangle<int> bounds, const v1::Tick& tick, double previousPrice) const
 {
-    juce::Image picture (juce::Image::RGB, size.getWidth(), size.getHeight(), false, juce::SoftwareImageType());
-    const juce::Point<int> origin;
-    const auto renderer = makeRenderer (picture, origin, size);
+    constexpr bool isClearedFirst = false;
+    juce::Image picture (juce::Image::RGB, bounds.getWidth(), bounds.getHeight(), isClearedFirst, juce::SoftwareImageType());
+    const auto renderer = makeRenderer (picture, bounds.getPosition(), bounds);
     juce::Graphics g (*renderer);
     g.fillAll (getSkinColour (skin::window::background));
-    paintRow (g, size.toFloat(), tick, previous);
+    paintRowAnew (g, bounds.toFloat(), tick, previousPrice);
     return picture;
 }
 
-// Forgets the pictures of trades that are no longer on the page.
-void CFenBiDetail::dropPicturesOutOfSight()
-{
-    const auto first = static_cast<size_t> (ticks.shownRows.getFirst());
-    const auto end = static_cast<size_t> (ticks.shownRows.getEnd());
-    if (first >= end)
-        return pictures.clear();
-
-    const auto earliestTime = ticks.getTrades()[first].time;
-    const auto latestTime = ticks.getTrades()[end - 1].time;
-    std::erase_if (pictures, [=] (const auto& picture) { return picture.first < earliestTime || picture.first > latestTime; });
-}
-
 // Paints one trade of the full page: its time, price, arrow and volume, and at the right the number of trades if it is known.
-void CFenBiDetail::paintRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, const v1::Tick* previous) const
+void CFenBiDetail::paintRowAnew (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice) const
 {
+    const auto lineBelow = row.withTop (row.getBottom() - 1);
     g.setColour (getSkinColour (skin::stockPage::rowLine));
-    g.fillRect (row.withTop (row.getBottom() - 1));
+    g.fillRect (lineBelow);
 
-    Places places { .timeSide = juce::Justification::centred };
-    places.time = row.removeFromLeft (getExactTextWidth (numberFont, timeTemplate));
+    Places places { .timeJustification = juce::Justification::centred };
+    places.time = row.removeFromLeft (getExactTextWidth (numberFont, widestTime));
     if (showsTradeCount())
-        places.tradeCount = row.removeFromRight (getExactTextWidth (numberFont, countTemplate)).reduced (5, 0);
+        places.tradeCount = row.removeFromRight (getExactTextWidth (numberFont, widestTradeCount)).reduced (tradeCountMargin, 0);
 
     // The price and the arrow share the left half of what remains; the volume has the right half.
-    row.removeFromLeft (1);
-    const auto halfWidth = (row.getWidth() - 2) / 2;
-    places.price = row.removeFromLeft (halfWidth - arrowWidth).reduced (1, 0);
+    row.removeFromLeft (cellMargin);
+    const auto halfWidth = (row.getWidth() - 2 * cellMargin) / 2;
+    places.price = row.removeFromLeft (halfWidth - arrowWidth).reduced (cellMargin, 0);
     places.arrow = row.removeFromLeft (arrowWidth);
-    places.volume = row.withTrimmedRight (1);
-    drawTrade (g, places, tick, previous);
+    places.volume = row.withTrimmedRight (cellMargin);
+    drawTrade (g, places, tick, previousPrice);
 }
