@@ -78,8 +78,7 @@ CStarsView::CStarsView (const PanelContext& context) : BaseComponent (context)
     };
     data.listener = this;
     indexQuote.listener = this;
-    constexpr bool withFinancialData = false;
-    indexQuote.setCode (allSectorsIndex, withFinancialData);
+    indexQuote.setCode (allSectorsIndex);
 }
 
 // The user has chosen a sector, another kind of sectors or another day in the page's list: the chart follows.

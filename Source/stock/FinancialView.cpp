@@ -59,14 +59,16 @@ juce::String formatPercent (double percent)
     return isZero ? "0.00" : formatFixed (percent, 2) + "%";
 }
 
-// A figure of the company's report as users read it. A value that isn't finite wasn't published.
+// A figure of the company's report as text. If the company hasn't published the figure, the text is "一", or "一%" in the form with a percent sign.
 juce::String format (double value, Form form)
 {
     const bool isPublished = std::isfinite (value);
     if (form == Form::percent && isPublished)
         return formatPercent (value);
+
     const auto amount = isPublished ? shortenAmount (value) : getTextForMissingValue();
-    return form == Form::amountWithPercentSign ? amount + "%" : amount;
+    const bool hasPercentSign = form == Form::amountWithPercentSign;
+    return hasPercentSign ? amount + "%" : amount;
 }
 }
 
@@ -82,7 +84,7 @@ std::vector<FinancialFigure> getFinancialFigures (const v1::Financial& record)
 //======================================================================================================================
 FinancialView::FinancialView (const PanelContext& context) : StockPanel (context)
 {
-    setFigures ({});
+    FinancialView::startFollowing();                     // without a security, the list shows the names of the figures only
     list.setModel (this);
     list.setRowHeight (22);
     list.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
@@ -90,18 +92,12 @@ FinancialView::FinancialView (const PanelContext& context) : StockPanel (context
     addAndMakeVisible (list);
 }
 
-void FinancialView::setFigures (const v1::Financial& report)
-{
-    figures = getFinancialFigures (report);
-    figures.resize (figures.size() + emptyRowsBelow);
-}
-
 // Shows the figures that the company has published last.
 void FinancialView::startFollowing()
 {
     const auto reports = v1::QZdata_getFin ({ params.code.toStdString() });
-    setFigures (reports.empty() ? v1::Financial() : *reports.front());
-    list.updateContent();
+    figures = getFinancialFigures (reports.empty() ? v1::Financial() : *reports.front());
+    figures.resize (figures.size() + emptyRowsBelow);
     list.repaint();
 }
 

@@ -19,7 +19,6 @@ public:
 
 private:
     void startFollowing() override;
-    void setFigures (const v1::Financial& report);
     int getNumRows() override { return static_cast<int> (figures.size()); }
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override;
 

@@ -15,17 +15,19 @@ const juce::Colour lineColour (0xff585858);
 // Draws the label at the left of the area, and returns the room beside it for the value.
 juce::Rectangle<float> drawLabel (juce::Graphics& g, const juce::String& text, juce::Rectangle<float> area)
 {
-    const auto labelWidth = static_cast<float> (getTextWidth (g.getCurrentFont(), text) + 2);
+    constexpr int gapBehindLabel = 2;
+    const auto labelWidth = static_cast<float> (getTextWidth (g.getCurrentFont(), text) + gapBehindLabel);
     g.setColour (getSkinColour (labelColour));
     drawText (g, text, area.removeFromLeft (labelWidth), juce::Justification::centredLeft);
     return area;
 }
 
-// Beside the five offers stands 卖盘, beside the five bids 买盘, with one character above the other.
+// Beside the five offers stands 卖盘, beside the five bids 买盘. One character stands above the other, and they meet a little above the middle.
 void drawNameOfSide (juce::Graphics& g, const juce::String& sellOrBuy, juce::Rectangle<float> area)
 {
-    const auto upperHalf = area.removeFromTop (area.getHeight() / 2 - 4);
-    drawText (g, sellOrBuy, upperHalf, juce::Justification::centredBottom);
+    constexpr float distanceFromMiddle = 4;
+    const auto upperPart = area.removeFromTop (area.getHeight() / 2 - distanceFromMiddle);
+    drawText (g, sellOrBuy, upperPart, juce::Justification::centredBottom);
     drawText (g, "盘"_s, area, juce::Justification::centredTop);
 }
 }
@@ -35,10 +37,10 @@ std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders, const v1::O
 {
     static constexpr ConstantText offerNames[] { "卖一", "卖二", "卖三", "卖四", "卖五" };
     static constexpr ConstantText bidNames[] { "买一", "买二", "买三", "买四", "买五" };
-    const int sharesPerLot = std::max (1, security.sharesPerLot);
+    const int sharesPerLot = getSharesPerLot (security);
 
     std::vector<OrderLevel> levels;
-    for (int i = 4; i >= 0; --i)                         // the exchange begins with the lowest offer
+    for (int i = 4; i >= 0; --i)                         // the exchange lists the lowest offer first
         levels.push_back ({ offerNames[i], orders.ask[i], orders.askVolume[i] / sharesPerLot });
     for (int i = 0; i < 5; ++i)
         levels.push_back ({ bidNames[i], orders.bid[i], orders.bidVolume[i] / sharesPerLot });
@@ -48,8 +50,8 @@ std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders, const v1::O
 // By how much the shares wanted by buyers exceed those offered by sellers: first in percent (委比), then in lots of mostly 100 shares (委差).
 std::pair<juce::String, juce::String> getOrderBalance (const v1::FiveOrder& orders, const v1::ObjInfo& security)
 {
-    const int decimals = security.decimals < 0 ? 2 : security.decimals;
-    const double lots = orders.orderDifference / std::max (1, security.sharesPerLot);
+    const int decimals = getPriceDecimals (security);
+    const double lots = orders.orderDifference / getSharesPerLot (security);
     const juce::String plusSign (lots > 0 ? "+" : "");
     return { plusSign + formatFixed (orders.orderRatio, decimals) + "%", plusSign + formatAmount (lots, decimals) };
 }
@@ -60,36 +62,35 @@ void CStockInfoFive::paint (juce::Graphics& g)
     drawFrame (g, skin::stockInfo::frame);
     g.setFont (makeYaHeiFont (18.0f));
 
-    constexpr float margin = 15, balanceHeight = 30;
+    constexpr float margin = 15, balanceHeight = 30, sideNameWidth = 40;
     const auto orders = data.getFiveOrder();
     const auto panel = getLocalBounds().toFloat();
     auto area = panel.reduced (margin, 0);
     drawBalance (g, area.removeFromTop (balanceHeight), orders);
+    const juce::Rectangle<float> lineBelowBalance (1, balanceHeight, panel.getWidth() - 2, 0.5f);
     g.setColour (lineColour);
-    g.fillRect (juce::Rectangle<float> (1, balanceHeight, panel.getWidth() - 2, 0.5f));
+    g.fillRect (lineBelowBalance);
 
-    auto sideNames = area.removeFromLeft (40);
+    auto sideNames = area.removeFromLeft (sideNameWidth);
     area.removeFromLeft (margin);
+    const auto nameOfOffers = sideNames.removeFromTop (sideNames.getHeight() / 2);
     g.setColour (getSkinColour (labelColour));
-    drawNameOfSide (g, "卖"_s, sideNames.removeFromTop (sideNames.getHeight() / 2));     // beside the offers
-    drawNameOfSide (g, "买"_s, sideNames);                                               // beside the bids
+    drawNameOfSide (g, "卖"_s, nameOfOffers);
+    drawNameOfSide (g, "买"_s, sideNames);
 
     drawLevels (g, area, orders);
+    const juce::Rectangle<float> lineBetweenOffersAndBids (0, std::round (area.getCentreY()), panel.getWidth(), 1);
     g.setColour (lineColour);
-    g.fillRect (juce::Rectangle<float> (0, std::round (area.getCentreY()), panel.getWidth(), 1));       // between offers and bids
+    g.fillRect (lineBetweenOffersAndBids);
 }
 
 // Whether buyers or sellers want more shares: 委比 says it in percent, 委差 in lots of mostly 100 shares.
 void CStockInfoFive::drawBalance (juce::Graphics& g, juce::Rectangle<float> area, const v1::FiveOrder& orders) const
 {
-    auto [percent, lots] = getOrderBalance (orders, data.getSecurity());
-    int colour = getColourOfChange (orders.orderDifference, labelColour);
-    if (data.isBlank())
-    {
-        percent = getTextForMissingValue();
-        lots = getTextForMissingValue();
-        colour = labelColour;
-    }
+    const auto missing = getTextForMissingValue();
+    const bool isKnown = data.hasFiguresOfToday();
+    const auto [percent, lots] = isKnown ? getOrderBalance (orders, data.getSecurity()) : std::pair (missing, missing);
+    const int colour = isKnown ? getColourOfChange (orders.orderDifference, labelColour) : labelColour;
 
     const auto percentArea = drawLabel (g, "委比:"_s, area.removeFromLeft (area.getWidth() / 2));
     const auto lotsArea = drawLabel (g, "委差:"_s, area);
@@ -98,7 +99,7 @@ void CStockInfoFive::drawBalance (juce::Graphics& g, juce::Rectangle<float> area
     drawText (g, lots, lotsArea, juce::Justification::centred);
 }
 
-// One row for each of the five offers and bids: its name, its price, and how many lots are wanted or offered at this price.
+// One row for each of the five offers and the five bids: its name, its price, and how many lots are offered or wanted at this price.
 void CStockInfoFive::drawLevels (juce::Graphics& g, juce::Rectangle<float> area, const v1::FiveOrder& orders) const
 {
     const auto levels = getOrderLevels (orders, data.getSecurity());
@@ -107,12 +108,14 @@ void CStockInfoFive::drawLevels (juce::Graphics& g, juce::Rectangle<float> area,
     {
         auto lotsArea = drawLabel (g, name, area.removeFromTop (rowHeight));
         const auto priceArea = lotsArea.removeFromLeft (lotsArea.getWidth() / 2);
-        const bool hasPrice = price > 0 && ! data.isBlank();
-        const bool hasLots = lots != 0 && ! data.isBlank();
+        const bool hasPrice = price > 0 && data.hasFiguresOfToday();
+        const bool hasLots = lots != 0 && data.hasFiguresOfToday();
+        const auto priceText = hasPrice ? formatFixed (price, getPriceDecimals (data.getSecurity())) : getTextForMissingValue();
+        const auto lotsText = hasLots ? juce::String (lots) : getTextForMissingValue();
 
         const int colour = hasPrice ? getColourOfChange (price - orders.previousClose) : labelColour;
         g.setColour (getSkinColour (colour));
-        drawText (g, hasPrice ? formatFixed (price, data.getDecimals()) : getTextForMissingValue(), priceArea, juce::Justification::centredRight);
-        drawText (g, hasLots ? juce::String (lots) : getTextForMissingValue(), lotsArea, juce::Justification::centredRight);
+        drawText (g, priceText, priceArea, juce::Justification::centredRight);
+        drawText (g, lotsText, lotsArea, juce::Justification::centredRight);
     }
 }

@@ -65,27 +65,23 @@ constexpr Figure figures[] =
 };
 // clang-format on
 
-// Without a sign. Large values are given in 亿 (a hundred million) or 万 (ten thousand).
+// Writes the value without its sign. Large values are given in 亿 (a hundred million) or 万 (ten thousand).
 juce::String formatUnsigned (double value)
 {
-    const double size = std::abs (value);
-    if (size > 1e8)
-        return formatFixed (size / 1e8, 2) + "亿"_s;
-    if (size > 1e4)
-        return formatFixed (size / 1e4, 2) + "万"_s;
-    return formatFixed (size, 2);
+    const double amount = std::abs (value);
+    if (amount > 1e8)
+        return formatFixed (amount / 1e8, 2) + "亿"_s;
+    if (amount > 1e4)
+        return formatFixed (amount / 1e4, 2) + "万"_s;
+    return formatFixed (amount, 2);
 }
 
-// One figure of a live quote as text. The text is empty if the exchange doesn't give the figure, or not yet.
-juce::String format (const Figure& figure, const v1::Dyna& quote, int decimals, double sharesPerLot)
+// Writes one figure of a live quote in its usual form. Most figures have as many decimals as the security's price.
+juce::String format (double value, Form form, int decimals, double sharesPerLot)
 {
-    const double value = figure.value (quote);
-    if (! std::isfinite (value))
-        return {};
-
-    constexpr bool keepsDecimals = true;
-    const juce::String plusSign (quote.change > 0 ? "+" : "");
-    switch (figure.form)
+    constexpr bool hasDecimalsBelowTenThousand = true;
+    const juce::String plusSign (value > 0 ? "+" : "");
+    switch (form)
     {
         case Form::decimals: return formatFixed (value, decimals);
         case Form::withoutDecimals: return formatFixed (value, 0);
@@ -94,33 +90,26 @@ juce::String format (const Figure& figure, const v1::Dyna& quote, int decimals, 
         case Form::signedPercent: return plusSign + formatFixed (value, 2) + "%";
         case Form::amount: return formatAmount (value, decimals);
         case Form::lots: return formatAmount (std::trunc (value / sharesPerLot), decimals);
-        case Form::lotsPerTrade: return formatAmount (value / sharesPerLot, decimals, keepsDecimals);
+        case Form::lotsPerTrade: return formatAmount (value / sharesPerLot, decimals, hasDecimalsBelowTenThousand);
         case Form::unsignedAmount: return formatUnsigned (value);
         case Form::unsignedLots: return formatUnsigned (value / sharesPerLot);
     }
     return {};
 }
 
-FigureTone toneOfSign (double value)
+// Chooses the colour of a figure. Some figures always have the same colour. A price is coloured by how it differs from yesterday's close.
+int getColour (double value, Colouring colouring, const v1::Dyna& quote)
 {
-    if (value > 0)
-        return FigureTone::rise;
-    return value < 0 ? FigureTone::fall : FigureTone::flat;
-}
-
-// What the colour of this figure says: for instance, that a price is above yesterday's close.
-FigureTone getTone (const Figure& figure, const v1::Dyna& quote)
-{
-    switch (figure.colouring)
+    switch (colouring)
     {
-        case Colouring::flat: return FigureTone::flat;
-        case Colouring::rise: return FigureTone::rise;
-        case Colouring::fall: return FigureTone::fall;
-        case Colouring::amount: return FigureTone::amount;
-        case Colouring::price: return toneOfSign (figure.value (quote) - quote.previousClose);
-        case Colouring::change: return toneOfSign (quote.change);
+        case Colouring::flat: return skin::window::flat;
+        case Colouring::rise: return skin::window::rise;
+        case Colouring::fall: return skin::window::fall;
+        case Colouring::amount: return skin::stockInfo::amount;
+        case Colouring::price: return getColourOfChange (value - quote.previousClose);
+        case Colouring::change: return getColourOfChange (quote.change);
     }
-    return FigureTone::flat;
+    return skin::window::flat;
 }
 }
 
@@ -128,26 +117,30 @@ int getColourOfChange (double change, int colourOfNoChange)
 {
     if (change > 0)
         return skin::window::rise;
-    return change < 0 ? skin::window::fall : colourOfNoChange;
+    if (change < 0)
+        return skin::window::fall;
+    return colourOfNoChange;
 }
+
+// A negative number means that the exchange doesn't say how many decimals the price has.
+int getPriceDecimals (const v1::ObjInfo& security) { return security.decimals < 0 ? 2 : security.decimals; }
+
+int getSharesPerLot (const v1::ObjInfo& security) { return std::max (1, security.sharesPerLot); }
 
 // Stands in place of a figure that the exchange doesn't give.
 juce::String getTextForMissingValue() { return "一"_s; }
 
-// The text and colour of the figure with this label, for instance 最高, the day's highest price.
-// Before the day's first quote (isBlank) only yesterday's closing price (昨收) is known.
-StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, const v1::ObjInfo& security, bool isBlank)
+// The text and colour of the figure with this label, for instance 最高, the day's highest price. As long as there are no figures of today, only
+// yesterday's closing price (昨收) is known.
+StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, const v1::ObjInfo& security, bool hasFiguresOfToday)
 {
     const auto* figure = findRow (figures, &Figure::label, label);
     if (figure == nullptr)
         return {};
-    if (isBlank && label != "昨收"_s)
-        return { getTextForMissingValue() };
 
-    const int decimals = security.decimals < 0 ? 2 : security.decimals;          // below 0: the exchange doesn't say how many
-    const int sharesPerLot = std::max (1, security.sharesPerLot);
-    const auto text = format (*figure, quote, decimals, sharesPerLot);
-    if (text.isEmpty())
+    const double value = figure->value (quote);
+    const bool isKnown = std::isfinite (value) && (hasFiguresOfToday || label == "昨收"_s);
+    if (! isKnown)
         return { getTextForMissingValue() };
-    return { text, getTone (*figure, quote) };
+    return { format (value, figure->form, getPriceDecimals (security), getSharesPerLot (security)), getColour (value, figure->colouring, quote) };
 }

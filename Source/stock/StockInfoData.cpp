@@ -1,11 +1,9 @@
 #include "stock/StockInfoData.h"
 
-#include <cmath>
-
 #include "QZ_Common/Securities.h"
 
-// Follows this security's quotes. With withShareCapital, it also looks up how many shares the company has.
-void CStockInfoData::setCode (const juce::String& code, bool withShareCapital)
+// Follows the live quotes of this security, and forgets the last quote of the former one.
+void CStockInfoData::setCode (const juce::String& code)
 {
     if (code.isEmpty())
         return;
@@ -15,38 +13,34 @@ void CStockInfoData::setCode (const juce::String& code, bool withShareCapital)
     {
         subscription = nullptr;
         quote.reset();
-        timeToClear = false;
-        totalShares = circulatingShares = 0;
     }
 
     security = findSecurity (code);
-    security.code = newCode;                             // the exchange may not know the security yet
-    if (withShareCapital)
-        readShareCapital (newCode);
+    security.code = newCode;                             // findSecurity leaves the code empty if the exchange doesn't know the security yet
+    readShareCapital();
     if (subscription == nullptr)
         subscription = std::make_unique<LiveObject<IFullQuoteStock>> (newCode, [this] (const auto& message) { arrived (message); });
 }
 
-// How many shares the company has, by its latest report. Numbers that it hasn't published become 0.
-void CStockInfoData::readShareCapital (const std::string& code)
+// Looks up how many shares the company has, by its latest report. A number that the company hasn't published is NaN.
+void CStockInfoData::readShareCapital()
 {
-    const auto reports = v1::QZdata_getFin ({ code });
+    const auto reports = v1::QZdata_getFin ({ security.code });
     const auto latestReport = reports.empty() ? v1::Financial() : *reports.front();
-    const auto zeroIfMissing = [] (double shares) { return std::isfinite (shares) ? shares : 0.0; };
-    totalShares = zeroIfMissing (latestReport.totalShares);
-    circulatingShares = zeroIfMissing (latestReport.CirculateEquityA);
+    totalShares = latestReport.totalShares;
+    circulatingShares = latestReport.CirculateEquityA;
 }
 
 // A new quote has come from the exchange.
 void CStockInfoData::arrived (const norvek::GluedQuote& message)
 {
     quote = message;
-    timeToClear = IFullQuoteStock::is_time2clear (message);
     if (listener != nullptr)
         listener->quoteChanged();
 }
 
-// The latest quote. Numbers of shares that the company has published take the place of those in the quote.
+// The latest quote. If the company has published how many shares it has, its numbers take the place of those in the quote. The exchange in Shanghai
+// doesn't tell how many trades there were: the numbers that depend on this are -1.
 v1::Dyna CStockInfoData::getLatestQuote() const
 {
     auto values = quote ? IFullQuoteStock::to_dyna (*quote) : v1::Dyna();
@@ -55,14 +49,14 @@ v1::Dyna CStockInfoData::getLatestQuote() const
     if (circulatingShares > 0)
         values.circulatingShares = circulatingShares;
 
-    values.sharesPerTrade = values.tradeCount > 0 ? values.volume / values.tradeCount : 0;
     const bool isFromShanghai = juce::String (security.code).startsWithIgnoreCase ("SH");
     if (isFromShanghai)
     {
-        constexpr int notPublished = -1;                 // the exchange in Shanghai doesn't tell how many trades there were
-        values.tradeCount = notPublished;
-        values.sharesPerTrade = notPublished;
+        values.tradeCount = -1;
+        values.sharesPerTrade = -1;
+        return values;
     }
+    values.sharesPerTrade = values.tradeCount > 0 ? values.volume / values.tradeCount : 0;
     return values;
 }
 

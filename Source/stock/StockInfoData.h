@@ -16,27 +16,25 @@ public:
         virtual void quoteChanged() = 0;
     };
 
-    void setCode (const juce::String& code, bool withShareCapital = false);      // an empty code changes nothing
+    void setCode (const juce::String& code);                                     // an empty code changes nothing
     void pause() { subscription = nullptr; }                                     // setCode takes the subscription up again
 
     // Zero before the first quote. Trade counts are -1 where the exchange has none; share capital is that of the company's
-    // latest figures if they were asked for and published.
+    // latest report if published.
     v1::Dyna getLatestQuote() const;
     v1::FiveOrder getFiveOrder() const;
     const v1::ObjInfo& getSecurity() const { return security; }
-    int getDecimals() const { return security.decimals < 0 ? 2 : security.decimals; }
-    bool isBeforeFirstTrade() const { return timeToClear; }                      // new day, nothing traded yet
-    bool isBlank() const { return timeToClear || ! quote; }                      // no figures to show: zeros would be wrong ones
+    bool isBeforeFirstTrade() const { return quote && IFullQuoteStock::is_time2clear (*quote); }         // new day, nothing traded yet
+    bool hasFiguresOfToday() const { return quote && ! isBeforeFirstTrade(); }   // false: zeros would be wrong figures
 
     Listener* listener = nullptr;
 
 private:
-    void readShareCapital (const std::string& code);
+    void readShareCapital();
     void arrived (const norvek::GluedQuote& message);
 
     v1::ObjInfo security;
-    double totalShares = 0, circulatingShares = 0;                               // 0: as the quote says
+    double totalShares = 0, circulatingShares = 0;                               // not above 0: as the quote says
     std::optional<norvek::GluedQuote> quote;
-    bool timeToClear = false;
     std::unique_ptr<LiveObject<IFullQuoteStock>> subscription;
 };

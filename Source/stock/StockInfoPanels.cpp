@@ -9,13 +9,9 @@
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
 
-StockInfoPanel::StockInfoPanel (const PanelContext& context, bool shouldShowShareCapital)
-    : StockPanel (context), showsShareCapital (shouldShowShareCapital)
-{
-    data.listener = this;
-}
+StockInfoPanel::StockInfoPanel (const PanelContext& context) : StockPanel (context) { data.listener = this; }
 
-// The security's name and the company's number of shares may have changed. Quotes come by themselves.
+// The security's name and the company's number of shares may have changed: the panel looks them up again.
 void StockInfoPanel::reloadData()
 {
     if (isVisible())
@@ -24,56 +20,31 @@ void StockInfoPanel::reloadData()
 }
 
 //======================================================================================================================
-namespace
-{
-enum class SecurityKind { index = 0, share = 1, starShare = 2 };
+CStockInfoDetail::CStockInfoDetail (const PanelContext& context) : StockInfoPanel (context), labels (readLabels()) {}
 
-// Reads from a file beside the program which figures the panel shows for each kind of security. The keys are those of SecurityKind.
-std::map<int, juce::StringArray> readLabels()
+// Reads from a file beside the program which figures the panel shows for each kind of security.
+CStockInfoDetail::Labels CStockInfoDetail::readLabels()
 {
     const auto file = platform::fileInRunFolder ("CommodityProperty/StockInfoDetailLayout.json");
     const auto lists = parseJson (file.loadFileAsString());
-    auto* object = lists.getDynamicObject();
-    if (object == nullptr)
-    {
+    if (! lists.isObject())
         getLogger().error ("Cannot read {}", file.getFullPathName().toStdString());
-        return {};
-    }
-
-    std::map<int, juce::StringArray> labels;
-    for (const auto& [kind, list] : object->getProperties())
-        if (list.isArray())
-            labels.emplace (kind.toString().getIntValue(), readTexts (list));
-    return labels;
+    return { .ofIndex = readTexts (lists["0"]), .ofShare = readTexts (lists["1"]), .ofStarShare = readTexts (lists["2"]) };
 }
-
-// The colours stand in the order of FigureTone.
-int colourOf (FigureTone tone)
-{
-    constexpr int colours[] { skin::window::flat, skin::window::rise, skin::window::fall, skin::stockInfo::amount };
-    return colours[static_cast<size_t> (tone)];
-}
-}
-
-CStockInfoDetail::CStockInfoDetail (const PanelContext& context) : StockInfoPanel (context, true), labels (readLabels()) {}
 
 int CStockInfoDetail::getPreferredHeight() const { return findSecurity (params.code).isIndex() ? 170 : 270; }
 
 // The labels of the figures that this kind of security has.
 const juce::StringArray& CStockInfoDetail::getLabels() const
 {
-    static const juce::StringArray noLabels;
-    auto kind = SecurityKind::share;
-    if (data.getSecurity().isIndex())
-        kind = SecurityKind::index;
-    else if (data.getSecurity().isSciTechInno())         // a share of the STAR market
-        kind = SecurityKind::starShare;
-
-    const auto labelsOfKind = labels.find (static_cast<int> (kind));
-    return labelsOfKind != labels.end() ? labelsOfKind->second : noLabels;
+    const auto& security = data.getSecurity();
+    const bool isStarShare = security.isSciTechInno();   // of the STAR market
+    if (security.isIndex())
+        return labels.ofIndex;
+    return isStarShare ? labels.ofStarShare : labels.ofShare;
 }
 
-// The figures of the security in two columns: the first two labels stand in the first row, and so on.
+// The figures of the security in two columns: the first two stand in the first row, and so on. The margin is that of the order book above.
 void CStockInfoDetail::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::stockInfo::frame);
@@ -83,8 +54,9 @@ void CStockInfoDetail::paint (juce::Graphics& g)
     if (numRows == 0)
         return;
 
+    constexpr float margin = 15;
     const auto quote = data.getLatestQuote();
-    const auto area = getLocalBounds().toFloat().reduced (15, 0);                // aligned with the order book above
+    const auto area = getLocalBounds().toFloat().reduced (margin, 0);
     const auto rowHeight = area.getHeight() / static_cast<float> (numRows);
     g.setFont (makeYaHeiFont (18.0f));
     for (int i = 0; i < figureLabels.size(); ++i)
@@ -95,7 +67,7 @@ void CStockInfoDetail::paint (juce::Graphics& g)
     }
 }
 
-// One figure in its column: the label at the left, the value at the right.
+// One figure in its column: the label at the left, the value at the right. A long value of the first column may reach into the gap between the two.
 void CStockInfoDetail::drawFigure (juce::Graphics& g, const juce::String& label, const v1::Dyna& quote, juce::Rectangle<float> row,
                                    bool isInFirstColumn) const
 {
@@ -104,13 +76,17 @@ void CStockInfoDetail::drawFigure (juce::Graphics& g, const juce::String& label,
                                 : row.withTrimmedLeft (row.getWidth() * startOfSecondColumn);
 
     const auto font = g.getCurrentFont();
-    const auto labelWidth = static_cast<float> (getTextWidth (font, label) + 1);
+    constexpr int gapBehindLabel = 1, gapBeforeLongValue = 8;
+    const auto labelWidth = static_cast<float> (getTextWidth (font, label) + gapBehindLabel);
     g.setColour (getSkinColour (skin::stockInfo::label));
     drawText (g, label, cell.removeFromLeft (labelWidth), juce::Justification::centredLeft);
 
-    const auto value = getStockFigure (label, quote, data.getSecurity(), data.isBlank());
-    if (isInFirstColumn)                                 // a long value may reach into the gap between the columns
-        cell.setWidth (std::max (cell.getWidth(), static_cast<float> (getTextWidth (font, value.text) + 8)));
-    g.setColour (getSkinColour (colourOf (value.tone)));
+    const auto value = getStockFigure (label, quote, data.getSecurity(), data.hasFiguresOfToday());
+    if (isInFirstColumn)
+    {
+        const auto neededWidth = static_cast<float> (getTextWidth (font, value.text) + gapBeforeLongValue);
+        cell.setWidth (std::max (cell.getWidth(), neededWidth));
+    }
+    g.setColour (getSkinColour (value.colour));
     drawText (g, value.text, cell, juce::Justification::centredRight);
 }

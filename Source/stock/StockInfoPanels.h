@@ -10,16 +10,13 @@ public:
     void reloadData() override;
 
 protected:
-    StockInfoPanel (const PanelContext& context, bool showsShareCapital);
+    explicit StockInfoPanel (const PanelContext& context);
 
-    void startFollowing() override { data.setCode (params.code, showsShareCapital); }
+    void startFollowing() override { data.setCode (params.code); }
     void stopFollowing() override { data.pause(); }
     void quoteChanged() override { repaint(); }
 
     CStockInfoData data;
-
-private:
-    const bool showsShareCapital;                        // how many shares the company has
 };
 
 // Two columns of labels and values. An index, a share and a STAR share each have their own list of labels.
@@ -35,7 +32,10 @@ private:
     const juce::StringArray& getLabels() const;
     void drawFigure (juce::Graphics& g, const juce::String& label, const v1::Dyna& quote, juce::Rectangle<float> row, bool isInFirstColumn) const;
 
-    std::map<int, juce::StringArray> labels;             // by kind of security
+    struct Labels { juce::StringArray ofIndex, ofShare, ofStarShare; };
+    static Labels readLabels();
+
+    const Labels labels;
 };
 
 struct OrderLevel
@@ -55,7 +55,7 @@ std::pair<juce::String, juce::String> getOrderBalance (const v1::FiveOrder& orde
 class CStockInfoFive : public StockInfoPanel
 {
 public:
-    explicit CStockInfoFive (const PanelContext& context) : StockInfoPanel (context, false) {}
+    explicit CStockInfoFive (const PanelContext& context) : StockInfoPanel (context) {}
 
     int getPreferredHeight() const override { return 265; }
     void paint (juce::Graphics& g) override;
@@ -69,7 +69,7 @@ private:
 class CStockInfoTitle : public StockInfoPanel
 {
 public:
-    explicit CStockInfoTitle (const PanelContext& context) : StockInfoPanel (context, false) {}
+    explicit CStockInfoTitle (const PanelContext& context) : StockInfoPanel (context) {}
 
     void paint (juce::Graphics& g) override;
 

@@ -12,7 +12,7 @@ juce::Font makeDigitFont (float height = 18.0f) { return { "Arial", height, juce
 
 struct DayColours { int text, glow; };
 
-// The colours for a price that has risen or fallen by this much since yesterday.
+// The colours of the texts and of the glow behind them, for a price that has risen or fallen by this much since yesterday.
 DayColours coloursOf (double change)
 {
     if (change > 0)
@@ -22,18 +22,18 @@ DayColours coloursOf (double change)
     return { skin::window::flat, skin::stockInfo::glowFlat };
 }
 
-// A round glow in the upper left corner.
+// A round glow around the upper left corner. On the upper edge, it ends somewhat behind the first quarter of the width.
 void drawGlow (juce::Graphics& g, juce::Colour colour, juce::Rectangle<int> area)
 {
     constexpr bool isRound = true;
-    const juce::Point<float> centre;
-    const juce::Point<float> edge (static_cast<float> (area.getWidth()) / 3.6f, static_cast<float> (area.getHeight()) / 100);
-    g.setGradientFill ({ colour, centre, colour.withAlpha (0.0f), edge, isRound });
+    const juce::Point<float> corner;
+    const juce::Point<float> endOfGlow (static_cast<float> (area.getWidth()) / 3.6f, static_cast<float> (area.getHeight()) / 100);
+    g.setGradientFill ({ colour, corner, colour.withAlpha (0.0f), endOfGlow, isRound });
     g.fillRect (area.reduced (1));
 }
 
-// Draws how much the price has changed. A rise gets a plus sign, which is smaller than the digits and of another font.
-void drawChange (juce::Graphics& g, double change, const juce::String& digits, juce::Rectangle<float> area)
+// Draws the text that says how much the price has changed. A rise gets a plus sign, which is smaller than the digits and of another font.
+void drawChange (juce::Graphics& g, double change, const juce::String& text, juce::Rectangle<float> area)
 {
     const auto digitFont = makeDigitFont();
     g.setColour (getSkinColour (coloursOf (change).text));
@@ -45,7 +45,7 @@ void drawChange (juce::Graphics& g, double change, const juce::String& digits, j
         plusSign.draw (g, area.translated (0, shiftToTopOfDigits), juce::Justification::centredLeft);
         area.removeFromLeft (plusSign.getWidth());
     }
-    TextRun (digits, digitFont, area.getWidth()).draw (g, area, juce::Justification::centredLeft);
+    TextRun (text, digitFont, area.getWidth()).draw (g, area, juce::Justification::centredLeft);
 }
 }
 
@@ -56,10 +56,12 @@ void CStockInfoTitle::paint (juce::Graphics& g)
     drawFrame (g, skin::stockInfo::titleFrame);
     drawGlow (g, getSkinColour (coloursOf (quote.change).glow), getLocalBounds());
 
-    const int width = getWidth(), height = getHeight();
-    const juce::Rectangle<int> nameCell (12, (height - 2) / 4, (width - 2) / 12 * 5, (height - 2) / 4);
+    // The name and the code each have five twelfths of the width and a quarter of the height.
+    constexpr int marginOfName = 12, marginOfPrice = 13, gapBetweenRows = 3;
+    const int width = getWidth(), height = getHeight(), widthInFrame = width - 2, heightInFrame = height - 2;
+    const juce::Rectangle<int> nameCell (marginOfName, heightInFrame / 4, widthInFrame / 12 * 5, heightInFrame / 4);
     const juce::Rectangle<int> codeCell (width / 2, height / 4, width / 12 * 5, height / 4);
-    const juce::Rectangle<int> lowerRow (13, height / 2 + 3, width - 13, height / 2);
+    const juce::Rectangle<int> lowerRow (marginOfPrice, height / 2 + gapBetweenRows, width - marginOfPrice, height / 2);
 
     g.setColour (getSkinColour (skin::stockInfo::name));
     g.setFont (makeYaHeiFont (20.0f, juce::Font::bold));
@@ -69,7 +71,7 @@ void CStockInfoTitle::paint (juce::Graphics& g)
     drawPriceAndChange (g, quote, lowerRow);
 }
 
-// The price, how much it has changed since yesterday, and the same in percent. What isn't known yet is drawn as "一".
+// The price, how much it has changed since yesterday, and the same in percent. If a number isn't known yet, "一" takes its place.
 void CStockInfoTitle::drawPriceAndChange (juce::Graphics& g, const v1::Dyna& quote, juce::Rectangle<int> row) const
 {
     const int cellWidth = row.getWidth() / 3;
@@ -77,21 +79,22 @@ void CStockInfoTitle::drawPriceAndChange (juce::Graphics& g, const v1::Dyna& quo
     const auto changeCell = row.removeFromLeft (cellWidth);
     const auto percentCell = row.removeFromLeft (cellWidth);
 
+    const int decimals = getPriceDecimals (data.getSecurity());
     const bool hasPrice = quote.last != 0;
-    const auto price = hasPrice ? formatFixed (quote.last, data.getDecimals()) : getTextForMissingValue();
+    const auto price = hasPrice ? formatFixed (quote.last, decimals) : getTextForMissingValue();
     const auto fontOfMissingText = makeYaHeiFont (18.0f);
     g.setColour (getSkinColour (coloursOf (quote.change).text));
     g.setFont (hasPrice ? makeDigitFont() : fontOfMissingText);
     drawText (g, price, priceCell, juce::Justification::centredLeft);
 
-    if (data.isBlank())
+    if (! data.hasFiguresOfToday())
     {
         g.setFont (fontOfMissingText);
         drawText (g, getTextForMissingValue(), changeCell, juce::Justification::centredLeft);
         drawText (g, getTextForMissingValue(), percentCell, juce::Justification::centredLeft);
         return;
     }
-    const double percent = std::abs (quote.previousClose) > 0 ? quote.change / quote.previousClose * 100 : 0;
-    drawChange (g, quote.change, formatFixed (quote.change, data.getDecimals()), changeCell.toFloat());
+    const double percent = quote.previousClose != 0 ? quote.change / quote.previousClose * 100 : 0;
+    drawChange (g, quote.change, formatFixed (quote.change, decimals), changeCell.toFloat());
     drawChange (g, percent, formatFixed (percent, 2) + "%", percentCell.toFloat());
 }

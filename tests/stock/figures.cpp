@@ -8,12 +8,14 @@
 
 namespace
 {
+constexpr int flat = skin::window::flat, rise = skin::window::rise, fall = skin::window::fall, amount = skin::stockInfo::amount;
+
 struct Case
 {
     const char* label;
     std::function<void (v1::Dyna&)> change;
     const char* text;
-    FigureTone tone = FigureTone::flat;
+    int colour = flat;
 };
 
 v1::Dyna makeQuote()
@@ -38,53 +40,52 @@ v1::Dyna makeQuote()
 
 TEST (Figures, Values)
 {
-    using Tone = FigureTone;
     const Case cases[]
     {
-        { "最新", [] (auto&) {}, "10.50", Tone::rise },
+        { "最新", [] (auto&) {}, "10.50", rise },
         { "最新", [] (auto& q) { q.last = 0; }, "一" },
         { "昨收", [] (auto&) {}, "10.00" },
-        { "均价", [] (auto&) {}, "9.80", Tone::fall },
-        { "涨停", [] (auto&) {}, "11.00", Tone::rise },
-        { "跌停", [] (auto&) {}, "9.00", Tone::fall },
+        { "均价", [] (auto&) {}, "9.80", fall },
+        { "涨停", [] (auto&) {}, "11.00", rise },
+        { "跌停", [] (auto&) {}, "9.00", fall },
         { "换手", [] (auto&) {}, "1.23%" },
         { "量比", [] (auto&) {}, "0.85" },
-        { "今开", [] (auto& q) { q.open = 10.2; }, "10.20", Tone::rise },
-        { "最低", [] (auto& q) { q.low = 9.99; }, "9.99", Tone::fall },
-        { "涨跌", [] (auto&) {}, "+0.50", Tone::rise },
-        { "涨幅", [] (auto&) {}, "+5.00%", Tone::rise },
-        { "涨幅", [] (auto& q) { q.change = -0.5; }, "-5.00%", Tone::fall },
+        { "今开", [] (auto& q) { q.open = 10.2; }, "10.20", rise },
+        { "最低", [] (auto& q) { q.low = 9.99; }, "9.99", fall },
+        { "涨跌", [] (auto&) {}, "+0.50", rise },
+        { "涨幅", [] (auto&) {}, "+5.00%", rise },
+        { "涨幅", [] (auto& q) { q.change = -0.5; }, "-5.00%", fall },
         { "涨幅", [] (auto& q) { q.previousClose = 0; }, "一" },
         { "涨幅", [] (auto& q) { q.last = 0; q.change = 0; }, "一" },
-        { "总额", [] (auto& q) { q.amount = -250000000; }, "2.50亿", Tone::amount },
+        { "总额", [] (auto& q) { q.amount = -250000000; }, "2.50亿", amount },
         { "总手", [] (auto&) {}, "12" },
         { "总手", [] (auto& q) { q.volume = 105134500; }, "105.13万" },
-        { "每笔", [] (auto&) {}, "12.34", Tone::amount },
+        { "每笔", [] (auto&) {}, "12.34", amount },
         { "每笔", [] (auto& q) { q.sharesPerTrade = -1; }, "一" },
         { "总笔", [] (auto&) {}, "2.00万" },
         { "总笔", [] (auto& q) { q.tradeCount = -1; }, "一" },
-        { "外盘", [] (auto& q) { q.outer = 3000000; }, "3.00万", Tone::rise },
+        { "外盘", [] (auto& q) { q.outer = 3000000; }, "3.00万", rise },
         { "内盘", [] (auto& q) { q.inner = std::nan (""); }, "一" },
         { "市盈率(动)", [] (auto& q) { q.pe = -12.345; }, "-12.35" },
-        { "总市值", [] (auto&) {}, "2.50万亿", Tone::amount },
-        { "流通市值", [] (auto&) {}, "150.00亿", Tone::amount },
+        { "总市值", [] (auto&) {}, "2.50万亿", amount },
+        { "流通市值", [] (auto&) {}, "150.00亿", amount },
         { "盘后手", [] (auto& q) { q.afterHoursVolume = 500; }, "5" },
         { "盘后额", [] (auto&) {}, "一" },
         { "上涨家数", [] (auto& q) { q.rising = 31; }, "31" },
         { "别的", [] (auto&) {}, "" },
     };
-    for (const auto& [label, change, text, tone] : cases)
+    for (const auto& [label, change, text, colour] : cases)
     {
         auto quote = makeQuote();
         change (quote);
-        const auto figure = getStockFigure (juce::String::fromUTF8 (label), quote, {}, false);
+        const auto figure = getStockFigure (juce::String::fromUTF8 (label), quote, {}, true);
         EXPECT_EQ (figure.text, juce::String::fromUTF8 (text)) << label;
-        EXPECT_EQ (figure.tone, figure.text == "一"_s ? FigureTone::flat : tone) << label;
+        EXPECT_EQ (figure.colour, figure.text == "一"_s ? flat : colour) << label;
     }
 
     // Before the first trade of a day only yesterday's close is known.
-    EXPECT_EQ (getStockFigure ("昨收"_s, makeQuote(), {}, true).text, "10.00");
-    EXPECT_EQ (getStockFigure ("最新"_s, makeQuote(), {}, true).text, "一"_s);
+    EXPECT_EQ (getStockFigure ("昨收"_s, makeQuote(), {}, false).text, "10.00");
+    EXPECT_EQ (getStockFigure ("最新"_s, makeQuote(), {}, false).text, "一"_s);
 }
 
 TEST (Figures, TheOrderBookCountsHandsAndFallsFromTheFifthOfferToTheFifthBid)

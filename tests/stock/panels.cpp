@@ -317,7 +317,7 @@ TEST_F (StockPanels, ShareCapitalIsTheSecuritysOwn)
     const auto load = [&] (const char* code)
     {
         arrival.arrived = false;
-        data.setCode (code, true);
+        data.setCode (code);
         EXPECT_TRUE (waitUntil ([&] { return arrival.arrived; }));
         return data.getLatestQuote();
     };
@@ -326,11 +326,11 @@ TEST_F (StockPanels, ShareCapitalIsTheSecuritysOwn)
     EXPECT_GT (unpublished.totalShares, 1e7);
     EXPECT_LT (unpublished.totalShares, 1e9);
     EXPECT_GT (unpublished.tradeCount, 0);
-    EXPECT_FALSE (data.isBlank());
+    EXPECT_TRUE (data.hasFiguresOfToday());
 
-    data.setCode ("XX999999", true);
+    data.setCode ("XX999999");
     runMessageLoop (50);
     EXPECT_EQ (data.getLatestQuote().last, 0);
     EXPECT_EQ (data.getLatestQuote().totalShares, 0);
-    EXPECT_TRUE (data.isBlank()) << "a 市盈率 of 0.00 is none";
+    EXPECT_FALSE (data.hasFiguresOfToday()) << "a 市盈率 of 0.00 is none";
 }
