@@ -9,34 +9,25 @@ namespace
 {
 constexpr int numTabsOfIndex = 3;
 const char* const chosenTabSetting = "stock_column_tab";                         // the same tab opens beside the next chart, too
-constexpr int minContentHeight = 200, scrolledContentHeight = 270;
+constexpr int gapBetweenPanels = 1;
 constexpr int noTab = -1;
-constexpr const char* allowedKinds[] { "MinuteView", "TimeDetailLite", "PriceDetailLite", "KChart", "FinancialView", "WebBrowser" };
 }
 
-// Lies behind the panels, and scrolls with them. Its grey shows in the gaps between them as lines.
-class SingleVarietyInformation::Layer : public juce::Component
-{
-public:
-    Layer() { setOpaque (true); }
-    void paint (juce::Graphics& g) override { g.fillAll (juce::Colour (0xff585858)); }
-};
-
 SingleVarietyInformation::SingleVarietyInformation (const PanelContext& context)
-    : BaseComponent (context), orders ({ .componentName = "PanKouList" }), figures ({ .componentName = "CommodityInfo" }),
-      layer (std::make_unique<Layer>())
+    : BaseComponent (context), orders ({ .componentName = "PanKouList" }), figures ({ .componentName = "CommodityInfo" })
 {
     // These two panels ignore clicks, so that keys still go to the chart beside them.
     orders.setInterceptsMouseClicks (false, false);
     figures.setInterceptsMouseClicks (false, false);
 
-    viewport.onScrolled = [this] { placeContent(); };
-    viewport.setScrollBarsShown (true, false);
+    constexpr bool vertically = true, horizontally = false, deletesViewedPart = false;
+    viewport.onScrolled = [this] { placeTabPanel(); };
+    viewport.setScrollBarsShown (vertically, horizontally);
     viewport.setScrollBarThickness (5);
-    viewport.setViewedComponent (layer.get(), false);
+    viewport.setViewedComponent (&scrolledPart, deletesViewedPart);
     addAndMakeVisible (viewport);
-    layer->addAndMakeVisible (orders);
-    layer->addAndMakeVisible (figures);
+    scrolledPart.addAndMakeVisible (orders);
+    scrolledPart.addAndMakeVisible (figures);
 }
 
 SingleVarietyInformation::~SingleVarietyInformation() { viewport.setViewedComponent (nullptr, false); }
@@ -45,33 +36,34 @@ SingleVarietyInformation::~SingleVarietyInformation() { viewport.setViewedCompon
 void SingleVarietyInformation::applyLayoutParams (const juce::var& settings)
 {
     tabDescription = settings["TabBar"];
-    contents = readElements (settings, "CombineContent");
+    settingsOfTabPanels = readElements (settings, "CombineContent");
     BaseComponent::applyLayoutParams (settings);
     if (tabBar != nullptr)
         selectTabChosenLast();
-    setVisible (isVisible());                            // makes the panel of this tab, if the column is on show already
+    showPanelOfCurrentTab();
 }
 
+// Selects the tab that the user has chosen last, in this column or on another page.
 void SingleVarietyInformation::selectTabChosenLast()
 {
     tabBar->selectTabByName (UserSettings::getInstance()->getValue (chosenTabSetting).toString());
 }
 
-// The user has chosen another security in a list or chart: the column shows its figures.
+// The user has chosen another security in a list or chart: the column shows its figures. The panel of the open tab gets the same command by itself.
 void SingleVarietyInformation::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen))
         return;
     if (command.get ("StockList").isArray())
         params.stockList = command.getTexts ("StockList");                       // for panels that other tabs will open
-    showFiguresOf (command.getText ("Code"));                                    // the panel of the open tab gets the same command by itself
+    showFiguresOf (command.getText ("Code"));
 }
 
 void SingleVarietyInformation::setStockCode (const juce::String& code)
 {
     showFiguresOf (code);
-    if (content)
-        content->setStockCode (params.code);
+    if (tabPanel)
+        tabPanel->setStockCode (params.code);
 }
 
 // Shows the order book and the figures of this security. An index has no order book, and fewer tabs than a share.
@@ -83,35 +75,38 @@ void SingleVarietyInformation::showFiguresOf (const juce::String& code)
 
     const bool isIndex = findSecurity (code).isIndex();
     if (isIndex != showsIndex)
-        changeTabs (isIndex);
+    {
+        showsIndex = isIndex;
+        orders.setVisible (isVisible() && ! isIndex);
+        loadTabs();
+    }
     orders.setStockCode (code);
     figures.setStockCode (code);
     resized();
 }
 
-// Called when an index takes the place of a share in this column, or a share that of an index. An index has fewer tabs and no order book.
-void SingleVarietyInformation::changeTabs (bool isForIndex)
+// Loads the tabs for a share or for an index. An index has only the first tabs, as the others are about a company.
+void SingleVarietyInformation::loadTabs()
 {
-    showsIndex = isForIndex;
-    orders.setVisible (isVisible() && ! isForIndex);
     if (tabBar == nullptr)
         return;
 
     const auto description = tabDescription.clone();
     auto* tabs = description["item"].getArray();
-    if (isForIndex && tabs != nullptr && tabs->size() > numTabsOfIndex)
-        tabs->resize (numTabsOfIndex);                   // the other tabs are about a company
+    if (showsIndex && tabs != nullptr)
+        tabs->removeRange (numTabsOfIndex, tabs->size());
     tabBar->loadTabs (description);
     selectTabChosenLast();
     showPanelOfCurrentTab();
 }
 
+// Shows the panel of the tab that is selected, or of the first tab if none is. A hidden column has no such panel.
 void SingleVarietyInformation::showPanelOfCurrentTab()
 {
     if (! isVisible())
         return;
-    const int tab = tabBar != nullptr ? tabBar->getCurrentIndex() : 0;
-    showPanelOfTab (std::max (0, tab));
+    const int selectedTab = tabBar != nullptr ? tabBar->getCurrentIndex() : noTab;
+    showPanelOfTab (selectedTab != noTab ? selectedTab : 0);
 }
 
 // Makes the panel that belongs to this tab, in place of the former tab's panel.
@@ -119,24 +114,24 @@ void SingleVarietyInformation::showPanelOfTab (int tab)
 {
     if (tab == shownTab)
         return;
-    const auto settings = contents[tab].clone();
+
+    static const juce::StringArray allowedKinds { "MinuteView", "TimeDetailLite", "PriceDetailLite", "KChart", "FinancialView", "WebBrowser" };
+    const auto settings = settingsOfTabPanels[tab].clone();
     const auto name = readText (settings, "ContentName");
-    const auto kind = PanelFactory::kindOf (name);
-    const bool isAllowedHere = std::ranges::any_of (allowedKinds, [&] (const char* allowedKind) { return kind == allowedKind; });
-    if (! isAllowedHere)
+    if (! allowedKinds.contains (PanelFactory::kindOf (name)))
         return;
 
     settings.getDynamicObject()->setProperty ("isInColumn", true);               // the wheel scrolls the column instead of the chart
-    const bool isMade = content.show ({ .componentName = name, .groupName = getGroupName(), .params = params }, settings);
+    const bool isMade = tabPanel.show ({ .componentName = name, .groupName = getGroupName(), .params = params }, settings);
     if (! isMade)
         return;
-    layer->addAndMakeVisible (*content.get());           // the panel scrolls together with the figures above it
-    content->setStockCode (params.code);
+    scrolledPart.addAndMakeVisible (*tabPanel.get());    // the panel scrolls together with the figures above it
+    tabPanel->setStockCode (params.code);
     shownTab = tab;
     resized();
 }
 
-// The user has chosen a tab. It will open beside the next chart, too.
+// The user has chosen a tab. The same tab will be open beside the next chart, too.
 void SingleVarietyInformation::tabChanged (const TabEvent& tab)
 {
     if (tab.id.isEmpty())
@@ -144,7 +139,7 @@ void SingleVarietyInformation::tabChanged (const TabEvent& tab)
     UserSettings::getInstance()->setValue (chosenTabSetting, tab.id);
     showPanelOfTab (tab.index);
     if (isShowing())
-        viewport.grabKeyboardFocus();                    // so that Escape leads back to the former tab; other keys still reach the chart
+        viewport.grabKeyboardFocus();                    // so that Escape leads back to the former tab
 }
 
 // Escape leads back to the tab that was open before.
@@ -156,56 +151,61 @@ bool SingleVarietyInformation::keyPressed (const juce::KeyPress& key)
 
 void SingleVarietyInformation::reloadData()
 {
-    BaseComponent::reloadData();
+    BaseComponent::reloadData();                         // reloads the panel of the open tab
     orders.reloadData();
     figures.reloadData();
 }
 
-// While the column is hidden, the panel of its tab doesn't exist: a chart or web page there would go on working.
+// While the column is hidden, the panel of the open tab doesn't exist: a chart or web page there would go on working.
 void SingleVarietyInformation::setVisible (bool shouldBeVisible)
 {
     BaseComponent::setVisible (shouldBeVisible);
     orders.setVisible (shouldBeVisible && ! showsIndex);
     figures.setVisible (shouldBeVisible);
     if (shouldBeVisible)
-        return showPanelOfCurrentTab();
-    content.clear();
+    {
+        showPanelOfCurrentTab();
+        return;
+    }
+    tabPanel.clear();
     shownTab = noTab;
 }
 
-// From top to bottom: the order book (an index has none), the figures, and the panel of the open tab.
-// Where too little height would be left for that panel, the whole column scrolls.
+// From top to bottom: the order book (an index has none), the figures, and the panel of the open tab. If too little height is left for that panel, it
+// gets more, and the whole column scrolls.
 void SingleVarietyInformation::resized()
 {
     viewport.setBounds (placeTabBarAndGetRest());
 
-    constexpr int gap = 1;
-    const int heightOfOrders = showsIndex ? 0 : orders.getPreferredHeight() + gap;
-    const int heightOfFigures = figures.getPreferredHeight() + gap;
-    const int heightAboveContent = heightOfOrders + heightOfFigures;
-    const bool needsScrolling = viewport.getHeight() - heightAboveContent < minContentHeight;
+    constexpr int minHeightOfTabPanel = 200, heightOfTabPanelWhenScrolling = 270;
+    const int heightOfOrders = showsIndex ? 0 : orders.getPreferredHeight() + gapBetweenPanels;
+    const int heightOfFigures = figures.getPreferredHeight() + gapBetweenPanels;
+    const int heightAboveTabPanel = heightOfOrders + heightOfFigures;
+    const bool needsScrolling = viewport.getHeight() - heightAboveTabPanel < minHeightOfTabPanel;
     if (needsScrolling)
-        layer->setSize (viewport.getWidth() - viewport.getScrollBarThickness(), heightAboveContent + scrolledContentHeight);
+        scrolledPart.setSize (viewport.getWidth() - viewport.getScrollBarThickness(), heightAboveTabPanel + heightOfTabPanelWhenScrolling);
     else
-        layer->setSize (viewport.getWidth(), viewport.getHeight());
+        scrolledPart.setSize (viewport.getWidth(), viewport.getHeight());
 
-    auto area = layer->getLocalBounds();
+    auto area = scrolledPart.getLocalBounds();
     if (! showsIndex)
-        orders.setBounds (area.removeFromTop (heightOfOrders).withTrimmedBottom (gap));
-    figures.setBounds (area.removeFromTop (heightOfFigures).withTrimmedBottom (gap));
-    contentArea = area;
-    placeContent();
+        orders.setBounds (area.removeFromTop (heightOfOrders).withTrimmedBottom (gapBetweenPanels));
+    figures.setBounds (area.removeFromTop (heightOfFigures).withTrimmedBottom (gapBetweenPanels));
+    placeTabPanel();
 }
 
-// Places the panel of the open tab below the figures. Charts keep their height, and the column scrolls to their lower end.
-// Lists and web pages scroll by themselves, so they end at the window's edge: otherwise their last rows could never be seen.
-void SingleVarietyInformation::placeContent()
+// Places the panel of the open tab below the figures. A chart gets all the height there, and the user scrolls the column to see its lower end.
+// A list or web page scrolls by itself, so it ends where the visible part of the column ends.
+void SingleVarietyInformation::placeTabPanel()
 {
-    const auto kind = content ? PanelFactory::kindOf (content->getComponentName()) : juce::String();
+    if (! tabPanel)
+        return;
+
+    const auto kind = PanelFactory::kindOf (tabPanel->getComponentName());
     const bool isChart = kind == "MinuteView" || kind == "KChart";
-    const int edgeOfWindow = viewport.getViewArea().getBottom();                 // as far as the column is scrolled now
-    auto area = contentArea;
+    const int endOfVisiblePart = viewport.getViewArea().getBottom();
+    auto area = scrolledPart.getLocalBounds().withTop (figures.getBottom() + gapBetweenPanels);
     if (! isChart)
-        area.setBottom (std::clamp (edgeOfWindow, area.getY(), area.getBottom()));
-    content.setBounds (area);
+        area.setBottom (std::clamp (endOfVisiblePart, area.getY(), area.getBottom()));
+    tabPanel.setBounds (area);
 }

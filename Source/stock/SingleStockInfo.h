@@ -15,7 +15,7 @@ public:
     void reloadData() override;
     void setStockCode (const juce::String& code) override;
     juce::String getStockCode() const override { return params.code; }
-    BaseComponent* getContent() const { return content.get(); }                  // of the current tab, or null
+    BaseComponent* getContent() const { return tabPanel.get(); }                 // null while the column is hidden
 
     void tabChanged (const TabEvent& tab) override;
     bool keyPressed (const juce::KeyPress& key) override;
@@ -24,7 +24,12 @@ public:
     void resized() override;
 
 private:
-    class Layer;
+    // Lies behind the panels, and scrolls with them. Its grey shows in the gaps between them as lines.
+    struct ScrolledPart final : juce::Component
+    {
+        ScrolledPart() { setOpaque (true); }
+        void paint (juce::Graphics& g) override { g.fillAll (juce::Colour (0xff585858)); }
+    };
     struct ScrollArea final : juce::Viewport
     {
         bool keyPressed (const juce::KeyPress&) override { return false; }       // Page Up and Page Down are the chart's
@@ -33,21 +38,20 @@ private:
     };
 
     void showFiguresOf (const juce::String& code);
-    void changeTabs (bool isForIndex);
+    void loadTabs();
     void selectTabChosenLast();
     void showPanelOfCurrentTab();
     void showPanelOfTab (int tab);
-    void placeContent();
+    void placeTabPanel();
 
     CStockInfoFive orders;
     CStockInfoDetail figures;
-    InnerPanel content { *this };
-    std::unique_ptr<Layer> layer;                                                // what scrolls when the window is low
+    InnerPanel tabPanel { *this };                                               // the panel of the open tab
+    ScrolledPart scrolledPart;                                                   // holds the three, and scrolls if the column is low
     ScrollArea viewport;
 
-    juce::Rectangle<int> contentArea;                                            // in the layer
     juce::var tabDescription;
-    juce::Array<juce::var> contents;                                             // settings of the panels, one per tab
+    juce::Array<juce::var> settingsOfTabPanels;
     int shownTab = -1;                                                           // -1: no panel is made
     bool showsIndex = false;
 };

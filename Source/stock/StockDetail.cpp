@@ -12,7 +12,6 @@
 namespace
 {
 constexpr int sidebarWidth = 22, buttonWidth = 10, buttonHeight = 80, lineWidth = 1;
-const char* const advertView = "advert_page";
 const juce::Identifier chartNames[] { "MinuteView", "KChart" };
 
 // Whoever opens the stock page may ask for an article, which the analysis panel at the left of the page shows.
@@ -33,16 +32,19 @@ juce::var withoutArticleForAnalysis (const juce::var& request)
     return rest;
 }
 
-// Only users who have signed in may see the charts of several periods (周期共振). All other views are open to visitors.
-bool needsLogin (const juce::String& viewName) { return viewName == "mult_period" && CUserMgr::getInstance()->isVisitor(); }
-
-void offerLogin() { requestLoginDialog ("周期共振"_s); }
+// Only users who have signed in may see the charts of several periods (周期共振). Returns true if the user must sign in before he can see this view.
+bool requestLoginIfNeeded (const juce::String& viewName)
+{
+    const bool mustSignIn = viewName == "mult_period" && CUserMgr::getInstance()->isVisitor();
+    if (mustSignIn)
+        requestLoginDialog ("周期共振"_s);
+    return mustSignIn;
+}
 }
 
 Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (context)
 {
     params = context.params;
-    params.extend = juce::var();                         // each view gets a state of its own
     setWantsKeyboardFocus (true);
     setFocusContainerType (FocusContainerType::keyboardFocusContainer);
 
@@ -56,33 +58,31 @@ Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (contex
     addAndMakeVisible (analysisButton);
 }
 
-// Builds the page by its settings. It opens with the view and the article that its opener asks for, if any.
+// Builds the page as its page file says. Whoever opens the page may ask for a view, and for an article in the analysis panel.
 void Stock_Detail::applyLayoutParams (const juce::var& settings)
 {
-    const auto chosenSecurity = params;                                          // the base class replaces it by what the page file says
+    const auto chosenSecurity = params;                  // the base class replaces it by what the page file says
     BaseComponent::applyLayoutParams (settings);
     params = chosenSecurity;
 
-    restoreArchive (settings);                           // reads whether the user had the analysis panel open
-    requestedState = getStateToRestore();                // what the opener of this page asks for
+    request.state = getStateToRestore();
+    formerChartStates = request.state["Panels"];
     analysisSettings = settings["analysis"];
-    setAnalysisOpen (isAnalysisOpen || asksForArticle (requestedState));
+    if (asksForArticle (request.state))
+        setAnalysisOpen (true);
+    else
+        restoreArchive (settings);
 
-    const auto defaultState = settings["content"];
-    const int viewIndex = readInt (requestedState.isObject() ? requestedState : defaultState, "DetailType");
-    if (settings["siderBar"].isObject())
-        createSidebar (settings["siderBar"], viewIndex);
-    requestedState = juce::var();
+    const auto& stateWithView = request.state.isObject() ? request.state : settings["content"];
+    createSidebar (settings["siderBar"], readInt (stateWithView, "DetailType"));
+    request = {};
 }
 
-// Makes the strip that leads to the views of this page, and opens one of them. If that view can't be shown, the first one opens.
+// Makes the strip that leads to the views of this page, and opens the view with this index. If that view can't be shown, the first view opens.
 void Stock_Detail::createSidebar (const juce::var& settings, int viewIndex)
 {
     const auto viewName = readText (readElements (settings, "FUNCLIST")[viewIndex], "function");
-    const bool mustSignIn = needsLogin (viewName);
-    if (mustSignIn)
-        offerLogin();
-
+    const bool mustSignIn = requestLoginIfNeeded (viewName);
     const bool canBeShown = viewName.isNotEmpty() && ! mustSignIn;
     const auto ownSettings = settings.clone();
     if (auto* object = ownSettings.getDynamicObject())
@@ -97,19 +97,16 @@ void Stock_Detail::createSidebar (const juce::var& settings, int viewIndex)
     resized();
 }
 
-// Reads whether the user had the analysis panel open. If he never changed that, the page's settings say it.
+// Opens the analysis panel if the user had it open last time. If he has never opened or closed it, the defaults decide.
 void Stock_Detail::restoreArchive (const juce::var& defaults)
 {
-    auto state = archiveName.isNotEmpty() ? UserSettings::getInstance()->getValue (archiveName) : juce::var();
-    if (state.isVoid())
-        state = defaults;
-    isAnalysisOpen = readBool (state, "isExtended");
+    const auto savedState = UserSettings::getInstance()->getValue (archiveName);
+    setAnalysisOpen (readBool (savedState.isVoid() ? defaults : savedState, "isExtended"));
 }
 
 void Stock_Detail::saveArchive()
 {
-    if (archiveName.isNotEmpty())
-        UserSettings::getInstance()->setValue (archiveName, makeObject ({ { "isExtended", isAnalysisOpen } }));
+    UserSettings::getInstance()->setValue (archiveName, makeObject ({ { "isExtended", isAnalysisOpen } }));
 }
 
 // Which view of the security is on show, for instance its K-lines. The strip at the left has them in the order of StockView.
@@ -121,52 +118,49 @@ StockView Stock_Detail::getDetailType() const
 
 // The user has chosen a view in the strip at the left. If he has no right to it, an advertisement or a notice takes its place.
 // Returns false if the former view stays, because he has to sign in first.
-bool Stock_Detail::viewChosen (const juce::String& viewName, const juce::String& id)
+bool Stock_Detail::viewChosen (const juce::String& viewName, const juce::String& functionId)
 {
-    if (needsLogin (viewName))
-    {
-        offerLogin();
+    const bool mustSignIn = requestLoginIfNeeded (viewName);
+    if (mustSignIn)
         return false;
-    }
 
     const auto& rights = *Function_Mgr::getInstance();
-    const auto function = rights.getFunction (id);
-    const bool hasRight = rights.checkPermission (id) != FunctionRight::notUsable;
+    const auto function = rights.getFunction (functionId);
+    const bool hasRight = rights.checkPermission (functionId) != FunctionRight::notUsable;
+    const bool hasAdvertisement = function.clickAction == ClickAction::address;
+    const auto useAddressOfAdvertisement = [address = function.addressOrPhone] (juce::String& url) { url = address; };
     if (hasRight)
         loadView (viewName);
-    else if (function.clickAction == ClickAction::address)
-        loadView (advertView, function.addressOrPhone);
+    else if (hasAdvertisement)
+        loadView ("advert_page", useAddressOfAdvertisement);
     else
         loadView ("no_permission");
     return true;
 }
 
-// Shows another view of the security. Each view is a page file of its own. Only the view with an advertisement needs an address.
-void Stock_Detail::loadView (const juce::String& name, const juce::String& advertAddress)
+// Shows another view of the security. Each view is a page file of its own. If the view is a web page, changeAddress may give it another address.
+void Stock_Detail::loadView (const juce::String& name, const std::function<void (juce::String& url)>& changeAddress)
 {
     if (name.isEmpty())
         return;
 
-    formerChartStates = getChartStates();                // a chart in the new view looks as the user left it when he last saw it
-    const auto viewState = requestedState.isObject() ? withoutArticleForAnalysis (requestedState) : makeObject ({});
+    // A chart in the new view looks as the user left it when he last saw it.
+    formerChartStates = getChartStates();
+    const auto viewState = request.state.isObject() ? withoutArticleForAnalysis (request.state) : makeObject ({});
     viewState.getDynamicObject()->setProperty ("Panels", formerChartStates);
 
-    params = getComponentParams();                       // the security on show
-    params.extend = juce::var();                         // the new view gets viewState
-    if (requestedCode.isNotEmpty())
-        params.code = requestedCode;                     // whoever asks for this view may want another security
+    // The new view shows the same security, unless another part of the program has asked for the view and for another security.
+    params = getComponentParams();
+    params.extend = juce::var();                         // else the view would restore this in place of viewState
+    if (request.code.isNotEmpty())
+        params.code = request.code;
 
-    PageFile page { .name = name + ".json", .groupName = getGroupName(), .params = params, .extend = viewState };
-    if (name == advertView)
-        page.urlFilter = [advertAddress] (juce::String& url) { url = advertAddress; };
-    view.showPage (page);
-
+    view.showPage ({ .name = name + ".json", .groupName = getGroupName(), .params = params, .extend = viewState, .urlFilter = changeAddress });
     letFollowView (sidebar.get());
     letFollowView (analysis.get());
-    analysisButton.toFront (false);
 }
 
-// When the user chooses another security in the view, this panel beside the view hears of the choice. The panel may not exist yet.
+// When the user chooses another security in the view, the panel beside the view is told of the choice. The panel may not exist yet.
 void Stock_Detail::letFollowView (BaseComponent* panelBeside)
 {
     const auto* mainPanel = getMainInnerPanel();
@@ -177,13 +171,13 @@ void Stock_Detail::letFollowView (BaseComponent* panelBeside)
 // Another part of the program asks for a certain view of a certain security.
 void Stock_Detail::switchView (const ComponentCommand& command)
 {
-    requestedState = command.get ("extend");
-    requestedCode = command.getText ("stock");
+    if (sidebar == nullptr)
+        return;
+
     constexpr bool evenIfSelected = true;
-    if (sidebar != nullptr)
-        sidebar->selectItem (command.getInt ("DetailType"), evenIfSelected);     // calls loadView, which reads requestedState and requestedCode
-    requestedState = juce::var();
-    requestedCode.clear();
+    request = { command.get ("extend"), command.getText ("stock") };
+    sidebar->selectItem (command.getInt ("DetailType"), evenIfSelected);         // calls loadView, which reads the request
+    request = {};
 }
 
 // The minute chart on this page shows the indicator with this name.
@@ -201,8 +195,10 @@ void Stock_Detail::handleMessage (const juce::Message& message)
 
     auto command = lastCommand;                          // a copy: the panels may send commands that replace lastCommand
     if (command.is (HubCommand::switchStockPage))
-        return switchView (command);
-
+    {
+        switchView (command);
+        return;
+    }
     if (sidebar != nullptr)
         sidebar->handleMessage (message);
     if (analysis != nullptr)
@@ -213,11 +209,11 @@ void Stock_Detail::handleMessage (const juce::Message& message)
         panel->handleMessage (CallsMessage (command.toJson()));
 }
 
-// Opens or closes the analysis panel at the left of the view. It is made when it is first opened.
+// Opens or closes the analysis panel at the left of the view. The panel is made when it is opened for the first time.
 void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
 {
     isAnalysisOpen = shouldBeOpen;
-    if (isAnalysisOpen && analysis == nullptr && analysisSettings.isObject())
+    if (isAnalysisOpen && analysis == nullptr)
         createAnalysis();
     if (analysis != nullptr)
         analysis->setVisible (isAnalysisOpen);
@@ -225,11 +221,11 @@ void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
     resized();
 }
 
-// Makes the analysis panel at the left of the view, and tells it which security the page shows.
+// Makes the analysis panel at the left of the view. The panel opens the article that is asked for, and is told which security the page shows.
 void Stock_Detail::createAnalysis()
 {
     analysis = std::make_unique<AnalysisComponent> (
-        PanelContext { .componentName = "AnalysisComponent", .pageParams = [values = requestedState] { return values; } });
+        PanelContext { .componentName = "AnalysisComponent", .pageParams = [state = request.state] { return state; } });
     analysis->container = this;
     letFollowView (analysis.get());
     addAndMakeVisible (*analysis);
@@ -258,12 +254,11 @@ void Stock_Detail::onPanelWidthChanged (int width)
     resized();
 }
 
-// Another user has signed in. The panel at the left opens if he had it open last time. It is never closed: he may have signed in from there.
+// Another user has signed in. The analysis panel opens if he had it open last time. An open panel stays open: he may have signed in from there.
 void Stock_Detail::onLoginChanged()
 {
-    const bool wasOpen = isAnalysisOpen;
-    restoreArchive ({});
-    setAnalysisOpen (isAnalysisOpen || wasOpen);
+    if (! isAnalysisOpen)
+        restoreArchive ({});
     if (analysis != nullptr)
         analysis->onLoginChanged();
     view.getContent().onLoginChanged();
@@ -282,7 +277,7 @@ juce::String Stock_Detail::getStockCode() const
     return panel != nullptr ? panel->getStockCode() : params.code;
 }
 
-// The security on show, and the list that it was chosen from. A view that has just been made doesn't know them yet: then the page answers.
+// The security on show, and the list that it was chosen from. Until a new view knows its security, the security with which the page opened it counts.
 const ComponentParams& Stock_Detail::getComponentParams()
 {
     auto* panel = getMainInnerPanel();
@@ -292,33 +287,36 @@ const ComponentParams& Stock_Detail::getComponentParams()
     return shown.code.isNotEmpty() ? shown : params;
 }
 
-// How the user left the minute chart and the K-lines, for instance their period. Only one of them is on show, or none.
-// What the opener of the page asks for replaces what is kept from earlier views, and the chart on show replaces both.
+// The states of the minute chart and the K-lines, for instance their period. A chart that isn't on show has the state in which the user left it.
 juce::var Stock_Detail::getChartStates() const
 {
     const auto shownPanels = view.getContent().getPageState()["Panels"];
     juce::NamedValueSet states;
-    for (const auto& panels : { formerChartStates, requestedState["Panels"], shownPanels })
+    for (const auto& panels : { formerChartStates, shownPanels })                // a chart on show replaces its former state
+    {
         for (const auto& chartName : chartNames)
+        {
             if (panels[chartName].isObject())
                 states.set (chartName, panels[chartName]);
+        }
+    }
     return makeObject (states);
 }
 
 // What the page needs in order to look the same when the user comes back to it.
 juce::var Stock_Detail::getPageState() const
 {
-    const auto state = analysis != nullptr && isAnalysisOpen ? analysis->getPageState() : makeObject ({});
+    const auto state = isAnalysisOpen ? analysis->getPageState() : makeObject ({});
     state.getDynamicObject()->setProperty ("DetailType", static_cast<int> (getDetailType()));
     state.getDynamicObject()->setProperty ("Panels", getChartStates());
     return state;
 }
 
-// A click on an empty place of the page gives the page the keyboard. The main panel of the view gets it instead.
+// A click on an empty place of the page gives the page the keyboard. The page hands the keyboard on to the main panel of the view.
 void Stock_Detail::focusGained (FocusChangeType)
 {
     auto* mainPanel = getMainInnerPanel();
-    if (mainPanel != nullptr && mainPanel->isShowing())  // it isn't showing while another view takes its place
+    if (mainPanel != nullptr && mainPanel->isShowing())
         mainPanel->grabKeyboardFocus();
 }
 
@@ -334,8 +332,8 @@ void Stock_Detail::setVisible (bool shouldBeVisible)
 {
     BaseComponent::setVisible (shouldBeVisible);
     view.setVisible (shouldBeVisible);
-    if (analysis != nullptr)
-        analysis->setVisible (shouldBeVisible && isAnalysisOpen);
+    if (isAnalysisOpen)
+        analysis->setVisible (shouldBeVisible);
 }
 
 void Stock_Detail::paint (juce::Graphics& g)
@@ -350,8 +348,11 @@ void Stock_Detail::resized()
     auto area = getLocalBounds();
     if (sidebar != nullptr)
         sidebar->setBounds (area.removeFromLeft (sidebarWidth));
-    if (analysis != nullptr && isAnalysisOpen)
-        analysis->setBounds (area.removeFromLeft (lineWidth + analysisWidth).withTrimmedLeft (lineWidth));
+    if (isAnalysisOpen)
+    {
+        area.removeFromLeft (lineWidth);
+        analysis->setBounds (area.removeFromLeft (analysisWidth));
+    }
     analysisButton.setBounds (area.removeFromLeft (buttonWidth).withSizeKeepingCentre (buttonWidth, buttonHeight));
     view.setBounds (area);
 }

@@ -37,8 +37,8 @@ public:
 
 private:
     void createSidebar (const juce::var& settings, int viewIndex);
-    bool viewChosen (const juce::String& viewName, const juce::String& id);
-    void loadView (const juce::String& name, const juce::String& advertAddress = {});
+    bool viewChosen (const juce::String& viewName, const juce::String& functionId);
+    void loadView (const juce::String& name, const std::function<void (juce::String& url)>& changeAddress = {});
     void switchView (const ComponentCommand& command);
     void letFollowView (BaseComponent* panelBeside);
     void setAnalysisOpen (bool shouldBeOpen);
@@ -56,10 +56,10 @@ private:
     DoubleClickCountsOnce<juce::ImageButton> analysisButton;
 
     juce::var analysisSettings;
-    juce::var requestedState;                                                    // what the opener asks for, while the next view is loaded
-    juce::String requestedCode;                                                  // the security that he asks for, likewise
+    struct ViewRequest { juce::var state; juce::String code; };
+    ViewRequest request;                                                         // of another part of the program, while its view is loaded
     juce::var formerChartStates;                                                 // how the user left minutes and K-lines, for the next look at them
-    bool isAnalysisOpen = false;
+    bool isAnalysisOpen = false;                                                 // true: the panel has been made
     int analysisWidth = 270;
 
     JUCE_DECLARE_NON_COPYABLE (Stock_Detail)

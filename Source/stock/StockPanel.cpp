@@ -11,7 +11,7 @@ StockPanel::StockPanel (const PanelContext& context) : BaseComponent (context)
     params.stockList = context.params.stockList;
 }
 
-// The user has chosen another security elsewhere on the page: this panel shows it.
+// The user has chosen another security elsewhere on the page. This panel shows the security, and remembers the list from which it was chosen.
 void StockPanel::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen))
@@ -22,6 +22,7 @@ void StockPanel::commandArrived (const ComponentCommand& command)
     tellPageOfSecurity();
 }
 
+// Shows another security. A hidden panel asks for the security's data only when it becomes visible.
 void StockPanel::setStockCode (const juce::String& code)
 {
     if (code.isEmpty() || code == params.code)
@@ -46,7 +47,7 @@ void StockPanel::visibilityChanged()
 void StockPanel::showPreviousSecurity() { showNeighbour (getNeighbourStock (params, -1)); }
 void StockPanel::showNextSecurity() { showNeighbour (getNeighbourStock (params, 1)); }
 
-// The code is empty if the list from which the security was chosen has no other one.
+// Shows another security of the list from which the present one was chosen. The code is empty if the list has no other security.
 void StockPanel::showNeighbour (const juce::String& code)
 {
     if (code.isEmpty() || code == params.code)
