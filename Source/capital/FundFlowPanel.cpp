@@ -12,7 +12,7 @@ namespace
 constexpr int captionHeight = 20, tableTitleHeight = 33, tableRowHeight = 30, margin = 10, captionGap = 8;
 
 struct OrderSize { ConstantText name; v1::FlowBySize v1::FundFlow::* amounts; };
-constexpr OrderSize sizes[]
+constexpr OrderSize orderSizes[]
 {
     { "超大单", &v1::FundFlow::superLarge }, { "大单", &v1::FundFlow::large },
     { "中单", &v1::FundFlow::medium }, { "小单", &v1::FundFlow::small }
@@ -37,11 +37,11 @@ double totalOf (const std::array<FlowPart, 8>& parts)
 std::array<FlowPart, 8> getFlowParts (const v1::FundFlow& flow)
 {
     std::array<FlowPart, 8> parts;
-    for (size_t i = 0; i < std::size (sizes); ++i)
+    for (size_t i = 0; i < std::size (orderSizes); ++i)
     {
-        const auto& amounts = flow.*sizes[i].amounts;
-        parts[i] = { juce::String (sizes[i].name) + "流出"_s, (double) amounts.out };
-        parts[parts.size() - 1 - i] = { juce::String (sizes[i].name) + "流入"_s, (double) amounts.in };
+        const auto& amounts = flow.*orderSizes[i].amounts;
+        parts[i] = { juce::String (orderSizes[i].name) + "流出"_s, (double) amounts.out };
+        parts[parts.size() - 1 - i] = { juce::String (orderSizes[i].name) + "流入"_s, (double) amounts.in };
     }
     return parts;
 }
@@ -69,54 +69,56 @@ std::array<FlowPart, 3> getMainFlows (const v1::FundFlow& flow)
 void pieComponent::setFlow (const v1::FundFlow& flow)
 {
     parts = getFlowParts (flow);
-    computeSectors();
+    computeOutlines();
+    repaint();
 }
 
-// Computes the outlines of the pie's parts. Each has a second, larger outline for when the mouse is over it.
-void pieComponent::computeSectors()
+// Computes the outlines of the pie's parts. Each part has a second, larger outline for when the mouse is over it.
+void pieComponent::computeOutlines()
 {
-    sectors.clear();
-    raisedSectors.clear();
-    repaint();
+    outlines.clear();
+    raisedOutlines.clear();
     const double total = totalOf (parts);
     if (total <= 0)
         return;
 
-    constexpr int border = 40, raisedBy = 7;
+    constexpr int margins = 40, raisedBy = 7;
     const int room = std::min (getWidth(), getHeight());
-    const int diameter = room > border ? room - border : room;                   // where there is no room, the pie has no border
+    const int diameter = room > margins ? room - margins : room;                 // a very small pie has no margins
     const int radius = diameter / 2;
     const auto circle = juce::Rectangle<int> (2 * radius, 2 * radius).withCentre (getLocalBounds().getCentre()).toFloat();
-    const float withoutHole = 0;
-    float start = 0;
+    const float sizeOfHole = 0;
+    float startAngle = 0;
     for (const auto& part : parts)
     {
-        const auto end = start + (float) (part.amount / total) * juce::MathConstants<float>::twoPi;
-        sectors.emplace_back().addPieSegment (circle, start, end, withoutHole);
-        raisedSectors.emplace_back().addPieSegment (circle.expanded (raisedBy), start, end, withoutHole);
-        start = end;
+        const auto endAngle = startAngle + (float) (part.amount / total) * juce::MathConstants<float>::twoPi;
+        outlines.emplace_back().addPieSegment (circle, startAngle, endAngle, sizeOfHole);
+        raisedOutlines.emplace_back().addPieSegment (circle.expanded (raisedBy), startAngle, endAngle, sizeOfHole);
+        startAngle = endAngle;
     }
 }
 
+// Draws the parts of the pie. The raised part comes last, as it covers the edges of its neighbours.
 void pieComponent::paint (juce::Graphics& g)
 {
-    if (sectors.empty())
+    if (outlines.empty())
         return;
 
-    for (size_t i = 0; i < sectors.size(); ++i)
+    for (size_t i = 0; i < outlines.size(); ++i)
     {
         g.setColour (juce::Colour (partColours[i]));
-        g.fillPath (sectors[i]);
+        g.fillPath (outlines[i]);
     }
     g.setColour (juce::Colour (partColours[raisedPart]));
-    g.fillPath (raisedSectors[(size_t) raisedPart]);     // covers the edges of its neighbours
+    g.fillPath (raisedOutlines[(size_t) raisedPart]);
 }
 
 void pieComponent::mouseMove (const juce::MouseEvent& event)
 {
-    const auto sectorUnderMouse = std::ranges::find_if (sectors, [&] (const juce::Path& sector) { return sector.contains (event.position); });
-    const bool isOverPie = sectorUnderMouse != sectors.end();
-    raisePart (isOverPie ? (int) (sectorUnderMouse - sectors.begin()) : defaultPart);
+    const auto isUnderMouse = [&] (const juce::Path& outline) { return outline.contains (event.position); };
+    const auto outlineUnderMouse = std::ranges::find_if (outlines, isUnderMouse);
+    const bool isOverPie = outlineUnderMouse != outlines.end();
+    raisePart (isOverPie ? (int) (outlineUnderMouse - outlines.begin()) : defaultPart);
 }
 
 // Draws this part of the pie larger than the others, and tells the panel beside the pie to show its amount.
@@ -137,9 +139,9 @@ void TipFundComponent::setFlow (const std::optional<v1::FundFlow>& newFlow)
     repaint();
 }
 
-void TipFundComponent::showPart (int newPart)
+void TipFundComponent::showPart (int part)
 {
-    part = newPart;
+    shownPart = part;
     repaint();
 }
 
@@ -151,32 +153,36 @@ int TipFundComponent::getNeededWidth()
     return margin + std::max (widthOfMainFlow, widthOfPart);
 }
 
-// Above: what the main force (the investors with the largest orders) put in and took out. In the box below: the part of the pie under the mouse.
+// Three rows say what the main force (the investors with the largest orders) put in and took out. A box below, as high as two rows, shows the part of
+// the pie under the mouse. A row above all this and a row below the box stay empty.
 void TipFundComponent::paint (juce::Graphics& g)
 {
-    const auto [in, out, net] = getMainFlows (flow.value_or (v1::FundFlow()));
-    const int colourOfNet = flow && flow->mainForceNet < 0 ? skin::window::fall : skin::window::rise;
-    const int rowHeight = getHeight() / 7;
+    constexpr int numRows = 7, maxHeightOfBox = 50;
+    const int rowHeight = getHeight() / numRows;
     auto area = getLocalBounds().reduced (0, rowHeight).withTrimmedLeft (margin);
+    const auto shownFlow = flow.value_or (v1::FundFlow());
+    const auto [in, out, net] = getMainFlows (shownFlow);
+    const int colourOfNet = shownFlow.mainForceNet < 0 ? skin::window::fall : skin::window::rise;
     drawMainFlow (g, in, skin::window::rise, area.removeFromTop (rowHeight));
     drawMainFlow (g, out, skin::window::fall, area.removeFromTop (rowHeight));
     drawMainFlow (g, net, colourOfNet, area.removeFromTop (rowHeight));
-    drawPartUnderMouse (g, area.removeFromBottom (std::min (2 * rowHeight, 50)));
+    drawPartUnderMouse (g, area.removeFromBottom (std::min (2 * rowHeight, maxHeightOfBox)));
 }
 
-void TipFundComponent::drawMainFlow (juce::Graphics& g, const FlowPart& mainFlow, int colourId, juce::Rectangle<int> row) const
+// Draws one of the main force's flows: its name, and behind the name the amount if the exchange has sent any figures.
+void TipFundComponent::drawMainFlow (juce::Graphics& g, const FlowPart& mainFlow, int colourOfAmount, juce::Rectangle<int> row) const
 {
     g.setFont (figureFont());
     g.setColour (getSkinColour (skin::window::flat));
     drawText (g, mainFlow.name, row, juce::Justification::centredLeft);
 
     row.removeFromLeft (getTextWidth (figureFont(), mainFlow.name) + captionGap);
-    g.setColour (getSkinColour (colourId));
+    g.setColour (getSkinColour (colourOfAmount));
     if (flow)
         drawText (g, formatAmount (mainFlow.amount), row, juce::Justification::centredLeft);
 }
 
-// The name of the pie's part under the mouse, and below it the amount.
+// The name of the pie's part under the mouse, and below the name the amount if the exchange has sent any figures.
 void TipFundComponent::drawPartUnderMouse (juce::Graphics& g, juce::Rectangle<int> box) const
 {
     g.setColour (getSkinColour (skin::ranking::title));
@@ -186,13 +192,13 @@ void TipFundComponent::drawPartUnderMouse (juce::Graphics& g, juce::Rectangle<in
     box.removeFromLeft (margin / 2);
     g.setColour (getSkinColour (skin::ranking::titleText));
     g.setFont (partFont());
-    drawText (g, parts[(size_t) part].name, box.removeFromTop (box.getHeight() / 2), juce::Justification::centredLeft);
+    drawText (g, parts[(size_t) shownPart].name, box.removeFromTop (box.getHeight() / 2), juce::Justification::centredLeft);
     if (flow)
-        drawText (g, formatFlowPart (*flow, part), box, juce::Justification::centredLeft);
+        drawText (g, formatFlowPart (*flow, shownPart), box, juce::Justification::centredLeft);
 }
 
 //======================================================================================================================
-static_assert (detailFundComponent::fullHeight == tableTitleHeight + (int) std::size (sizes) * tableRowHeight);
+static_assert (detailFundComponent::fullHeight == tableTitleHeight + (int) std::size (orderSizes) * tableRowHeight);
 
 class detailFundComponent::detailFundLayer final : public juce::Component
 {
@@ -210,14 +216,14 @@ public:
         drawColumnTitle (g, "流出"_s, skin::window::fall, divideRow (header).outflow);
         if (! flow)
             return;
-        const auto& todaysFlow = *flow;
-        for (const auto& size : sizes)
-            drawRow (g, area.removeFromTop (tableRowHeight), size.name, todaysFlow.*size.amounts);
+        for (const auto& orderSize : orderSizes)
+            drawRow (g, area.removeFromTop (tableRowHeight), orderSize.name, (*flow).*orderSize.amounts);
     }
 
 private:
     struct Cells { juce::Rectangle<int> name, inflow, outflow; };
 
+    // The cells of a row of the table, all three equally wide.
     static Cells divideRow (juce::Rectangle<int> row)
     {
         constexpr int gap = 30, nameIndent = 18;
@@ -240,27 +246,30 @@ private:
         g.fillRect (startOfTitle - gap - squareSize, cell.getCentreY() - squareSize / 2, squareSize, squareSize);
     }
 
+    // What flowed in and out by orders of this size. The frame begins on the last line of the row above, so that one line divides two rows.
     static void drawRow (juce::Graphics& g, juce::Rectangle<int> row, const juce::String& orderSize, const v1::FlowBySize& amounts)
     {
+        constexpr bool hasDots = false;
         const auto cells = divideRow (row);
         g.setFont (figureFont());
         g.setColour (getSkinColour (skin::list::text));
-        drawText (g, orderSize, cells.name, juce::Justification::centredLeft, false);
+        drawText (g, orderSize, cells.name, juce::Justification::centredLeft, hasDots);
         g.setColour (getSkinColour (skin::window::rise));
-        drawText (g, formatAmount ((double) amounts.in), cells.inflow, juce::Justification::centredRight, false);
+        drawText (g, formatAmount ((double) amounts.in), cells.inflow, juce::Justification::centredRight, hasDots);
         g.setColour (getSkinColour (skin::window::fall));
-        drawText (g, formatAmount ((double) amounts.out), cells.outflow, juce::Justification::centredRight, false);
+        drawText (g, formatAmount ((double) amounts.out), cells.outflow, juce::Justification::centredRight, hasDots);
 
-        const auto frame = row.withTop (row.getY() - 1);         // shares a line with the row above
+        const auto frame = row.withTop (row.getY() - 1);
         g.setColour (getSkinColour (skin::list::grid));
         g.drawRect (frame);
     }
 };
 
-detailFundComponent::detailFundComponent() : layer (std::make_unique<detailFundLayer>())
+detailFundComponent::detailFundComponent() : table (std::make_unique<detailFundLayer>())
 {
-    viewport.setViewedComponent (layer.get(), false);
-    viewport.setScrollBarsShown (true, false);
+    constexpr bool vertically = true, horizontally = false, deletesTable = false;
+    viewport.setViewedComponent (table.get(), deletesTable);
+    viewport.setScrollBarsShown (vertically, horizontally);
     viewport.setScrollBarThickness (10);
     addAndMakeVisible (viewport);
 }
@@ -269,8 +278,8 @@ detailFundComponent::~detailFundComponent() = default;
 
 void detailFundComponent::setFlow (const std::optional<v1::FundFlow>& flow)
 {
-    layer->flow = flow;
-    layer->repaint();
+    table->flow = flow;
+    table->repaint();
 }
 
 void detailFundComponent::resized()
@@ -278,7 +287,7 @@ void detailFundComponent::resized()
     viewport.setBounds (getLocalBounds());
     const bool needsScrollBar = getHeight() < fullHeight;
     const int widthOfScrollBar = needsScrollBar ? viewport.getScrollBarThickness() : 0;
-    layer->setSize (getWidth() - widthOfScrollBar, fullHeight);
+    table->setSize (getWidth() - widthOfScrollBar, fullHeight);
 }
 
 //======================================================================================================================
@@ -301,17 +310,17 @@ void FundFlowComponent::setStockCode (const juce::String& code)
     if (code == params.code)
         return;
     params.code = code;
-    showFlow ({});                                       // the former security's figures go before the new ones come
+    showFlow (std::nullopt);                             // the former security's figures go before the new ones come
     followQuote();
 }
 
 // Gets the live money flows of the security while the panel is visible.
 void FundFlowComponent::followQuote()
 {
-    quote = nullptr;
+    subscription = nullptr;
     if (params.code.isEmpty() || ! isVisible())
         return;
-    quote = std::make_unique<LiveObject<IFullQuoteStock>> (params.code.toStdString(), [this] (const auto& message)
+    subscription = std::make_unique<LiveObject<IFullQuoteStock>> (params.code.toStdString(), [this] (const auto& message)
     {
         const bool isBeforeFirstTrade = IFullQuoteStock::is_time2clear (message);
         showFlow (isBeforeFirstTrade ? v1::FundFlow() : IFullQuoteStock::to_fundflow (message));
@@ -321,10 +330,11 @@ void FundFlowComponent::followQuote()
 // The exchange may know a security now that it didn't know when the panel asked for it.
 void FundFlowComponent::reloadData()
 {
-    if (quote != nullptr && ! quote->isKnownToLibrary())
+    if (subscription != nullptr && ! subscription->isKnownToLibrary())
         followQuote();
 }
 
+// Shows these money flows, or no figures if none are known yet.
 void FundFlowComponent::showFlow (const std::optional<v1::FundFlow>& flow)
 {
     tipPanel.setFlow (flow);
@@ -334,17 +344,21 @@ void FundFlowComponent::showFlow (const std::optional<v1::FundFlow>& flow)
 
 void FundFlowComponent::paint (juce::Graphics& g)
 {
-    BaseComponent::paint (g);
+    g.fillAll (getSkinColour (skin::window::background));
     g.setColour (getSkinColour (skin::finance::frame));
     g.drawRect (getLocalBounds());
+
+    constexpr int indent = 20;
+    constexpr bool hasDots = false;
     const auto caption = getLocalBounds().removeFromBottom (captionHeight);
     g.setColour (getSkinColour (skin::ranking::title));
     g.fillRect (caption);
     g.setColour (getSkinColour (skin::ranking::titleText));
     g.setFont (makeYaHeiFont (18.0f));
-    drawText (g, "资金分析"_s, caption.withTrimmedLeft (20), juce::Justification::centredLeft, false);
+    drawText (g, "资金分析"_s, caption.withTrimmedLeft (indent), juce::Justification::centredLeft, hasDots);
 }
 
+// The main force's figures and the pie beside them get three fifths of the height. The table stands below.
 void FundFlowComponent::resized()
 {
     auto area = getLocalBounds().withTrimmedBottom (captionHeight);

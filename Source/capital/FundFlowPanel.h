@@ -19,16 +19,16 @@ public:
     std::function<void (int part)> onHover;
 
     void paint (juce::Graphics& g) override;
-    void resized() override { computeSectors(); }
+    void resized() override { computeOutlines(); }
     void mouseMove (const juce::MouseEvent& event) override;
     void mouseExit (const juce::MouseEvent&) override { raisePart (defaultPart); }
 
 private:
-    void computeSectors();
+    void computeOutlines();
     void raisePart (int part);
 
     std::array<FlowPart, 8> parts;
-    std::vector<juce::Path> sectors, raisedSectors;      // none without trade
+    std::vector<juce::Path> outlines, raisedOutlines;    // of the parts; none without trade
     int raisedPart = defaultPart;
 };
 
@@ -36,17 +36,17 @@ class TipFundComponent final : public juce::Component
 {
 public:
     void setFlow (const std::optional<v1::FundFlow>& newFlow);                   // an unknown one has no figures
-    void showPart (int newPart);
+    void showPart (int part);
     static int getNeededWidth();
 
     void paint (juce::Graphics& g) override;
 
 private:
-    void drawMainFlow (juce::Graphics& g, const FlowPart& mainFlow, int colourId, juce::Rectangle<int> row) const;
+    void drawMainFlow (juce::Graphics& g, const FlowPart& mainFlow, int colourOfAmount, juce::Rectangle<int> row) const;
     void drawPartUnderMouse (juce::Graphics& g, juce::Rectangle<int> box) const;
 
     std::optional<v1::FundFlow> flow;
-    int part = pieComponent::defaultPart;
+    int shownPart = pieComponent::defaultPart;           // of the pie
 };
 
 class detailFundComponent final : public juce::Component
@@ -62,7 +62,7 @@ public:
 
 private:
     class detailFundLayer;
-    std::unique_ptr<detailFundLayer> layer;
+    std::unique_ptr<detailFundLayer> table;
     juce::Viewport viewport;
 };
 
@@ -84,7 +84,7 @@ private:
     void followQuote();
     void showFlow (const std::optional<v1::FundFlow>& flow);
 
-    std::unique_ptr<LiveObject<IFullQuoteStock>> quote;  // while the panel is visible
+    std::unique_ptr<LiveObject<IFullQuoteStock>> subscription;                   // while the panel is visible
     TipFundComponent tipPanel;
     pieComponent pieChart;
     detailFundComponent detailPanel;
