@@ -20,15 +20,13 @@ using Background = std::vector<FigureTable>;             // of one share, beside
 constexpr size_t maxTableRows = 100;
 constexpr int daysOfBackground = 250;
 
-//----------------------------------------------------------------------------------------------------------------------
 FigureTable::Row rowOf (const market::Exchange& exchange, const std::string& code, std::vector<json::Value> cells, std::string reason = {});
 inline FigureTable::Row plainRow (std::vector<json::Value> cells) { return { {}, {}, {}, std::move (cells) }; }         // belongs to no security
-// The cell for a figure. It is null if the figure isn't finite, which stands for an unknown one.
+// The cell for a figure. It is null if the figure isn't known. A figure that isn't finite stands for an unknown one.
 inline json::Value orNull (double value) { return std::isfinite (value) ? json::Value (value) : json::null(); }
-// The cell for a figure, or null if the figure isn't known.
 inline json::Value valueIf (bool isKnown, double value) { return isKnown ? orNull (value) : json::null(); }
 
-template <typename Each> std::vector<std::string> codesOf (const std::vector<Each>& list)            // of shares, or what belongs to one
+template <typename Each> std::vector<std::string> codesOf (const std::vector<Each>& list)
 {
     std::vector<std::string> codes;
     for (const auto& each : list)
@@ -36,23 +34,23 @@ template <typename Each> std::vector<std::string> codesOf (const std::vector<Eac
     return codes;
 }
 
-// How often each name occurs, the most frequent first.
+// How often each name occurs in a list, the most frequent name first.
 template <typename Each, typename NameOf> std::vector<std::pair<std::string, int>> countNames (const std::vector<Each>& list, NameOf nameOf)
 {
     std::map<std::string, int> counts;
     for (const auto& each : list)
         ++counts[std::invoke (nameOf, each)];
-    std::vector<std::pair<std::string, int>> order (counts.begin(), counts.end());
-    std::ranges::stable_sort (order, std::greater(), &std::pair<std::string, int>::second);
-    return order;
+    std::vector<std::pair<std::string, int>> mostFrequentFirst (counts.begin(), counts.end());
+    std::ranges::stable_sort (mostFrequentFirst, std::greater(), &std::pair<std::string, int>::second);
+    return mostFrequentFirst;
 }
 
-std::string noteIfShortened (size_t count, const std::string& order);    // "，列出成交额最大的100只" where there are more rows than a table has
+// "，列出成交额最大的100只" where there are more rows than a table has. The measure word says what the rows are: 只 stands for shares.
+std::string noteIfShortened (size_t count, const std::string& order, const char* measureWord = "只");
 
 // "宁通汽配" with what makes it stand out. No code: nobody does.
 FigureTable::Fact shareFact (const market::Exchange& exchange, const char* title, const std::string& code, const std::string& note);
 
-//----------------------------------------------------------------------------------------------------------------------
 int newestTradedDay (const market::Exchange& exchange);                  // its number
 std::string nameOfToday (const market::Exchange& exchange);              // "今日", or "5月10日" on a Saturday, when prices are those of Friday
 int64_t tradingDaysAgo (const market::Exchange& exchange, int days);     // midnight of that trading day
@@ -74,7 +72,6 @@ private:
     std::vector<v1::HisQuote> bars;
 };
 
-//----------------------------------------------------------------------------------------------------------------------
 // Pictures above a table.
 json::Value pictureOfMoves (const std::string& title, const std::vector<double>& changes);           // NaN are left out; none: no picture
 struct DayMoney { int64_t day = 0; double bought = 0, sold = 0; };
@@ -84,7 +81,6 @@ json::Value pictureOfMoney (const std::string& title, const std::vector<NamedMon
 // The industries that most of them come from.
 json::Value pictureOfIndustries (const market::Exchange& exchange, const std::string& title, const std::vector<std::string>& codes);
 
-//======================================================================================================================
 // By kind, as web_pages.tsv has it.
 using MakeRanking = void (Library& library, const std::string& kind, FigureTable& table);
 using MakeBackground = Background (Library& library, const std::string& code);

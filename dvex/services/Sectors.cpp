@@ -14,20 +14,19 @@ static std::vector<v1::Dyna> tradedOn (const market::Exchange& exchange, std::sp
     return quotes;
 }
 
-SharesOfDay::SharesOfDay (const market::Exchange& itsExchange, std::span<const std::string> codes, int64_t itsDay)
-    : exchange (itsExchange), day (itsDay), quotes (tradedOn (exchange, codes, day))
+SharesOfDay::SharesOfDay (const market::Exchange& itsExchange, std::span<const std::string> codes, int64_t midnight)
+    : exchange (itsExchange), day (midnight), quotes (tradedOn (exchange, codes, day))
 {
     for (const auto& quote : quotes)
-        byCode[quote.code] = &quote;
+        quotesByCode[quote.code] = &quote;
 }
 
 const v1::Dyna* SharesOfDay::find (std::string_view code) const
 {
-    const auto found = byCode.find (code);
-    return found != byCode.end() ? found->second : nullptr;
+    const auto found = quotesByCode.find (code);
+    return found != quotesByCode.end() ? found->second : nullptr;
 }
 
-//======================================================================================================================
 static std::span<const v1::HisQuote> latestWeek (const Sector& sector)
 {
     return std::span (sector.bars).last (std::min (weekOfSectors, sector.bars.size()));
@@ -37,6 +36,7 @@ double Sector::change() const { return changeOf (bars.back()); }
 double Sector::change5Days() const { return 100 * (bars.back().close / latestWeek (*this).front().previousClose - 1); }
 double Sector::mainForceNet() const { return market::mainForceNetOf (bars.back()); }
 
+// What the main force paid for shares of the sector in the latest five days, less what it got by selling.
 double Sector::mainForceNet5Days() const
 {
     double sum = 0;
@@ -45,32 +45,32 @@ double Sector::mainForceNet5Days() const
     return sum;
 }
 
-// A sector's bars until the day of these shares, and how its shares did on that day.
+// The latest bars of a sector, and how its shares did on the day of `shares`.
 static Sector readSector (const SharesOfDay& shares, const v1::stBlock& block, size_t days)
 {
     const auto end = shares.day + market::secondsPerDay;
     Sector sector { .block = &block };
-    sector.bars = shares.exchange.dayBars (block.code, days + 1, end);          // the first is only compared with
+    sector.bars = shares.exchange.dayBars (block.code, days + 1, end);          // one more, to compare the first with
     for (const auto& code : block.members)
     {
         const auto* quote = shares.find (code);
-        if (quote == nullptr)
+        if (quote == nullptr)                            // the share wasn't traded
             continue;
         sector.traded.push_back (quote);
-        // What an example share did depends on the day on which the exchange was started. So figures of the market leave it out.
-        if (shares.exchange.hasStagedDays (code))
-            continue;
-        sector.rising += quote->changePercent > 0;
-        sector.falling += quote->changePercent < 0;
+        const bool isExample = shares.exchange.hasStagedDays (code);            // what it does is staged, and says nothing of the market
+        if (! isExample && quote->changePercent > 0)
+            ++sector.rising;
+        if (! isExample && quote->changePercent < 0)
+            ++sector.falling;
     }
     return sector;
 }
 
+// All sectors of one type, industries for instance, with their bars of the latest days.
 std::vector<Sector> readSectors (const SharesOfDay& shares, v1::eBlockType type, size_t days)
 {
     const auto blocks = shares.exchange.sectorsOfType (type);
     std::vector<Sector> sectors (blocks.size());
-    // Some sectors have a hundred times as many members as others. So each thread takes the next sector when it has finished one.
     market::parallelFor (blocks.size(), [&] (size_t i) { sectors[i] = readSector (shares, *blocks[i], days); });
     return sectors;
 }

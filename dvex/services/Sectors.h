@@ -12,7 +12,7 @@ namespace service
 class SharesOfDay
 {
 public:
-    SharesOfDay (const market::Exchange& itsExchange, std::span<const std::string> codes, int64_t itsDay);
+    SharesOfDay (const market::Exchange& itsExchange, std::span<const std::string> codes, int64_t midnight);
     SharesOfDay (const SharesOfDay&) = delete;           // sectors point into it
 
     const v1::Dyna* find (std::string_view code) const;  // null: it wasn't traded
@@ -22,7 +22,7 @@ public:
     const std::vector<v1::Dyna> quotes;                  // in the order of the codes
 
 private:
-    std::map<std::string_view, const v1::Dyna*> byCode;
+    std::map<std::string_view, const v1::Dyna*> quotesByCode;
 };
 
 struct Sector

@@ -82,9 +82,9 @@ FigureTable::Row rowOf (const Exchange& exchange, const std::string& code, std::
 }
 
 // Tells readers that a table is shortened: "，列出成交额最大的100只". A table that shows all of its `count` shares needs no such words.
-std::string noteIfShortened (size_t count, const std::string& order)
+std::string noteIfShortened (size_t count, const std::string& order, const char* measureWord)
 {
-    return count > maxTableRows ? "，列出" + order + "的" + std::to_string (maxTableRows) + "只" : "";
+    return count > maxTableRows ? "，列出" + order + "的" + std::to_string (maxTableRows) + measureWord : "";
 }
 
 // A share that stands out, above a table. An unknown code says that there is none.

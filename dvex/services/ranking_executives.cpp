@@ -1,8 +1,4 @@
 // 高管交易榜: what executives bought and sold of their own companies.
-#include <algorithm>
-#include <cmath>
-#include <set>
-
 #include "market/Buyers.h"
 #include "services/Rankings.h"
 
@@ -11,7 +7,7 @@ namespace service
 namespace
 {
 using market::Exchange, market::ExecutiveTrade;
-constexpr int daysCounted = 30, newestDays = 5;
+constexpr int daysOfSums = 30, daysOfNewest = 5;         // trading days, today included
 
 double moneyOf (const ExecutiveTrade& trade) { return trade.shares * trade.price; }      // below 0: sold
 
@@ -25,36 +21,37 @@ std::vector<ExecutiveTrade> tradesWhere (const std::vector<ExecutiveTrade>& trad
     return selected;
 }
 
-// How much money the executives of each company moved, by the company's code.
-std::map<std::string, double> sumsOfCompanies (const std::vector<ExecutiveTrade>& trades)
+// For how much money the executives of each company bought and sold its shares, by the company's code.
+std::map<std::string, double> moneyByCompany (const std::vector<ExecutiveTrade>& trades)
 {
-    std::map<std::string, double> sums;
+    std::map<std::string, double> money;
     for (const auto& trade : trades)
-        sums[trade.code] += std::abs (moneyOf (trade));
-    return sums;
+        money[trade.code] += std::abs (moneyOf (trade));
+    return money;
 }
 
-// The sum of these trades, with the number of companies and trades.
-FigureTable::Fact factOfAll (const char* title, const std::vector<ExecutiveTrade>& trades)
+// A figure above the table: the money of all these trades, with the number of companies and trades.
+FigureTable::Fact factOfAllTrades (const char* title, const std::vector<ExecutiveTrade>& trades)
 {
     double sum = 0;
     for (const auto& trade : trades)
         sum += moneyOf (trade);
-    const auto companies = sumsOfCompanies (trades).size();
-    return moneyFact (title, sum, std::to_string (companies) + "家公司，" + std::to_string (trades.size()) + "笔");
+    const auto companyCount = moneyByCompany (trades).size();
+    return moneyFact (title, sum, std::to_string (companyCount) + "家公司，" + std::to_string (trades.size()) + "笔");
 }
 
-// The company whose executives moved most money.
-FigureTable::Fact factOfLargest (const char* title, const Exchange& exchange, const std::vector<ExecutiveTrade>& trades)
+// A figure above the table: the company whose executives traded for the most money.
+FigureTable::Fact factOfBusiestCompany (const char* title, const Exchange& exchange, const std::vector<ExecutiveTrade>& trades)
 {
-    const auto companies = sumsOfCompanies (trades);
-    const auto most = std::ranges::max_element (companies, {}, &std::pair<const std::string, double>::second);
-    const auto [code, money] = most != companies.end() ? *most : std::pair<const std::string, double>();
+    if (trades.empty())
+        return shareFact (exchange, title, {}, {});
+    const auto companies = moneyByCompany (trades);
+    const auto& [code, money] = *std::ranges::max_element (companies, {}, &std::pair<const std::string, double>::second);
     return shareFact (exchange, title, code, moneyText (money));
 }
 
-// What executives bought and sold on each trading day from `start` until today.
-std::vector<DayMoney> sumsOfDays (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, int64_t start)
+// For how much money executives bought and sold on each trading day from `start` until today.
+std::vector<DayMoney> moneyByDay (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, int64_t start)
 {
     std::vector<DayMoney> days;
     for (int day = market::tradingDayNumber (start); day <= market::tradingDayNumber (exchange.currentDay()); ++day)
@@ -68,16 +65,18 @@ std::vector<DayMoney> sumsOfDays (const Exchange& exchange, const std::vector<Ex
     return days;
 }
 
-void addRows (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, FigureTable& table)
+// Fills the table with these trades, and notes from how many days they are. `order` says which are listed if there are too many: the newest, say.
+void listTrades (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, int days, const std::string& order, FigureTable& table)
 {
+    table.note = "近" + std::to_string (days) + "个交易日，共" + std::to_string (trades.size()) + "笔" + noteIfShortened (trades.size(), order, "笔");
     table.columns = { { "日期" }, { "姓名" }, { "职务" }, { "增减股数", Kind::money }, { "均价", Kind::price }, { "金额", Kind::money },
                       { "至今涨跌", Kind::percent } };
     for (const auto& trade : trades | std::views::take (maxTableRows))
     {
-        const double part = 100 * std::abs (trade.shares) / exchange.snapshot (trade.code).quote.totalShares;
-        const double changeSince = Afterwards (exchange, trade.code, daysCounted).changeUntilNow (trade.day);
+        const double percentOfCompany = 100 * std::abs (trade.shares) / exchange.snapshot (trade.code).quote.totalShares;
         const auto reason = dayText (trade.day) + "，" + trade.post + trade.name + (isPurchase (trade) ? "增持" : "减持") + "的股份占总股本"
-                          + market::smallPartText (part) + "。";
+                          + market::smallPartText (percentOfCompany) + "。";
+        const double changeSince = Afterwards (exchange, trade.code, daysOfSums).changeUntilNow (trade.day);
         table.rows.push_back (rowOf (exchange, trade.code, { market::dateText (trade.day), trade.name, trade.post, trade.shares, trade.price,
                                                              moneyOf (trade), orNull (changeSince) }, reason));
     }
@@ -85,17 +84,15 @@ void addRows (const Exchange& exchange, const std::vector<ExecutiveTrade>& trade
 
 void listNewest (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, FigureTable& table)
 {
-    const auto firstDay = tradingDaysAgo (exchange, newestDays - 1);
+    const auto firstDay = tradingDaysAgo (exchange, daysOfNewest - 1);
     const auto newest = tradesWhere (trades, [firstDay] (const auto& trade) { return trade.day >= firstDay; });
-    table.note = "近5个交易日，共" + std::to_string (newest.size()) + "笔" + (newest.size() > maxTableRows ? "，列出最新的100笔" : "");
-    addRows (exchange, newest, table);
+    listTrades (exchange, newest, daysOfNewest, "最新", table);
 }
 
 void listLargest (const Exchange& exchange, std::vector<ExecutiveTrade> trades, FigureTable& table)
 {
     std::ranges::stable_sort (trades, std::greater(), [] (const auto& trade) { return std::abs (moneyOf (trade)); });
-    table.note = "近30个交易日，共" + std::to_string (trades.size()) + "笔" + (trades.size() > maxTableRows ? "，列出金额最大的100笔" : "");
-    addRows (exchange, trades, table);
+    listTrades (exchange, trades, daysOfSums, "金额最大", table);
 }
 }
 
@@ -103,15 +100,13 @@ void listLargest (const Exchange& exchange, std::vector<ExecutiveTrade> trades, 
 void rankExecutives (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const auto start = tradingDaysAgo (exchange, daysCounted - 1);
+    const auto start = tradingDaysAgo (exchange, daysOfSums - 1);
     const auto trades = exchange.buyers().executiveTrades (start, exchange.now());
     const auto purchases = tradesWhere (trades, isPurchase), sales = tradesWhere (trades, isSale);
 
-    table.facts.push_back (factOfAll ("近30日增持", purchases));
-    table.facts.push_back (factOfLargest ("增持最多", exchange, purchases));
-    table.facts.push_back (factOfAll ("近30日减持", sales));
-    table.facts.push_back (factOfLargest ("减持最多", exchange, sales));
-    table.picture = pictureOfDays ("近30个交易日的增持和减持", sumsOfDays (exchange, trades, start));
+    table.facts = { factOfAllTrades ("近30日增持", purchases), factOfBusiestCompany ("增持最多", exchange, purchases),
+                    factOfAllTrades ("近30日减持", sales), factOfBusiestCompany ("减持最多", exchange, sales) };
+    table.picture = pictureOfDays ("近30个交易日的增持和减持", moneyByDay (exchange, trades, start));
 
     if (kind == "gg_buy")
         listLargest (exchange, purchases, table);
@@ -124,7 +119,7 @@ void rankExecutives (Library& library, const std::string& kind, FigureTable& tab
 // A table for a share's page: what the company's executives traded within a year, and how the price moved afterwards.
 Background backgroundOfExecutives (Library& library, const std::string& code)
 {
-    constexpr size_t shown = 12;
+    constexpr size_t rowsShown = 12;
     const auto& exchange = library.exchange;
     const auto trades = exchange.buyers().executiveTradesOf (code, tradingDaysAgo (exchange, daysOfBackground), exchange.now());
     if (trades.empty())
@@ -137,7 +132,7 @@ Background backgroundOfExecutives (Library& library, const std::string& code)
     FigureTable table;
     table.title = "近一年" + std::to_string (trades.size()) + "笔，合计" + (sum > 0 ? "净增持" : "净减持") + moneyText (sum);
     table.columns = { { "日期" }, { "姓名" }, { "金额", Kind::money }, { "5日后", Kind::percent }, { "至今", Kind::percent } };
-    for (const auto& trade : trades | std::views::take (shown))
+    for (const auto& trade : trades | std::views::take (rowsShown))
         table.rows.push_back (plainRow ({ market::dateText (trade.day), trade.name, moneyOf (trade),
                                           orNull (afterwards.changeWithin5Days (trade.day)), orNull (afterwards.changeUntilNow (trade.day)) }));
     return { table };

@@ -1,9 +1,8 @@
 // Research papers: the newest ones, and those with which a house begins to write about a company.
-#include <algorithm>
-#include <cmath>
 #include <numeric>
 
 #include "market/AnalystView.h"
+#include "market/ArticleReporter.h"
 #include "market/Parts.h"
 #include "services/Pools.h"
 #include "services/Rankings.h"
@@ -14,14 +13,13 @@ namespace
 {
 using market::Article;
 
-// At least as many research papers as the table shows, the newest first. They are read day by day, until there are enough.
+// The newest research papers, at least as many as a table shows. They are read day by day, until there are enough.
 std::vector<Article> newestPapers (const market::Articles& articles, int64_t until)
 {
-    constexpr int daysLookedBack = 365;
+    constexpr int daysOfYear = 366;
     std::vector<Article> papers;
-    const int64_t earliest = until - daysLookedBack * market::secondsPerDay;
-    int64_t end = until + 1;
-    while (papers.size() < maxTableRows && end > earliest)
+    int64_t end = until + 1;                             // not included
+    for (int daysRead = 0; daysRead < daysOfYear && papers.size() < maxTableRows; ++daysRead)
     {
         const int64_t begin = end - market::secondsPerDay;
         std::ranges::move (articles.between (market::Subject::research, begin, end), std::back_inserter (papers));
@@ -30,49 +28,40 @@ std::vector<Article> newestPapers (const market::Articles& articles, int64_t unt
     return papers;
 }
 
-// Both ratings, as in "增持→买入", if a paper rates its company higher than the paper before. Otherwise an empty text.
+// If a research paper rates its company higher than the paper before, both ratings: "增持→买入". Otherwise an empty text.
 std::string raisedRatingOf (const Library& library, const Article& paper)
 {
-    const auto formerTime = library.articles.dayOfFormerPaper (paper.code, paper.time);
-    const bool isFirstPaper = formerTime == 0;
+    const auto dayOfFormerPaper = library.articles.dayOfFormerPaper (paper.code, paper.time);
+    const bool isFirstPaper = dayOfFormerPaper == 0;
     if (isFirstPaper)
         return {};
-    const market::AnalystView before (library.exchange, paper.code, formerTime), now (library.exchange, paper.code, paper.time);
-    if (! before.hasReport() || now.rating() <= before.rating())
+    const market::AnalystView former (library.exchange, paper.code, dayOfFormerPaper), present (library.exchange, paper.code, paper.time);
+    if (! former.hasReport() || present.rating() <= former.rating())
         return {};
-    return std::string (nameOf (before.rating())) + "→" + nameOf (now.rating());
+    return std::string (nameOf (former.rating())) + "→" + nameOf (present.rating());
 }
 
-struct Raise { Article paper; std::string ratings; };    // ratings: "增持→买入"
+// Research papers for the table, with a title for their number. `ratings` has "增持→买入" for each paper if the table is of raised ratings.
+struct Selection { const char* title = ""; std::vector<Article> papers {}; std::vector<std::string> ratings {}; };
 
 // The papers of the last 60 days that rate their company higher than the paper before.
-std::vector<Raise> newestRaises (const Library& library, int64_t until)
+Selection selectRaisedRatings (const Library& library, int64_t until)
 {
-    constexpr int daysLookedBack = 60;
-    const auto papers = library.articles.between (market::Subject::research, until - daysLookedBack * market::secondsPerDay, until + 1);
-    std::vector<Raise> raises (papers.size());
-    market::parallelForParts (papers.size(), [&] (size_t, size_t first, size_t last)
-    {
-        for (size_t i = first; i < last; ++i)
-            raises[i] = { papers[i], raisedRatingOf (library, papers[i]) };
-    });
-    std::erase_if (raises, [] (const Raise& raise) { return raise.ratings.empty(); });
-    return raises;
+    const auto papers = library.articles.between (market::Subject::research, until - 60 * market::secondsPerDay, until + 1);
+    std::vector<std::string> ratings (papers.size());
+    market::parallelFor (papers.size(), [&] (size_t i) { ratings[i] = raisedRatingOf (library, papers[i]); });
+
+    Selection selection { "评级上调", {} };
+    for (size_t i = 0; i < papers.size(); ++i)
+        if (! ratings[i].empty())
+        {
+            selection.papers.push_back (papers[i]);
+            selection.ratings.push_back (ratings[i]);
+        }
+    return selection;
 }
 
-// How each paper's share moved since the paper was published, in percent; NaN: it wasn't traded since.
-std::vector<double> changesSince (const market::Exchange& exchange, const std::vector<Article>& papers)
-{
-    std::vector<double> changes (papers.size());
-    market::parallelForParts (papers.size(), [&] (size_t, size_t first, size_t last)
-    {
-        for (size_t i = first; i < last; ++i)
-            changes[i] = Afterwards (exchange, papers[i].code).changeUntilNow (papers[i].time);
-    });
-    return changes;
-}
-
-// Adds the house with the most papers, how the shares moved since, and the company with the most papers. `changes` has no NaN.
+// Adds the house with the most papers, how the shares moved since, and the company with the most papers. `changes` are those of traded shares.
 void addFacts (const market::Exchange& exchange, const std::vector<Article>& papers, const std::vector<double>& changes, FigureTable& table)
 {
     if (papers.empty())
@@ -96,54 +85,45 @@ void addFacts (const market::Exchange& exchange, const std::vector<Article>& pap
 void rankReports (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    // 研报策略 is computed from time to time and shows the papers until then. The page sd_reports shows those until now.
-    const auto time = kind == "sd_reports" ? exchange.now() : Pool::find ("YanBaoCeLue")->computedAt (library) / 1000;
-    const char* title = "研报";
-    std::vector<Article> papers;
-    std::vector<std::string> ratings;                    // "增持→买入", where the table is of those that were raised
-    if (kind == "yb_first")
-    {
-        title = "首次覆盖";
-        papers = library.articles.firstPapers (time, maxTableRows);
-    }
-    else if (kind == "yb_up")
-    {
-        title = "评级上调";
-        for (const auto& [paper, change] : newestRaises (library, time))
-        {
-            papers.push_back (paper);
-            ratings.push_back (change);
-        }
-    }
+    // The pool of 研报策略 is computed from time to time. Pages list the papers until then, and only sd_reports lists those until now.
+    const auto until = kind == "sd_reports" ? exchange.now() : Pool::find ("YanBaoCeLue")->computedAt (library) / 1000;
+    const bool areRatingsRaised = kind == "yb_up";
+    Selection selection;
+    if (areRatingsRaised)
+        selection = selectRaisedRatings (library, until);
+    else if (kind == "yb_first")
+        selection = { "首次覆盖", library.articles.firstPapers (until, maxTableRows) };
     else
-        papers = newestPapers (library.articles, time);
+        selection = { "研报", newestPapers (library.articles, until) };
+    auto& papers = selection.papers;
     papers.resize (std::min (papers.size(), maxTableRows));
 
-    auto changes = changesSince (exchange, papers);
     table.columns = { { "标题" }, { "机构" }, { "研究员" }, { "日期" }, { "至今涨跌", Kind::percent } };
-    if (kind == "yb_up")
+    if (areRatingsRaised)
         table.columns.insert (table.columns.begin(), { "评级" });
+    std::vector<double> changes (papers.size());         // since each paper was published; NaN: its share wasn't traded since
+    market::parallelFor (papers.size(), [&] (size_t i) { changes[i] = Afterwards (exchange, papers[i].code).changeUntilNow (papers[i].time); });
     for (size_t i = 0; i < papers.size(); ++i)
     {
         const auto& paper = papers[i];
         std::vector<json::Value> cells { titleWithoutName (paper), paper.source, paper.author, market::dateText (paper.time), orNull (changes[i]) };
-        if (! ratings.empty())
-            cells.insert (cells.begin(), ratings[i]);
+        if (areRatingsRaised)
+            cells.insert (cells.begin(), selection.ratings[i]);
         table.rows.push_back ({ paper.code, paper.name, paper.link, std::move (cells) });
     }
 
     std::erase_if (changes, [] (double change) { return std::isnan (change); });
     const auto count = std::to_string (papers.size()) + "篇";
-    table.facts = { { title, count, papers.empty() ? "" : "自" + dayText (papers.back().time) } };
+    table.facts = { { selection.title, count, papers.empty() ? "" : "自" + dayText (papers.back().time) } };
     addFacts (exchange, papers, changes, table);
-    table.note = "最新" + count + "，截至" + dayText (time) + market::timeText (time).substr (11, 5);
+    table.note = "最新" + count + "，截至" + dayText (until) + market::clockText (until);
     table.picture = pictureOfMoves ("研报发布后至今的涨跌", changes);
 }
 
 // A table for a share's page: the research papers of a year, and how the price moved after each.
 Background backgroundOfReports (Library& library, const std::string& code)
 {
-    constexpr size_t shown = 10;
+    constexpr size_t rowsShown = 10;
     const auto papers = library.articles.ofSecurity (code, { market::Subject::research });
     if (papers.empty())
         return {};
@@ -151,7 +131,7 @@ Background backgroundOfReports (Library& library, const std::string& code)
     FigureTable table;
     table.title = "近一年" + std::to_string (papers.size()) + "篇研报，发布后的涨跌";
     table.columns = { { "日期" }, { "机构" }, { "研究员" }, { "至今", Kind::percent } };
-    for (const auto& paper : papers | std::views::take (shown))
+    for (const auto& paper : papers | std::views::take (rowsShown))
         table.rows.push_back (plainRow ({ market::dateText (paper.time), paper.source, paper.author,
                                           orNull (afterwards.changeUntilNow (paper.time)) }));
     return { table };
