@@ -1,7 +1,6 @@
 #include "services/Search.h"
 
 #include <algorithm>
-#include <mutex>
 #include <tuple>
 
 #include <dvex/lookups.h>
@@ -11,13 +10,8 @@
 
 namespace service
 {
-enum Kind { functionKey = 9001, indicator = 9002 };
-enum Wanted { stocks = 1, functionKeys = 2, indicatorNames = 4, blocks = 8 + 16, indices = 32 };
-
 namespace
 {
-constexpr size_t nameKey = 2;                            // the place of a security's name among the keys of its row
-
 // 行 is read "xing" by most input tables and "hang" by people who say 银行 or 排行: both find them. Empty for names without it.
 std::string otherInitials (std::string name)
 {
@@ -25,149 +19,156 @@ std::string otherInitials (std::string name)
     const auto position = name.find (character);
     return position == std::string::npos ? std::string() : market::initialsOfText (name.replace (position, character.size(), readAsH));
 }
+
+// The list 创业板报价 (quotes of the growth board) is also found by the initials of 创业板 alone. Empty for names that don't end with 报价.
+std::string initialsWithoutQuotes (std::string_view name)
+{
+    constexpr std::string_view quotes = "报价";
+    return name.ends_with (quotes) ? market::initialsOfText (name.substr (0, name.size() - quotes.size())) : std::string();
+}
 }
 
-const std::vector<Search::Row>& Search::securities() const
+// Whether a search with this mask finds the entry. Each kind of entry has its own bits in the mask; blocks have two.
+bool Search::isWanted (const Entry& entry, int mask)
+{
+    constexpr int stocks = 1, functions = 2, indicators = 4, blocks = 8 + 16, indices = 32;
+    static constexpr int bitsOfKinds[] { stocks, indices, blocks, functions, indicators };      // in the order of Kind
+    return (bitsOfKinds[static_cast<size_t> (entry.kind)] & mask) != 0;
+}
+
+// Adds a security to what is found. In 贵州茅台, an end of the name such as 茅台 is found, too, and in *ST also ST.
+void Search::addSecurity (const v1::ObjInfo& security)
+{
+    auto& entry = securities.emplace_back();
+    entry.info = security;
+    if (security.isBlock())
+        entry.kind = Kind::blocks;
+    else if (security.isIndex())
+        entry.kind = Kind::indices;
+
+    const std::string initials (exchange.initialsOf (security.code));
+    const bool hasStar = security.name.starts_with ('*');
+    entry.keys = { upperCase (security.name), upperCase (security.code), upperCase (security.shortCode),
+                   initials, otherInitials (security.name), hasStar ? '*' + initials : std::string() };
+    for (const auto& key : entry.keys)
+        if (! key.empty())
+            keysOfSecurities.push_back ({ .text = key, .entry = &entry, .isEndOfName = false });
+
+    const std::string_view name = entry.keys.front();
+    for (size_t i = 1; i < name.size(); ++i)
+    {
+        const bool beginsChineseCharacter = static_cast<unsigned char> (name[i]) >= 0xc0;        // in UTF-8
+        if (beginsChineseCharacter || name[i - 1] == '*')
+            keysOfSecurities.push_back ({ .text = name.substr (i), .entry = &entry, .isEndOfName = true });
+    }
+}
+
+// Makes the search for securities ready, if that wasn't done yet.
+void Search::prepare()
 {
     std::call_once (prepared, [this]
     {
-        securityRows.reserve (exchange.securities().size());
+        securities.reserve (exchange.securities().size());       // the keys point to the entries, which mustn't move
         for (const auto& security : exchange.securities())
-        {
-            Row row;
-            const std::string initials (exchange.initialsOf (security.code));
-            const bool hasStar = security.name.starts_with ('*');                // *ST: the share may lose its listing
-            row.keys = { upperCase (security.code), upperCase (security.shortCode), upperCase (security.name),
-                         initials, otherInitials (security.name), hasStar ? '*' + initials : std::string() };
-            row.order = security.shortCode;
-            row.maskBits = security.isBlock() ? blocks : security.isIndex() ? indices : stocks;
-            row.rank = security.isBlock() ? Rank::blocks : security.isIndex() ? Rank::indices : Rank::stocks;
-            row.security = &security;
-            securityRows.push_back (std::move (row));
-        }
-        for (const auto& row : securityRows)
-            for (const auto& key : row.keys)
-                if (! key.empty())
-                    securityKeys.emplace_back (key, &row);
-        std::sort (securityKeys.begin(), securityKeys.end());
-        for (const auto& row : securityRows)
-        {
-            const std::string_view name = row.keys[nameKey];
-            for (size_t i = 1; i < name.size(); ++i)
-            {
-                // A name is also found by its end, from any Chinese character on, and *ST by ST.
-                const bool beginsCharacter = static_cast<unsigned char> (name[i]) >= 0xc0;       // in UTF-8
-                if (beginsCharacter || name[i - 1] == '*')
-                    nameEnds.emplace_back (name.substr (i), &row);
-            }
-        }
-        std::sort (nameEnds.begin(), nameEnds.end());
+            addSecurity (security);
+        std::ranges::sort (keysOfSecurities, {}, &Key::text);
     });
-    return securityRows;
 }
 
-// Replaces the indicators or the function keys that the search finds. An indicator has no code: its name serves as code.
-void Search::setRows (int kind, const std::vector<std::string>& codes, const std::vector<std::string>& names)
+// Replaces the functions or the indicators that the search finds. An indicator has no code: its name serves as code.
+void Search::setEntries (Kind kind, const std::vector<std::string>& shortCodes, const std::vector<std::string>& names)
 {
-    std::vector<Row> rows;
-    for (size_t i = 0; i < std::min (codes.size(), names.size()); ++i)
+    const bool isIndicator = kind == Kind::indicators;
+    constexpr int functionRow = 9001, indicatorRow = 9002;       // as the program knows them
+    std::vector<Entry> entries (std::min (shortCodes.size(), names.size()));
+    for (size_t i = 0; i < entries.size(); ++i)
     {
-        Row row;
-        row.own.code = kind == indicator ? names[i] : codes[i];
-        row.own.name = names[i];
-        row.own.shortCode = codes[i];
-        row.own.kind = row.own.subKind = kind;
-
-        // Who types cyb means the list 创业板报价, though its initials are cybbj. So this is a whole match.
-        constexpr std::string_view quotes = "报价";
-        const bool isQuoteList = names[i].ends_with (quotes);
-        const auto initialsOfList = isQuoteList ? market::initialsOfText (names[i].substr (0, names[i].size() - quotes.size())) : std::string();
-        row.keys = { upperCase (codes[i]), upperCase (names[i]), market::initialsOfText (names[i]), otherInitials (names[i]), initialsOfList };
-        row.order = codes[i];
-        row.maskBits = kind == indicator ? indicatorNames : functionKeys;
-        row.rank = kind == indicator ? Rank::indicators : Rank::functions;
-        rows.push_back (std::move (row));
+        const auto& shortCode = shortCodes[i];
+        const auto& name = names[i];
+        entries[i].kind = kind;
+        entries[i].keys = { upperCase (name), upperCase (shortCode), market::initialsOfText (name), otherInitials (name),
+                            initialsWithoutQuotes (name) };
+        auto& info = entries[i].info;
+        info.code = isIndicator ? name : shortCode;
+        info.name = name;
+        info.shortCode = shortCode;
+        info.kind = isIndicator ? indicatorRow : functionRow;
+        info.subKind = info.kind;
     }
     std::unique_lock lock (mutex);
-    (kind == indicator ? indicators : functions).swap (rows);
+    entriesOfProgram[kind].swap (entries);
 }
 
-// Adds the function keys or indicators of which a key begins with the text. A search whose mask excludes them finds none.
-void Search::collect (const std::vector<Row>& rows, const std::string& text, int mask, std::vector<Found>& found)
+// The securities of which a key or an end of the name begins with the text, each with its best match.
+std::vector<Search::Found> Search::findSecurities (const std::string& text, int mask)
 {
-    for (const auto& row : rows)
-        if ((row.maskBits & mask) != 0 && std::any_of (row.keys.begin(), row.keys.end(), [&] (const auto& key) { return key.starts_with (text); }))
-            found.push_back ({ std::find (row.keys.begin(), row.keys.end(), text) != row.keys.end() ? whole : beginning, &row });
-}
-
-// Adds the securities that have the text at the beginning of a key or within their name.
-void Search::collectSecurities (const std::string& text, int mask, std::vector<Found>& found) const
-{
-    securities();
-    const auto first = found.size();
-    for (const auto* keys : { &securityKeys, &nameEnds })
-    {
-        auto key = std::lower_bound (keys->begin(), keys->end(), text,
-                                     [] (const auto& entry, const std::string& wanted) { return entry.first < wanted; });
-        for (; key != keys->end() && key->first.starts_with (text); ++key)
-            if ((key->second->maskBits & mask) != 0)
-                found.push_back ({ keys == &nameEnds ? withinName : key->first == text ? whole : beginning, key->second });
-    }
-
-    // A security may be found by several keys. Of these, the best match is kept.
-    const auto start = found.begin() + static_cast<ptrdiff_t> (first);
-    std::sort (start, found.end(), [] (const auto& a, const auto& b) { return std::tie (a.row, a.match) < std::tie (b.row, b.match); });
-    found.erase (std::unique (start, found.end(), [] (const auto& a, const auto& b) { return a.row == b.row; }), found.end());
-}
-
-// The best matches for a text, at most `limit`. `count` becomes the number of all matches.
-std::vector<v1::ObjInfo> Search::find (const std::string& asked, int mask, size_t limit, size_t& count) const
-{
-    count = 0;
-    if (asked.empty())
-        return {};
-
-    const auto text = upperCase (asked);
+    prepare();
     std::vector<Found> found;
-    collectSecurities (text, mask, found);
-    std::shared_lock lock (mutex);
-    collect (functions, text, mask, found);
-    collect (indicators, text, mask, found);
-    count = found.size();
-    const auto wanted = std::min (limit, count);
-    std::partial_sort (found.begin(), found.begin() + static_cast<ptrdiff_t> (wanted), found.end(), [] (const auto& a, const auto& b)
+    for (auto key = std::ranges::lower_bound (keysOfSecurities, text, {}, &Key::text);
+         key != keysOfSecurities.end() && key->text.starts_with (text); ++key)
     {
-        return std::tie (a.match, a.row->rank, a.row->order, a.row) < std::tie (b.match, b.row->rank, b.row->order, b.row);
+        const auto matchOfKey = key->text == text ? whole : beginning;
+        if (isWanted (*key->entry, mask))
+            found.push_back ({ key->isEndOfName ? withinName : matchOfKey, key->entry });
+    }
+    std::ranges::sort (found, {}, [] (const Found& each) { return std::pair (each.entry, each.match); });
+    const auto worseMatches = std::ranges::unique (found, {}, &Found::entry);
+    found.erase (worseMatches.begin(), worseMatches.end());
+    return found;
+}
+
+// Finds what begins with a text, or has it within its name. The best matches come first.
+Search::Matches Search::find (const std::string& anyCaseText, int mask, size_t limit)
+{
+    if (anyCaseText.empty())
+        return {};
+    const auto text = upperCase (anyCaseText);
+    auto found = findSecurities (text, mask);
+    std::shared_lock lock (mutex);
+    for (const auto& [kind, entries] : entriesOfProgram)
+        for (const auto& entry : entries)
+        {
+            const auto beginsWithText = [&] (const std::string& key) { return key.starts_with (text); };
+            if (! isWanted (entry, mask) || std::ranges::none_of (entry.keys, beginsWithText))
+                continue;
+            const bool isWholeKey = std::ranges::find (entry.keys, text) != entry.keys.end();
+            found.push_back ({ isWholeKey ? whole : beginning, &entry });
+        }
+
+    const auto wantedCount = std::min (limit, found.size());
+    std::ranges::partial_sort (found, found.begin() + static_cast<ptrdiff_t> (wantedCount), {}, [] (const Found& each)
+    {
+        return std::tie (each.match, each.entry->kind, each.entry->info.shortCode, each.entry);
     });
-
-    std::vector<v1::ObjInfo> result;
-    for (size_t i = 0; i < wanted; ++i)
-        result.push_back (found[i].row->security != nullptr ? *found[i].row->security : found[i].row->own);
-    return result;
+    Matches matches { {}, found.size() };
+    for (size_t i = 0; i < wantedCount; ++i)
+        matches.best.push_back (found[i].entry->info);
+    return matches;
 }
 }
 
-// Keyboard search: hands on the best matches for what the user has typed so far, and returns the number of all matches.
+using service::Library, service::Search;
+
+// Keyboard search: gives the callback the best matches for a text, of the kinds in the mask. Returns the number of all matches.
 int v1::QZdata_SpiritChange (const std::string& text, int max, const std::function<void (const std::vector<ObjInfo>&)>& callback, int mask)
 {
-    const auto library = service::Library::running();
-    size_t count = 0;
-    const auto found = library ? library->search.find (text, mask, static_cast<size_t> (std::max (max, 0)), count) : std::vector<ObjInfo>();
+    const auto library = Library::running();
+    const auto matches = library ? library->search.find (text, mask, static_cast<size_t> (std::max (max, 0))) : Search::Matches();
     if (callback)
-        callback (found);
-    return static_cast<int> (count);
+        callback (matches.best);
+    return static_cast<int> (matches.count);
 }
 
 // The program names its function keys, so that the keyboard search finds them.
 void v1::QZdata_updateFunctionKeyInfo (const std::vector<std::string>& keys, const std::vector<std::string>& names, int)
 {
-    if (const auto library = service::Library::running())
-        library->search.setRows (service::functionKey, keys, names);
+    if (const auto library = Library::running())
+        library->search.setEntries (Search::Kind::functions, keys, names);
 }
 
 // The program names its indicators, so that the keyboard search finds them.
 void v1::QZdata_updateFormulaInfo (const std::vector<std::string>& initials, const std::vector<std::string>& names, int)
 {
-    if (const auto library = service::Library::running())
-        library->search.setRows (service::indicator, initials, names);
+    if (const auto library = Library::running())
+        library->search.setEntries (Search::Kind::indicators, initials, names);
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <mutex>
 #include <shared_mutex>
 
@@ -14,38 +15,35 @@ class Search
 public:
     explicit Search (const market::Exchange& market) : exchange (market) {}
 
-    // The best matches, at most `limit`; `count` is the number of all.
-    std::vector<v1::ObjInfo> find (const std::string& text, int mask, size_t limit, size_t& count) const;
-    void prepare() const { securities(); }
-    void setRows (int kind, const std::vector<std::string>& codes, const std::vector<std::string>& names);
+    enum class Kind { stocks, indices, blocks, functions, indicators };              // among equally good matches, the first kind comes first
+
+    // `mask` says which kinds are wanted, and `limit` how many matches.
+    struct Matches { std::vector<v1::ObjInfo> best; size_t count = 0; };             // count: also of those beyond the limit
+    Matches find (const std::string& text, int mask, size_t limit);
+    void prepare();
+    void setEntries (Kind kind, const std::vector<std::string>& shortCodes, const std::vector<std::string>& names);
 
 private:
-    enum class Rank { stocks, indices, blocks, functions, indicators };              // among matches that are equally good, the first come first
-
-    struct Row
+    struct Entry
     {
-        std::array<std::string, 6> keys;                 // what the text is compared with, in capitals
-        std::string order;                               // among rows of one kind
-        int maskBits = 0;                                // a search whose mask has one of them finds the row
-        Rank rank = Rank::stocks;
-        const v1::ObjInfo* security = nullptr;
-        v1::ObjInfo own;                                 // functions and indicators
+        Kind kind = Kind::stocks;
+        std::array<std::string, 6> keys;                 // by whose beginnings it is found, in capitals; the name is the first
+        v1::ObjInfo info;
     };
+    struct Key { std::string_view text; const Entry* entry; bool isEndOfName; };     // an end of 贵州茅台 is 茅台
 
     enum Match { whole, beginning, withinName };         // the best first
-    struct Found { Match match; const Row* row; };
+    struct Found { Match match; const Entry* entry; };
 
-    const std::vector<Row>& securities() const;
-    // Beginnings of keys are found by binary search: imports of lists ask for tens of thousands.
-    void collectSecurities (const std::string& text, int mask, std::vector<Found>& found) const;
-    static void collect (const std::vector<Row>& rows, const std::string& text, int mask, std::vector<Found>& found);
+    static bool isWanted (const Entry& entry, int mask);
+    void addSecurity (const v1::ObjInfo& security);
+    std::vector<Found> findSecurities (const std::string& text, int mask);
 
     const market::Exchange& exchange;
-    mutable std::once_flag prepared;
-    mutable std::vector<Row> securityRows;
-    using Keys = std::vector<std::pair<std::string_view, const Row*>>;              // sorted
-    mutable Keys securityKeys, nameEnds;                 // nameEnds: 茅台 and 台 of 贵州茅台
-    mutable std::shared_mutex mutex;
-    std::vector<Row> functions, indicators;
+    std::once_flag prepared;
+    std::vector<Entry> securities;
+    std::vector<Key> keysOfSecurities;                   // sorted, for binary search: imports of lists ask for tens of thousands
+    std::shared_mutex mutex;
+    std::map<Kind, std::vector<Entry>> entriesOfProgram; // functions and indicators
 };
 }

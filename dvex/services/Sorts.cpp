@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "services/Watch.h"
 
@@ -21,44 +20,52 @@ static const std::string sortKind = "IBlockSort";
 constexpr int sortableFields[] { 33, 34, 36, 37, 38, 40, 42, 43, 195, 196, 197, 198, 199, 200, 201, 202, 203, 205, 213, 214, 216, 217, 220, 222,
                                  230, 231, 256, 258, 259, 260, 261, 289, 1000, 1001, 1002, 1003 };
 
-// Ranks the members of a block by one quote field. Returns the wanted part: each member's position in the block, and its value.
-static std::vector<std::pair<size_t, double>> sortedMembers (const market::Exchange& exchange,
-                                                             const std::vector<std::string>& members, const LabelExSort& label)
+// A member of a block with its value in the field by which the block is ranked. NaN: it has none.
+struct RankedMember { const std::string* code = nullptr; double value = 0; };
+
+// The order of two members. Those without a value come last, and members with equal values are ordered by their codes.
+static bool isBefore (const RankedMember& a, const RankedMember& b, bool descending)
 {
-    const bool sortable = std::ranges::find (sortableFields, label.fieldId) != std::end (sortableFields);
-    auto values = sortable ? exchange.fieldValues (members, label.fieldId) : std::vector<double> (members.size(), 0.0);
-    values.resize (members.size(), std::nan (""));
-
-    std::vector<size_t> order (members.size());
-    std::iota (order.begin(), order.end(), size_t { 0 });
-    const auto begin = std::min (static_cast<size_t> (std::max (label.start, 0)), order.size());
-    const auto end = label.count <= 0 ? order.size() : std::min (begin + static_cast<size_t> (label.count), order.size());
-    std::partial_sort (order.begin(), order.begin() + static_cast<ptrdiff_t> (end), order.end(), [&] (size_t a, size_t b)
-    {
-        const bool hasValueA = ! std::isnan (values[a]), hasValueB = ! std::isnan (values[b]);
-        if (hasValueA != hasValueB)
-            return hasValueA;                            // members without a value come last
-        if (! hasValueA || values[a] == values[b])
-            return members[a] < members[b];
-        return label.descending ? values[a] > values[b] : values[a] < values[b];
-    });
-
-    std::vector<std::pair<size_t, double>> rows;
-    for (auto i = begin; i < end; ++i)
-        rows.emplace_back (order[i], std::isnan (values[order[i]]) ? 0.0 : values[order[i]]);
-    return rows;
+    const bool hasValueA = ! std::isnan (a.value), hasValueB = ! std::isnan (b.value);
+    if (hasValueA != hasValueB)
+        return hasValueA;
+    if (! hasValueA || a.value == b.value)
+        return *a.code < *b.code;
+    return descending ? a.value > b.value : a.value < b.value;
 }
 
-static norvek::FullSortResponse sortMessage (const market::Exchange& exchange, const std::vector<std::string>& members,
-                                             const std::vector<std::pair<size_t, double>>& rows)
+// Ranks the members of a block by one quote field, and returns `count` of them from the place `start` on. A count of 0 means all.
+// A member without a value gets 0, and so do all members if the field can't be ranked.
+static std::vector<RankedMember> rankMembers (const market::Exchange& exchange, const std::vector<std::string>& codes, const LabelExSort& wanted)
+{
+    const bool canBeRanked = std::ranges::find (sortableFields, wanted.fieldId) != std::end (sortableFields);
+    const auto values = canBeRanked ? exchange.fieldValues (codes, wanted.fieldId) : std::vector<double> (codes.size(), 0.0);
+    std::vector<RankedMember> members (codes.size());
+    for (size_t i = 0; i < codes.size(); ++i)
+        members[i] = { &codes[i], values[i] };
+
+    const auto size = std::ssize (members);
+    const auto begin = std::clamp<ptrdiff_t> (wanted.start, 0, size);
+    const auto end = wanted.count > 0 ? std::min (begin + wanted.count, size) : size;
+    std::partial_sort (members.begin(), members.begin() + end, members.end(),
+                       [&] (const auto& a, const auto& b) { return isBefore (a, b, wanted.descending); });
+    std::vector<RankedMember> wantedMembers (members.begin() + begin, members.begin() + end);
+    for (auto& member : wantedMembers)
+        if (std::isnan (member.value))
+            member.value = 0;
+    return wantedMembers;
+}
+
+// Writes a ranking as it is sent: the code, value and name of each member.
+static norvek::FullSortResponse sortMessage (const market::Exchange& exchange, const std::vector<RankedMember>& ranking)
 {
     auto message = std::make_shared<norvek::SortMessage>();
-    message->rows.reserve (rows.size());
-    message->names.reserve (rows.size());
-    for (const auto& [member, value] : rows)
+    message->rows.reserve (ranking.size());
+    message->names.reserve (ranking.size());
+    for (const auto& [code, value] : ranking)
     {
-        const auto* security = exchange.find (members[member]);
-        message->rows.push_back ({ members[member], value });
+        const auto* security = exchange.find (*code);
+        message->rows.push_back ({ *code, value });
         message->names.push_back (security == nullptr ? "" : security->name);
     }
     return { message };
@@ -71,51 +78,53 @@ static std::string labelText (const LabelExSort& label)
          + std::to_string (label.start) + "+" + std::to_string (label.count);
 }
 
+// Sends the program the order of a block's members whenever it changes.
 class SortWatch : public Watch<norvek::FullSortResponse>
 {
 public:
+    // Even after a change by hand, the program gets the order at most every three seconds.
     SortWatch (Library& owner, std::string kindOfObject, std::string text, const LabelExSort& chosen, IBlockSort::Callback callback)
         : Watch (owner, std::move (kindOfObject), std::move (text), std::move (callback)),
-          wantedOrder (chosen), members (owner.exchange.findBlock (chosen.blockId)->members)
+          wantedOrder (chosen), codes (owner.exchange.findBlock (chosen.blockId)->members)
     {
         urgentCheckSkipsPause = false;
     }
 
 private:
-    void sendSnapshot (bool) override { deliverRows (sortedMembers (exchange, members, wantedOrder)); }
+    void sendSnapshot (bool) override { deliver (rankMembers (exchange, codes, wantedOrder)); }
 
+    // Sends the ranking anew if the members are in another order. New values alone aren't sent.
     void sendChanges() override
     {
-        const auto rows = sortedMembers (exchange, members, wantedOrder);
-        const auto isSameMember = [] (const auto& row, size_t member) { return row.first == member; };
-        const bool isSameOrder = std::equal (rows.begin(), rows.end(), sentMembers.begin(), sentMembers.end(), isSameMember);
+        const auto ranking = rankMembers (exchange, codes, wantedOrder);
+        const bool isSameOrder = std::ranges::equal (ranking, sentRanking, {}, &RankedMember::code, &RankedMember::code);
         if (! isSameOrder)
-            deliverRows (rows);
+            deliver (ranking);
     }
 
-    void deliverRows (const std::vector<std::pair<size_t, double>>& rows)
+    void deliver (const std::vector<RankedMember>& ranking)
     {
-        sentMembers.clear();
-        for (const auto& row : rows)
-            sentMembers.push_back (row.first);
-        send (sortMessage (exchange, members, rows), Status::data);
+        sentRanking = ranking;
+        send (sortMessage (exchange, ranking), Status::data);
     }
 
     // While the market trades, the order may change every second. Otherwise it changes only by hand, which asks for an urgent check.
     uint64_t changeCount() const override
     {
         const auto now = exchange.now();
-        return (exchange.isTrading (now) ? static_cast<uint64_t> (now) << 16 : 0) + library.registrations.urgentCheckCount();
+        const auto secondOfTrade = exchange.isTrading (now) ? static_cast<uint64_t> (now) : 0;
+        return secondOfTrade + library.registrations.urgentCheckCount();
     }
 
     const LabelExSort wantedOrder;
-    const std::vector<std::string>& members;             // lives as long as the exchange
-    std::vector<size_t> sentMembers;                     // positions in the block, in the order that was sent last
+    const std::vector<std::string>& codes;               // of the block's members; lives as long as the exchange
+    std::vector<RankedMember> sentRanking;
 };
 }
 
 using SortObject = service::Object<IBlockSort, LabelExSort>;
 
+// The object from which the program gets the order of a block's members. Null: the block is unknown, or the exchange isn't running.
 std::shared_ptr<IBlockSort> IBlockSort::get (const LabelExSort& label)
 {
     const auto library = service::Library::running();
@@ -133,35 +142,35 @@ unsigned IBlockSort::removeCallback (const std::string& key)
     return service::removeWatch (service::sortKind, service::labelText (static_cast<SortObject*> (this)->label), key);
 }
 
-// Ranks the members of a block once, without telling later changes.
+// Answers with the ranking of a block's members as it is now. Later changes aren't sent.
 void IBlockSort::get_once (const LabelExSort& label, Callback callback)
 {
     const auto library = service::Library::running();
     if (! library)
         return;
     library->request ("IBlockSort::get_once", { service::labelText (label) },
-                      [&exchange = library->exchange, label, callback = std::move (callback)] (const service::Outcome& outcome)
+                      [&exchange = library->exchange, label, callback = std::move (callback)] (const service::Outcome& planned)
     {
-        const auto* block = exchange.findBlock (label.blockId);
         if (! callback)
             return;
-        if (outcome.kind == service::Outcome::Kind::failed || block == nullptr)
-            callback ({}, service::Status::failed);
-        else if (outcome.kind == service::Outcome::Kind::normal)
-            callback (service::sortMessage (exchange, block->members, service::sortedMembers (exchange, block->members, label)),
-                      service::Status::data);
-        else
-            callback ({}, service::Status::data);        // a tester has planned an empty answer
+        const auto* block = exchange.findBlock (label.blockId);
+        const bool hasFailed = planned.kind == service::Outcome::Kind::failed || block == nullptr;
+        const bool isPlannedEmpty = planned.kind != service::Outcome::Kind::normal;
+        norvek::FullSortResponse response;
+        if (! hasFailed && ! isPlannedEmpty)
+            response = service::sortMessage (exchange, service::rankMembers (exchange, block->members, label));
+        callback (response, hasFailed ? service::Status::failed : service::Status::data);
     });
 }
 
+// The code and name of each member of a ranking, in its order. A failed subscription sends none.
 std::vector<v1::Minimal> IBlockSort::to_minimal (const norvek::FullSortResponse& response)
 {
-    std::vector<v1::Minimal> rows;
+    std::vector<v1::Minimal> members;
     if (response.message)
         for (size_t i = 0; i < response.message->rows.size(); ++i)
-            rows.push_back ({ response.message->rows[i].code, response.message->names[i] });
-    return rows;
+            members.push_back ({ response.message->rows[i].code, response.message->names[i] });
+    return members;
 }
 
 std::vector<IBlockSort::SortEntity> IBlockSort::to_entity (const norvek::FullSortResponse& response)

@@ -21,23 +21,25 @@ private:
     // Sends all trades of the day. The newest are on screen first, so they are sent first. The earlier ones follow in batches.
     void sendSnapshot (bool receiverHasOldState) override
     {
-        constexpr ptrdiff_t firstBatch = 200, laterBatches = 1000;
         if (receiverHasOldState)
             clearReceiver();
         previousClose = exchange.snapshot (code).quote.previousClose;
         const auto ticks = exchange.ticks (code);
         lastSentTime = ticks.empty() ? 0 : ticks.back().time;
-        auto end = ticks.end();
-        auto size = firstBatch;
-        do
-        {
-            const auto begin = end - std::min (size, end - ticks.begin());
-            if (! deliverTicks ({ begin, end }))
-                return;
-            end = begin;
-            size = laterBatches;
-        }
-        while (end != ticks.begin());
+
+        constexpr size_t sizeOfFirstBatch = 200, sizeOfLaterBatches = 1000;
+        std::span unsent (ticks);
+        bool isSubscribed = sendLast (unsent, sizeOfFirstBatch);
+        while (isSubscribed && ! unsent.empty())
+            isSubscribed = sendLast (unsent, sizeOfLaterBatches);
+    }
+
+    // Sends the last trades of `unsent`, at most `maxCount`, and takes them off. False: the receiver is no longer subscribed.
+    bool sendLast (std::span<const v1::Tick>& unsent, size_t maxCount)
+    {
+        const auto batch = unsent.last (std::min (maxCount, unsent.size()));
+        unsent = unsent.first (unsent.size() - batch.size());
+        return deliverTicks ({ batch.begin(), batch.end() });
     }
 
     void sendChanges() override
@@ -49,6 +51,7 @@ private:
         deliverTicks (std::move (ticks));
     }
 
+    // The receiver forgets the trades of the day before. True: the trades of the new day are sent next.
     bool beginNewDay() override
     {
         previousClose = exchange.snapshot (code).quote.previousClose;
@@ -58,15 +61,9 @@ private:
     }
 
     // Tells the receiver to forget all trades that it has.
-    void clearReceiver()
-    {
-        send ({ std::make_shared<norvek::TickMessage> (norvek::TickMessage { { label, previousClose, true } }) }, Status::data);
-    }
-    bool deliverTicks (std::vector<v1::Tick> ticks)
-    {
-        return send ({ std::make_shared<norvek::TickMessage> (norvek::TickMessage { { label, previousClose, false },
-                                                                                    std::move (ticks) }) }, Status::data);
-    }
+    void clearReceiver() { sendMessage ({ { label, previousClose, true } }); }
+    bool deliverTicks (std::vector<v1::Tick> ticks) { return sendMessage ({ { label, previousClose, false }, std::move (ticks) }); }
+    bool sendMessage (norvek::TickMessage message) { return send ({ std::make_shared<norvek::TickMessage> (std::move (message)) }, Status::data); }
 
     uint64_t changeCount() const override { return exchange.changeCount (code); }
 
@@ -80,21 +77,23 @@ public:
     using Watch::Watch;
 
 private:
+    // Sends all prices of the day with the shares that were traded at each.
     void sendSnapshot (bool receiverHasOldState) override
     {
         if (receiverHasOldState)
             clearReceiver();
         previousClose = exchange.snapshot (code).quote.previousClose;
-        sharesSentAtPrice.clear();                       // so all prices count as changed
-        deliverPrices (takeChanged());
+        sharesSentAtPrice.clear();
+        deliverPrices (takeUnsentPrices());
     }
 
     void sendChanges() override
     {
-        if (auto changed = takeChanged(); ! changed.empty())
-            deliverPrices (std::move (changed));
+        if (auto prices = takeUnsentPrices(); ! prices.empty())
+            deliverPrices (std::move (prices));
     }
 
+    // The receiver forgets the prices of the day before. True: the prices of the new day are sent next.
     bool beginNewDay() override
     {
         previousClose = exchange.snapshot (code).quote.previousClose;
@@ -103,31 +102,20 @@ private:
         return true;
     }
 
-    // The prices at which shares were traded since the receiver was last told. They count as told from now on.
-    std::vector<v1::stPriVol> takeChanged()
+    // The prices at which more shares were traded than the receiver was told. From now on they count as told.
+    std::vector<v1::stPriVol> takeUnsentPrices()
     {
         auto prices = exchange.priceVolumes (code);
-        std::erase_if (prices, [this] (const v1::stPriVol& price)
-        {
-            auto& sentVolume = sharesSentAtPrice[price.price];
-            const auto volume = price.buy + price.sell;
-            const bool isUnchanged = sentVolume == volume;
-            sentVolume = volume;
-            return isUnchanged;
-        });
+        std::erase_if (prices, [this] (const v1::stPriVol& traded) { return sharesSentAtPrice[traded.price] == traded.buy + traded.sell; });
+        for (const auto& traded : prices)
+            sharesSentAtPrice[traded.price] = traded.buy + traded.sell;
         return prices;
     }
 
     // Tells the receiver to forget all prices that it has.
-    void clearReceiver()
-    {
-        send ({ std::make_shared<norvek::PriceMessage> (norvek::PriceMessage { { label, previousClose, true } }) }, Status::data);
-    }
-    void deliverPrices (std::vector<v1::stPriVol> prices)
-    {
-        send ({ std::make_shared<norvek::PriceMessage> (norvek::PriceMessage { { label, previousClose, false },
-                                                                               std::move (prices) }) }, Status::data);
-    }
+    void clearReceiver() { sendMessage ({ { label, previousClose, true } }); }
+    void deliverPrices (std::vector<v1::stPriVol> prices) { sendMessage ({ { label, previousClose, false }, std::move (prices) }); }
+    void sendMessage (norvek::PriceMessage message) { send ({ std::make_shared<norvek::PriceMessage> (std::move (message)) }, Status::data); }
 
     uint64_t changeCount() const override { return exchange.changeCount (code); }
 

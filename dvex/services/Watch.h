@@ -1,5 +1,5 @@
-// A live registration of one of the object interfaces: the whole state first, then the changes, computed only when
-// something has changed and the receiver has taken the last one.
+// Live data of one security or block for one callback of the program: the whole state first, then the changes, computed only
+// when something has changed and the callback has taken the last one.
 #pragma once
 
 #include <cstring>
@@ -18,64 +18,64 @@ public:
     {
     }
 
-    // Sends the first state, after the delay that a real exchange would have. Called once, when the watch has been registered.
+    // Sends the first state after a delay. If the servers can't be reached or a tester has planned another answer, an empty message comes first.
     void begin()
     {
-        const auto name = this->kind + "::addCallback";
-        library.calls.record (name, { this->label });
-        const auto outcome = library.calls.takePlannedOutcome (name);
-        const auto wait = outcome.delay ? Milliseconds (*outcome.delay) : library.delay();
-        library.executor.postAfter (wait, [self = this->shared_from_this(), this, outcome]
+        const auto call = kind + "::addCallback";
+        library.calls.record (call, { label });
+        const auto planned = library.calls.takePlannedOutcome (call);
+        const auto delay = planned.delay ? Milliseconds (*planned.delay) : library.delay();
+        library.executor.postAfter (delay, [self = this->shared_from_this(), this, planned]
         {
-            const bool isOutOfReach = library.connection.isBlocked();
-            if (outcome.kind == Outcome::Kind::normal && ! isOutOfReach)
-                return startSnapshot();
-
-            // The connection is blocked, or a tester has planned another first answer. The receiver gets an answer without data,
-            // and the present state after a short pause.
-            this->runInTurn ([this, failed = isOutOfReach || outcome.kind == Outcome::Kind::failed]
-            {
-                this->send (Message {}, failed ? Status::failed : Status::data);
-            });
-            library.executor.postAfter (leastPause, [self, this] { startSnapshot(); });
+            const bool hasFailed = planned.kind == Outcome::Kind::failed || library.connection.isBlocked();
+            if (! hasFailed && planned.kind == Outcome::Kind::normal)
+                return sendStateInTurn();
+            runInTurn ([this, hasFailed] { send (Message {}, hasFailed ? Status::failed : Status::data); });
+            library.executor.postAfter (leastPause, [self, this] { sendStateInTurn(); });
         });
     }
 
-    // Sends what has changed since the last message, if the receiver has taken that.
+    // Sends what has changed since the last message, if the callback isn't busy with that. After a change by hand, the check is urgent.
     void checkForChanges (Clock::time_point now, bool isUrgent) override
     {
-        const bool mustPause = ! (isUrgent && urgentCheckSkipsPause);
-        const bool isPausing = mustPause && now < nextTurn.load();
-        if (! isLive() || this->ended || this->isBusy() || isPausing)
+        const bool skipsPause = isUrgent && urgentCheckSkipsPause;
+        const bool isPausing = now < endOfPause.load() && ! skipsPause;
+        if (! hasSentState() || ended || isBusy() || isPausing)
             return;
 
         const auto day = exchange.currentDay();
         const auto count = changeCount();
-        if (day == seenDay && count == seenCount)
+        if (day == sentDay && count == sentChangeCount)
             return;
-        const auto formerDay = seenDay.exchange (day);
+        const auto formerDay = sentDay.exchange (day);
         const bool isNewDay = formerDay != day;
-        seenCount = count;
-        nextTurn = now + leastPause;
-        this->runInTurn ([this, isNewDay]
+        sentChangeCount = count;
+        endOfPause = now + leastPause;
+        runInTurn ([this, isNewDay]
         {
-            if (isLive() && (! isNewDay || beginNewDay()))
+            if (! hasSentState())
+                return;
+            const bool hasMoreToSend = ! isNewDay || beginNewDay();
+            if (hasMoreToSend)
                 sendChanges();
         });
     }
 
-    bool needsChecks() const override { return ! this->ended; }
-    void connectionReturned (std::shared_ptr<void> heldUntilSent) override { startSnapshot (std::move (heldUntilSent)); }
+    bool needsChecks() const override { return ! ended; }
+    void connectionReturned (std::shared_ptr<void> heldUntilSent) override { sendStateInTurn (std::move (heldUntilSent)); }
     void end() override
     {
-        this->runInTurn ([this]
+        runInTurn ([this]
         {
-            if (! this->ended.exchange (true))
-                this->send (Message {}, Status::ended);
+            const bool hadEnded = ended.exchange (true);
+            if (! hadEnded)
+                send (Message {}, Status::ended);
         });
     }
 
 protected:
+    using Base::ended, Base::isBusy, Base::kind, Base::label, Base::runInTurn, Base::send;
+
     virtual void sendSnapshot (bool receiverHasOldState) = 0;
     virtual void sendChanges() = 0;
     virtual bool beginNewDay() { return true; }          // false: nothing more to send now
@@ -83,35 +83,37 @@ protected:
 
     Library& library;
     const market::Exchange& exchange;
-    const std::string code = upperCase (this->label);    // as the exchange writes it
+    const std::string code = upperCase (label);          // as the exchange writes it
     bool urgentCheckSkipsPause = true;
 
 private:
-    void startSnapshot (std::shared_ptr<void> heldUntilSent = {})
+    // Sends the whole state once for each connection. A connection that returns waits until each watch has let go of `heldUntilSent`.
+    void sendStateInTurn (std::shared_ptr<void> heldUntilSent = {})
     {
-        this->runInTurn ([this, heldUntilSent = std::move (heldUntilSent)]
+        runInTurn ([this, heldUntilSent = std::move (heldUntilSent)]
         {
             const auto connection = library.connection.number();
-            if (isLive() || this->ended || connection == 0)
+            const bool isConnected = connection != 0;
+            if (hasSentState() || ended || ! isConnected)
                 return;
-            seenDay = exchange.currentDay();
-            seenCount = changeCount();
-            const bool receiverHasOldState = sentBefore;
-            sentBefore = true;
+            sentDay = exchange.currentDay();
+            sentChangeCount = changeCount();
+            const bool receiverHasOldState = hasEverSentState;
+            hasEverSentState = true;
             sendSnapshot (receiverHasOldState);
-            nextTurn = Clock::now() + leastPause;
-            liveConnection = connection;
+            endOfPause = Clock::now() + leastPause;
+            connectionOfState = connection;
         });
     }
 
-    // The receiver has the present state and gets changes. After a lost connection, the next connection brings a new snapshot.
-    bool isLive() const { return liveConnection != 0 && liveConnection == library.connection.number(); }
+    // Whether the callback has the whole state from the present connection, and so needs only changes.
+    bool hasSentState() const { return connectionOfState != 0 && connectionOfState == library.connection.number(); }
 
-    std::atomic<uint64_t> liveConnection { 0 };
-    bool sentBefore = false;
-    std::atomic<int64_t> seenDay { 0 };
-    std::atomic<uint64_t> seenCount { 0 };
-    std::atomic<Clock::time_point> nextTurn { Clock::time_point() };
+    std::atomic<uint64_t> connectionOfState { 0 };       // its number; 0: the state wasn't sent yet
+    bool hasEverSentState = false;
+    std::atomic<int64_t> sentDay { 0 };
+    std::atomic<uint64_t> sentChangeCount { 0 };
+    std::atomic<Clock::time_point> endOfPause { Clock::time_point() };
 };
 
 // Finds the first of these bars or minutes that must be sent: the last one that was sent if it has changed since, or else the next.
@@ -125,27 +127,33 @@ inline std::vector<v1::HisQuote>::const_iterator firstUnsent (const std::vector<
 // The object that `get` returns: the interface has no data of its own, so everything is in here.
 template <typename Interface, typename Label> struct Object : Interface { Label label; };
 
-template <typename Interface> std::shared_ptr<Interface> findObject (const std::string& code)             // null: unknown
+// The object from which the program gets live data of one security, such as its trades. Null: the code is unknown, or the exchange isn't running.
+template <typename Interface> std::shared_ptr<Interface> findObject (const std::string& code)
 {
     const auto library = Library::running();
-    using ObjectOfCode = Object<Interface, std::string>;
-    return library && library->exchange.find (code) != nullptr ? std::make_shared<ObjectOfCode> (ObjectOfCode { {}, code }) : nullptr;
+    if (! library || library->exchange.find (code) == nullptr)
+        return nullptr;
+    const auto object = std::make_shared<Object<Interface, std::string>>();
+    object->label = code;
+    return object;
 }
 
-// Registers a watch and returns its key. The key begins with interface and label, so that an object can't remove another's watch.
-template <typename WatchType, typename... Arguments>
-std::string addWatch (const std::string& kind, const std::string& label, Arguments&&... arguments)
+// Begins to send live data to a callback, and returns the key with which removeWatch ends that. `kind` is the interface, "ITick" for instance.
+// `label` says which data are wanted, mostly by the code of a security.
+template <typename WatchType, typename... MoreArguments>
+std::string addWatch (const std::string& kind, const std::string& label, MoreArguments&&... arguments)
 {
     const auto library = Library::running();
     if (! library)
-        return kind + " ended";                          // a key that belongs to no watch
+        return kind + " ended";                          // no watch has this key
     const auto key = kind + " " + label + " " + library->registrations.newKey();
-    const auto watch = std::make_shared<WatchType> (*library, kind, label, std::forward<Arguments> (arguments)...);
+    const auto watch = std::make_shared<WatchType> (*library, kind, label, std::forward<MoreArguments> (arguments)...);
     library->registrations.add (key, watch);
     watch->begin();
     return key;
 }
 
+// Ends a watch. Its key begins with the kind and label, so that nobody ends a watch on other data by mistake. Returns how many have ended.
 inline unsigned removeWatch (const std::string& kind, const std::string& label, const std::string& key)
 {
     const auto library = Library::running();
