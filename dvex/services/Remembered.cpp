@@ -1,6 +1,7 @@
 #include "services/Remembered.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include <dvex/lookups.h>
 
@@ -12,123 +13,118 @@ namespace service
 {
 static const std::string rememberedFile = "market/remembered.json";
 
-// Reads the file when it is first needed.
-void Remembered::load()
+static Remembered::WatchList readWatchList (const rapidjson::Value& entry)
 {
-    if (loaded)
+    Remembered::WatchList list { json::text (entry, "name"), {} };
+    if (const auto* codes = json::member (entry, "codes"))
+        for (const auto& code : codes->GetArray())
+            if (code.IsString())
+                list.codes.emplace_back (code.GetString());
+    return list;
+}
+
+// Reads the file when it is first needed. A file that isn't like the example is set aside.
+void Remembered::loadIfNeeded()
+{
+    if (isLoaded)
         return;
-    loaded = true;
+    isLoaded = true;
 
-    // The file must have the structure of this example: one browsed security, and for any user one group with one code.
-    const Group groupWithOneCode { "", { std::string() } };
-    const auto example = textOf ({ v1::Minimal() }, { { "*", std::vector { groupWithOneCode } } });
+    constexpr auto example = R"({"recent":[{"code":"","name":""}],"groups":{"*":[{"name":"","codes":[""]}]}})";          // "*": any user
     const auto root = readOwnJson (rememberedFile, example);
-    if (const auto* list = json::member (root, "recent"))
-        for (const auto& entry : list->GetArray())
-            browsed.push_back ({ json::text (entry, "code"), json::text (entry, "name") });
-
-    if (const auto* byUser = json::member (root, "groups"))
-        for (const auto& [user, list] : byUser->GetObject())
-            for (const auto& entry : list.GetArray())
-            {
-                Group group { json::text (entry, "name"), {} };
-                if (const auto* codes = json::member (entry, "codes"))
-                    for (const auto& code : codes->GetArray())
-                        if (code.IsString())
-                            group.codes.emplace_back (code.GetString());
-                users[user.GetString()].push_back (std::move (group));
-            }
+    if (const auto* securities = json::member (root, "recent"))
+        for (const auto& security : securities->GetArray())
+            browsed.push_back ({ json::text (security, "code"), json::text (security, "name") });
+    if (const auto* users = json::member (root, "groups"))
+        for (const auto& [user, lists] : users->GetObject())
+            for (const auto& list : lists.GetArray())
+                listsByUser[user.GetString()].push_back (readWatchList (list));
 }
 
-std::string Remembered::textOf (const std::vector<v1::Minimal>& browsed, const std::map<std::string, std::vector<Group>>& users)
+std::string Remembered::contentOfFile() const
 {
-    json::Array recentList;
+    json::Array recent;
     for (const auto& security : browsed)
-        recentList.add (json::Object { { "code", security.code }, { "name", security.name } });
-    json::Object byUser;
-    for (const auto& [user, list] : users)
+        recent.add (json::Object { { "code", security.code }, { "name", security.name } });
+    json::Object groups;
+    for (const auto& [user, lists] : listsByUser)
     {
-        json::Array groupList;
-        for (const auto& group : list)
-            groupList.add (json::Object { { "name", group.name }, { "codes", json::Array (group.codes) } });
-        byUser.add (user, groupList);
+        json::Array listsOfUser;
+        for (const auto& list : lists)
+            listsOfUser.add (json::Object { { "name", list.name }, { "codes", json::Array (list.codes) } });
+        groups.add (user, listsOfUser);
     }
-    return json::Object { { "recent", recentList }, { "groups", byUser } }.text();
+    return json::Object { { "recent", recent }, { "groups", groups } }.text();
 }
 
-// Something was changed. It is saved after a second, together with what changes until then.
-void Remembered::changed()
+// Saves a change soon, together with what else changes until then.
+void Remembered::saveAfter (Milliseconds delay)
 {
-    const bool willBeSaved = unsaved;
-    unsaved = true;
     if (! willBeSaved)
-        executor.postAfter (Milliseconds (1000), [this] { save(); });
+        executor.postAfter (delay, [this] { save(); });
+    willBeSaved = true;
 }
 
+// Writes the file if anything has changed. If that isn't possible now, it is tried again after five seconds.
 void Remembered::save()
 {
-    std::lock_guard oneAtATime (saving);
-    std::string content;
-    {
-        std::lock_guard lock (mutex);
-        if (! unsaved)
-            return;
-        unsaved = false;
-        content = textOf (browsed, users);
-    }
-    if (writeFile (rememberedFile, content, 0600))
-        return;
-
-    // The file can't be written now. Unless a change came meanwhile, which will save everything, this is tried again.
-    std::lock_guard lock (mutex);
-    const bool willBeSaved = unsaved;
-    unsaved = true;
+    const std::lock_guard oneAtATime (savingMutex);
+    std::unique_lock lock (mutex);
     if (! willBeSaved)
-        executor.postAfter (Milliseconds (5000), [this] { save(); });
+        return;
+    willBeSaved = false;
+    const auto content = contentOfFile();
+    lock.unlock();
+    const bool isWritten = writeFile (rememberedFile, content, 0600);
+    lock.lock();
+    if (! isWritten)
+        saveAfter (Milliseconds (5000));
 }
 
-std::vector<v1::Minimal> Remembered::recent()
+std::vector<v1::Minimal> Remembered::recentlyBrowsed()
 {
     std::lock_guard lock (mutex);
-    load();
+    loadIfNeeded();
     return browsed;
 }
 
-void Remembered::setRecent (std::vector<v1::Minimal> securities)
+void Remembered::setRecentlyBrowsed (std::vector<v1::Minimal> securities)
 {
     std::lock_guard lock (mutex);
-    load();
+    loadIfNeeded();
     browsed = std::move (securities);
-    changed();
+    saveAfter (Milliseconds (1000));
 }
 
-std::vector<Remembered::Group> Remembered::groups (const std::string& user)
+std::vector<Remembered::WatchList> Remembered::watchListsOf (const std::string& user)
 {
     std::lock_guard lock (mutex);
-    load();
-    const auto found = users.find (user);
-    return found == users.end() ? std::vector<Group>() : found->second;
+    loadIfNeeded();
+    const auto lists = listsByUser.find (user);
+    return lists != listsByUser.end() ? lists->second : std::vector<WatchList>();
 }
 
-void Remembered::putGroup (const std::string& user, const Group& group)
+// Keeps a watch list of this user, in place of his former list with the same name.
+void Remembered::putWatchList (const std::string& user, const WatchList& list)
 {
     std::lock_guard lock (mutex);
-    load();
-    auto& list = users[user];
-    const auto found = std::find_if (list.begin(), list.end(), [&] (const Group& g) { return g.name == group.name; });
-    if (found == list.end())
-        list.push_back (group);
+    loadIfNeeded();
+    auto& lists = listsByUser[user];
+    const auto former = std::ranges::find (lists, list.name, &WatchList::name);
+    if (former != lists.end())
+        former->codes = list.codes;
     else
-        found->codes = group.codes;
-    changed();
+        lists.push_back (list);
+    saveAfter (Milliseconds (1000));
 }
 
-void Remembered::clearGroups (const std::string& user)
+void Remembered::clearWatchLists (const std::string& user)
 {
     std::lock_guard lock (mutex);
-    load();
-    if (users.erase (user) > 0)
-        changed();
+    loadIfNeeded();
+    const bool hadLists = listsByUser.erase (user) > 0;
+    if (hadLists)
+        saveAfter (Milliseconds (1000));
 }
 
 // The exchange's full record of a security. If the exchange no longer knows the security, the record has only code and name.
@@ -145,57 +141,60 @@ static v1::ObjInfo securityRecord (const Library& library, const std::string& co
 
 using service::Library;
 
+// The securities that the user browsed last, at most `max`. Returns how many there are in `out`.
 int v1::QZdata_getRecentBrowse (std::vector<ObjInfo>& out, int max)
 {
     out.clear();
     if (const auto library = Library::running())
-        for (const auto& security : library->remembered.recent())
-            if (static_cast<int> (out.size()) < max)
-                out.push_back (service::securityRecord (*library, security.code, security.name));
+        for (const auto& security : library->remembered.recentlyBrowsed() | std::views::take (std::max (max, 0)))
+            out.push_back (service::securityRecord (*library, security.code, security.name));
     return static_cast<int> (out.size());
 }
 
+// Keeps the securities that the user browsed last, for the next start of the program.
 void v1::QZdata_putRecentBrowseInfo (const std::vector<ObjInfo>& securities)
 {
-    std::vector<Minimal> list;
+    std::vector<Minimal> codesAndNames;
     for (const auto& security : securities)
-        list.push_back ({ security.code, security.name });
+        codesAndNames.push_back ({ security.code, security.name });
     if (const auto library = Library::running())
-        library->remembered.setRecent (std::move (list));
+        library->remembered.setRecentlyBrowsed (std::move (codesAndNames));
 }
 
-int v1::QZdata_getMyStockGroups (const std::string& key, std::vector<std::string>& names)
+// The names of the watch lists that were kept for a user. Returns how many there are.
+int v1::QZdata_getMyStockGroups (const std::string& user, std::vector<std::string>& names)
 {
     names.clear();
     if (const auto library = Library::running())
-        for (const auto& group : library->remembered.groups (key))
-            names.push_back (group.name);
+        for (const auto& list : library->remembered.watchListsOf (user))
+            names.push_back (list.name);
     return static_cast<int> (names.size());
 }
 
-int v1::QZdata_getMyStockInfoWithName (const std::string& key, const std::string& groupName, int max, std::vector<ObjInfo>& out)
+// The securities of a user's watch list, at most `max`. Returns how many there are in `out`.
+int v1::QZdata_getMyStockInfoWithName (const std::string& user, const std::string& listName, int max, std::vector<ObjInfo>& out)
 {
     out.clear();
-    if (const auto library = Library::running())
-        for (const auto& group : library->remembered.groups (key))
-            if (group.name == groupName)
-                for (const auto& code : group.codes)
-                    if (static_cast<int> (out.size()) < max)
-                        out.push_back (service::securityRecord (*library, code, ""));
+    const auto library = Library::running();
+    const auto lists = library ? library->remembered.watchListsOf (user) : std::vector<service::Remembered::WatchList>();
+    const auto list = std::ranges::find (lists, listName, &service::Remembered::WatchList::name);
+    if (list != lists.end())
+        for (const auto& code : list->codes | std::views::take (std::max (max, 0)))
+            out.push_back (service::securityRecord (*library, code, ""));
     return static_cast<int> (out.size());
 }
 
-void v1::QZdata_putMyStockInfo (const std::string& key, const std::string& groupName, const std::vector<ObjInfo>& securities)
+void v1::QZdata_putMyStockInfo (const std::string& user, const std::string& listName, const std::vector<ObjInfo>& securities)
 {
-    service::Remembered::Group group { groupName, {} };
+    service::Remembered::WatchList list { listName, {} };
     for (const auto& security : securities)
-        group.codes.push_back (security.code);
+        list.codes.push_back (security.code);
     if (const auto library = Library::running())
-        library->remembered.putGroup (key, group);
+        library->remembered.putWatchList (user, list);
 }
 
-void v1::QZdata_clearMyStockInfo (const std::string& key)
+void v1::QZdata_clearMyStockInfo (const std::string& user)
 {
     if (const auto library = Library::running())
-        library->remembered.clearGroups (key);
+        library->remembered.clearWatchLists (user);
 }

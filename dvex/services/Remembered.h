@@ -12,28 +12,28 @@ namespace service
 class Remembered
 {
 public:
-    struct Group { std::string name; std::vector<std::string> codes; };
+    struct WatchList { std::string name; std::vector<std::string> codes; };
 
     explicit Remembered (runtime::Executor& threads) : executor (threads) {}
 
-    std::vector<v1::Minimal> recent();
-    void setRecent (std::vector<v1::Minimal> securities);
+    std::vector<v1::Minimal> recentlyBrowsed();
+    void setRecentlyBrowsed (std::vector<v1::Minimal> securities);
 
-    std::vector<Group> groups (const std::string& user);
-    void putGroup (const std::string& user, const Group& group);
-    void clearGroups (const std::string& user);
+    std::vector<WatchList> watchListsOf (const std::string& user);
+    void putWatchList (const std::string& user, const WatchList& list);
+    void clearWatchLists (const std::string& user);
 
     void save();                                         // when something changed
 
 private:
-    void load();
-    void changed();
-    static std::string textOf (const std::vector<v1::Minimal>& browsed, const std::map<std::string, std::vector<Group>>& users);
+    void loadIfNeeded();
+    void saveAfter (runtime::Milliseconds delay);
+    std::string contentOfFile() const;
 
     runtime::Executor& executor;
-    std::mutex mutex, saving;
+    std::mutex mutex, savingMutex;
     std::vector<v1::Minimal> browsed;
-    std::map<std::string, std::vector<Group>> users;
-    bool loaded = false, unsaved = false;
+    std::map<std::string, std::vector<WatchList>> listsByUser;
+    bool isLoaded = false, willBeSaved = false;
 };
 }

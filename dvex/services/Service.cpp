@@ -69,13 +69,15 @@ static uint64_t countPushesOnSubjectOf (const std::string& request)
 static std::string computeUpToDate (const std::string& request, const Compute& compute, Library& library)
 {
     constexpr int mostAttempts = 3;
-    for (int attempt = 1;; ++attempt)
+    std::string answer;
+    for (int attempt = 0; attempt < mostAttempts; ++attempt)
     {
         const auto pushesBefore = countPushesOnSubjectOf (request);
-        auto text = compute (library);
-        if (countPushesOnSubjectOf (request) == pushesBefore || attempt == mostAttempts)
-            return text;
+        answer = compute (library);
+        if (countPushesOnSubjectOf (request) == pushesBefore)
+            break;
     }
+    return answer;
 }
 
 // The text of an answer. A tester may have planned another text, or an answer without its content.
@@ -137,12 +139,6 @@ void answerChange (const std::string& call, const Arguments& arguments, JsonCall
 
 namespace
 {
-std::vector<Feed*>& feeds()
-{
-    static std::vector<Feed*> list;
-    return list;
-}
-
 std::string keyOf (const Feed& feed, const Arguments& arguments) { return "feed " + feed.name + "\n" + runtime::joined (arguments, "\n"); }
 
 // A callback of the program that gets what a feed pushes for some arguments.
@@ -155,7 +151,6 @@ public:
     {
     }
 
-    // Sends a text to the callback, after everything that was pushed before it.
     void push (const std::string& text)
     {
         runInTurn ([this, text]
@@ -165,7 +160,6 @@ public:
         });
     }
 
-    // Tells the callback that nothing more will come.
     void end() override
     {
         runInTurn ([this]
@@ -208,10 +202,14 @@ private:
 
 Feed::Feed (std::string feedName, PushNews functionForNews) : name (std::move (feedName)), pushNews (std::move (functionForNews))
 {
-    feeds().push_back (this);
+    all().push_back (this);
 }
 
-const std::vector<Feed*>& Feed::all() { return feeds(); }
+std::vector<Feed*>& Feed::all()
+{
+    static std::vector<Feed*> feeds;
+    return feeds;
+}
 
 // From now on, the callback gets what this feed pushes for these arguments. If there is still no connection after a second, the subscription ends.
 void Feed::subscribe (const Arguments& arguments, TextCallback callback)
@@ -231,7 +229,6 @@ void Feed::subscribe (const Arguments& arguments, TextCallback callback)
         });
 }
 
-// Removes the callback that subscribed with these arguments.
 void Feed::unsubscribe (const Arguments& arguments)
 {
     if (const auto library = Library::running())
@@ -273,6 +270,15 @@ std::string nodeMessage (const std::string& path, const std::string& content, No
 {
     const json::Object data { { "success", true }, { "nodePath", path }, { "nodeContent", content } };
     return json::Object { { "code", static_cast<int> (event) }, { "data", data } }.text();
+}
+
+// An object that has each record under its number, from "1" on.
+json::Object numbered (const std::vector<json::Value>& records)
+{
+    json::Object recordsByNumber;
+    for (size_t i = 0; i < records.size(); ++i)
+        recordsByNumber.add (std::to_string (i + 1), records[i]);
+    return recordsByNumber;
 }
 
 std::string successAnswer() { return json::Object { { "code", 200 }, { "msg", "成功" } }.text(); }

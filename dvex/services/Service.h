@@ -61,7 +61,7 @@ public:
     std::atomic<uint64_t> pushCount { 0 };
     const PushNews pushNews;
 
-    static const std::vector<Feed*>& all();
+    static std::vector<Feed*>& all();
 };
 
 // The form of most pushes: what happened to a node of the server's tree.
@@ -71,6 +71,7 @@ std::string nodeMessage (const std::string& path, const std::string& content, No
 std::string successAnswer();                             // {"code":200,"msg":"成功"}
 std::string dataAnswer (const json::Value& data);        // {"code":200,"data":...}
 std::string refusal (int code, const std::string& message);
+json::Object numbered (const std::vector<json::Value>& records);         // {"1":...,"2":...}
 
 // Makes a record of each entry, the newest first. The exchange keeps such lists with the oldest entry first.
 template <typename List, typename MakeRecord> json::Array newestFirst (const List& list, MakeRecord makeRecord)

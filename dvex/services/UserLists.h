@@ -13,7 +13,6 @@
 
 namespace service
 {
-
 // What became of a change that a user asked for. The numbers are those that the program gets.
 enum ChangeResult { accepted = 0, invalidName = 400, notSignedIn = 401, notFound = 404, nameTaken = 409 };
 
@@ -23,29 +22,30 @@ class UserLists
 public:
     using List = std::vector<Entry>;
 
-    struct Form
+    struct Format
     {
         const char* file;
-        json::Object (*write) (const Entry&);
-        Entry (*read) (const rapidjson::Value&);
-        List (*samples) (Library&);                      // what the sample account demo16 has at first
+        json::Object (*writeEntry) (const Entry&);
+        Entry (*readEntry) (const rapidjson::Value&);
+        List (*makeSamples) (Library&);                  // what the sample account demo16 has at first
     };
 
-    explicit UserLists (Form itsForm) : form (itsForm) {}
+    explicit UserLists (Format itsFormat) : format (itsFormat) {}
 
+    // What the user has kept; empty if he has kept nothing yet.
     List read (Library& library, const std::string& userId)
     {
         std::lock_guard lock (mutex);
-        load (library);
-        return users[userId];
+        loadIfNeeded (library);
+        return listsByUser[userId];
     }
 
-    // What can't be saved is not changed, and the request fails.
+    // Lets `apply` change the user's list, and saves it. If it can't be saved, the list stays as it was, and the user's request fails.
     template <typename Apply> auto change (Library& library, const std::string& userId, Apply apply)
     {
         std::lock_guard lock (mutex);
-        load (library);
-        auto& list = users[userId];
+        loadIfNeeded (library);
+        auto& list = listsByUser[userId];
         auto former = list;
         auto result = apply (list);
         if (! save())
@@ -57,52 +57,56 @@ public:
     }
 
 private:
-    // Read anew for each run of the library: tests start it in other folders.
-    void load (Library& library)
+    // Reads the file once for each start of the library. Tests start it several times, in other folders.
+    void loadIfNeeded (Library& library)
     {
-        const bool isLoaded = ! loadedFor.expired() && loadedFor.lock() == Library::running();
+        const bool isLoaded = loadedFor.lock().get() == &library;
         if (isLoaded)
             return;
         loadedFor = Library::running();
-        users.clear();
-        const json::Object example { { "*", json::Array().add (form.write ({})) } };             // any user with one entry
-        const auto root = runtime::readOwnJson (form.file, example.text());
+        listsByUser.clear();
+        const json::Object example { { "*", json::Array().add (format.writeEntry ({})) } };      // "*": any user
+        const auto root = runtime::readOwnJson (format.file, example.text());
         if (root.IsObject())
-            for (const auto& user : root.GetObject())
+            for (const auto& [userId, entries] : root.GetObject())
             {
-                auto& list = users[user.name.GetString()];                       // an empty list counts, too
-                for (const auto& entry : user.value.GetArray())
-                    list.push_back (form.read (entry));
+                auto& list = listsByUser[userId.GetString()];
+                for (const auto& entry : entries.GetArray())
+                    list.push_back (format.readEntry (entry));
             }
-
-        constexpr auto sampleAccount = "demo16";         // has lists from the beginning
-        if (const auto account = library.accounts.byName (sampleAccount); account && ! users.contains (account->userid))
-        {
-            users[account->userid] = form.samples (library);
-            save();
-        }
+        addSamples (library);
     }
 
+    // Gives the sample account its first entries, unless the file already has a list for it.
+    void addSamples (Library& library)
+    {
+        const auto account = library.accounts.byName ("demo16");
+        if (! account || listsByUser.contains (account->userid))
+            return;
+        listsByUser[account->userid] = format.makeSamples (library);
+        save();                                          // if that fails, the next change saves them
+    }
+
+    // Writes the lists of all users to the file, which only its owner may read. False: that isn't possible now.
     bool save() const
     {
         json::Object root;
-        for (const auto& [userId, list] : users)
+        for (const auto& [userId, list] : listsByUser)
         {
             json::Array entries;
             for (const auto& entry : list)
-                entries.add (form.write (entry));
+                entries.add (format.writeEntry (entry));
             root.add (userId, entries);
         }
         runtime::makeFolder ("market/accounts", 0700);
-        return runtime::writeFile (form.file, root.text(), 0600);
+        return runtime::writeFile (format.file, root.text(), 0600);
     }
 
-    const Form form;
+    const Format format;
     std::mutex mutex;
-    std::weak_ptr<Library> loadedFor;
-    std::map<std::string, List> users;
+    std::weak_ptr<Library> loadedFor;                    // the run of the library that the lists belong to
+    std::map<std::string, List> listsByUser;
 };
 
 std::vector<std::string> watchListOf (Library& library, const std::string& userId);   // the codes under 自选股
-
 }

@@ -102,20 +102,15 @@ std::string VerificationCodes::acceptWeChatCode (const std::string& text)
     return unionid;
 }
 
-json::Value VerificationCodes::recordsOfWeChatCodes() const
-{
-    json::Array records;
-    for (const auto& code : weChatCodes)
-        records.add (json::Object { { "user", code.userName }, { "wxcode", code.text } });
-    return records;
-}
-
 // The valid codes by which users can sign in through WeChat.
 json::Value VerificationCodes::listWeChatCodes()
 {
     std::lock_guard lock (mutex);
     forgetOld();
-    return recordsOfWeChatCodes();
+    json::Array records;
+    for (const auto& code : weChatCodes)
+        records.add (json::Object { { "user", code.userName }, { "wxcode", code.text } });
+    return records;
 }
 
 // All valid codes. Testers read them here, as no real message is sent.
@@ -128,6 +123,6 @@ json::Value VerificationCodes::listAll()
         messages.add (json::Object { { "phone", code.phone }, { "type", code.purpose }, { "code", code.text } });
     for (const auto& code : pictureCodes)
         pictures.add (json::Object { { "phone", code.phone }, { "picture", code.text } });
-    return json::Object { { "messages", messages }, { "pictures", pictures }, { "wechat", recordsOfWeChatCodes() } };
+    return json::Object { { "messages", messages }, { "pictures", pictures }, { "wechat", listWeChatCodes() } };
 }
 }

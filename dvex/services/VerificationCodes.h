@@ -31,9 +31,8 @@ private:
     struct WeChatCode { std::string unionid, userName, text; int64_t validUntil = 0; };
 
     void forgetOld();
-    json::Value recordsOfWeChatCodes() const;
 
-    std::mutex mutex;
+    std::recursive_mutex mutex;                          // listAll() calls listWeChatCodes()
     std::vector<PhoneCode> codes, pictureCodes;
     std::vector<WeChatCode> weChatCodes;
     std::map<std::string, std::vector<int64_t>> timesOfCodes;    // when each phone got codes

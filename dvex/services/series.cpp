@@ -8,7 +8,7 @@
 
 using service::dataAnswer, service::Library, service::newestFirst;
 
-// The ratio of price to profit on each of the latest days.
+// The ratio of price to profit of a share on each of the latest `count` days.
 void dvex::QZdata_getPE (const std::string& code, int count, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getPE", { code, std::to_string (count) }, std::move (callback), [=] (Library& library)
@@ -18,20 +18,21 @@ void dvex::QZdata_getPE (const std::string& code, int count, JsonCallback callba
     });
 }
 
-// The median ratio of price to profit in an industry on each of the latest days.
+// The median ratio of price to profit in an industry on each of the latest `count` days.
 void dvex::QZdata_getMedianPE (const std::string& blockShortCode, int count, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getMedianPE", { blockShortCode, std::to_string (count) }, std::move (callback), [=] (Library& library)
     {
         const auto industries = library.exchange.sectorsOfType (v1::eBlockType::industry);
-        const auto industry = std::find_if (industries.begin(), industries.end(), [&] (const v1::stBlock* block)
+        const auto industry = std::ranges::find_if (industries, [&] (const v1::stBlock* block)
         {
             const auto* info = library.exchange.find (block->code);
             return info != nullptr && info->shortCode == blockShortCode;
         });
-        const auto list = industry == industries.end() ? std::vector<market::DayFigure>()
-                                                       : library.exchange.figures().medianPriceEarnings ((*industry)->code, count);
-        return dataAnswer (newestFirst (list, [] (const market::DayFigure& entry)
+        std::vector<market::DayFigure> medians;
+        if (industry != industries.end())
+            medians = library.exchange.figures().medianPriceEarnings ((*industry)->code, count);
+        return dataAnswer (newestFirst (medians, [] (const market::DayFigure& entry)
                                         { return json::Object { { "tdDate", market::dateText (entry.day) }, { "medianTtmpe", entry.value } }; }));
     });
 }
@@ -63,7 +64,7 @@ void dvex::QZdata_getMTSSWithStock (const std::string& code, JsonCallback callba
     });
 }
 
-// Income and profit of a company: the yearly results (nianbao) and the forecasts (yuce).
+// A company's profit (jlr) and income (zysr) of each year: the published results (nianbao) and the forecasts (yuce).
 void dvex::QZdata_getForecastData (const std::string& code, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getForecastData", { code }, std::move (callback), [=] (Library& library)

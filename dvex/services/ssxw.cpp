@@ -5,37 +5,32 @@
 
 namespace service
 {
-// The newest 20 articles on companies, numbered from 1.
-static json::Value headlines (const Library& library)
+// The newest 20 articles on companies, with the company's code, the date, the title and the address of each.
+static json::Object headlines (const Library& library)
 {
     constexpr size_t count = 20;
-    json::Object items;
-    int number = 0;
+    std::vector<json::Value> records;
     for (const auto& article : library.articles.latest (market::Subject::news, 0, count).articles)
     {
-        auto day = market::dateText (article.time);
-        std::erase (day, '-');
-        items.add (std::to_string (++number), json::Object { { "gpdm", article.code }, { "xwrq", day },
-                                                             { "xwbt", article.title }, { "url", article.link } });
+        auto date = market::dateText (article.time);
+        std::erase (date, '-');
+        records.push_back (json::Object { { "gpdm", article.code }, { "xwrq", date }, { "xwbt", article.title }, { "url", article.link } });
     }
-    return items;
+    return numbered (records);
 }
 
-// Pushes the headlines when an article on a company was written since the last times.
-static void watch (Library& library, const Arguments& arguments, CheckTimes times);
-static Feed news { "ssxw", watch };
-
-static void watch (Library& library, const Arguments& arguments, CheckTimes times)
+static Feed news { "ssxw", [] (Library& library, const Arguments& subscription, CheckTimes times)
 {
-    if (! library.articles.codesSince (market::Subject::news, times.lastCheck + 1).empty())
-        news.pushToSubscribers (arguments, json::Object { { "ShangShiGongSiXinWen", headlines (library) } }.text());
-}
+    const auto companiesInNews = library.articles.codesSince (market::Subject::news, times.lastCheck + 1);
+    if (! companiesInNews.empty())
+        news.pushToSubscribers (subscription, json::Object { { "ShangShiGongSiXinWen", headlines (library) } }.text());
+} };
 }
 
-void ssxw::get (JsonCallback callback)
+void companyNews::get (JsonCallback callback)
 {
     service::answer ("ssxw::get", {}, std::move (callback),
-                     [] (service::Library& library) { return service::nodeMessage ("/news", service::headlines (library).text); });
+                     [] (service::Library& library) { return service::nodeMessage ("/news", service::headlines (library).text()); });
 }
-void ssxw::subscribe (JsonCallback callback) { service::news.subscribe ({}, std::move (callback)); }
-void ssxw::unsubscribe() { service::news.unsubscribe ({}); }
+void companyNews::subscribe (JsonCallback callback) { service::news.subscribe ({}, std::move (callback)); }
+void companyNews::unsubscribe() { service::news.unsubscribe ({}); }

@@ -17,29 +17,30 @@ struct Stage { bool rising = false; double change = 0; };               // perce
 std::vector<Stage> stagesOf (const std::vector<v1::HisQuote>& bars)
 {
     constexpr size_t fastDays = 5, slowDays = 10;
-    const auto isRisingOn = [&] (size_t i)
+    const auto isRisingOn = [&] (size_t day)
     {
-        const auto barsUntilDay = std::span (bars).first (i + 1);
+        const auto barsUntilDay = std::span (bars).first (day + 1);
         return market::averageClose (barsUntilDay, fastDays) >= market::averageClose (barsUntilDay, slowDays);
     };
     std::vector<Stage> stages;
-    std::optional<size_t> firstDay;                      // of the present stage; none before the first crossing
-    for (size_t i = slowDays; i < bars.size(); ++i)
+    std::optional<double> firstClose;                    // of the present stage; none before the first crossing
+    for (size_t day = slowDays; day < bars.size(); ++day)
     {
-        const bool wasRising = isRisingOn (i - 1);
-        const bool haveCrossed = isRisingOn (i) != wasRising;
-        const bool isLastDay = i + 1 == bars.size();
-        if (firstDay && (haveCrossed || isLastDay))
-            stages.push_back ({ wasRising, (bars[i].close / bars[*firstDay].close - 1) * 100 });
+        const bool wasRising = isRisingOn (day - 1);
+        const bool haveCrossed = isRisingOn (day) != wasRising;
+        const bool isLastDay = day + 1 == bars.size();
+        if (firstClose && (haveCrossed || isLastDay))
+            stages.push_back ({ wasRising, (bars[day].close / *firstClose - 1) * 100 });
         if (haveCrossed)
-            firstDay = i;
+            firstClose = bars[day].close;
     }
     return stages;
 }
 
 double rounded (double value) { return std::round (value * 100) / 100; }
 
-struct Sums
+// What somebody gained who held a share in some stages, in percent.
+struct Gains
 {
     int count = 0, successes = 0;
     double best = 0, total = 0;
@@ -47,7 +48,8 @@ struct Sums
     void add (double gain)
     {
         ++count;
-        successes += gain > 0 ? 1 : 0;
+        if (gain > 0)
+            ++successes;
         best = std::max (best, gain);
         total += gain;
     }
@@ -65,14 +67,17 @@ void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback ca
     using namespace service;
     answer ("dvex::QZdata_getLiShiShouYiTongJi", { code }, std::move (callback), [code] (Library& library)
     {
+        constexpr size_t mostDays = 1200;
         const auto* security = library.exchange.find (code);
-        if (security == nullptr || security->type != market::securityTypes::share)
-            return json::Object { { "msg", "没有数据" }, { "state", false } }.text();
-        const auto bars = library.exchange.dayBars (security->code, 1200, library.exchange.now() + market::secondsPerDay,
-                                                    market::Adjustment::forward);
+        const bool isShare = security != nullptr && security->type == market::securityTypes::share;
+        const auto end = library.exchange.now() + market::secondsPerDay;
+        std::vector<v1::HisQuote> bars;
+        if (isShare)
+            bars = library.exchange.dayBars (security->code, mostDays, end, market::Adjustment::forward);
         if (bars.empty())
             return json::Object { { "msg", "没有数据" }, { "state", false } }.text();
-        Sums rising, falling;
+
+        Gains rising, falling;
         double capital = 1;
         for (const auto& stage : stagesOf (bars))
         {
@@ -82,7 +87,7 @@ void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback ca
                 capital *= 1 + stage.change / 100;
             }
             else
-                falling.add (-stage.change);             // a loss that was avoided counts as a gain
+                falling.add (-stage.change);             // an avoided loss counts as a gain
         }
         const json::Object row { { "secCode", security->code }, { "firstDate", timeText (bars.front().time) },
                                  { "latestDate", timeText (bars.back().time) }, { "days", bars.size() },

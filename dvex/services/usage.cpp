@@ -4,16 +4,17 @@
 #include "runtime/Files.h"
 #include "services/Service.h"
 
-// Appends usage records to a file, which loses its oldest lines when it grows too large. Returns the answer to the program.
+// Appends usage records to a file of limited size, and returns the answer to the program. If the file can't be written, the request fails.
 static std::string appendToUsageFile (const std::string& records)
 {
-    constexpr size_t sizeLimit = 5'000'000;
+    constexpr size_t sizeLimit = 5'000'000;              // bytes
     runtime::makeFolder ("market");
     if (! runtime::appendLine ("market/usage.txt", records, sizeLimit))
         throw std::runtime_error ("not kept");
     return json::Object { { "code", 200 } }.text();
 }
 
+// Keeps records of the pages that users opened.
 void dvex::QZdata_postAccRecords (const std::vector<AccessRecord>& records, JsonCallback callback)
 {
     json::Array list;
@@ -23,6 +24,7 @@ void dvex::QZdata_postAccRecords (const std::vector<AccessRecord>& records, Json
                      [text = list.text()] (service::Library&) { return appendToUsageFile (text); });
 }
 
+// Keeps usage records as the program has written them. They must be a JSON array.
 void dvex::QZdata_postUsage (const std::string& text, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_postUsage", { std::to_string (text.size()) + " bytes" }, std::move (callback), [text] (service::Library&)

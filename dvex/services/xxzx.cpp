@@ -8,12 +8,12 @@ namespace
 {
 service::Feed messages { "xxzx" };
 
-// The newest article that a notice of this type may open; empty: there is none.
+// The id of the newest article that a notice of this type can open: an announcement for 公告, or else one on what the market talks about.
 std::string newestArticleFor (const service::Library& library, const std::string& noticeType)
 {
     const auto subject = noticeType == "公告" ? market::Subject::announcement : market::Subject::focus;
-    const auto latest = library.articles.latest (subject, 0, 1).articles;
-    return latest.empty() ? std::string() : latest[0].id;
+    const auto newest = library.articles.latest (subject, 0, 1).articles;
+    return newest.empty() ? std::string() : newest[0].id;
 }
 
 // dvexctl notice 公告 标题 内容: to whoever listens, whatever his level.

@@ -26,28 +26,22 @@ json::Object recordOf (const Combination& combination)
     return { { "customName", combination.name }, { "bkmc", combination.ranges }, { "tszb", combination.signals }, { "isST", combination.includeST } };
 }
 
-bool isNameTaken (const Combinations& combinations, const Combination& wanted)
-{
-    return std::ranges::any_of (combinations, [&] (const Combination& each) { return each.name == wanted.name && each.key != wanted.key; });
-}
-
-// The file with the combinations of all users.
 UserLists<Combination>& savedCombinations()
 {
     static UserLists<Combination> instance ({
         .file = "market/accounts/combinations.json",
-        .write = [] (const Combination& combination) { return recordOf (combination).add ("key", combination.key); },
-        .read = [] (const rapidjson::Value& entry) -> Combination
+        .writeEntry = [] (const Combination& combination) { return recordOf (combination).add ("key", combination.key); },
+        .readEntry = [] (const rapidjson::Value& entry) -> Combination
         {
             return { .key = json::text (entry, "key"), .name = json::text (entry, "customName"), .ranges = json::text (entry, "bkmc"),
                      .signals = json::text (entry, "tszb"), .includeST = json::truth (entry, "isST") };
         },
-        .samples = [] (Library&) -> Combinations { return { { "1715328000123", "趋势优选", blockOfAllShares, "orva蓝变粉,量能黄金放量金柱" } }; },
+        .makeSamples = [] (Library&) -> Combinations { return { { "1715328000123", "趋势优选", blockOfAllShares, "orva蓝变粉,量能黄金放量金柱" } }; },
     });
     return instance;
 }
 
-// A key for a new combination: the present time in milliseconds, or a later one if that was already given.
+// A key for a new combination: the present time in milliseconds, or a later one if a combination already has it.
 std::string newKey (const Combinations& combinations)
 {
     static int64_t lastKey = 0;
@@ -61,17 +55,15 @@ std::string newKey (const Combinations& combinations)
 // Tells the user's devices that one of his combinations was added, changed or deleted.
 void announce (const std::string& userId, const Combination& combination, NodeEvent event)
 {
-    const auto push = [&] (const std::string& path, const std::string& content)
-    {
-        changes.pushToSubscribers ({ userId }, nodeMessage (path, content, event));
-    };
     const auto pathOfAll = "/" + userId + "/YiJianSanDiao", path = pathOfAll + "/" + combination.key;
+    std::string message;
     if (event == NodeEvent::created)
-        push (pathOfAll, json::Object { { combination.key, recordOf (combination) } }.text());
-    else if (event == NodeEvent::changed)
-        push (path, recordOf (combination).add ("addTime", combination.key).text());       // a key is the time at which the combination was added
+        message = nodeMessage (pathOfAll, json::Object { { combination.key, recordOf (combination) } }.text(), event);
+    else if (event == NodeEvent::changed)                // a key is the time at which the combination was added
+        message = nodeMessage (path, recordOf (combination).add ("addTime", combination.key).text(), event);
     else
-        push (path, "");
+        message = nodeMessage (path, "", event);
+    changes.pushToSubscribers ({ userId }, message);
 }
 
 // Tells the program why a change wasn't made, in words for the user.
@@ -95,7 +87,8 @@ ChangeResult saveCombination (Library& library, const std::string& userId, Combi
         const auto former = std::ranges::find (combinations, combination.key, &Combination::key);
         if (! isNew && former == combinations.end())
             return notFound;
-        if (isNameTaken (combinations, combination))
+        const auto hasSameName = [&] (const Combination& other) { return other.name == combination.name && other.key != combination.key; };
+        if (std::ranges::any_of (combinations, hasSameName))
             return nameTaken;
         if (isNew)
         {
@@ -153,7 +146,7 @@ const Command elsewhere { "elsewhere combination", "<name> [<signals> [<ranges>]
 // The shares of these blocks that gave all of the signals lately, each of them once. ST in a name warns that the share may lose its listing.
 std::vector<std::string> findShares (Library& library, const std::string& blockIds, const std::vector<market::SignalSet>& signals, bool excludeST)
 {
-    const auto computedAt = Pool::find ("yijiansandiao")->computedAt (library) / 1000;
+    const auto computedAt = Pool::find ("yijiansandiao")->computedAt (library) / 1000;   // from milliseconds
     const auto picks = PickTable::at (library, computedAt);
     const auto isWanted = [&] (const std::string& code)
     {
@@ -208,7 +201,6 @@ void oneKeyCombinations::add (const std::string& userId, const std::string& name
     });
 }
 
-// Deletes the user's combination that has this key.
 void oneKeyCombinations::remove (const std::string& userId, const std::string& key, JsonCallback callback)
 {
     answerChange ("yjsd::remove", { userId, key }, std::move (callback), [=] (Library& library)
@@ -231,14 +223,13 @@ void oneKeyCombinations::rename (const std::string& userId, const std::string& k
     });
 }
 
-// Answers with up to `count` shares of these blocks that gave all of the signals lately. `first` is the place at which they begin, counted from 1.
-void oneKeyCombinations::getResult (const std::string& blockIds, const std::string& encodedSignals, bool excludeST, JsonCallback callback,
+// Answers with up to `count` shares of these blocks that gave all of the signals lately. `first` is the number of the first, counted from 1.
+void oneKeyCombinations::getResult (const std::string& blockIds, const std::string& signals, bool excludeST, JsonCallback callback,
                                     unsigned first, unsigned count)
 {
-    answer ("yjsd::getResult", { blockIds, runtime::decoded (encodedSignals), excludeST ? "excludeST" : "" }, std::move (callback),
-            [=] (Library& library)
+    answer ("yjsd::getResult", { blockIds, runtime::decoded (signals), excludeST ? "excludeST" : "" }, std::move (callback), [=] (Library& library)
     {
-        const auto codes = findShares (library, blockIds, readSignals (encodedSignals), excludeST);
+        const auto codes = findShares (library, blockIds, readSignals (signals), excludeST);
         const auto skippedCount = std::max (1u, first) - 1;
         json::Array list;
         for (const auto& code : codes | std::views::drop (skippedCount) | std::views::take (count))

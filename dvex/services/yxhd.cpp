@@ -8,14 +8,24 @@ namespace
 constexpr const char* levelNames[] { "1", "2", "3", "4", "5", "6", "66" };
 const std::string pages = "https://web.tarnwick.test/", pictures = "https://static.tarnwick.test/";
 
+// A picture that opens a page when it is clicked.
 json::Value picture (const std::string& file, const std::string& page)
 {
     return json::Object { { "image", pictures + file }, { "link", pages + page } };
 }
+
+// An answer that shows the same pictures to each user level.
+std::string showToAllLevels (const std::vector<json::Value>& shownPictures)
+{
+    json::Object answer;
+    for (const auto* level : levelNames)
+        answer.add (level, service::numbered (shownPictures));
+    return answer.text();
+}
 }
 
 // The entry that the menu bar shows to each user level. Level 66 has none.
-void yxhd::QZdata_getDaoHang (const std::string& channel, JsonCallback callback)
+void marketing::QZdata_getDaoHang (const std::string& channel, JsonCallback callback)
 {
     service::answer ("yxhd::QZdata_getDaoHang", { channel }, std::move (callback), [] (service::Library&)
     {
@@ -26,40 +36,31 @@ void yxhd::QZdata_getDaoHang (const std::string& channel, JsonCallback callback)
     });
 }
 
-// The pictures that the pop-up of the home page shows in turn, for each user level.
-void yxhd::QZdata_getLunBoTu (const std::string& channel, JsonCallback callback)
+// The pictures that the pop-up of the home page shows in turn. Each opens the page that it advertises.
+void marketing::QZdata_getLunBoTu (const std::string& channel, JsonCallback callback)
 {
     service::answer ("yxhd::QZdata_getLunBoTu", { channel }, std::move (callback), [] (service::Library&)
     {
-        json::Object answer;
-        for (const std::string level : levelNames)
-            answer.add (level, json::Object { { "1", picture ("carousel/signals.png", "function?code=10141") },
-                                              { "2", picture ("carousel/funds.png", "function?code=10147") },
-                                              { "3", picture ("carousel/lessons.png", "live_lesson") } });
-        return answer.text();
+        return showToAllLevels ({ picture ("carousel/signals.png", "function?code=10141"), picture ("carousel/funds.png", "function?code=10147"),
+                                  picture ("carousel/lessons.png", "live_lesson") });
     });
 }
 
-// The picture that the exit dialog shows to each user level.
-void yxhd::QZdata_getTuiChu (const std::string& channel, JsonCallback callback)
+// The picture that the exit dialog shows.
+void marketing::QZdata_getTuiChu (const std::string& channel, JsonCallback callback)
 {
-    service::answer ("yxhd::QZdata_getTuiChu", { channel }, std::move (callback), [] (service::Library&)
-    {
-        json::Object answer;
-        for (const std::string level : levelNames)
-            answer.add (level, json::Object { { "1", picture ("exit/goodbye.png", "dailySpecial") } });
-        return answer.text();
-    });
+    service::answer ("yxhd::QZdata_getTuiChu", { channel }, std::move (callback),
+                     [] (service::Library&) { return showToAllLevels ({ picture ("exit/goodbye.png", "dailySpecial") }); });
 }
 
-// Where the permission page sends a user who wants to buy one of the paid levels.
-void yxhd::QZdata_getFuFei (JsonCallback callback)
+// Where the permission page sends a user who wants to buy one of the paid levels: 3, 4 and 5.
+void marketing::QZdata_getFuFei (JsonCallback callback)
 {
     service::answer ("yxhd::QZdata_getFuFei", {}, std::move (callback), [] (service::Library&)
     {
         json::Object answer;
-        for (const std::string tier : { "3", "4", "5" })
-            answer.add (tier, json::Object { { "link", pages + "function?tier=" + tier } });
+        for (const std::string level : { "3", "4", "5" })
+            answer.add (level, json::Object { { "link", pages + "function?tier=" + level } });
         return answer.text();
     });
 }

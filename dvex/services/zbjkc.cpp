@@ -1,11 +1,14 @@
 // The live rooms of the user levels, each at another stage of its lesson.
 #include <dvex/zbjkc.h>
 
+#include "market/ArticleReporter.h"
 #include "services/PageFigures.h"
 
 namespace
 {
 enum Status { live = 1, notBegun = 2, over = 3, none = 4 };
+
+constexpr int64_t hour = 3600;
 
 struct Room
 {
@@ -24,46 +27,44 @@ constexpr Room rooms[] { { "twkzbj", "盘中热点梳理", "陈知远", live, fa
 // The present lesson of the live room with this channel. An unknown channel has a lesson without content.
 json::Object lessonOf (const service::Library& library, const std::string& channel)
 {
-    const auto room = std::ranges::find_if (rooms, [&] (const Room& entry) { return entry.channel == channel; });
+    const auto room = std::ranges::find (rooms, channel, &Room::channel);
     if (room == std::end (rooms))
         return { { "title", "" }, { "nickname", "" }, { "start", "" }, { "end", "" }, { "url", "" }, { "status", int { none } }, { "hasvod", 0 } };
 
-    const auto start = library.exchange.now() / 3600 * 3600 + room->beginsIn * 3600;
-    const auto clock = [] (int64_t time) { return market::timeText (time).substr (11, 5); };
-    const auto number = start / 3600 * 10 + (room - rooms);
-    return { { "title", room->title }, { "nickname", room->teacher }, { "start", clock (start) }, { "end", clock (start + 3600) },
-             { "url", "http://live.tarnwick.test/room" }, { "status", int { room->status } }, { "hasvod", int { room->recorded } },
-             { "id", number }, { "rid", number } };
+    const auto startHour = library.exchange.now() / hour + room->beginsIn, start = startHour * hour;
+    const auto id = startHour * 10 + (room - rooms);     // differs for each hour and room
+    return { { "title", room->title }, { "nickname", room->teacher }, { "start", market::clockText (start) },
+             { "end", market::clockText (start + hour) }, { "url", "http://live.tarnwick.test/room" }, { "status", int { room->status } },
+             { "hasvod", int { room->recorded } }, { "id", id }, { "rid", id } };
 }
 
-// A new lesson every hour.
-void watch (service::Library& library, const service::Arguments& arguments, service::CheckTimes times);
-service::Feed lessons { "zbjkc", watch };
-
-// Pushes the room's lesson when a new hour begins. The only argument is the room's channel.
-void watch (service::Library& library, const service::Arguments& arguments, service::CheckTimes times)
+// Each hour has another lesson. Subscriptions name the room by its channel.
+service::Feed lessons { "zbjkc", [] (service::Library& library, const service::Arguments& subscription, service::CheckTimes times)
 {
-    constexpr int64_t hour = 3600;
+    const auto& channel = subscription.front();
     if (times.hasNewPeriodBegun (hour))
-    {
-        const auto& channel = arguments.front();
-        lessons.pushToSubscribers (arguments, service::nodeMessage ("/zbj/" + channel, "[" + lessonOf (library, channel).text() + "]"));
-    }
-}
-}
+        lessons.pushToSubscribers (subscription, service::nodeMessage ("/zbj/" + channel, "[" + lessonOf (library, channel).text() + "]"));
+} };
 
-// For the page of a live room: the lesson, with the seconds since it began. `level` is the user's level as in the page's address.
-// The level decides which room the user sees. Each room has a channel, by which its lesson is found.
-json::Value service::makeLesson (Library& library, const std::string& level)
+// The channel of the live room that users of this level see.
+const char* channelFor (const std::string& userLevel)
 {
-    const auto* channel = level == "66"                ? "TwkZbjSixService"
-                        : level == "5" || level == "4" ? "TwkZbjSixMarketing"
-                        : level == "3"                 ? "TwkZbjFourMarketing"
-                                                       : "twkzbj";
-    return lessonOf (library, channel).add ("seconds", library.exchange.now() % 3600);
+    if (userLevel == "66")
+        return "TwkZbjSixService";
+    if (userLevel == "5" || userLevel == "4")
+        return "TwkZbjSixMarketing";
+    return userLevel == "3" ? "TwkZbjFourMarketing" : "twkzbj";
+}
 }
 
-void zbjkc::get (JsonCallback callback, const std::string& channel)
+// For the page of a live room: the lesson that users of this level see, with the seconds since it began.
+json::Value service::makeLesson (Library& library, const std::string& userLevel)
+{
+    const auto secondsSinceStart = library.exchange.now() % hour;        // lessons begin with the hour
+    return lessonOf (library, channelFor (userLevel)).add ("seconds", secondsSinceStart);
+}
+
+void liveLessons::get (JsonCallback callback, const std::string& channel)
 {
     service::answer ("zbjkc::get", { channel }, std::move (callback), [channel] (service::Library& library)
     {
@@ -71,10 +72,10 @@ void zbjkc::get (JsonCallback callback, const std::string& channel)
     });
 }
 
-void zbjkc::subscribe (JsonCallback callback, const std::string& channel) { lessons.subscribe ({ channel }, std::move (callback)); }
-void zbjkc::unsubscribe (const std::string& channel) { lessons.unsubscribe ({ channel }); }
+void liveLessons::subscribe (JsonCallback callback, const std::string& channel) { lessons.subscribe ({ channel }, std::move (callback)); }
+void liveLessons::unsubscribe (const std::string& channel) { lessons.unsubscribe ({ channel }); }
 
-void zbjkc::getCover (JsonCallback callback)
+void liveLessons::getCover (JsonCallback callback)
 {
     service::answer ("zbjkc::getCover", {}, std::move (callback), [] (service::Library&)
     {

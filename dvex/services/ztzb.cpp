@@ -21,106 +21,92 @@ json::Value recordOf (const market::LimitSector& sector)
                           { "naturalLimitUpCounter", sector.reachedAfterOpening }, { "leaderStock", sector.leader }, { "indexCode", sector.code } };
 }
 
-// What the subscribers were told last: by the first answer or the first look after subscribing, then by pushes.
-std::mutex mutex;
-std::shared_ptr<const Day> toldShares, toldSectors;
-
-// Notes the present limit-ups as told to the subscribers. Returns what they were told before; null: nothing yet.
-std::shared_ptr<const Day> replaceTold (std::shared_ptr<const Day>& told, const std::shared_ptr<const Day>& present)
+// Records of the shares that reached or left their upper limit since a former state of the day. On a new day, all are new.
+std::vector<json::Value> newEvents (const Day& former, const Day& present)
 {
-    const std::lock_guard lock (mutex);
-    return std::exchange (told, present);
+    const bool isSameDay = former.midnight == present.midnight;
+    const size_t firstNew = isSameDay ? former.events.size() : 0;
+    std::vector<json::Value> records;
+    for (size_t i = firstNew; i < present.events.size(); ++i)
+        records.push_back (recordOf (present.events[i], i + 1));
+    return records;
 }
 
-// Pushes continue from the first answer. A later answer isn't noted: the next push would leave out what changed before it.
-void noteFirstAnswer (std::shared_ptr<const Day>& told, const std::shared_ptr<const Day>& present)
+// Records of the sectors whose limit-ups changed since a former state of the day. On a new day, all are new.
+std::vector<json::Value> newSectors (const Day& former, const Day& present)
 {
-    const std::lock_guard lock (mutex);
-    if (told == nullptr)
-        told = present;
-}
-
-void watchShares (service::Library& library, const service::Arguments& arguments, service::CheckTimes);
-void watchSectors (service::Library& library, const service::Arguments& arguments, service::CheckTimes);
-service::Feed shares { "ztzb", watchShares };
-service::Feed sectors { "ztzb::list", watchSectors };
-
-// Pushes the limit-ups that came since the last push.
-void watchShares (service::Library& library, const service::Arguments& arguments, service::CheckTimes)
-{
-    const auto present = library.limitUps.today();
-    const auto told = replaceTold (toldShares, present);
-    if (told == nullptr || told == present)
-        return;
-    const bool isSameDay = told->midnight == present->midnight;
-    const size_t firstNewEvent = isSameDay ? told->events.size() : 0;
-    json::Object rows;
-    int count = 0;
-    for (size_t i = firstNewEvent; i < present->events.size(); ++i)
-        rows.add (std::to_string (++count), recordOf (present->events[i], i + 1));
-    if (count > 0)
-        shares.pushToSubscribers (arguments, service::nodeMessage ("/ztzb/stock", rows.text()));
-}
-
-// Pushes the sectors whose limit-ups changed since the last push.
-void watchSectors (service::Library& library, const service::Arguments& arguments, service::CheckTimes)
-{
-    const auto present = library.limitUps.today();
-    const auto told = replaceTold (toldSectors, present);
-    if (told == nullptr || told == present)
-        return;
-    const bool isSameDay = told->midnight == present->midnight;
-    json::Object rows;
-    int number = 0;
-    for (const auto& [code, sector] : present->sectors)
+    const bool isSameDay = former.midnight == present.midnight;
+    std::vector<json::Value> records;
+    for (const auto& [code, sector] : present.sectors)
     {
-        const auto former = told->sectors.find (code);
-        const bool isUnchanged = isSameDay && former != told->sectors.end() && former->second == sector;
+        const auto formerSector = former.sectors.find (code);
+        const bool isUnchanged = isSameDay && formerSector != former.sectors.end() && formerSector->second == sector;
         if (! isUnchanged)
-            rows.add (std::to_string (++number), recordOf (sector));
+            records.push_back (recordOf (sector));
     }
-    if (number > 0)
-        sectors.pushToSubscribers (arguments, service::nodeMessage ("/ztzb/block", rows.text()));
-}
+    return records;
 }
 
-void ztzb::get (JsonCallback callback)
+// The day's limit-ups as shares or as sectors. The program asks for them once, and gets what is new from then on.
+class LimitUpFeed
 {
-    service::answer ("ztzb::get", {}, std::move (callback), [] (service::Library& library)
+public:
+    using FindNew = std::vector<json::Value> (const Day& former, const Day& present);
+
+    LimitUpFeed (const char* name, const char* nodePath, FindNew* functionForNew)
+        : path (nodePath), findNew (functionForNew),
+          feed (name, [this] (service::Library& library, const service::Arguments&, service::CheckTimes) { pushNew (library); }) {}
+
+    // Answers with all limit-ups of today. Pushes continue from the first answer after subscribing; later answers change nothing for them.
+    void answer (const char* request, JsonCallback callback)
     {
-        const auto day = library.limitUps.today();
-        noteFirstAnswer (toldShares, day);
-        json::Object rows;
-        for (size_t i = 0; i < day->events.size(); ++i)
-            rows.add (std::to_string (i + 1), recordOf (day->events[i], i + 1));
-        return rows.text();
-    });
-}
+        service::answer (request, {}, std::move (callback), [this] (service::Library& library)
+        {
+            const auto today = library.limitUps.today();
+            const std::lock_guard lock (mutex);
+            if (lastSent == nullptr)
+                lastSent = today;
+            return service::numbered (findNew (Day(), *today)).text();
+        });
+    }
 
-void ztzb::getList (JsonCallback callback)
-{
-    service::answer ("ztzb::getList", {}, std::move (callback), [] (service::Library& library)
+    void subscribe (JsonCallback callback)
     {
-        const auto day = library.limitUps.today();
-        noteFirstAnswer (toldSectors, day);
-        json::Object rows;
-        int number = 0;
-        for (const auto& [code, sector] : day->sectors)
-            rows.add (std::to_string (++number), recordOf (sector));
-        return rows.text();
-    });
+        replaceLastSent (nullptr);
+        feed.subscribe ({}, std::move (callback));
+    }
+    void unsubscribe() { feed.unsubscribe ({}); }
+
+private:
+    void pushNew (service::Library& library)
+    {
+        const auto today = library.limitUps.today();
+        const auto former = replaceLastSent (today);
+        const auto records = former != nullptr ? findNew (*former, *today) : std::vector<json::Value>();
+        if (! records.empty())
+            feed.pushToSubscribers ({}, service::nodeMessage (path, service::numbered (records).text()));
+    }
+
+    std::shared_ptr<const Day> replaceLastSent (const std::shared_ptr<const Day>& day)
+    {
+        const std::lock_guard lock (mutex);
+        return std::exchange (lastSent, day);
+    }
+
+    const char* path;
+    FindNew* findNew;
+    std::mutex mutex;
+    std::shared_ptr<const Day> lastSent;                 // null: nothing was sent since the program subscribed
+    service::Feed feed;
+};
+
+LimitUpFeed shares { "ztzb", "/ztzb/stock", newEvents }, sectors { "ztzb::list", "/ztzb/block", newSectors };
 }
 
-void ztzb::subscribe (JsonCallback callback)
-{
-    replaceTold (toldShares, nullptr);
-    shares.subscribe ({}, std::move (callback));
-}
-void ztzb::unsubscribe() { shares.unsubscribe ({}); }
+void limitUpShares::get (JsonCallback callback) { shares.answer ("ztzb::get", std::move (callback)); }
+void limitUpShares::subscribe (JsonCallback callback) { shares.subscribe (std::move (callback)); }
+void limitUpShares::unsubscribe() { shares.unsubscribe(); }
 
-void ztzb::subscribeUpdate (JsonCallback callback)
-{
-    replaceTold (toldSectors, nullptr);
-    sectors.subscribe ({}, std::move (callback));
-}
-void ztzb::unsubscribeUpdate() { sectors.unsubscribe ({}); }
+void limitUpShares::getList (JsonCallback callback) { sectors.answer ("ztzb::getList", std::move (callback)); }
+void limitUpShares::subscribeUpdate (JsonCallback callback) { sectors.subscribe (std::move (callback)); }
+void limitUpShares::unsubscribeUpdate() { sectors.unsubscribe(); }

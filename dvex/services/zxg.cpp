@@ -26,22 +26,19 @@ WatchLists makeSamples (Library& library)
     return { { "自选股", { "SH600000", "SZ000001", "SH600519" } }, { "长线", { "SZ000002" } }, { "观察", std::move (manyShares) } };
 }
 
-// The file with the watch lists of all users.
 UserLists<WatchList>& savedWatchLists()
 {
     static UserLists<WatchList> instance ({
         .file = "market/accounts/watchlists.json",
-        .write = [] (const WatchList& list) { return json::Object { { "name", list.name }, { "codes", runtime::joined (list.codes, ",") } }; },
-        .read = [] (const rapidjson::Value& entry) -> WatchList
+        .writeEntry = [] (const WatchList& list) { return json::Object { { "name", list.name }, { "codes", runtime::joined (list.codes, ",") } }; },
+        .readEntry = [] (const rapidjson::Value& entry) -> WatchList
         {
             return { json::text (entry, "name"), runtime::split (json::text (entry, "codes"), ",") };
         },
-        .samples = makeSamples,
+        .makeSamples = makeSamples,
     });
     return instance;
 }
-
-std::string pathOf (const std::string& userId, const std::string& listName) { return "/" + userId + "/OptionalStock/" + listName; }
 
 // Answers a request to change a user's watch lists. Its arguments begin with the user's id and the form-encoded name of a list.
 // `change` gets the lists and this name in plain text.
@@ -90,7 +87,7 @@ const Command elsewhere { "elsewhere group", "<name> [codes]", "another device s
             lists.push_back ({ name, codes });
         return exists ? NodeEvent::changed : NodeEvent::created;
     });
-    changes.pushToSubscribers ({ userId }, nodeMessage (pathOf (userId, name), runtime::joined (codes, ","), event));
+    changes.pushToSubscribers ({ userId }, nodeMessage ("/" + userId + "/OptionalStock/" + name, runtime::joined (codes, ","), event));
     return json::Object { { "userid", userId }, { "group", name }, { "codes", codes.size() } };
 } };
 }
@@ -106,7 +103,6 @@ std::vector<std::string> service::watchListOf (Library& library, const std::stri
 
 using namespace service;
 
-// Answers with the codes of each of the user's watch lists.
 void cloudWatchLists::get (const std::string& userId, JsonCallback callback)
 {
     answer ("zxg::get", { userId }, std::move (callback), [userId] (Library& library)
@@ -134,7 +130,6 @@ void cloudWatchLists::add (const std::string& userId, const std::string& list, J
     });
 }
 
-// Deletes a watch list of the user.
 void cloudWatchLists::remove (const std::string& userId, const std::string& list, JsonCallback callback)
 {
     changeWatchLists ("zxg::remove", { userId, list }, std::move (callback), [] (WatchLists& lists, const std::string& name)
