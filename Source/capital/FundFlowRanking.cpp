@@ -11,22 +11,16 @@ namespace
 {
 // What lists are ranked by: the money that large investors put in today, and during a period that the user has chosen.
 constexpr int inflowOfTodayField = 1000, inflowOfPeriodField = 1004;
+constexpr bool largestFirst = true;
 constexpr int searchMode = 0, blockMode = 1;                                     // values of "data_mode" in the state of the page
 constexpr int sectorColumns = 13, shareColumns = 14;                             // sets of columns, as constants/Columns.h lists them
 
 juce::String toDigits (Day day) { return toText (day).removeCharacters ("-"); }                // 20240510
-
-// A page has a list of sectors and one of shares. The name of each list says which it is.
-std::unique_ptr<BaseComponent> makeFlowList (const PanelContext& context)
-{
-    const bool listsSectors = context.componentName.contains ("_sectors");
-    return std::make_unique<CFundFlowView> (context, listsSectors ? dvex::SecType::sectors : dvex::SecType::stocks);
-}
 }
 
 //======================================================================================================================
 CFundFlowData::CFundFlowData (std::function<void()> onChanged)
-    : changed (std::move (onChanged)), question ([this] (const juce::var& answer) { read (answer); }) {}
+    : tellOwner (std::move (onChanged)), question ([this] (const juce::var& answer) { readAmounts (answer); }) {}
 
 // Asks how much money large investors put into each share or sector during a period.
 void CFundFlowData::request (const FlowPeriod& period, dvex::SecType type)
@@ -43,23 +37,18 @@ void CFundFlowData::clear()
     netByCode.clear();
 }
 
-// Asks again at once if no answer has come so far.
-void CFundFlowData::retry()
-{
-    if (! question.isAnswered())
-        question.askAgain();
-}
-
-// The exchange has answered with the net inflow of each share or sector.
-void CFundFlowData::read (const juce::var& answer)
+// The exchange has answered with the net inflow of each share or sector. An answer has either shares or sectors.
+void CFundFlowData::readAmounts (const juce::var& answer)
 {
     if (! answer["data"].isObject())
         return question.askAgainLater();
     netByCode.clear();
-    for (const auto* key : { "share_huge_net_set", "sector_huge_net_set" })      // an answer has one of the two
+    for (const auto* key : { "share_huge_net_set", "sector_huge_net_set" })
+    {
         for (const auto& element : readElements (answer["data"], key))
             netByCode[readText (element, "seccode").toStdString()] = readDouble (element, "hugenet");
-    changed();
+    }
+    tellOwner();
 }
 
 std::optional<double> CFundFlowData::findAmount (const std::string& code) const
@@ -69,91 +58,90 @@ std::optional<double> CFundFlowData::findAmount (const std::string& code) const
 }
 
 //======================================================================================================================
-CFundFlowView::CFundFlowView (const PanelContext& context, dvex::SecType secType)
-    : RankingView (context), type (secType), flows ([this] { amountsArrived(); })
+CFundFlowView::CFundFlowView (const PanelContext& context) : RankingView (context), periodFlows ([this] { amountsArrived(); })
 {
-    showFailuresOf (flows.getQuestion());
+    showFailuresOf (periodFlows.getQuestion());
 }
 
 bool CFundFlowView::isRankedByPeriod() const { return model->getRequest().sortField == inflowOfPeriodField; }
 
-// Ranks by the money that flowed in during this period, and shows it in a column of its own. Without a period, that column is hidden,
-// and a list that was ranked by it is ranked by today's money.
+// Ranks the list by the money that large investors put in during this period. The amounts have a column of their own.
 void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
 {
     period = newPeriod;
-    flows.clear();
-    setStageColumnVisible (period.isSet());              // the column for the money of the period
-    constexpr bool largestFirst = true;
-    if (period.isSet())
-    {
-        setOrderOfNextRows (inflowOfPeriodField, largestFirst);
-        markSortColumn();
-        scrollToAmounts();
-        flows.request (period, type);
-    }
-    else
-    {
-        if (isRankedByPeriod())
-        {
-            setOrderOfNextRows (inflowOfTodayField, largestFirst);
-            markSortColumn();
-        }
-        getTable().getView().scrollSideways (0);         // back from the amounts to the prices
-    }
+    periodFlows.clear();
+    setStageColumnVisible (true);
+    sortLaterBy (inflowOfPeriodField, largestFirst);
+    markSortColumn();
+    scrollToAmounts();
+    const bool listsSectors = getComponentName().contains ("_sectors");
+    periodFlows.request (period, listsSectors ? dvex::SecType::sectors : dvex::SecType::stocks);
     updateVisibleRows();
 }
 
-// Lists all members of a block. If they are ranked by amounts that haven't come yet, the list stays empty until then.
-void CFundFlowView::showAll (const juce::String& blockId, const juce::String&)
+// Hides the column for the amounts of the period. If the list was ranked by them, it will be ranked by today's money.
+void CFundFlowView::clearPeriod()
 {
-    searchResult.clear();
-    if (hasFailed())
-        flows.retry();
-    const bool isOrderKnown = ! isRankedByPeriod() || flows.isAnswered();
-    if (isOrderKnown)
-        showBlockAsUserLeftIt (blockId);
-    else
-        emptyUntilRanked (blockId);
+    period = {};
+    periodFlows.clear();
+    setStageColumnVisible (false);
+    if (isRankedByPeriod())
+    {
+        sortLaterBy (inflowOfTodayField, largestFirst);
+        markSortColumn();
+    }
+    getTable().getView().scrollSideways (0);
+    updateVisibleRows();
 }
 
-// Shows only what a search has found: these shares or sectors, which are members of the list.
-void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce::String& list)
+// Lists all members of a block. If they are ranked by the amounts of a period, the list stays empty until the amounts arrive.
+void CFundFlowView::showAll (const juce::String& blockId)
+{
+    searchResult.clear();
+    periodFlows.retryIfFailed();
+    const bool areAmountsMissing = isRankedByPeriod() && ! periodFlows.isAnswered();
+    if (areAmountsMissing)
+        emptyUntilFiguresArrive (blockId);
+    else
+        showBlockAsUserLeftIt (blockId);
+}
+
+// Lists only those members of the block that a search has found.
+void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce::String& blockId)
 {
     searchResult = codes;
-    if (hasFailed())
-        flows.retry();
-    const juce::String allShares;
-    takeOrderFromBlock (isSectorListBlock (list) ? list : allShares);
+    periodFlows.retryIfFailed();
+    sortFoundLikeBlock (blockId);
     setResultStocks (codes);
 }
 
-// The amounts of the chosen period have come. A list that is ranked by them gets its new order.
+// The exchange has sent the amounts of the period, by which the list may be ranked. Without a trading day, there are none, and the order stays.
 void CFundFlowView::amountsArrived()
 {
-    const bool hasRows = model->getRow (0) != nullptr;
-    const bool keepsOrder = hasRows && ! flows.hasAmounts();                     // the period has no trading day
-    if (isRankedByPeriod() && ! keepsOrder)
+    const bool isListWaiting = model->getRow (0) == nullptr;
+    if (isRankedByPeriod() && (isListWaiting || periodFlows.hasAmounts()))
     {
         resetToTop();
-        showRowsInNewOrder();
-        scrollToAmounts();                               // a scroll bar may have appeared beside the rows, and hide them
+        listInNewOrder();
+        scrollToAmounts();
     }
     updateVisibleRows();
 }
 
-void CFundFlowView::showRowsInNewOrder()
+// Lists what a search has found, or else the whole block, in the order that was chosen last.
+void CFundFlowView::listInNewOrder()
 {
-    const bool isListed = model->getNumRows() > 0;
+    const auto& block = model->getRequest();
+    const bool hasRows = model->getNumRows() > 0;
     if (! searchResult.empty())
         refreshResultStocks (searchResult);
-    else if (isListed)
-        model->request (model->getRequest());
-    else if (isVisible())                                // the page shows a hidden list itself, when the search that hid it ends
-        showBlockAsUserLeftIt (juce::String (model->getRequest().blockId));
+    else if (hasRows)
+        model->request (block);
+    else if (isVisible())                                // The page fills a hidden list when it shows the list again.
+        showBlockAsUserLeftIt (juce::String (block.blockId));
 }
 
-// The amounts by which the list is ranked stay in sight on a narrow page, too.
+// A narrow list is scrolled sideways to the amounts by which it is ranked.
 void CFundFlowView::resized()
 {
     RankingView::resized();
@@ -163,48 +151,47 @@ void CFundFlowView::resized()
 
 void CFundFlowView::scrollToAmounts() { getTable().getView().scrollToColumn (getTable().getView().findKeyColumn()); }
 
-// The user has clicked the title of a column. If its amounts haven't come yet, the rows get their new order later.
+// The user has clicked the title of a column. If it is that of the period, whose amounts are still on their way, the rows are sorted later.
 void CFundFlowView::sortByColumn (int columnId, bool descending)
 {
-    const bool lacksAmounts = getColumnFieldId (columnId) == inflowOfPeriodField && ! flows.hasAmounts();
-    if (lacksAmounts)
+    const bool isByPeriod = getColumnFieldId (columnId) == inflowOfPeriodField;
+    if (isByPeriod && ! periodFlows.hasAmounts())
     {
-        setOrderOfNextRows (inflowOfPeriodField, descending);
-        if (hasFailed())
-            flows.retry();
+        sortLaterBy (inflowOfPeriodField, descending);
+        periodFlows.retryIfFailed();
     }
     else if (searchResult.empty())
-        CQuotationViewBase::sortByColumn (columnId, descending);                 // asks for the block in the new order
+        CQuotationViewBase::sortByColumn (columnId, descending);                 // The market data library sorts the whole block.
     else
-        RankingView::sortByColumn (columnId, descending);                        // sorts what the search has found
+        CQuotationViewWithResult::sortByColumn (columnId, descending);           // The list sorts what the search has found.
 }
 
-// Without a chosen period, the column for its amounts is hidden.
+// Hides the column for the amounts of a period as long as the user hasn't chosen any days.
 void CFundFlowView::prepareTitles (std::vector<stTableColumn>& columns)
 {
     RankingView::prepareTitles (columns);
     for (auto& column : columns)
+    {
         if (column.key == inflowOfPeriodColumn && ! period.isSet())
             column.flags &= ~TableColumns::visible;
+    }
 }
 
 void CFundFlowView::reloadData()
 {
     RankingView::reloadData();
-    if (period.isSet())
-        flows.retry();
+    periodFlows.retry();
 }
 
 //======================================================================================================================
 CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)
-    : RankingPage (context, makeFlowList, { .sectors = sectorColumns, .shares = shareColumns }),
+    : RankingPage (context, makeList<CFundFlowView>, { .ofSectors = sectorColumns, .ofShares = shareColumns }),
       computeButton ("计算"_s), restoreLink ("恢复默认"_s)
 {
     searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), SearchIn::allTabs); };
-    // A search ends when its text is deleted. If the user then presses Return in the empty field, the chosen period ends, too.
-    searchBar.onSearchEnded = [this] { showBlock (getBlockId()); };
+    searchBar.onSearchEnded = [this] { showBlock (getCurrentBlock()); };
     searchBar.onCleared = [this] { restoreLists(); };
-    searchBar.noticeArea = this;                         // the bar is so short that the notice would cover its text
+    searchBar.noticeArea = this;                         // In the short search bar, the notice "nothing found" would cover the text.
     addAndMakeVisible (searchBar);
 
     customTimeLabel.setText ("自定义时间"_s, juce::dontSendNotification);
@@ -218,25 +205,23 @@ CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)
     for (auto* bar : { &startDateBar, &endDateBar })
     {
         bar->onOpening = [this] { limitDays(); };
-        bar->onDateChanged = [this] { limitDays(); };
         addAndMakeVisible (*bar);
     }
-    limitDays();
 
     const juce::Colour orange (0xffff5600);
     computeButton.setFont (makeYaHeiFont (18.0f));
     computeButton.setColour (skin::button::fill, orange);
     computeButton.setColour (skin::button::fillHover, orange.withAlpha (0.9f));
-    computeButton.onClick = [this] { compute(); };
+    computeButton.onClick = [this] { rankByChosenDays(); };
     addAndMakeVisible (computeButton);
 
     restoreLink.setFont (makeYaHeiFont (18.0f, juce::Font::underlined), juce::Justification::horizontallyCentred);
     restoreLink.onClick = [this] { restoreDefaults(); };
     addAndMakeVisible (restoreLink);
-    lookAndFeelChanged();
+    applySkinColours();
 }
 
-void CFundFlowListComplex::lookAndFeelChanged()
+void CFundFlowListComplex::applySkinColours()
 {
     const auto text = findColour (skin::window::flat);
     for (auto* label : { &customTimeLabel, &toLabel })
@@ -248,7 +233,7 @@ void CFundFlowListComplex::lookAndFeelChanged()
 
 // From left to right: the search field, a caption, the first and the last day, and the buttons for these days.
 // On a narrow page the caption is left out, and the search field becomes smaller.
-void CFundFlowListComplex::layOutTop (juce::Rectangle<int> area)
+void CFundFlowListComplex::layOutTopRow (juce::Rectangle<int> row)
 {
     constexpr int searchWidth = 228, leastSearchWidth = 100, gapBeforeCaption = 14, gap = 8, dateWidth = 140;
     constexpr int gapBeforeButton = 20, buttonWidth = 47, gapBeforeLink = 16, linkWidth = 76;
@@ -257,16 +242,16 @@ void CFundFlowListComplex::layOutTop (juce::Rectangle<int> area)
 
     const int widthOfDates = gap + dateWidth + gap + toLabelWidth + gap + dateWidth;
     const int widthOfButtons = gapBeforeButton + buttonWidth + gapBeforeLink + linkWidth;
-    const int roomForSearch = area.getWidth() - widthOfDates - widthOfButtons;
+    const int roomForSearch = row.getWidth() - widthOfDates - widthOfButtons;
     const bool hasRoomForCaption = roomForSearch >= searchWidth + gapBeforeCaption + captionWidth;
-    searchBar.setBounds (area.removeFromLeft (juce::jlimit (leastSearchWidth, searchWidth, roomForSearch)));
+    searchBar.setBounds (row.removeFromLeft (juce::jlimit (leastSearchWidth, searchWidth, roomForSearch)));
     customTimeLabel.setVisible (hasRoomForCaption);
 
-    int x = area.getX();
+    int x = row.getX();
     const auto placeNext = [&] (juce::Component& part, int gapBefore, int width)
     {
         constexpr int height = 24;
-        part.setBounds (x + gapBefore, area.getCentreY() - height / 2, width, height);
+        part.setBounds (x + gapBefore, row.getCentreY() - height / 2, width, height);
         x += gapBefore + width;
     };
     if (hasRoomForCaption)
@@ -278,61 +263,53 @@ void CFundFlowListComplex::layOutTop (juce::Rectangle<int> area)
     placeNext (restoreLink, gapBeforeLink, linkWidth);
 }
 
-// The user may choose any days from a year ago to yesterday, and the first day must lie before the last one.
+// The user opens a calendar. He may choose any days from a year ago to yesterday, and the first day must lie before the last one.
 void CFundFlowListComplex::limitDays()
 {
     using boost::gregorian::days;
     const boost::gregorian::months year (12);
     const auto today = toDay (dvex::marketTime());
     const auto yesterday = today - days (1);
-    const auto firstDay = startDateBar.getDay(), lastDay = endDateBar.getDay();
-    const auto latestFirstDay = (isSet (lastDay) ? lastDay : yesterday) - days (1);
-    const auto earliestLastDay = isSet (firstDay) ? firstDay + days (1) : today - year;
-    startDateBar.setDayLimits ({ yesterday - year, latestFirstDay });
-    endDateBar.setDayLimits ({ earliestLastDay, yesterday });
+    const auto chosenFirstDay = startDateBar.getDay();
+    const auto chosenLastDay = endDateBar.getDay();
+
+    const auto latestFirstDay = (isSet (chosenLastDay) ? chosenLastDay : yesterday) - days (1);
+    const auto earliestLastDay = isSet (chosenFirstDay) ? chosenFirstDay + days (1) : today - year;
+    startDateBar.setDayLimits ({ .earliest = yesterday - year, .latest = latestFirstDay });
+    endDateBar.setDayLimits ({ .earliest = earliestLastDay, .latest = yesterday });
 }
 
-void CFundFlowListComplex::reloadData()
+// The user has pressed 计算: the lists are ranked by the money that flowed in during the days that he has chosen.
+void CFundFlowListComplex::rankByChosenDays()
 {
-    RankingPage::reloadData();
-    limitDays();                                         // perhaps another day has begun
-}
-
-// The user has pressed 计算: the lists are ranked by the money that flowed in the days that he has chosen.
-void CFundFlowListComplex::compute()
-{
-    if (! isSet (startDateBar.getDay()) || ! isSet (endDateBar.getDay()))
+    const auto firstDay = startDateBar.getDay();
+    const auto lastDay = endDateBar.getDay();
+    if (! isSet (firstDay) || ! isSet (lastDay))
     {
         showQZMessageBox ("提示"_s, "请选择时间段"_s);
         return;
     }
-    period = { toDigits (startDateBar.getDay()), toDigits (endDateBar.getDay()) };
-    showPeriod();
-}
-
-// Ranks the lists on this tab by the chosen period. The sectors of other tabs follow when their tab is chosen.
-void CFundFlowListComplex::showPeriod()
-{
-    if (showsSectors())
+    period = { toDigits (firstDay), toDigits (lastDay) };
+    if (tabHasSectors())
         getSectorFlows().setPeriod (period);
     getShareFlows().setPeriod (period);
 }
 
-// The sectors of a newly chosen tab are ranked by the same period as the lists before.
+// Marks the tab. If it has sectors, they are ranked by the period that the user has chosen on another tab.
 void CFundFlowListComplex::selectTab (const juce::String& blockId)
 {
     RankingPage::selectTab (blockId);
-    if (showsSectors() && getSectorFlows().getPeriod() != period)
+    if (tabHasSectors() && getSectorFlows().getPeriod() != period)
         getSectorFlows().setPeriod (period);
 }
 
-// Ends the search, and ranks by today's money flows again.
+// Lists the whole tab again, ranked by today's money flows.
 void CFundFlowListComplex::restoreLists()
 {
     period = {};
-    getSectorFlows().setPeriod ({});
-    getShareFlows().setPeriod ({});
-    showBlock (getBlockId());
+    getSectorFlows().clearPeriod();
+    getShareFlows().clearPeriod();
+    showBlock (getCurrentBlock());
 }
 
 // The user has pressed 恢复默认: the page looks as if he had neither searched nor chosen days.
@@ -341,7 +318,6 @@ void CFundFlowListComplex::restoreDefaults()
     searchBar.showText ({});
     startDateBar.setDay ({});
     endDateBar.setDay ({});
-    limitDays();
     restoreLists();
 }
 
@@ -356,27 +332,29 @@ void CFundFlowListComplex::showTab (const juce::String& block)
         showBlock (block);
 }
 
-//======================================================================================================================
 // Shows the tab, the period and the search that the user left on this page.
 void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
 {
     RankingPage::applyLayoutParams (settings);
     const auto state = getFormerState();
     const auto formerBlock = state["block_id"].toString();
-    const auto block = formerBlock.isNotEmpty() ? formerBlock : getBlockId();
+    const auto block = formerBlock.isNotEmpty() ? formerBlock : getCurrentBlock();
     selectTab (block);
     restorePeriod (state);
     restoreListStates (state);
 
-    const bool wasSearching = readInt (state, "data_mode", blockMode) == searchMode;
-    const auto code = state["result_stock"].toString();
-    if (! wasSearching || code.isEmpty())
-        return showBlock (block);
-    searchBar.showText (state["search"].toString());
-    search (code, SearchIn::allTabs);
+    const auto formerSearch = state["result_stock"].toString();
+    const bool wasSearching = readInt (state, "data_mode", blockMode) == searchMode && formerSearch.isNotEmpty();
+    if (wasSearching)
+    {
+        searchBar.showText (state["search"].toString());
+        search (formerSearch, SearchIn::allTabs);
+    }
+    else
+        showBlock (block);
 }
 
-// Ranks by the days that the user had chosen when he left the page. There may be none.
+// If the user had chosen days before he left the page, the lists are ranked by these days again.
 void CFundFlowListComplex::restorePeriod (const juce::var& formerState)
 {
     const auto firstDay = toDay (formerState["start_date"].toString());
@@ -386,15 +364,14 @@ void CFundFlowListComplex::restorePeriod (const juce::var& formerState)
         return;
     startDateBar.setDay (firstDay);
     endDateBar.setDay (lastDay);
-    limitDays();
-    compute();                                           // as if he had pressed 计算 again
+    rankByChosenDays();
 }
 
 // What the page needs in order to look the same when the user comes back: its tab, the chosen days and the search.
 juce::var CFundFlowListComplex::getPageState() const
 {
     const bool isSearching = getSearchedCode().isNotEmpty();
-    return withListStates ({ { "block_id", getBlockId() }, { "data_mode", isSearching ? searchMode : blockMode },
+    return withListStates ({ { "block_id", getCurrentBlock() }, { "data_mode", isSearching ? searchMode : blockMode },
                              { "result_stock", getSearchedCode() }, { "start_date", period.start }, { "end_date", period.end },
                              { "search", isSearching ? searchBar.getText() : juce::String() } });
 }

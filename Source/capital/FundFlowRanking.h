@@ -22,7 +22,8 @@ public:
 
     void request (const FlowPeriod& period, dvex::SecType type);
     void clear();
-    void retry();                                        // unless there is an answer
+    void retry() { if (! question.isAnswered()) question.askAgain(); }
+    void retryIfFailed() { if (question.hasFailed()) question.askAgain(); }
     bool isAnswered() const { return question.isAnswered(); }
     LibraryQuestion& getQuestion() { return question; }
 
@@ -30,23 +31,24 @@ public:
     std::optional<double> findAmount (const std::string& code) const;
 
 private:
-    void read (const juce::var& answer);
+    void readAmounts (const juce::var& answer);
 
     std::unordered_map<std::string, double> netByCode;   // yuan
-    std::function<void()> changed;
+    std::function<void()> tellOwner;
     LibraryQuestion question;
 };
 
 class CFundFlowView final : public RankingView
 {
 public:
-    CFundFlowView (const PanelContext& context, dvex::SecType type);
+    explicit CFundFlowView (const PanelContext& context);
 
-    void setPeriod (const FlowPeriod& newPeriod);        // asks, also for the same days; none: ranks by today's amounts
+    void setPeriod (const FlowPeriod& newPeriod);        // asks for its amounts, also if it was set already
+    void clearPeriod();
     const FlowPeriod& getPeriod() const { return period; }
 
-    void showAll (const juce::String& blockId, const juce::String& sectorList) override;
-    void showFound (const std::vector<std::string>& codes, const juce::String& list) override;
+    void showAll (const juce::String& blockId) override;
+    void showFound (const std::vector<std::string>& codes, const juce::String& blockId) override;
     void sortByColumn (int columnId, bool descending) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void reloadData() override;
@@ -55,17 +57,15 @@ public:
 private:
     std::optional<double> findFigure (const std::string& code, const std::string& columnKey) const override
     {
-        return columnKey == inflowOfPeriodColumn ? flows.findAmount (code) : std::nullopt;
+        return columnKey == inflowOfPeriodColumn ? periodFlows.findAmount (code) : std::nullopt;
     }
     bool isRankedByPeriod() const;
     void amountsArrived();
-    void showRowsInNewOrder();
+    void listInNewOrder();
     void scrollToAmounts();                              // of the chosen days: the last column
 
-    const dvex::SecType type;
     FlowPeriod period;
-    std::vector<std::string> searchResult;               // empty: a whole block is listed
-    CFundFlowData flows;
+    CFundFlowData periodFlows;
 };
 
 class CFundFlowListComplex final : public RankingPage    // panel "QuotationFundFlow"
@@ -75,20 +75,19 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;
     juce::var getPageState() const override;
-    void reloadData() override;
-    void lookAndFeelChanged() override;
+    void lookAndFeelChanged() override { applySkinColours(); }
 
 private:
+    void applySkinColours();
     void selectTab (const juce::String& blockId) override;                       // the tab's sectors get the period, too
     void showTab (const juce::String& blockId) override;
-    void layOutTop (juce::Rectangle<int> area) override;
-    int getTopHeight() const override { return 40; }
+    void layOutTopRow (juce::Rectangle<int> row) override;
+    int getTopRowHeight() const override { return 40; }
     CFundFlowView& getSectorFlows() const { return static_cast<CFundFlowView&> (getSectorList()); }
     CFundFlowView& getShareFlows() const { return static_cast<CFundFlowView&> (getShareList()); }
 
-    void limitDays();                                    // of each date field by the day in the other
-    void compute();
-    void showPeriod();
+    void limitDays();
+    void rankByChosenDays();
     void restorePeriod (const juce::var& formerState);
     void restoreLists();                                 // ends the search and the period
     void restoreDefaults();                              // also empties the search field and the days

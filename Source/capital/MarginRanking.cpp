@@ -14,33 +14,35 @@ constexpr int sectorColumns = 32, shareColumns = 33;
 }
 
 CMarginTradingData::CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure)
-    : changed (std::move (onChanged)),
-      question ([this] (const juce::var& answer) { read (answer); }, std::move (onFailure)) {}
+    : tellOwner (std::move (onChanged)),
+      question ([this] (const juce::var& answer) { readFigures (answer); }, std::move (onFailure)) {}
 
-// Asks for the margin trading figures of a block's members. The order of the answer doesn't matter, as the list sorts them itself.
+// Asks for the margin trading figures of all members of a block.
 void CMarginTradingData::request (const stMarginTradingType& wanted)
 {
-    asked = wanted;
+    latestRequest = wanted;
     figures.clear();
     if (wanted.blockId.isEmpty())
         return question.cancel();
     question.ask ([wanted] (JsonCallback callback)
     {
+        // The list sorts the figures itself, so any order of the answer will do.
         constexpr bool descending = true;
         const auto anyFigure = MarginSortFieldNames[0].name.toStdString();
         dvex::getMarginTradingRanking (wanted.blockId.toStdString(), wanted.memberBlock.toStdString(), anyFigure, descending, std::move (callback));
     });
 }
 
-// The exchange has answered with the figures of each share or sector. Those that are missing become NaN.
-void CMarginTradingData::read (const juce::var& answer)
+// The exchange has answered with the figures of each share or sector. A figure that the answer lacks becomes NaN.
+void CMarginTradingData::readFigures (const juce::var& answer)
 {
-    constexpr int success = 0, noCode = -1;
-    if (readInt (answer, "code", noCode) != success)
+    constexpr int success = 0, noStatus = -1;
+    const int status = readInt (answer, "code", noStatus);
+    if (status != success)
         return question.askAgainLater();
-    std::array<juce::Identifier, numFigures> keys;
+    std::array<juce::Identifier, numFigures> namesOfFigures;
     for (size_t i = 0; i < numFigures; ++i)
-        keys[i] = juce::String (MarginSortFieldNames[i].name);
+        namesOfFigures[i] = juce::String (MarginSortFieldNames[i].name);
 
     figures.clear();
     for (const auto& element : readElements (answer, "data"))
@@ -50,9 +52,9 @@ void CMarginTradingData::read (const juce::var& answer)
             continue;
         auto& figuresOfCode = figures[code.toStdString()];
         for (size_t i = 0; i < numFigures; ++i)
-            figuresOfCode[i] = readDouble (element, keys[i], std::nan (""));
+            figuresOfCode[i] = readDouble (element, namesOfFigures[i], std::nan (""));
     }
-    changed();
+    tellOwner();
 }
 
 std::vector<std::string> CMarginTradingData::getCodes() const
@@ -61,32 +63,36 @@ std::vector<std::string> CMarginTradingData::getCodes() const
     return { codes.begin(), codes.end() };
 }
 
-// What a share or sector has in this column. Only columns about margin trading have figures.
+// What a share or sector has in the column of this field. Nothing if the exchange hasn't sent it, or if the column isn't about margin trading.
 std::optional<double> CMarginTradingData::findFigure (const std::string& code, int fieldId) const
 {
-    const auto* field = std::ranges::find (MarginSortFieldNames, fieldId, &stMarginSortField::fieldId);
     const auto figuresOfCode = figures.find (code);
-    if (field == std::end (MarginSortFieldNames) || figuresOfCode == figures.end())
+    if (figuresOfCode == figures.end())
         return std::nullopt;
-    const double figure = figuresOfCode->second[(size_t) (field - std::begin (MarginSortFieldNames))];
-    return std::isnan (figure) ? std::nullopt : std::optional (figure);
+    for (size_t i = 0; i < numFigures; ++i)
+    {
+        const double figure = figuresOfCode->second[i];
+        if (MarginSortFieldNames[i].fieldId == fieldId && ! std::isnan (figure))
+            return figure;
+    }
+    return std::nullopt;
 }
 
 //======================================================================================================================
+// A list of shares or sectors that is ranked by margin trading.
 CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
-    : RankingView (context),
-      data ([this] { figuresArrived(); }, [this] { figuresFailed(); })
+    : RankingView (context), data ([this] { figuresArrived(); }, [this] { figuresFailed(); })
 {
     showFailuresOf (data.getQuestion());
     addChildComponent (loading);
 
-    // The exchange makes a pool of shares from these figures. When the pool changes, the figures have changed, so they are asked for again.
+    // The exchange picks a pool of shares by the latest margin trading figures. News of this pool means that there are newer figures.
     poolNews = poolUpdateFeed().subscribe ([this] (const std::string& json, const std::string&)
     {
         if (parsePush (json).path.contains ("LrclStockPool"))
             refresh();
     });
-    resumptions = poolUpdateFeed().resumed.subscribe ([this] { refresh(); });    // such news may have been missed
+    resumptions = poolUpdateFeed().resumed.subscribe ([this] { refresh(); });
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
     {
         data.clear();
@@ -102,59 +108,62 @@ void CMarginTradingViewBase::figuresArrived()
 }
 
 // Empties the list, and asks for the figures by which it will be ranked. Without a block it stays empty.
-void CMarginTradingViewBase::ask (const stMarginTradingType& wanted)
+void CMarginTradingViewBase::requestFigures (const stMarginTradingType& wanted)
 {
     data.request (wanted);
     if (wanted.blockId.isEmpty())
         loading.stopLoading();
     else
         loading.startLoading();
-    emptyUntilRanked (wanted.getRankedBlock());
+    emptyUntilFiguresArrive (wanted.getRankedBlock());
 }
 
-// Ranks all members of a block. If it is a sector that the user has chosen in a list, sectorList is that list.
-void CMarginTradingViewBase::showAll (const juce::String& blockId, const juce::String& sectorList)
+// Ranks all members of a block. For the shares of a sector, the exchange also wants to know the list in which this sector stands.
+void CMarginTradingViewBase::showAll (const juce::String& blockId)
 {
     searchResult.clear();
-    const bool isChosenSector = sectorList.isNotEmpty();
-    ask (isChosenSector ? stMarginTradingType { .blockId = sectorList, .memberBlock = blockId } : stMarginTradingType { blockId });
+    const auto listOfSector = sectorListOfBlock (blockId);
+    if (listOfSector.isNotEmpty())
+        requestFigures ({ .blockId = listOfSector, .memberBlock = blockId });
+    else
+        requestFigures ({ .blockId = blockId });
 }
 
-// Shows only what a search has found: these shares or sectors, which are members of the list.
-void CMarginTradingViewBase::showFound (const std::vector<std::string>& codes, const juce::String& list)
+// Lists only those members of the block that a search has found.
+void CMarginTradingViewBase::showFound (const std::vector<std::string>& codes, const juce::String& blockId)
 {
     searchResult = codes;
-    const bool hasFiguresOfList = data.getRequest() == stMarginTradingType { list } && data.hasFigures();
-    if (! hasFiguresOfList)
-        return ask ({ list });
+    const stMarginTradingType wholeBlock { .blockId = blockId };
+    const bool hasFiguresOfBlock = data.getRequest() == wholeBlock && data.hasFigures();
+    if (! hasFiguresOfBlock)
+        return requestFigures (wholeBlock);
     resetToTop();
     showRanking();
 }
 
-// Lists everything that has margin trading figures. During a search, only what was searched for.
+// Lists all shares or sectors that have margin trading figures. During a search, it lists only those that the search has found.
 void CMarginTradingViewBase::showRanking()
 {
     auto codes = data.getCodes();
-    if (! searchResult.empty())
+    const bool isSearching = ! searchResult.empty();
+    if (isSearching)
     {
-        const auto wasNotFound = [this] (const std::string& code) { return std::ranges::find (searchResult, code) == searchResult.end(); };
-        std::erase_if (codes, wasNotFound);
-        if (codes.empty() && onNothingFound)
+        std::erase_if (codes, [this] (const auto& code) { return std::ranges::find (searchResult, code) == searchResult.end(); });
+        if (codes.empty())
             return onNothingFound();
     }
-    const auto& block = data.getRequest().getRankedBlock();
-    const juce::String allShares;
-    takeOrderFromBlock (isSectorListBlock (block) ? block : allShares);
+    sortFoundLikeBlock (data.getRequest().getRankedBlock());
     refreshResultStocks (codes);
 }
 
-// The user has clicked the title of a column. If its figures haven't come yet, the rows get their new order later.
+// The user has clicked the title of a column. If the figures haven't come yet, the rows are sorted later.
 void CMarginTradingViewBase::sortByColumn (int columnId, bool descending)
 {
     const int field = getColumnFieldId (columnId);
-    if (field == 0)                                      // the column can't be sorted
+    const bool isSortable = field != 0;
+    if (! isSortable)
         return;
-    setOrderOfNextRows (field, descending);
+    sortLaterBy (field, descending);
     if (data.hasFigures())
         showRanking();
     if (hasFailed())
@@ -176,7 +185,7 @@ void CMarginTradingViewBase::reloadData()
     refresh();
 }
 
-// Asks for newer figures. Those on show stay until the answer comes.
+// Asks for newer figures. The figures on show stay until the answer comes. If there are none, an animation says that they are on their way.
 void CMarginTradingViewBase::refresh()
 {
     if (data.getRequest().blockId.isEmpty())
@@ -194,11 +203,11 @@ void CMarginTradingViewBase::resized()
 
 //======================================================================================================================
 CMarginFinancingComponent::CMarginFinancingComponent (const PanelContext& context)
-    : RankingPage (context, [] (const PanelContext& inner) { return std::make_unique<CMarginTradingViewBase> (inner); },
-                   { .sectors = sectorColumns, .shares = shareColumns })
+    : RankingPage (context, makeList<CMarginTradingViewBase>, { .ofSectors = sectorColumns, .ofShares = shareColumns })
 {
     searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), SearchIn::currentTab); };
-    searchBar.onSearchEnded = searchBar.onCleared = searchBar.onReset = [this] { showBlock (getBlockId()); };
+    for (auto* onSearchOver : { &searchBar.onSearchEnded, &searchBar.onCleared, &searchBar.onReset })
+        *onSearchOver = [this] { showBlock (getCurrentBlock()); };
     addAndMakeVisible (searchBar);
 }
 
@@ -215,23 +224,23 @@ void CMarginFinancingComponent::applyLayoutParams (const juce::var& settings)
     RankingPage::applyLayoutParams (settings);
     const auto state = getFormerState();
     const auto formerBlock = blockIdOfListKey (state["tab_id"].toString());
-    if (formerBlock.isNotEmpty())
-        restoreOrder (formerBlock, state);
+    const auto block = formerBlock.isNotEmpty() ? formerBlock : getCurrentBlock();
+    restoreOrder (block, state);
     restoreListStates (state);
-    const auto block = formerBlock.isNotEmpty() ? formerBlock : getBlockId();
     selectTab (block);
     showBlock (block);
 }
 
-// Sorts the lists of a tab as when the user left the page. If the tab has sectors, their list is the upper one, else that of the shares.
+// Sorts the lists by the columns that the user had chosen. If the tab has sectors, "block_sort_id" is for them, and otherwise for the shares.
 void CMarginFinancingComponent::restoreOrder (const juce::String& blockId, const juce::var& formerState)
 {
     const bool hasSectors = isSectorListBlock (blockId);
-    auto& upperList = hasSectors ? getSectorList() : getShareList();
-    if (const int field = readInt (formerState, "block_sort_id"); field != 0)
-        upperList.setSortField (field);
-    if (const int field = readInt (formerState, "stock_sort_id"); field != 0 && hasSectors)
-        getShareList().setSortField (field);
+    const int fieldOfSectors = hasSectors ? readInt (formerState, "block_sort_id") : 0;
+    const int fieldOfShares = readInt (formerState, hasSectors ? "stock_sort_id" : "block_sort_id");
+    if (fieldOfSectors != 0)
+        getSectorList().setSortField (fieldOfSectors);
+    if (fieldOfShares != 0)
+        getShareList().setSortField (fieldOfShares);
 }
 
 // What the page needs in order to look the same when the user comes back: its tab, and the column by which each list is sorted.
@@ -239,8 +248,7 @@ juce::var CMarginFinancingComponent::getPageState() const
 {
     const int fieldOfSectors = getSectorList().getModel().getRequest().sortField;
     const int fieldOfShares = getShareList().getModel().getRequest().sortField;
-    const bool hasSectors = showsSectors();              // else there is only one list
-    return withListStates ({ { "tab_id", listKeyOfBlockId (getBlockId()) },
-                             { "block_sort_id", hasSectors ? fieldOfSectors : fieldOfShares },
-                             { "stock_sort_id", hasSectors ? fieldOfShares : 0 } });
+    return withListStates ({ { "tab_id", listKeyOfBlockId (getCurrentBlock()) },
+                             { "block_sort_id", tabHasSectors() ? fieldOfSectors : fieldOfShares },
+                             { "stock_sort_id", tabHasSectors() ? fieldOfShares : 0 } });
 }

@@ -29,7 +29,7 @@ public:
     void clear() { figures.clear(); }                    // until the next answer
     LibraryQuestion& getQuestion() { return question; }
     bool hasFigures() const { return ! figures.empty(); }                        // also after a refresh that failed
-    const stMarginTradingType& getRequest() const { return asked; }
+    const stMarginTradingType& getRequest() const { return latestRequest; }
 
     std::vector<std::string> getCodes() const;
     std::optional<double> findFigure (const std::string& code, int fieldId) const;
@@ -37,11 +37,11 @@ public:
 private:
     static constexpr size_t numFigures = std::size (MarginSortFieldNames);
 
-    void read (const juce::var& answer);
+    void readFigures (const juce::var& answer);
 
-    stMarginTradingType asked;
+    stMarginTradingType latestRequest;
     std::unordered_map<std::string, std::array<double, numFigures>> figures;     // NaN: missing
-    std::function<void()> changed;
+    std::function<void()> tellOwner;
     LibraryQuestion question;
 };
 
@@ -50,8 +50,8 @@ class CMarginTradingViewBase final : public RankingView
 public:
     explicit CMarginTradingViewBase (const PanelContext& context);
 
-    void showAll (const juce::String& blockId, const juce::String& sectorList) override;
-    void showFound (const std::vector<std::string>& codes, const juce::String& list) override;
+    void showAll (const juce::String& blockId) override;
+    void showFound (const std::vector<std::string>& codes, const juce::String& blockId) override;
     void sortByColumn (int columnId, bool descending) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void reloadData() override;
@@ -63,12 +63,11 @@ private:
         return data.findFigure (code, fieldOfColumn (columnKey));
     }
     void figuresArrived();
-    void figuresFailed() { loading.stopLoading(); }      // they are asked for again later
-    void ask (const stMarginTradingType& wanted);
+    void figuresFailed() { loading.stopLoading(); }
+    void requestFigures (const stMarginTradingType& wanted);
     void refresh();
     void showRanking();
 
-    std::vector<std::string> searchResult;               // empty: all are listed
     CMarginTradingData data;
     CallbackHandle poolNews, resumptions, newDay;
     Loading_Component loading;
@@ -85,8 +84,8 @@ public:
 private:
     void restoreOrder (const juce::String& blockId, const juce::var& formerState);
     void showTab (const juce::String& blockId) override;
-    void layOutTop (juce::Rectangle<int> area) override { searchBar.setBounds (area); }
-    int getTopHeight() const override { return 50; }
+    void layOutTopRow (juce::Rectangle<int> row) override { searchBar.setBounds (row); }
+    int getTopRowHeight() const override { return 50; }
 
     CSearchBar searchBar;
 };

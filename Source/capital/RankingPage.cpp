@@ -14,54 +14,62 @@
 namespace
 {
 constexpr int gapHeight = 20;                            // between the lists
+
+bool isSector (const juce::String& code) { return findSecurity (code).isIndex(); }             // sectors are quoted like indices
 }
 
-// A list of shares or sectors. Some of its columns show figures that no quote contains: the list gets them from findFigure.
+// A list of shares or sectors. Some columns show figures that quotes don't contain: each kind of list finds these figures itself.
 RankingView::RankingView (const PanelContext& context) : CQuotationViewWithResult (context)
 {
-    model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
+    model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell)
     {
         const auto figure = findFigure (code, columnKey);
         if (figure)
-            item.texts = { juce::String (*figure, 2) };  // without decimals, the toolkit keeps six digits
+            cell.texts = { juce::String (*figure, 2) };
         return figure.has_value();
     };
 }
 
-// Empties the list, and remembers which block it has to show. The figures that give its order are still on their way.
-void RankingView::emptyUntilRanked (const juce::String& blockId)
+// Empties the list while the figures by which it will be ranked are on their way. Meanwhile, the model keeps the block that the list will show.
+void RankingView::emptyUntilFiguresArrive (const juce::String& blockId)
 {
-    auto next = model->getRequest();
-    next.blockId = blockId.toStdString();
-    CQuotationViewWithResult::setBlock ({});
-    model->prepareRequest (next);
+    auto requestForLater = model->getRequest();
+    requestForLater.blockId = blockId.toStdString();
+    setBlock ({});
+    model->prepareRequest (requestForLater);
 }
 
-// Rows that are listed from now on are sorted by this field. Those on show stay where they are.
-void RankingView::setOrderOfNextRows (int fieldId, bool descending)
+// Sorts the list by this field as soon as it gets new rows. The rows on show stay where they are.
+void RankingView::sortLaterBy (int fieldId, bool descending)
 {
-    auto next = model->getRequest();
-    next.sortField = fieldId;
-    next.descending = descending;
-    model->prepareRequest (next);
+    auto requestForLater = model->getRequest();
+    requestForLater.sortField = fieldId;
+    requestForLater.descending = descending;
+    model->prepareRequest (requestForLater);
 }
 
-// Columns about money flows and margin trading are as wide as their long titles.
+// The library can sort only whole blocks. So found shares take the order of all shares, and found sectors that of all sectors of their kind.
+void RankingView::sortFoundLikeBlock (const juce::String& blockId)
+{
+    takeOrderFromBlock (isSectorListBlock (blockId) ? blockId : juce::String (AllSharesBlock));
+}
+
+// Makes the columns about money flows and margin trading wide enough for their long titles.
 void RankingView::prepareTitles (std::vector<stTableColumn>& columns)
 {
-    constexpr int borderAndArrow = 24;
+    constexpr int borderAndSortArrow = 24;
     CQuotationViewWithResult::prepareTitles (columns);
     const auto titleFont = makeYaHeiFont (17.0f);
     for (auto& column : columns)
     {
         const int category = columnCategoryOfKey (column.key);
-        const bool hasLongTitle = category == fundFlowColumn || category == marginColumn || column.key == inflowOfPeriodColumn;
-        if (hasLongTitle)
-            column.width = std::max (column.width, getTextWidth (titleFont, column.title) + borderAndArrow);
+        const bool isAboutMoneyFlows = category == fundFlowColumn || column.key == inflowOfPeriodColumn;
+        if (isAboutMoneyFlows || category == marginColumn)
+            column.width = std::max (column.width, getTextWidth (titleFont, column.title) + borderAndSortArrow);
     }
 }
 
-// The page hears that this list has got the keyboard.
+// Tells the page when the user begins to work in this list.
 void RankingView::focusOfChildComponentChanged (FocusChangeType cause)
 {
     CQuotationViewWithResult::focusOfChildComponentChanged (cause);
@@ -70,73 +78,69 @@ void RankingView::focusOfChildComponentChanged (FocusChangeType cause)
 }
 
 //======================================================================================================================
-RankingPage::RankingPage (const PanelContext& context, PanelFactory::Maker make, Tables tableTypes)
-    : BaseComponent (context), makeList (std::move (make)), tables (tableTypes) {}
+RankingPage::RankingPage (const PanelContext& context, PanelFactory::Maker maker, ColumnSets sets)
+    : BaseComponent (context), listMaker (std::move (maker)), columnSets (sets) {}
 
 // Makes both lists of the page: the sectors, and below them the shares of the chosen sector. Most tabs show only shares.
 void RankingPage::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    makeListIn (sectorPanel, settings);
-    makeListIn (sharePanel, settings);
+    makeListIn (sectorPanel, "_sectors", columnSets.ofSectors, settings);
+    makeListIn (sharePanel, "_stocks", columnSets.ofShares, settings);
     getSectorList().rowSelectedHook = [this] (const juce::String& code, const juce::String&) { sectorChosen (code); };
     showSelectionInPanelsLinkedTo (*this, getShareList());
     showLists (Lists::onlyShares);
     if (tabBar != nullptr)
-        tabBar->reportsClicksOnCurrentTab = true;
+        tabBar->reportsClicksOnCurrentTab = true;        // Such a click ends a search.
     currentBlock = toBlockId (settings["defaultBlock"].toString());
 }
 
-// Makes the list of sectors or that of shares, in the panel for it.
-void RankingPage::makeListIn (InnerPanel& panel, const juce::var& settings)
+// Makes the list of sectors or that of shares.
+void RankingPage::makeListIn (InnerPanel& panel, const juce::String& nameEnding, int columnSet, const juce::var& pageSettings)
 {
-    const bool isForSectors = &panel == &sectorPanel;
-    const auto listSettings = makeObject ({ { "sortTitleId", settings["sortTitleId"] },
-                                            { "WarmPrompt", settings["WarmPrompt"] },
-                                            { "columnIdStartScroll", settings.getProperty ("columnIdStartScroll", 3) },
-                                            { "QuotationViewType", isForSectors ? tables.sectors : tables.shares } });
-    panel.followsCommands = false;                       // this page tells its lists what to show
-    panel.show ({ .componentName = getComponentName() + (isForSectors ? "_sectors" : "_stocks"), .groupName = getGroupName() },
-                listSettings, makeList);
+    const auto listSettings = makeObject ({ { "sortTitleId", pageSettings["sortTitleId"] },
+                                            { "WarmPrompt", pageSettings["WarmPrompt"] },
+                                            { "columnIdStartScroll", pageSettings.getProperty ("columnIdStartScroll", 3) },
+                                            { "QuotationViewType", columnSet } });
+    panel.followsCommands = false;                       // The page tells its lists what to show.
+    panel.show ({ .componentName = getComponentName() + nameEnding, .groupName = getGroupName() }, listSettings, listMaker);
 
     auto& list = *static_cast<RankingView*> (panel.get());
     list.onNothingFound = [this] { showLists (Lists::none); };
-    list.onKeyboardFocus = [this, isForSectors]
+    list.onKeyboardFocus = [this]
     {
-        if (searchedCode.isEmpty())                      // during a search the shares get the keys, whatever the user prefers
-            prefersSectors = isForSectors;
+        if (searchedCode.isEmpty())                      // A search doesn't change where the user works afterwards.
+            sectorsGetKeys = getSectorList().hasKeyboardFocus (true);
     };
 }
 
-// Whether a click on the tab of this block changes anything: it leads to another list, ends a search, or tries a failed list again.
-bool RankingPage::needsNewLists (const juce::String& blockId) const
-{
-    const bool hasListFailed = getShareList().hasFailed() || (showsSectors() && getSectorList().hasFailed());
-    return blockId != currentBlock || searchedCode.isNotEmpty() || hasListFailed;
-}
-
-// The user has clicked a tab, perhaps the one that is open already.
+// The user has clicked a tab. A click on the current tab ends a search, or asks again for a list that could not be had.
 void RankingPage::tabChanged (const TabEvent& tab)
 {
-    const auto block = blockIdOfListKey (tab.id);
-    if (block.isEmpty())
+    const auto blockOfTab = blockIdOfListKey (tab.id);
+    if (blockOfTab.isEmpty())
         return;
-    if (needsNewLists (block))
-        showTab (block);
-    prefersSectors = true;                               // if the tab has sectors, arrow keys move in their list first
+
+    const bool isOtherTab = blockOfTab != currentBlock;
+    const bool isSearching = searchedCode.isNotEmpty();
+    const bool hasListFailed = getShareList().hasFailed() || (tabHasSectors() && getSectorList().hasFailed());
+    if (isOtherTab || isSearching || hasListFailed)
+        showTab (blockOfTab);
+    sectorsGetKeys = true;                               // On a tab without sectors, the shares get the keys.
     if (hasKeyboardFocus (true))
         findInnermostMainPanel().grabKeyboardFocus();
 }
 
-// The list that gets the keys. During a search it is always that of the shares.
+// The list that the user's keys are for. During a search, this is always the list of shares.
 BaseComponent* RankingPage::getMainInnerPanel() const
 {
     if (shownLists == Lists::none)
         return nullptr;
-    const bool canChooseList = shownLists == Lists::both && searchedCode.isEmpty();
-    return canChooseList && prefersSectors ? sectorPanel.get() : sharePanel.get();
+    const bool areKeysForSectors = shownLists == Lists::both && searchedCode.isEmpty() && sectorsGetKeys;
+    return areKeysForSectors ? sectorPanel.get() : sharePanel.get();
 }
 
+// Marks the tab of this block. The lists stay as they are.
 void RankingPage::selectTab (const juce::String& blockId)
 {
     currentBlock = blockId;
@@ -144,17 +148,19 @@ void RankingPage::selectTab (const juce::String& blockId)
         tabBar->selectTabByName (listKeyOfBlockId (blockId));
 }
 
-// Adds how the user left both lists, so that they look the same when he comes back to the page.
+// Adds the order, place and selected row of both lists, so that they look the same when the user comes back to the page.
 juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
 {
-    const auto sectors = getSectorList().getListState();
-    const auto shares = getShareList().getListState();
-    const bool isOnlyShareMarked = readText (shares, "Code").isNotEmpty() && readText (sectors, "Code").isEmpty();
-    if (isOnlyShareMarked)                               // then its sector is marked, too, when the page opens again
-        sectors.getDynamicObject()->setProperty ("Code", getSectorList().getStockCode());
-    pageState.set ("Sectors", sectors);
-    pageState.set ("Stocks", shares);
-    pageState.set ("UsesSectors", prefersSectors);
+    const auto stateOfSectors = getSectorList().getListState();
+    const auto stateOfShares = getShareList().getListState();
+
+    // A list keeps only a row that the user has selected himself. If he has selected a share, its sector must be selected again, too.
+    const bool needsSector = readText (stateOfShares, "Code").isNotEmpty() && readText (stateOfSectors, "Code").isEmpty();
+    if (needsSector)
+        stateOfSectors.getDynamicObject()->setProperty ("Code", getSectorList().getStockCode());
+    pageState.set ("Sectors", stateOfSectors);
+    pageState.set ("Stocks", stateOfShares);
+    pageState.set ("UsesSectors", sectorsGetKeys);
     return makeObject (pageState);
 }
 
@@ -162,19 +168,18 @@ void RankingPage::restoreListStates (const juce::var& pageState)
 {
     getSectorList().restoreListState (pageState["Sectors"]);
     getShareList().restoreListState (pageState["Stocks"]);
-    prefersSectors = readBool (pageState, "UsesSectors", true);
+    sectorsGetKeys = readBool (pageState, "UsesSectors", true);
 }
 
-// Ends a search, and lists all members of the block. If they are sectors, the list of shares below stays empty until the user chooses one.
+// Ends a search, and lists all members of the block. If these are sectors, the list selects the first one, and its shares follow below.
 void RankingPage::showBlock (const juce::String& blockId)
 {
-    const bool wasKeyboardWithShares = getShareList().hasKeyboardFocus (true);
+    const bool wereKeysForShares = getShareList().hasKeyboardFocus (true);
     searchedCode = {};
-    isSearchForShare = false;
     currentBlock = blockId;
     if (currentBlock.isEmpty())
         return;
-    if (showsSectors())
+    if (tabHasSectors())
     {
         getShareList().showNothing();
         showLists (Lists::both);
@@ -185,55 +190,58 @@ void RankingPage::showBlock (const juce::String& blockId)
         showLists (Lists::onlyShares);
         getShareList().showAll (currentBlock);
     }
-    if (wasKeyboardWithShares)                           // a search had given it to them; now it may be for the sectors again
+
+    // A search gives the keyboard to the shares. Now it may be for the sectors again.
+    if (wereKeysForShares)
         findInnermostMainPanel().grabKeyboardFocus();
 }
 
 // The lower list shows the shares of the sector that was chosen in the upper one. During a search for a share it shows only this share.
 void RankingPage::sectorChosen (const juce::String& code)
 {
-    if (! isSearchForShare && code.isNotEmpty() && ! getShareList().showsBlock (code))
-        getShareList().showAll (toBlockId (code), currentBlock);
+    const bool isSearchingShare = searchedCode.isNotEmpty() && ! isSector (searchedCode);
+    if (! isSearchingShare && code.isNotEmpty() && ! getShareList().showsBlock (code))
+        getShareList().showAll (toBlockId (code));
 }
 
-// The user has searched for this share or sector.
+// Shows the share or sector that the user has searched for.
 void RankingPage::search (const juce::String& code, SearchIn scope)
 {
-    if (code.isEmpty())
-        return;
     searchedCode = code;
-    isSearchForShare = ! findSecurity (code).isIndex();
-    if (! isSearchForShare)
+    if (isSector (code))
         showFoundSector (code, scope);
-    else if (showsSectors())
+    else if (tabHasSectors())
         showSectorsOfShare (code.toStdString());
     else
         showFoundShare (code.toStdString());
 }
 
-// Shows only this sector. Its shares follow when its row is chosen. If the sector belongs to another tab, that tab may be opened.
+// Shows only this sector. The list selects the sector, and its shares follow below. A search in all tabs opens the tab that has the sector.
 void RankingPage::showFoundSector (const juce::String& code, SearchIn scope)
 {
-    const auto listOfSector = sectorListOfBlock (code);
-    const bool isOnThisTab = listOfSector == currentBlock;
-    if (listOfSector.isEmpty() || (! isOnThisTab && scope == SearchIn::currentTab))
+    const auto blockWithSector = sectorListOfBlock (code);
+    const bool isOnCurrentTab = blockWithSector == currentBlock;
+    const bool isFound = blockWithSector.isNotEmpty() && (isOnCurrentTab || scope == SearchIn::allTabs);
+    if (! isFound)
         return showLists (Lists::none);
-    if (! isOnThisTab)
-        selectTab (listOfSector);
+    if (! isOnCurrentTab)
+        selectTab (blockWithSector);
     getShareList().showNothing();
     showLists (Lists::both);
-    getSectorList().showFound ({ code.toStdString() }, listOfSector);
+    getSectorList().showFound ({ code.toStdString() }, blockWithSector);
 }
 
 // Shows this share, and above it those sectors of the current tab to which the share belongs.
 void RankingPage::showSectorsOfShare (const std::string& code)
 {
-    std::vector<v1::stBlock> allSectors;
-    v1::QZdata_getRelationBlockWithObj (code, allSectors);
+    std::vector<v1::stBlock> sectorsOfShare;
+    v1::QZdata_getRelationBlockWithObj (code, sectorsOfShare);
     std::vector<std::string> sectorsOnTab;
-    for (const auto& sector : allSectors)
+    for (const auto& sector : sectorsOfShare)
+    {
         if (sectorListOfBlock (juce::String (sector.code)) == currentBlock)
             sectorsOnTab.push_back (sector.code);
+    }
     if (sectorsOnTab.empty())
         return showLists (Lists::none);
     showLists (Lists::both);
@@ -241,31 +249,32 @@ void RankingPage::showSectorsOfShare (const std::string& code)
     getShareList().showFound ({ code }, AllSharesBlock);
 }
 
-// Shows only this share, if the list of the current tab has it.
+// Shows only this share, if it is in the list of the current tab.
 void RankingPage::showFoundShare (const std::string& code)
 {
-    const auto members = findBlock (currentBlock).members;
-    if (std::ranges::find (members, code) == members.end())
+    const auto sharesOnTab = findBlock (currentBlock).members;
+    const bool isFound = std::ranges::find (sharesOnTab, code) != sharesOnTab.end();
+    if (! isFound)
         return showLists (Lists::none);
     showLists (Lists::onlyShares);
     getShareList().showFound ({ code }, currentBlock);
 }
 
-//======================================================================================================================
+// The base class makes both lists visible. If the tab shows only shares, the list of sectors is hidden again.
 void RankingPage::setVisible (bool shouldBeVisible)
 {
-    BaseComponent::setVisible (shouldBeVisible);         // this shows both lists, even if only one is in use
+    BaseComponent::setVisible (shouldBeVisible);
     if (shouldBeVisible && sharePanel)
         showLists (shownLists);
 }
 
-// Shows both lists, only that of the shares, or none if a search has found nothing.
+// Shows both lists, only that of the shares, or none. Without lists, the panels beside this page, which show the selected share, are empty, too.
 void RankingPage::showLists (Lists lists)
 {
-    const bool listsDisappear = lists == Lists::none && shownLists != Lists::none;
+    const bool hadLists = shownLists != Lists::none;
     shownLists = lists;
-    if (listsDisappear)
-        postOpenStockCommand ({ .sender = getComponentName() });                 // names no share: panels beside this page become empty, too
+    if (hadLists && lists == Lists::none)
+        postOpenStockCommand ({ .sender = getComponentName(), .code = {} });
     sectorPanel->setVisible (isVisible() && lists == Lists::both);
     sharePanel->setVisible (isVisible() && lists != Lists::none);
     resized();
@@ -293,12 +302,9 @@ void RankingPage::paint (juce::Graphics& g)
 void RankingPage::resized()
 {
     auto area = getLocalBounds();
-    layOutTop (area.removeFromTop (getTopHeight()));
+    layOutTopRow (area.removeFromTop (getTopRowHeight()));
     if (tabBar != nullptr)
         tabBar->setBounds (tabBar->isAboveContent() ? area.removeFromTop (tabBar->height) : area.removeFromBottom (tabBar->height));
-
-    if (! sectorPanel || ! sharePanel)                   // the lists aren't made yet
-        return;
     if (shownLists == Lists::both)
     {
         sectorPanel.setBounds (area.removeFromTop ((area.getHeight() - gapHeight) / 2));

@@ -16,20 +16,22 @@ class RankingView : public CQuotationViewWithResult
 public:
     explicit RankingView (const PanelContext& context);
 
-    // Shows all members of the block. If it is a sector that the user has chosen in a list, sectorList is that list.
-    virtual void showAll (const juce::String& blockId, const juce::String& sectorList = {}) = 0;
-    virtual void showFound (const std::vector<std::string>& codes, const juce::String& list) = 0;      // members of that list
+    virtual void showAll (const juce::String& blockId) = 0;                      // all members of the block
+    virtual void showFound (const std::vector<std::string>& codes, const juce::String& blockId) = 0;   // only these members
     void showNothing() { showAll ({}); }
     std::function<void()> onNothingFound;                // there are no figures of what was searched
-    std::function<void()> onKeyboardFocus;               // the keys are for this list now
+    std::function<void()> onKeyboardFocus;               // the user's keys are for this list now
 
     void prepareTitles (std::vector<stTableColumn>& columns) override;           // wide enough for their long titles
     void focusOfChildComponentChanged (FocusChangeType cause) override;
 
 protected:
     virtual std::optional<double> findFigure (const std::string& code, const std::string& columnKey) const = 0;        // that no quote contains
-    void emptyUntilRanked (const juce::String& blockId);
-    void setOrderOfNextRows (int fieldId, bool descending);
+    void emptyUntilFiguresArrive (const juce::String& blockId);
+    void sortLaterBy (int fieldId, bool descending);
+    void sortFoundLikeBlock (const juce::String& blockId);
+
+    std::vector<std::string> searchResult;               // empty: all members of a block are listed
 };
 
 class RankingPage : public BaseComponent
@@ -42,14 +44,15 @@ public:
     void resized() override;
 
 protected:
-    struct Tables { int sectors, shares; };
-    RankingPage (const PanelContext& context, PanelFactory::Maker makeList, Tables tables);
+    struct ColumnSets { int ofSectors, ofShares; };      // as constants/Columns.h lists them
+    RankingPage (const PanelContext& context, PanelFactory::Maker listMaker, ColumnSets columnSets);
+    template <typename List> static std::unique_ptr<BaseComponent> makeList (const PanelContext& context) { return std::make_unique<List> (context); }
 
     RankingView& getSectorList() const { return *static_cast<RankingView*> (sectorPanel.get()); }
     RankingView& getShareList() const { return *static_cast<RankingView*> (sharePanel.get()); }
-    const juce::String& getBlockId() const { return currentBlock; }
+    const juce::String& getCurrentBlock() const { return currentBlock; }         // the list of the current tab
     const juce::String& getSearchedCode() const { return searchedCode; }         // empty: no search
-    bool showsSectors() const { return isSectorListBlock (currentBlock); }
+    bool tabHasSectors() const { return isSectorListBlock (currentBlock); }
 
     void showBlock (const juce::String& blockId);        // ends a search
     enum class SearchIn { currentTab, allTabs };         // a sector may be found on another tab, which is then opened
@@ -59,25 +62,23 @@ protected:
     juce::var getFormerState() const { return isMainModule ? getStateToRestore() : juce::var(); }      // as the user left the page; or void
     juce::var withListStates (juce::NamedValueSet pageState) const;
     void restoreListStates (const juce::var& pageState);                         // before anything is shown
-    virtual void layOutTop (juce::Rectangle<int>) = 0;   // in an area as high as getTopHeight says
-    virtual int getTopHeight() const = 0;
+    virtual void layOutTopRow (juce::Rectangle<int> row) = 0;
+    virtual int getTopRowHeight() const = 0;
 
 private:
     enum class Lists { onlyShares, both, none };
-    void makeListIn (InnerPanel& panel, const juce::var& settings);
-    bool needsNewLists (const juce::String& blockId) const;
-    BaseComponent* getMainInnerPanel() const override;          // the list in use
+    void makeListIn (InnerPanel& panel, const juce::String& nameEnding, int columnSet, const juce::var& pageSettings);
+    BaseComponent* getMainInnerPanel() const override;   // the list in use
     void showLists (Lists lists);
     void sectorChosen (const juce::String& code);
     void showFoundSector (const juce::String& code, SearchIn scope);
     void showSectorsOfShare (const std::string& code);
     void showFoundShare (const std::string& code);
 
-    const PanelFactory::Maker makeList;
-    const Tables tables;
+    const PanelFactory::Maker listMaker;
+    const ColumnSets columnSets;
     InnerPanel sectorPanel { *this }, sharePanel { *this };
     juce::String currentBlock, searchedCode;
-    bool isSearchForShare = false;                       // sectors on show are those that the searched share belongs to
     Lists shownLists = Lists::onlyShares;
-    bool prefersSectors = true;                          // they get the keys while both lists are on show, but not during a search
+    bool sectorsGetKeys = true;                          // while both lists are on show, but not during a search
 };

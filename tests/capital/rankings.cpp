@@ -108,7 +108,7 @@ TEST_F (Rankings, AmountsOfAPeriodAndPricesAreInSightAlsoOnANarrowScreen)
         page->setSize (1280, 660);
         page->setSize (900, 660);
         expectInSight (view.getTable().getView());
-        view.setPeriod ({});
+        view.clearPeriod();
         EXPECT_EQ (view.getTable().getView().getSidewaysPosition(), 0);
     }
 }
