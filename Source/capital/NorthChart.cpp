@@ -12,7 +12,7 @@
 
 namespace
 {
-constexpr int axisWidth = 54, rightMargin = 15, legendHeight = 45, timeHeight = 25, bottomMargin = 5;
+constexpr int axisWidth = 54, rightMargin = 15, titleHeight = 45, timeHeight = 25, bottomMargin = 5, unitX = 17, amountX = 64;
 constexpr double million = 1e6, hundredMillion = 1e8;
 
 int colourIdOfSign (double value)
@@ -23,9 +23,10 @@ int colourIdOfSign (double value)
 }
 }
 
-double valueOf (const NorthPoint& point, NorthLine line) { return line == NorthLine::netBuy ? point.netBuy : point.netIn; }
+double getAmount (const NorthPoint& point, NorthLine line) { return line == NorthLine::netBuy ? point.netBuy : point.netIn; }
 
 //======================================================================================================================
+// The axis shows one day. Without data, this day has no date, which is 0.
 void NorthXCoordinate::refreshDates()
 {
     const auto& points = data.getPoints();
@@ -48,35 +49,36 @@ int NorthXCoordinate::getMarkTextX (int x, int textWidth) const { return x + tex
 NorthYCoordinate::NorthYCoordinate (const NorthChartData& chartData, NorthLine shownLine)
     : BasicYCoodinate (juce::Justification::left), data (chartData), line (shownLine) {}
 
-// Adapts the axis to the values of the day. Its marks are about 30 pixels apart.
+// Adapts the axis to the amounts of the day. Its marks are about 30 pixels apart.
 void NorthYCoordinate::computeRange()
 {
-    ValueRange values;
+    ValueRange amounts;
     for (const auto& [time, point] : data.getPoints())
-        values.include (valueOf (point, line));
+        amounts.include (getAmount (point, line));
 
     range = {};
     intervals = juce::roundToInt (getHeight() / 30.0);
-    if (values.isSet() && intervals > 0)
-        chooseSteps (values);
+    if (amounts.isSet() && intervals > 0)
+        chooseSteps (amounts);
     buildMarks();
     repaint();
 }
 
-// The axis begins at the smallest value, rounded down to a whole million. Its steps are whole millions, too.
-void NorthYCoordinate::chooseSteps (const ValueRange& values)
+// The axis begins at the smallest amount, rounded down to a whole million. Its steps are whole millions, too.
+void NorthYCoordinate::chooseSteps (const ValueRange& amounts)
 {
-    const double bottom = std::floor (values.min / million) * million;
+    const double bottom = std::floor (amounts.min / million) * million;
     double step = million;
-    const bool needsLargerSteps = (values.max - values.min) / intervals > step;
+    const bool needsLargerSteps = (amounts.max - amounts.min) / intervals > million;
     if (needsLargerSteps)
-        step = std::ceil ((values.max - bottom) / intervals / million) * million;
-    if (values.max > bottom + intervals * step)          // the bottom lies below the smallest value, so there may be no room for the largest one
+        step = std::ceil ((amounts.max - bottom) / intervals / million) * million;
+    const bool needsAnotherStep = amounts.max > bottom + intervals * step;
+    if (needsAnotherStep)
         ++intervals;
     range = { bottom + intervals * step, bottom };
 }
 
-// A mark at each step, with its value in hundreds of millions. Those between the edges have a dashed line.
+// Writes the amount beside each step, in hundreds of millions. A dashed line runs through the chart at each step, but not at its edges.
 void NorthYCoordinate::buildMarks()
 {
     marks.clear();
@@ -84,14 +86,15 @@ void NorthYCoordinate::buildMarks()
         return;
     for (int i = intervals; i >= 0; --i)
     {
-        const double value = range.min + i * (range.max - range.min) / intervals;
+        const double amount = range.min + i * (range.max - range.min) / intervals;
         const bool isEdge = i == 0 || i == intervals;
-        marks.push_back ({ .position = yOfValue (value), .value = value, .text = formatFixed (value / hundredMillion, 2),
-                           .drawLine = ! isEdge, .dashed = true, .colourId = colourIdOfSign (value) });
+        marks.push_back ({ .position = yOfValue (amount), .value = amount, .text = formatFixed (amount / hundredMillion, 2),
+                           .drawLine = ! isEdge, .dashed = true, .colourId = colourIdOfSign (amount) });
     }
-    constexpr int halfTextHeight = 8;                    // the texts at the edges move inside, where they aren't cut off
-    marks.front().position = halfTextHeight;
-    marks.back().position = std::max (0, getHeight() - halfTextHeight);
+    constexpr int halfTextHeight = 8;                    // The texts at the edges move inside, where they aren't cut off.
+    auto &topMark = marks.front(), &bottomMark = marks.back();
+    topMark.position = halfTextHeight;
+    bottomMark.position = std::max (0, getHeight() - halfTextHeight);
 }
 
 void NorthYCoordinate::showValueAt (double y) { showLabel (y, formatFixed (valueAtY (y) / hundredMillion, 2)); }
@@ -100,23 +103,25 @@ void NorthYCoordinate::showValueAt (double y) { showLabel (y, formatFixed (value
 class NorthChart::NorthView final : public MinuteIndicatorBaseView
 {
 public:
-    NorthView (const NorthChart& chart) : MinuteIndicatorBaseView (chart.timeAxis, chart.valueAxis), owner (chart) {}
+    NorthView (const NorthChart& itsChart) : MinuteIndicatorBaseView (itsChart.timeAxis, itsChart.valueAxis), chart (itsChart) {}
 
 private:
+    // Draws a line through the amounts of all minutes that the time axis shows.
     void drawContent (juce::Graphics& g) override
     {
-        ScreenPoints points;
-        for (const auto& [time, point] : owner.data.getPoints())
+        ScreenPoints line;
+        for (const auto& [time, point] : chart.data.getPoints())
         {
             const double x = timeAxis.xOfTime (time);
-            if (x >= 0)                                  // else the axis doesn't show this time
-                points.push_back ({ x - timeAxis.getLeftMargin(), valueAxis.yInsideFrame (valueOf (point, owner.line)) });
+            const bool isOnAxis = x >= 0;
+            if (isOnAxis)
+                line.push_back ({ x - timeAxis.getLeftMargin(), valueAxis.yInsideFrame (getAmount (point, chart.line)) });
         }
         const juce::Colour red (0xfff86969), blue (0xff58acff);
-        drawCurve (g, points, owner.data.channel.shanghai ? red : blue);
+        drawCurve (g, line, chart.data.channel.isShanghai ? red : blue);
     }
 
-    const NorthChart& owner;
+    const NorthChart& chart;
 };
 
 NorthChart::NorthChart (const NorthChartData& chartData, NorthLine shownLine)
@@ -132,17 +137,18 @@ NorthChart::NorthChart (const NorthChartData& chartData, NorthLine shownLine)
 
 NorthChart::~NorthChart() = default;
 
+// Shows the amounts that have come since the last call.
 void NorthChart::refresh()
 {
     timeAxis.refreshDates();
     valueAxis.computeRange();
     view->repaint();
-    repaint (getLocalBounds().removeFromTop (legendHeight));
+    repaintTitle();
 }
 
 void NorthChart::resized()
 {
-    auto area = getLocalBounds().withTrimmedTop (legendHeight).withTrimmedBottom (bottomMargin);
+    auto area = getLocalBounds().withTrimmedTop (titleHeight).withTrimmedBottom (bottomMargin);
     timeAxis.setBounds (area.removeFromBottom (timeHeight));
     valueAxis.setBounds (area.removeFromLeft (axisWidth));
     area.removeFromRight (rightMargin);
@@ -151,49 +157,49 @@ void NorthChart::resized()
     refresh();
 }
 
-// The amount in the title row: that of the minute under the cross-hair, or else the latest one.
-std::optional<double> NorthChart::getLegendValue() const
+// The amount in the title: that of the minute under the cross-hair, or else the latest one. Nothing if that minute has no amount.
+std::optional<double> NorthChart::getAmountInTitle() const
 {
     const auto& points = data.getPoints();
     if (points.empty())
         return std::nullopt;
-    const auto& [latestTime, latestPoint] = *points.rbegin();
-    const auto timeUnderMouse = timeAxis.timeAtX (mouse.x - timeAxis.getX());
-    const auto minuteUnderMouse = timeUnderMouse / 60 * 60;                      // in seconds, as the times of the points
-    if (! cross.isVisible() || minuteUnderMouse > latestTime)
-        return valueOf (latestPoint, line);
-    const auto point = points.find (minuteUnderMouse);
-    return point != points.end() ? std::optional (valueOf (point->second, line)) : std::nullopt;
+    auto minute = points.rbegin()->first;
+    if (cross.isVisible())
+        minute = std::min (minute, getStartOfMinute (timeAxis.timeAtX (mousePosition.x - timeAxis.getX())));
+    const auto point = points.find (minute);
+    return point != points.end() ? std::optional (getAmount (point->second, line)) : std::nullopt;
 }
 
-// The title row: the unit and an amount at the left, and in the middle the name of the line.
+// The title: on the left the unit and an amount, and in the middle the channel and what the line shows.
 void NorthChart::paint (juce::Graphics& g)
 {
-    const juce::Rectangle<int> row (0, 12, getWidth(), 24);
+    const juce::Rectangle<int> title (0, 12, getWidth(), 24);
     g.setColour (getSkinColour (skin::minute::legendText));
     g.setFont (makeYaHeiFont (16.0f));
-    drawText (g, "( 亿 )"_s, row.withTrimmedLeft (17), juce::Justification::centredLeft, false);
-    const auto channelName = data.channel.shanghai ? "沪股通"_s : "深股通"_s;
+    drawText (g, "( 亿 )"_s, title.withTrimmedLeft (unitX), juce::Justification::centredLeft, false);
+    const auto channelName = data.channel.isShanghai ? "沪股通"_s : "深股通"_s;
     const auto lineName = line == NorthLine::netBuy ? "净买入"_s : "净流入"_s;
     g.setFont (makeYaHeiFont (20.0f));
-    drawText (g, channelName + lineName, row, juce::Justification::centred, false);
-    if (const auto amount = getLegendValue())
+    drawText (g, channelName + lineName, title, juce::Justification::centred, false);
+    if (const auto amount = getAmountInTitle())
     {
         g.setColour (getSkinColour (colourIdOfSign (*amount)));
         g.setFont (makeYaHeiFont (17.0f));
-        drawText (g, formatFixed (*amount / hundredMillion, 2) + "亿"_s, row.withTrimmedLeft (64), juce::Justification::centredLeft, false);
+        drawText (g, formatFixed (*amount / hundredMillion, 2) + "亿"_s, title.withTrimmedLeft (amountX), juce::Justification::centredLeft, false);
     }
 }
 
+// The time axis shows the time under the mouse, and the value axis the amount there.
 void NorthChart::mouseMove (const juce::MouseEvent& event)
 {
-    mouse = event.getPosition();
-    timeAxis.showHoverAt (mouse.x - timeAxis.getX());
-    if (view->getBounds().getUnion (valueAxis.getBounds()).contains (mouse))
-        valueAxis.showValueAt (mouse.y - valueAxis.getY());
+    mousePosition = event.getPosition();
+    timeAxis.showHoverAt (mousePosition.x - timeAxis.getX());
+    const auto areaWithAmounts = view->getBounds().getUnion (valueAxis.getBounds());
+    if (areaWithAmounts.contains (mousePosition))
+        valueAxis.showValueAt (mousePosition.y - valueAxis.getY());
     else
         valueAxis.hideCursorValue();
-    cross.setPosition ((mouse - cross.getPosition()).toFloat());
+    cross.setPosition (cross.getLocalPoint (this, mousePosition).toFloat());
 }
 
 void NorthChart::mouseExit (const juce::MouseEvent&)
@@ -222,8 +228,7 @@ void NorthChart::showCross (bool shown)
     repaint();
 }
 
-// The title row shows the amount of the minute under the cross-hair.
-void NorthChart::crossStarMoved() { repaint (getLocalBounds().removeFromTop (legendHeight)); }
+void NorthChart::repaintTitle() { repaint (getLocalBounds().removeFromTop (titleHeight)); }
 
 //======================================================================================================================
 NorthChartMarket::NorthChartMarket (const NorthChannel& channel) : data (channel)
@@ -251,12 +256,7 @@ NorthChartFull::NorthChartFull (const PanelContext& context) : BaseComponent (co
     addAndMakeVisible (shenzhen);
 }
 
-void NorthChartFull::reloadData()
-{
-    shanghai.reload();
-    shenzhen.reload();
-}
-
+// Lines between the four charts.
 void NorthChartFull::paint (juce::Graphics& g)
 {
     BaseComponent::paint (g);

@@ -7,7 +7,7 @@
 #include "shell/framework/BaseComponent.h"
 
 enum class NorthLine { netIn, netBuy };
-double valueOf (const NorthPoint& point, NorthLine line);
+double getAmount (const NorthPoint& point, NorthLine line);
 
 class NorthXCoordinate final : public BasicXCoordinate
 {
@@ -63,8 +63,9 @@ private:
     class NorthView;
 
     void showCross (bool shown);
-    void crossStarMoved() override;
-    std::optional<double> getLegendValue() const;        // under the cross-hair, else the latest
+    void crossStarMoved() override { repaintTitle(); }
+    void repaintTitle();
+    std::optional<double> getAmountInTitle() const;
 
     const NorthChartData& data;
     const NorthLine line;
@@ -72,7 +73,7 @@ private:
     NorthYCoordinate valueAxis;
     std::unique_ptr<NorthView> view;
     CrossStar cross;
-    juce::Point<int> mouse;                              // where it was last, and the cross-hair is
+    juce::Point<int> mousePosition;                      // the last one, where the cross-hair is, too
 };
 
 class NorthChartMarket final : public juce::Component
@@ -93,7 +94,7 @@ class NorthChartFull final : public BaseComponent                               
 public:
     explicit NorthChartFull (const PanelContext& context);
 
-    void reloadData() override;
+    void reloadData() override { shanghai.reload(); shenzhen.reload(); }
     void paint (juce::Graphics& g) override;
     void resized() override;
 

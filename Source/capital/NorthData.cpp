@@ -12,22 +12,23 @@ namespace
 {
 using NorthFeed = DataFeed<std::string, bool>;
 
-// What the exchange sends about one channel by itself. All panels share the subscription.
-template <auto subscribe, auto unsubscribe> NorthFeed& feedOf (const NorthChannel& channel)
+// What the exchange sends by itself about a channel. All panels share the subscription. The exchange's functions take true for Shanghai.
+template <auto subscribe, auto unsubscribe> NorthFeed& getFeed (const NorthChannel& channel)
 {
-    static NorthFeed shanghai { std::bind_front (subscribe, true), std::bind_front (unsubscribe, true) };
-    static NorthFeed shenzhen { std::bind_front (subscribe, false), std::bind_front (unsubscribe, false) };
-    return channel.shanghai ? shanghai : shenzhen;
+    constexpr bool isShanghai = true;
+    static NorthFeed shanghai { std::bind_front (subscribe, isShanghai), std::bind_front (unsubscribe, isShanghai) };
+    static NorthFeed shenzhen { std::bind_front (subscribe, ! isShanghai), std::bind_front (unsubscribe, ! isShanghai) };
+    return channel.isShanghai ? shanghai : shenzhen;
 }
 
-// A question about one channel. The exchange names the channel in its answer, too, which nobody here needs.
-LibraryQuestion::Call questionAbout (const NorthChannel& channel, void (*askExchange) (bool shanghai, MarketCallback callback))
+// Prepares a question about a channel. The exchange's answer names the channel, too. This is left out, as whoever asks knows the channel.
+LibraryQuestion::Call makeQuestion (const NorthChannel& channel, void (*askExchange) (bool isShanghai, MarketCallback takeAnswer))
 {
-    return [shanghai = channel.shanghai, askExchange] (JsonCallback callback)
+    return [isShanghai = channel.isShanghai, askExchange] (JsonCallback takeAnswer)
     {
-        askExchange (shanghai, [callback = std::move (callback)] (const std::string& json, bool, dvex::getter_indicator status)
+        askExchange (isShanghai, [takeAnswer = std::move (takeAnswer)] (const std::string& json, bool, dvex::getter_indicator status)
         {
-            callback (json, {}, status);
+            takeAnswer (json, {}, status);
         });
     };
 }
@@ -38,56 +39,54 @@ juce::var contentOf (const std::string& json)
     const auto data = readNested (parseJson (json), "data");
     return readBool (data, "success", true) ? readNested (data, "nodeContent") : juce::var();
 }
-}
 
-std::optional<NorthAmounts> readNorthAmounts (const juce::var& object)
+// The day's quota of a channel, and what was bought and sold. An amount that the exchange hasn't sent is 0.
+NorthAmounts readAmounts (const juce::var& object)
 {
-    if (! object.isObject())
-        return std::nullopt;
     const auto amount = [&] (const char* key) { return readDouble (object, key); };
-    return NorthAmounts { .used = amount ("used_amt"), .balance = amount ("daily_amount_balance"), .limit = amount ("daily_amount_limit"),
-                          .total = amount ("total_amount"), .bought = amount ("buy_amount"), .sold = amount ("sell_amount"),
-                          .netBuy = amount ("net_buy"), .netIn = amount ("net_in") };
+    return { .used = amount ("used_amt"), .balance = amount ("daily_amount_balance"), .limit = amount ("daily_amount_limit"),
+             .total = amount ("total_amount"), .bought = amount ("buy_amount"), .sold = amount ("sell_amount"),
+             .netBuy = amount ("net_buy"), .netIn = amount ("net_in") };
+}
 }
 
 //======================================================================================================================
 NorthAmountData::NorthAmountData (const NorthChannel& itsChannel, std::function<void (const NorthAmounts&)> onAmounts)
-    : channel (itsChannel), tellAmounts (std::move (onAmounts)), question ([this] (const juce::var& answer)
-      {
-          if (! amountsArrived (answer))
-              question.askAgainLater();
-      })
+    : channel (itsChannel), tellAmounts (std::move (onAmounts)), question ([this] (const juce::var& answer) { answerArrived (answer); })
 {
-    // Changes are subscribed before the present amounts are asked for. So none is missed in between.
-    auto& feed = feedOf<northboundFunds::subscribeText, northboundFunds::unsubscribeText> (channel);
-    pushes = feed.subscribe ([this] (const std::string& json, bool) { amountsArrived (contentOf (json)); });
-    resumptions = feed.resumed.subscribe ([this] { ask(); });
-    ask();
+    // The subscription begins before the question is asked, so that no change is missed.
+    auto& feed = getFeed<northboundFunds::subscribeText, northboundFunds::unsubscribeText> (channel);
+    pushes = feed.subscribe ([this] (const std::string& json, bool)
+    {
+        const auto newAmounts = contentOf (json);
+        if (newAmounts.isObject())
+            tellAmounts (readAmounts (newAmounts));
+    });
+    resumptions = feed.resumed.subscribe ([this] { question.askAgain(); });
+    question.ask (makeQuestion (channel, northboundFunds::getText));
 }
 
-// Returns false if the exchange has sent something that isn't amounts.
-bool NorthAmountData::amountsArrived (const juce::var& object)
+void NorthAmountData::answerArrived (const juce::var& answer)
 {
-    const auto amounts = readNorthAmounts (object);
-    if (amounts)
-        tellAmounts (*amounts);
-    return amounts.has_value();
+    if (answer.isObject())
+        tellAmounts (readAmounts (answer));
+    else
+        question.askAgainLater();
 }
-
-void NorthAmountData::ask() { question.ask (questionAbout (channel, northboundFunds::getText)); }
 
 //======================================================================================================================
+// The amounts of a channel, minute by minute, for one day.
 NorthChartData::NorthChartData (const NorthChannel& itsChannel)
     : channel (itsChannel), question ([this] (const juce::var& answer) { dayArrived (answer); })
 {
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { startDay (dvex::marketTime()); });
-    auto& feed = feedOf<northboundFunds::subscribeLine, northboundFunds::unsubscribeLine> (channel);
+    auto& feed = getFeed<northboundFunds::subscribeLine, northboundFunds::unsubscribeLine> (channel);
     pushes = feed.subscribe ([this] (const std::string& json, bool) { minuteArrived (contentOf (json)); });
-    resumptions = feed.resumed.subscribe ([this] { ask(); });
-    ask();
+    resumptions = feed.resumed.subscribe ([this] { question.askAgain(); });
+    question.ask (makeQuestion (channel, northboundFunds::getLine));
 }
 
-// The exchange has answered with all points of the day so far. Each is wrapped in an object: { "p": the point }.
+// The exchange has answered with all minutes of the day so far. Each is the only member of an object, under any name.
 void NorthChartData::dayArrived (const juce::var& answer)
 {
     if (! answer["data"].isArray())
@@ -95,23 +94,21 @@ void NorthChartData::dayArrived (const juce::var& answer)
     for (const auto& element : readElements (answer, "data"))
     {
         auto* wrapper = element.getDynamicObject();
-        if (wrapper != nullptr && wrapper->getProperties().size() > 0)
+        if (wrapper != nullptr && ! wrapper->getProperties().isEmpty())
             addPoint (wrapper->getProperties().getValueAt (0));
     }
-    tellListener();
+    onChanged();
 }
 
-// The exchange has sent the point of one minute. If minutes before are missing, the whole day is asked for again.
+// The exchange has sent the amounts of one minute. If earlier minutes are missing, all minutes of the day are asked for again.
 void NorthChartData::minuteArrived (const juce::var& point)
 {
     if (! addPoint (point))
         return;
-    tellListener();
+    onChanged();
     if (lacksMinutes())
         question.askAgain();
 }
-
-void NorthChartData::ask() { question.ask (questionAbout (channel, northboundFunds::getLine)); }
 
 // Asks again at once if no answer has come so far.
 void NorthChartData::reload()
@@ -125,39 +122,33 @@ bool NorthChartData::addPoint (const juce::var& object)
 {
     const auto time = readInt64 (object, "unix_trade_time");
     const bool isComplete = time > 0 && object.hasProperty ("net_buy") && object.hasProperty ("net_in");
-    if (! isComplete || getBeijingDate (time) < firstDate)
+    if (! isComplete || getBeijingDate (time) < dateOnShow)
         return false;
     startDay (time);
-    points[time / 60 * 60] = { readDouble (object, "net_buy"), readDouble (object, "net_in") };
+    points[getStartOfMinute (time)] = { readDouble (object, "net_buy"), readDouble (object, "net_in") };
     return true;
 }
 
-// Whether minutes just before the latest one are missing, for instance because the computer was asleep.
+// True if the minute before the latest one is missing, for instance because the computer was asleep.
 bool NorthChartData::lacksMinutes() const
 {
-    constexpr int firstMinute = 930, firstAfterNoonBreak = 1301;                 // 09:30 and 13:01
-    const auto latest = points.rbegin();
-    const int time = getBeijingTimeOfDay (latest->first);
+    constexpr int startOfTrading = 930, startAfterNoonBreak = 1301;              // 09:30 and 13:01
+    const auto latestMinute = points.rbegin()->first;
+    const int timeOfDay = getBeijingTimeOfDay (latestMinute);
     if (points.size() == 1)
-        return time != firstMinute;
-    const auto secondLatest = std::next (latest);
-    return time != firstAfterNoonBreak && latest->first - secondLatest->first > 60;
+        return timeOfDay != startOfTrading;
+    return timeOfDay != startAfterNoonBreak && ! points.contains (latestMinute - 60);
 }
 
-// The chart shows one day. Points of earlier days go as soon as anything of a new day comes.
+// The chart shows one day. As soon as anything of a new day comes, the minutes of the day before go.
 void NorthChartData::startDay (int64_t time)
 {
     const int date = getBeijingDate (time);
-    if (date <= firstDate)
+    if (date <= dateOnShow)
         return;
-    firstDate = date;
-    const auto numErased = std::erase_if (points, [date] (const auto& point) { return getBeijingDate (point.first) < date; });
-    if (numErased > 0)
-        tellListener();
-}
-
-void NorthChartData::tellListener()
-{
-    if (onChanged)
+    dateOnShow = date;
+    const bool hadPoints = ! points.empty();
+    points.clear();
+    if (hadPoints)
         onChanged();
 }

@@ -8,13 +8,13 @@
 #include "QZ_Common/DataFeed.h"
 #include "QZ_Common/LibraryQuestion.h"
 
-struct NorthChannel { bool shanghai; const char* blockCode; };                   // its shares are a block
+struct NorthChannel { bool isShanghai; const char* blockCode; };                 // its shares are a block
 inline constexpr NorthChannel shanghaiChannel { true, "QZ885520" }, shenzhenChannel { false, "QZ885694" };
 
 struct NorthAmounts { double used = 0, balance = 0, limit = 0, total = 0, bought = 0, sold = 0, netBuy = 0, netIn = 0; };    // yuan
-std::optional<NorthAmounts> readNorthAmounts (const juce::var& object);          // missing ones are 0
 
 struct NorthPoint { double netBuy = 0, netIn = 0; };                             // yuan, the day so far
+constexpr int64_t getStartOfMinute (int64_t time) { return time / 60 * 60; }     // both in seconds
 
 // Asks for the day's amounts, and passes them and each change of them to onAmounts.
 class NorthAmountData
@@ -24,8 +24,7 @@ public:
     void reload() { question.askAgain(); }
 
 private:
-    void ask();
-    bool amountsArrived (const juce::var& object);
+    void answerArrived (const juce::var& answer);
 
     const NorthChannel channel;
     std::function<void (const NorthAmounts&)> tellAmounts;
@@ -39,22 +38,20 @@ public:
     explicit NorthChartData (const NorthChannel& channel);
 
     const std::map<int64_t, NorthPoint>& getPoints() const { return points; }    // by minute, of one day
-    void startDay (int64_t time);                        // forgets what is older than that day
+    void startDay (int64_t time);                        // forgets the day before
     void reload();
 
     const NorthChannel channel;
-    std::function<void()> onChanged;
+    std::function<void()> onChanged = [] {};
 
 private:
-    void ask();
     void dayArrived (const juce::var& answer);
     void minuteArrived (const juce::var& point);
     bool addPoint (const juce::var& object);
-    void tellListener();
     bool lacksMinutes() const;
 
     std::map<int64_t, NorthPoint> points;
-    int firstDate = 0;                                   // yyyymmdd; older points are void
+    int dateOnShow = 0;                                  // yyyymmdd
     CallbackHandle pushes, resumptions, newDay;
     LibraryQuestion question;
 };

@@ -6,10 +6,10 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/TradeCalendar.h"
 
+// A list of shares with what northbound investors hold of each. If the holdings can't be had, the shares are listed without them.
 CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
     : CQuotationViewBase (context),
-      holdingsQuestion ([this] (const juce::var& answer) { holdingsArrived (answer); },
-                        [this] { showList(); }),         // after a failure, the shares are listed without their holdings
+      holdingsQuestion ([this] (const juce::var& answer) { holdingsArrived (answer); }, [this] { listShares(); }),
       updateTimeQuestion ([this] (const juce::var& answer)
       {
           if (answer.isObject())
@@ -17,16 +17,16 @@ CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
       })
 {
     showFailuresOf (holdingsQuestion);
-    model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
+    model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell)
     {
-        const auto row = holdings.find (code);
         const juce::Identifier key { juce::String (columnKey) };
-        if (row == holdings.end() || ! row->second.hasProperty (key))
+        const auto share = holdings.find (code);
+        if (share == holdings.end() || ! share->second.hasProperty (key))
             return false;
-        item.texts = { readText (row->second, key) };
+        cell.texts = { readText (share->second, key) };
         return true;
     };
-    news = northboundUpdateFeed().subscribe ([this] (const std::string&, const std::string&) { askAgain(); });
+    newHoldings = northboundUpdateFeed().subscribe ([this] (const std::string&, const std::string&) { askAgain(); });
     resumptions = northboundUpdateFeed().resumed.subscribe ([this] { askAgain(); });
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
     {
@@ -35,10 +35,12 @@ CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
     });
 }
 
+// Asks for the holdings and for their date. The shares are listed when the holdings have come.
 void CNWardFund_TableView::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    holdingsQuestion.ask ([] (JsonCallback answer) { dvex::getNorthboundRanking ("net_buy_vol", false, std::move (answer)); });
+    constexpr bool ascending = false;
+    holdingsQuestion.ask ([] (JsonCallback answer) { dvex::getNorthboundRanking ("net_buy_vol", ascending, std::move (answer)); });
     updateTimeQuestion.ask (northboundFunds::getUpdate);
 }
 
@@ -64,11 +66,12 @@ void CNWardFund_TableView::holdingsArrived (const juce::var& answer)
         holdings[readText (row, "stock_code").toStdString()] = row;
     if (isListed)
         refreshProvidedValues();
-    showList();
+    else
+        listShares();
 }
 
-// Called when the holdings have come, by which the list is sorted. If they can't be had, the shares are listed without them.
-void CNWardFund_TableView::showList()
+// Lists the shares when their holdings have come. If the holdings can't be had, the shares are listed without them.
+void CNWardFund_TableView::listShares()
 {
     if (isListed)
         return;

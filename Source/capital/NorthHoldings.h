@@ -15,10 +15,10 @@ public:
 private:
     void askAgain();
     void holdingsArrived (const juce::var& answer);
-    void showList();
+    void listShares();
 
     std::unordered_map<std::string, juce::var> holdings; // rows of the answer by code
     bool isListed = false;
     LibraryQuestion holdingsQuestion, updateTimeQuestion;
-    CallbackHandle news, resumptions, newDay;
+    CallbackHandle newHoldings, resumptions, newDay;
 };

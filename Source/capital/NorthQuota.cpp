@@ -12,11 +12,11 @@
 
 namespace
 {
-constexpr int columns = 3, rows = 3, questionSize = 16, textGap = 4;
-const auto noValue = "一"_s;
+constexpr int columns = 3, rows = 3, questionSize = 16, textGap = 4, gapBeforeDate = 15;
+const auto dash = "一"_s;
 
 enum class Tone { sign, flat, rise, fall };
-struct Item { ConstantText name; double NorthAmounts::* amount; Tone tone; ConstantText tip {}; };
+struct Item { ConstantText name; double NorthAmounts::* amount; Tone tone; ConstantText explanation {}; };
 constexpr Item items[]                                   // row by row; the last row has only two
 {
     { "今已用", &NorthAmounts::used, Tone::sign },
@@ -29,6 +29,7 @@ constexpr Item items[]                                   // row by row; the last
     { "卖出成交额", &NorthAmounts::sold, Tone::fall },
 };
 
+// The colour of an amount. Some amounts always have the same colour, others are coloured by their sign.
 int colourIdOf (Tone tone, double amount)
 {
     if (tone == Tone::rise || (tone == Tone::sign && amount > 0))
@@ -44,9 +45,9 @@ juce::Font titleFont() { return makeYaHeiFont (20.0f); }
 struct BarPart { ConstantText name; int fillId; };
 constexpr BarPart barParts[] { { "涨", skin::northbound::rise }, { "平", skin::northbound::flatBar }, { "跌", skin::northbound::fall } };
 
-juce::String textOfCount (int numShares) { return numShares > 0 ? juce::String (numShares) : noValue; }
+juce::String textOfCount (int numShares) { return numShares > 0 ? juce::String (numShares) : dash; }
 
-// Fills one part of the bar, and writes the name of the part above it and the number of shares into it.
+// Fills one part of the bar, which says how many shares rise, for instance. The number stands in this part, and its name above.
 void drawBarPart (juce::Graphics& g, const BarPart& part, int numShares, juce::Rectangle<int> place, juce::Rectangle<int> placeAbove)
 {
     const bool isFlat = part.fillId == skin::northbound::flatBar;
@@ -61,22 +62,22 @@ void drawBarPart (juce::Graphics& g, const BarPart& part, int numShares, juce::R
 }
 }
 
-// Widths of the three parts of a bar: how many shares rise, stay or fall. Each part is wide enough for its text, unless its count is 0.
-// What this adds to small parts is taken from the largest part, which also gets what rounding has left.
-std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const std::array<int, 3>& leastWidths)
+// Divides a bar that compares how many shares rise, stay and fall. Each part is at least as wide as its text, unless its count is 0. The largest
+// part gives the small ones the room that they need for it. Without any counts, the parts are equally wide.
+std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const std::array<int, 3>& textWidths)
 {
     const int total = counts[0] + counts[1] + counts[2];
     std::array<int, 3> widths {};
     for (size_t i = 0; i < widths.size(); ++i)
     {
         if (total == 0)
-            widths[i] = std::max (width / 3, leastWidths[i]);
+            widths[i] = std::max (width / 3, textWidths[i]);
         else if (counts[i] > 0)
-            widths[i] = std::max ((int) ((int64_t) width * counts[i] / total), leastWidths[i]);
+            widths[i] = std::max (width * counts[i] / total, textWidths[i]);
     }
-    const int rest = width - widths[0] - widths[1] - widths[2];                  // below 0 if small parts were widened
-    auto& largest = *std::ranges::max_element (widths);
-    largest = std::max (0, largest + rest);
+    const int rest = width - widths[0] - widths[1] - widths[2];
+    auto& largestWidth = *std::ranges::max_element (widths);
+    largestWidth = std::max (0, largestWidth + rest);
     return widths;
 }
 
@@ -84,48 +85,52 @@ std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const
 class NorthCapital::NorthCapitalDetail final : public juce::Component
 {
 public:
+    // Some amounts have a question mark, which explains them.
     NorthCapitalDetail()
     {
         for (size_t i = 0; i < std::size (items); ++i)
-            if (items[i].tip.isNotEmpty())
-            {
-                questions.try_emplace (i, items[i].tip);
-                addAndMakeVisible (questions.at (i));
-            }
+        {
+            if (items[i].explanation.isEmpty())
+                continue;
+            questionMarks.try_emplace (i, items[i].explanation);
+            addAndMakeVisible (questionMarks.at (i));
+        }
     }
 
     std::optional<NorthAmounts> amounts;
     bool isBeforeFirstTrade = false;                     // of a new day: yesterday's amounts are no longer shown
 
+    // Each amount stands to the right of its name. Before the first trade of a day, a dash takes its place.
     void paint (juce::Graphics& g) override
     {
         g.setFont (font);
         for (size_t i = 0; i < std::size (items); ++i)
         {
+            const auto& item = items[i];
             g.setColour (getSkinColour (skin::northbound::title));
-            drawText (g, items[i].name, places[i], juce::Justification::centredLeft, false);
+            drawText (g, item.name, places[i], juce::Justification::centredLeft, false);
             if (isBeforeFirstTrade)
             {
                 g.setColour (getSkinColour (skin::northbound::flat));
-                drawText (g, noValue, places[i], juce::Justification::centredRight, false);
+                drawText (g, dash, places[i], juce::Justification::centredRight, false);
             }
             else if (amounts)
             {
-                const double amount = (*amounts).*(items[i].amount);
-                g.setColour (getSkinColour (colourIdOf (items[i].tone, amount)));
+                const double amount = (*amounts).*item.amount;
+                g.setColour (getSkinColour (colourIdOf (item.tone, amount)));
                 drawText (g, formatAmount (amount), places[i], juce::Justification::centredRight, false);
             }
         }
     }
 
-    // Behind the names of some amounts stands a question mark, which explains them.
+    // Places the names with their amounts, and the question marks behind the names.
     void resized() override
     {
         placeItems();
-        for (auto& [i, question] : questions)
+        for (auto& [i, questionMark] : questionMarks)
         {
             const int endOfName = places[i].getX() + getTextWidth (font, items[i].name);
-            question.setBounds (endOfName + textGap, places[i].getCentreY() - questionSize / 2, questionSize, questionSize);
+            questionMark.setBounds (endOfName + textGap, places[i].getCentreY() - questionSize / 2, questionSize, questionSize);
         }
     }
 
@@ -135,10 +140,11 @@ private:
     {
         const int amountWidth = getTextWidth (font, "-9999.99万"_s);
         std::array<int, columns> widths {};
-        for (size_t i = 0; i < places.size(); ++i)
+        for (size_t i = 0; i < std::size (items); ++i)
         {
-            const int questionWidth = items[i].tip.isNotEmpty() ? textGap + questionSize + 2 : 0;
-            widths[i % columns] = std::max (widths[i % columns], getTextWidth (font, items[i].name) + questionWidth + textGap + amountWidth);
+            const int questionMarkWidth = items[i].explanation.isNotEmpty() ? textGap + questionSize + 2 : 0;
+            const int itemWidth = getTextWidth (font, items[i].name) + questionMarkWidth + textGap + amountWidth;
+            widths[i % columns] = std::max (widths[i % columns], itemWidth);
         }
         return widths;
     }
@@ -158,40 +164,38 @@ private:
         return widths;
     }
 
-    // Each column has the room that its texts need, and an equal part of what is left.
+    // The items fill the columns row by row. Each column has the room that its texts need, and an equal part of the spare width.
     void placeItems()
     {
-        const auto widths = chooseFontAndMeasureColumns();
-        const int spareWidth = std::max (0, getWidth() - widths[0] - widths[1] - widths[2]) / columns;       // for each column
-        const int height = getHeight() / rows;
+        const auto neededWidths = chooseFontAndMeasureColumns();
+        const int spareWidth = std::max (0, getWidth() - neededWidths[0] - neededWidths[1] - neededWidths[2]) / columns;
+        const int rowHeight = getHeight() / rows;
         int x = 0;
-        for (int column = 0; column < columns; ++column)
+        for (size_t column = 0; column < columns; ++column)
         {
-            const int width = widths[(size_t) column] + spareWidth;
+            const int width = neededWidths[column] + spareWidth;
             const int margin = std::min (spareWidth / 2, width / 10);
-            for (size_t i = (size_t) column; i < places.size(); i += columns)
-            {
-                const int row = (int) i / columns;
-                places[i] = juce::Rectangle<int> (x, row * height, width, height).reduced (margin, 0);
-            }
+            for (size_t i = column; i < places.size(); i += columns)
+                places[i] = juce::Rectangle<int> (x, (int) i / columns * rowHeight, width, rowHeight).reduced (margin, 0);
             x += width;
         }
     }
 
     juce::Font font;
     std::array<juce::Rectangle<int>, std::size (items)> places;
-    std::map<size_t, QuestionComponent> questions;       // by the place of their amount in items
+    std::map<size_t, QuestionComponent> questionMarks;   // by the place of their amount in items
 };
 
 //======================================================================================================================
+// The quota of a northbound channel, and what was bought and sold. On a new day, there are no amounts until the first trade.
 NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (context), detail (std::make_unique<NorthCapitalDetail>())
 {
-    params.code = DefaultStockCode;
+    params.code = DefaultStockCode;                      // A stock page that the user opens from here shows this share.
     quote.listener = this;
     addAndMakeVisible (*detail);
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
     {
-        detail->isBeforeFirstTrade = true;               // until the day's first amounts come
+        detail->isBeforeFirstTrade = true;
         detail->repaint();
     });
 }
@@ -210,11 +214,11 @@ void NorthCapital::applyLayoutParams (const juce::var& settings)
         detail->isBeforeFirstTrade = false;
         detail->repaint();
     });
-    followQuote();
+    refreshChannel();
 }
 
-// Gets the live counts of rising and falling shares while the panel is visible.
-void NorthCapital::followQuote()
+// Looks up the name and the number of shares of the channel. While the panel is on show, it gets the live counts of rising and falling shares.
+void NorthCapital::refreshChannel()
 {
     if (! channel)
         return;
@@ -231,12 +235,13 @@ void NorthCapital::followQuote()
     repaint();
 }
 
-void NorthCapital::visibilityChanged() { followQuote(); }
+void NorthCapital::visibilityChanged() { refreshChannel(); }
 
+// Before the first trade of a day there are no amounts to ask for.
 void NorthCapital::reloadData()
 {
-    followQuote();
-    if (amounts != nullptr && ! quote.isBeforeFirstTrade()) // before the first trade there are no amounts
+    refreshChannel();
+    if (amounts != nullptr && ! quote.isBeforeFirstTrade())
         amounts->reload();
 }
 
@@ -253,20 +258,19 @@ void NorthCapital::paint (juce::Graphics& g)
     drawShares (g, area.removeFromBottom (getSharesHeight()));
 }
 
+// The name of the channel, and the date of its latest quote. Before the first trade of a day there is no date.
 void NorthCapital::drawTitle (juce::Graphics& g, juce::Rectangle<int> area) const
 {
     g.setColour (getSkinColour (skin::northbound::line));
     g.fillRect (1, area.getBottom(), getWidth() - 2, 1);
     area.removeFromLeft (area.getWidth() / 30 + 2);
-    g.setFont (titleFont());
 
     const auto title = channelName + " 北向"_s;
-    const int titleWidth = getTextWidth (titleFont(), title) + 15;
+    g.setFont (titleFont());
     g.setColour (getSkinColour (skin::northbound::title));
-    drawText (g, title, area.removeFromLeft (titleWidth), juce::Justification::centredLeft, false);
-    const auto time = quote.isBeforeFirstTrade() ? 0 : quote.getLatestQuote().time; // 0 before the first trade of a day: no date is shown
+    drawText (g, title, area.removeFromLeft (getTextWidth (titleFont(), title) + gapBeforeDate), juce::Justification::centredLeft, false);
     g.setColour (getSkinColour (skin::northbound::text));
-    drawText (g, "日期 : "_s + toText (toDay (time)), area, juce::Justification::centredLeft, false);
+    drawText (g, "日期 : "_s + toText (toDay (getQuoteOfToday().time)), area, juce::Justification::centredLeft, false);
 }
 
 // A bar in three parts says how many of the channel's shares rise, stay and fall. The name of each part stands above it.
@@ -274,29 +278,30 @@ void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) con
 {
     g.setColour (getSkinColour (skin::northbound::line));
     g.fillRect (1, area.getY() + 1, getWidth() - 2, 1);
-    area = area.withTrimmedTop (5).withTrimmedBottom (area.getHeight() / 5).reduced (getWidth() / 30, 0);
-    auto bar = area.removeFromBottom (area.getHeight() * 4 / 11);
 
+    auto areaOfNames = area.withTrimmedTop (5).withTrimmedBottom (area.getHeight() / 5).reduced (getWidth() / 30, 0);
+    auto bar = areaOfNames.removeFromBottom (areaOfNames.getHeight() * 4 / 11);
     const auto counts = countShares();
-    std::array<int, 3> leastWidths;
+    std::array<int, 3> textWidths;
     for (size_t i = 0; i < counts.size(); ++i)
-        leastWidths[i] = std::max (getTextWidth (titleFont(), textOfCount (counts[i])), getTextWidth (titleFont(), barParts[i].name)) + 4;
-    const auto widths = divideBar (bar.getWidth(), counts, leastWidths);
+        textWidths[i] = std::max (getTextWidth (titleFont(), textOfCount (counts[i])), getTextWidth (titleFont(), barParts[i].name)) + 4;
+
+    const auto widths = divideBar (bar.getWidth(), counts, textWidths);
     for (size_t i = 0; i < counts.size(); ++i)
     {
-        if (widths[i] == 0)
-            continue;
         const auto place = bar.removeFromLeft (widths[i]);
-        const auto placeAbove = place.withY (area.getY()).withHeight (area.getHeight());
-        drawBarPart (g, barParts[i], counts[i], place, placeAbove);
+        const auto placeAbove = place.withY (areaOfNames.getY()).withHeight (areaOfNames.getHeight());
+        if (widths[i] > 0)
+            drawBarPart (g, barParts[i], counts[i], place, placeAbove);
     }
 }
 
 // How many of the channel's shares rise, stay and fall today. All are 0 as long as there is no quote.
 std::array<int, 3> NorthCapital::countShares() const
 {
-    const auto dyna = quote.isBeforeFirstTrade() ? v1::Dyna() : quote.getLatestQuote();
-    const int rising = (int) dyna.rising, falling = (int) dyna.falling;
-    const bool isQuoted = dyna.time > 0;
-    return { rising, isQuoted ? std::max (0, numShares - rising - falling) : 0, falling };
+    const auto quoteOfToday = getQuoteOfToday();
+    const int rising = (int) quoteOfToday.rising, falling = (int) quoteOfToday.falling;
+    const int unchanged = std::max (0, numShares - rising - falling);
+    const bool hasQuote = quoteOfToday.time > 0;
+    return { rising, hasQuote ? unchanged : 0, falling };
 }

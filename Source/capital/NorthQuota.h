@@ -6,8 +6,7 @@
 #include "stock/StockInfoData.h"
 #include "widgets/Placeholders.h"
 
-// Widths of the rising, flat and falling part of a bar; each as wide as its texts need, unless it is empty.
-std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const std::array<int, 3>& leastWidths);
+std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const std::array<int, 3>& textWidths);
 
 class NorthCapital final : public BaseComponent, private CStockInfoData::Listener    // panel "NWardDetail"
 {
@@ -27,13 +26,14 @@ private:
     class NorthCapitalDetail;
 
     void quoteChanged() override { repaint(); }
-    void followQuote();
+    void refreshChannel();
 
     // From the top: the title, the amounts, and how many shares rise and fall.
     int getTitleHeight() const { return getHeight() / 5; }
     int getSharesHeight() const { return getHeight() * 11 / 31; }
     void drawTitle (juce::Graphics& g, juce::Rectangle<int> area) const;
     void drawShares (juce::Graphics& g, juce::Rectangle<int> area) const;
+    v1::Dyna getQuoteOfToday() const { return quote.isBeforeFirstTrade() ? v1::Dyna() : quote.getLatestQuote(); }    // zero before the first trade
     std::array<int, 3> countShares() const;              // that rise, stay and fall
 
     std::optional<NorthChannel> channel;
