@@ -1,5 +1,8 @@
 #include "capital/PositionData.h"
 
+#include <numeric>
+#include <ranges>
+
 #include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/Json.h"
 
@@ -11,11 +14,12 @@ JsonFeed& adviceFeed()
     return feed;
 }
 
-// The reasons for the advice: capital, sentiment, trend and fundamentals; and last the advice itself.
-constexpr const char* categories[] { "zijinmian", "qingxumian", "dapanzoushi", "jibenmian", "weightScores" };
+// The exchange sends the reasons for the advice and the advice itself, each under the name of its category.
+constexpr const char *capital = "zijinmian", *sentiment = "qingxumian", *trend = "dapanzoushi", *fundamentals = "jibenmian", *advice = "weightScores";
+constexpr const char* categories[] { capital, sentiment, trend, fundamentals, advice };
 constexpr const char* capitalKeys[] { "balanceScores", "purchaseScores", "shMeasuringVolScores", "szMeasuringVolScores" };
 
-// Returns false, and leaves the score as it is, if the content has none under this key.
+// Returns false, and leaves the score as it is, if the content has no score under this key.
 bool readScore (const juce::var& content, const char* key, int& score)
 {
     if (! content.hasProperty (key))
@@ -25,20 +29,14 @@ bool readScore (const juce::var& content, const char* key, int& score)
 }
 }
 
-// The sum of the scores about capital that are known; noScore if none is.
+// The sum of the scores about capital that the exchange has sent. The result is noScore if it hasn't sent any of them.
 int PositionScores::getCapitalSum() const
 {
-    int sum = 0, numKnown = 0;
-    for (const int score : capital)
-    {
-        if (score == noScore)
-            continue;
-        sum += score;
-        ++numKnown;
-    }
-    return numKnown > 0 ? sum : noScore;
+    auto knownScores = capital | std::views::filter ([] (int score) { return score != noScore; });
+    return knownScores.empty() ? noScore : std::accumulate (knownScores.begin(), knownScores.end(), 0);
 }
 
+// Asks for the advice of today and of earlier days. The views hear of new advice and scores, and of questions that fail.
 PositionData::PositionData()
     : adviceQuestion ([this] (const juce::var& answer) { readAdvice (answer); }),
       historyQuestion ([this] (const juce::var& answer) { readHistory (answer); })
@@ -70,12 +68,13 @@ const PositionRecord* PositionData::findRecord (int64_t time) const
     return record != history.end() ? &record->second : nullptr;
 }
 
-// Keeps the latest advice of each day. Returns false if this is no advice, or one that a later one of the same day has replaced.
+// Keeps the latest advice of each day. Returns false if the content is no advice, or if there is a later advice of the same day.
 bool PositionData::addRecord (const juce::var& content)
 {
     const PositionRecord record { readInt64 (content, "modifyTime"), readInt (content, "weightScore") };
-    if (record.modifyTime <= 0 || ! content.hasProperty ("weightScore"))
-        return false;                                    // a missing score isn't 0, which is the advice to hold nothing
+    const bool isAdvice = record.modifyTime > 0 && content.hasProperty ("weightScore");
+    if (! isAdvice)
+        return false;
     auto& latestOfDay = history[getBeijingDate (record.modifyTime)];
     if (record.modifyTime < latestOfDay.modifyTime)
         return false;
@@ -83,23 +82,22 @@ bool PositionData::addRecord (const juce::var& content)
     return true;
 }
 
-// Takes over the scores of one category. Returns false if there are none in the content.
+// Keeps what the exchange has sent about one category: the advice, or its scores. Returns false if the content has neither.
 bool PositionData::readCategory (const juce::String& category, const juce::var& content)
 {
-    if (category == "weightScores")
+    if (category == advice)
         return addRecord (content);
-    if (category == "qingxumian")
+    if (category == sentiment)
         return readScore (content, "emotionalFinalScores", scores.sentiment);
-    if (category == "dapanzoushi")
+    if (category == trend)
         return readScore (content, "score", scores.trend);
-    if (category == "jibenmian")
+    if (category == fundamentals)
         return readScore (content, "score", scores.fundamentals);
 
-    bool hasScore = false;                               // "zijinmian" is left: capital, which has several scores
+    bool hasCapitalScore = false;
     for (size_t i = 0; i < std::size (capitalKeys); ++i)
-        if (readScore (content, capitalKeys[i], scores.capital[i]))
-            hasScore = true;
-    return hasScore;
+        hasCapitalScore |= readScore (content, capitalKeys[i], scores.capital[i]);
+    return hasCapitalScore;
 }
 
 // The exchange has answered with today's advice and its reasons. Some of them may be missing.
@@ -107,8 +105,7 @@ void PositionData::readAdvice (const juce::var& answer)
 {
     bool hasContent = false;
     for (const auto* category : categories)
-        if (readCategory (category, answer[category]))
-            hasContent = true;
+        hasContent |= readCategory (category, answer[category]);
     if (! hasContent)
         return adviceQuestion.askAgainLater();
     scoresChanged.call();
@@ -118,22 +115,23 @@ void PositionData::readAdvice (const juce::var& answer)
 // The exchange has answered with the advice of earlier days.
 void PositionData::readHistory (const juce::var& answer)
 {
-    bool hasChanged = false;
+    bool hasNewAdvice = false;
     for (const auto& record : readElements (readNested (answer, "object")))
-        if (addRecord (record))
-            hasChanged = true;
-    if (hasChanged)
+        hasNewAdvice |= addRecord (record);
+    if (hasNewAdvice)
         historyChanged.call();
 }
 
-// The exchange has sent a change of the advice, or of one of its reasons. The path says which.
+// The exchange has sent newer advice, or newer scores. The path names their category.
 void PositionData::readPush (const std::string& json)
 {
     const auto push = parsePush (json);
     for (const juce::String category : categories)
     {
-        const bool isChanged = push.path.contains (category) && push.value.isObject() && readCategory (category, push.value);
-        if (isChanged)
-            return category == "weightScores" ? historyChanged.call() : scoresChanged.call();
+        const bool isChanged = push.path.contains (category) && readCategory (category, push.value);
+        if (isChanged && category == advice)
+            historyChanged.call();
+        else if (isChanged)
+            scoresChanged.call();
     }
 }

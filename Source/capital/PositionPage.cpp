@@ -11,7 +11,7 @@
 
 namespace
 {
-constexpr int numDays = 66, titleHeight = 25, dateHeight = 15, analysisHeight = 210, leastLayerHeight = 602, leastWidth = 859;
+constexpr int numDays = 66, titleHeight = 25, dateHeight = 15, analysisHeight = 210, leastContentHeight = 602, leastContentWidth = 859;
 const juce::Colour greyText (0xff999999);
 
 // The page is white in both skins, so its chart has colours of its own.
@@ -49,6 +49,7 @@ class Position_K::Position_Block final : public juce::Component
 public:
     explicit Position_Block (Position_K& chartOwner) : owner (chartOwner) { setInterceptsMouseClicks (false, false); }
 
+    // What was advised on each day, as cells under the candles.
     void paint (juce::Graphics& g) override
     {
         auto area = getLocalBounds();
@@ -60,42 +61,44 @@ public:
     }
 
 private:
-    static constexpr int rows = 9, gap = 1;              // between the rows
-    static float getCellHeight (juce::Rectangle<int> area) { return (float) (area.getHeight() - (rows - 1) * gap) / rows; }
+    static constexpr int rows = 9, gapBetweenRows = 1;
+    static float getCellHeight (juce::Rectangle<int> area) { return (float) (area.getHeight() - (rows - 1) * gapBetweenRows) / rows; }
 
-    // A dashed line at the rows of one, five and nine tenths, with the name of this position beside it.
+    // Dashed lines show how high one, five and nine tenths reach. Behind each line stands the word for this position.
     void drawScale (juce::Graphics& g, juce::Rectangle<int> area) const
     {
-        const int endOfLine = owner.chart.getChartArea().getRight();
-        const float rowHeight = getCellHeight (area) + gap;
+        constexpr int textHeight = 18, dashLength = 3, dashAndGap = 7;
+        const int endOfLine = owner.chart.getChartArea().getRight(), textX = endOfLine + 3;
+        const float rowHeight = getCellHeight (area) + gapBetweenRows;
         for (const int tenths : { 1, 5, 9 })
         {
             const int y = area.getY() + (int) ((float) (rows - tenths) * rowHeight);
             g.setColour (greyText);
-            drawText (g, describePosition (tenths), endOfLine + 3, y - 9, getWidth() - endOfLine - 3, 18, juce::Justification::centredLeft, false);
+            const juce::Rectangle<int> textArea (textX, y - textHeight / 2, getWidth() - textX, textHeight);
+            drawText (g, describePosition (tenths), textArea, juce::Justification::centredLeft, false);
             g.setColour (juce::Colours::black.withAlpha (0.1f));
-            for (int x = 0; x < endOfLine; x += 7)
-                g.fillRect (x, y, 3, 1);
+            for (int x = 0; x < endOfLine; x += dashAndGap)
+                g.fillRect (x, y, dashLength, 1);
         }
     }
 
-    // Under each candle stands a column of nine cells. As many are red as the advice of that day has tenths.
+    // Under each candle stands a column of nine cells. From the bottom up, as many cells are red as the advice of that day has tenths.
     void drawCells (juce::Graphics& g, juce::Rectangle<int> area) const
     {
         const float cellHeight = getCellHeight (area);
-        const auto& view = owner.chart.getCandleView();
+        const auto& candles = owner.chart.getCandleView();
         juce::RectangleList<float> emptyCells, filledCells;
-        for (int slot = 0; slot < (int) view.getBars().size(); ++slot)
+        for (int candle = 0; candle < (int) candles.getBars().size(); ++candle)
         {
-            const auto* advice = owner.data.findRecord (owner.getTime (slot));
+            const auto* advice = owner.data.findRecord (owner.getTime (candle));
             if (advice == nullptr)
                 continue;
-            const auto column = view.getSlots().getPixels (slot) + owner.chart.getChartArea().getX();
+            const auto column = candles.getSlots().getPixels (candle) + owner.chart.getChartArea().getX();
             for (int row = 0; row < rows; ++row)
             {
-                const int tenth = rows - row;            // counted from the bottom
-                auto& cells = tenth <= advice->weightScore ? filledCells : emptyCells;
-                const float top = (float) area.getY() + (float) row * (cellHeight + gap);
+                const int tenths = rows - row;
+                auto& cells = tenths <= advice->weightScore ? filledCells : emptyCells;
+                const float top = (float) area.getY() + (float) row * (cellHeight + gapBetweenRows);
                 cells.addWithoutMerging ({ (float) column.getStart(), top, (float) column.getLength(), cellHeight });
             }
         }
@@ -109,7 +112,8 @@ private:
 };
 
 //======================================================================================================================
-Position_K::Position_K (PositionData& positionData) : data (positionData), blocks (std::make_unique<Position_Block> (*this))
+// The candles of the Shanghai index. Under each candle stands what was advised on its day.
+Position_K::Position_K (PositionData& positionData) : data (positionData), adviceCells (std::make_unique<Position_Block> (*this))
 {
     chart.colourProvider = positionChartColour;
     chart.createChildren();
@@ -123,41 +127,43 @@ Position_K::Position_K (PositionData& positionData) : data (positionData), block
     chart.setStockPeriod ("SH000001", dayBars);
     historyChanges = positionData.historyChanged.subscribe ([this] { repaint(); });
     addAndMakeVisible (chart);
-    addAndMakeVisible (*blocks);
-    addChildComponent (cursor);
-    cursorLabel.colourProvider = positionChartColour;
-    cursor.setColour (skin::kline::crossHair, juce::Colour (0xff505050));
-    cursor.addChildComponent (cursorLabel);
+    addAndMakeVisible (*adviceCells);
+    addChildComponent (crossHair);
+    crossHairLabel.colourProvider = positionChartColour;
+    crossHair.setColour (skin::kline::crossHair, juce::Colour (0xff505050));
+    crossHair.addChildComponent (crossHairLabel);
     setWantsKeyboardFocus (true);
 }
 
 Position_K::~Position_K() = default;
 
-// The day of the candle in this place of the chart, counted from the left; 0 if there is none.
-int64_t Position_K::getTime (int slot) const
+// The day of the candle with this number, counted from the left edge of the chart. The result is 0 if there is no such candle.
+int64_t Position_K::getTime (int candle) const
 {
     const auto& bars = chart.getData();
-    return slot >= 0 ? bars.getBarTime (bars.getFirstIndex() + slot) : 0;
+    return candle >= 0 ? bars.getBarTime (bars.getFirstIndex() + candle) : 0;
 }
 
-// The day of a candle and, if there was any, the advice of that day.
-juce::String Position_K::getCursorText (int slot) const
+// The day of a candle and the advice of that day: "2024-05-10 五成仓". On some days there was no advice.
+juce::String Position_K::describeCandle (int candle) const
 {
-    const auto time = getTime (slot);
+    const auto time = getTime (candle);
     const auto day = toText (toDay (time));
     const auto* advice = data.findRecord (time);
     return advice != nullptr ? day + " " + describePosition (advice->weightScore) : day;
 }
 
+// The title, and below the candles the days of the first and the last one.
 void Position_K::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
     drawPositionTitle (g, "历史仓位回顾"_s, 0);
     const auto& bars = chart.getData();
+    const auto firstDay = toDay (bars.getBarTime (bars.getFirstIndex())), lastDay = toDay (bars.getBarTime (bars.getLastIndex()));
     g.setColour (greyText);
     g.setFont (makeYaHeiFont (14.0f));
-    drawText (g, toText (toDay (bars.getBarTime (bars.getFirstIndex()))), dateArea, juce::Justification::centredLeft, false);
-    drawText (g, toText (toDay (bars.getBarTime (bars.getLastIndex()))), dateArea, juce::Justification::centredRight, false);
+    drawText (g, toText (firstDay), dateArea, juce::Justification::centredLeft, false);
+    drawText (g, toText (lastDay), dateArea, juce::Justification::centredRight, false);
 }
 
 void Position_K::paintOverChildren (juce::Graphics& g)
@@ -166,89 +172,89 @@ void Position_K::paintOverChildren (juce::Graphics& g)
         drawFailure (g, chart.getBounds(), greyText);
 }
 
+// From top to bottom: the title, the candles with their price axis, the line with their days, and the advice.
 void Position_K::resized()
 {
-    auto area = getLocalBounds().reduced (30, 0).withTrimmedTop (titleHeight).withTrimmedBottom (5);
-    const auto whole = area;
-    blocks->setBounds (area.removeFromBottom (area.getHeight() * 2 / 7));
+    const auto content = getLocalBounds().reduced (30, 0).withTrimmedTop (titleHeight).withTrimmedBottom (5);
+    auto area = content;
+    adviceCells->setBounds (area.removeFromBottom (area.getHeight() * 2 / 7));
     dateArea = area.removeFromBottom (dateHeight);
     chart.setBounds (area);
-    const auto candles = chart.getChartArea();
-    dateArea.setWidth (candles.getRight());
-    cursor.setBounds (whole.withWidth (candles.getRight()));
+    const int widthOfCandles = chart.getChartArea().getRight();
+    dateArea.setWidth (widthOfCandles);
+    crossHair.setBounds (content.withWidth (widthOfCandles));
 }
 
-// Moves the cross-hair to the mouse. Its label shows the day under the mouse and the advice of that day.
-void Position_K::showCursorAt (juce::Point<int> position)
+// Moves the cross-hair to the mouse. Its label, which covers the line with the days, shows the day under the mouse and the advice of that day.
+void Position_K::moveCrossHair (juce::Point<int> mousePosition)
 {
-    const int slot = chart.indexAtX (position.x - chart.getX());
-    const auto place = (position - cursor.getBounds().getPosition()).toFloat();
-    cursor.setPosition (place);
-    chart.getPriceAxis().showCursorValueAt ((position - chart.getPosition()).toFloat());
-    cursorLabel.setTopLeftPosition (0, cursor.getHeight() * 5 / 7 - dateHeight);                     // over dateArea
-    cursorLabel.setText (getCursorText (slot));
-    cursorLabel.setPosition (place);
+    const auto placeInCrossHair = crossHair.getLocalPoint (this, mousePosition).toFloat();
+    crossHair.setPosition (placeInCrossHair);
+    chart.getPriceAxis().showCursorValueAt (chart.getLocalPoint (this, mousePosition).toFloat());
+    crossHairLabel.setTopLeftPosition (0, crossHair.getHeight() * 5 / 7 - dateHeight);
+    crossHairLabel.setText (describeCandle (chart.indexAtX (mousePosition.x - chart.getX())));
+    crossHairLabel.setPosition (placeInCrossHair);
 }
 
-// Returns false if there was no cross-hair to hide.
+// Hides the cross-hair. Returns false if it was hidden already.
 bool Position_K::hideCursor()
 {
-    if (! cursor.isVisible())
+    if (! crossHair.isVisible())
         return false;
-    cursor.setVisible (false);
+    crossHair.setVisible (false);
     chart.getPriceAxis().hideCursorValue();
     return true;
 }
 
 void Position_K::mouseMove (const juce::MouseEvent& event)
 {
-    if (cursor.isVisible())
-        showCursorAt (event.getPosition());
+    if (crossHair.isVisible())
+        moveCrossHair (event.getPosition());
 }
 
 // A click beside the chart hides the cross-hair.
 void Position_K::mouseDown (const juce::MouseEvent& event)
 {
-    const bool isInChart = chart.getBounds().getUnion (blocks->getBounds()).contains (event.getPosition());
-    if (event.mods.isLeftButtonDown() && ! isInChart)
+    const auto chartWithAdvice = chart.getBounds().getUnion (adviceCells->getBounds());
+    if (event.mods.isLeftButtonDown() && ! chartWithAdvice.contains (event.getPosition()))
         hideCursor();
 }
 
-// A double click on a candle shows the cross-hair. If it is on show already, it is hidden.
+// A double click on a candle shows the cross-hair, or hides it. Of three quick clicks, the third one does nothing.
 void Position_K::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    const auto placeInChart = event.getPosition() - chart.getPosition();
+    const auto placeInChart = chart.getLocalPoint (this, event.getPosition());
     const auto placeAmongCandles = (placeInChart - chart.getChartArea().getPosition()).toFloat();
     constexpr bool alsoBesideCandle = true;
-    const bool isOnCandle = chart.getLocalBounds().contains (placeInChart) && chart.getCandleView().indexAt (placeAmongCandles, alsoBesideCandle) >= 0;
-    if (! event.mods.isLeftButtonDown() || ! isOnCandle)
-        return;
-    if (isThirdClick (event))                            // three clicks in a row count as one double click
+    const int candle = chart.getCandleView().indexAt (placeAmongCandles, alsoBesideCandle);
+    const bool isOnCandle = chart.getLocalBounds().contains (placeInChart) && candle >= 0;
+    if (! event.mods.isLeftButtonDown() || ! isOnCandle || isThirdClick (event))
         return;
     const bool wasVisible = hideCursor();
     if (wasVisible)
         return;
-    cursor.setVisible (true);
-    cursor.toFront (false);
+    crossHair.setVisible (true);
+    crossHair.toFront (false);
     grabKeyboardFocus();
-    showCursorAt (event.getPosition());
+    moveCrossHair (event.getPosition());
 }
 
 bool Position_K::keyPressed (const juce::KeyPress& key) { return key == juce::KeyPress::escapeKey && hideCursor(); }
 void Position_K::focusLost (FocusChangeType) { hideCursor(); }
 
 //======================================================================================================================
+// The page: a banner with the latest advice, and below it the reasons and the history, which can be scrolled.
 PositionControl::PositionControl (const PanelContext& context) : BaseComponent (context)
 {
-    layer.addAndMakeVisible (analysis);
-    layer.addAndMakeVisible (history);
-    viewport.setViewedComponent (&layer, false);
+    scrolledContent.addAndMakeVisible (analysis);
+    scrolledContent.addAndMakeVisible (history);
+    viewport.setViewedComponent (&scrolledContent, false);
     viewport.setScrollBarsShown (true, false);
     viewport.setScrollBarThickness (13);
     viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
     addAndMakeVisible (banner);
     addAndMakeVisible (viewport);
-    formerScrollPosition = readInt (getStateToRestore(), "Place");
+    scrollPositionToRestore = readInt (getStateToRestore(), "Place");
 }
 
 // How far the page is scrolled, so that it looks the same when the user comes back.
@@ -258,23 +264,24 @@ void PositionControl::reloadData() { data.reload(); }
 
 void PositionControl::paint (juce::Graphics& g) { g.fillAll (juce::Colour (0xfff0f0f0)); }
 
+// The first time, the page is scrolled to where the user left it.
 void PositionControl::resized()
 {
     auto area = getLocalBounds();
     banner.setBounds (area.removeFromTop (PositionDiaplay::getPreferredHeight()));
     const int sideMargin = area.getWidth() / 8;
-    const int width = std::max (area.getWidth() - 2 * sideMargin, leastWidth);
+    const int width = std::max (area.getWidth() - 2 * sideMargin, leastContentWidth);
     viewport.setBounds (area.withSizeKeepingCentre (width, area.getHeight()));
 
     // The height of the content may bring a scroll bar, which leaves less width.
-    layer.setSize (viewport.getMaximumVisibleWidth(), std::max (leastLayerHeight, viewport.getHeight()));
-    layer.setSize (viewport.getMaximumVisibleWidth(), layer.getHeight());
-    auto content = layer.getLocalBounds();
-    analysis.setBounds (content.removeFromTop (analysisHeight));
-    history.setBounds (content);
-    if (! viewport.getBounds().isEmpty() && formerScrollPosition > 0)
+    scrolledContent.setSize (viewport.getMaximumVisibleWidth(), std::max (leastContentHeight, viewport.getHeight()));
+    scrolledContent.setSize (viewport.getMaximumVisibleWidth(), scrolledContent.getHeight());
+    auto contentArea = scrolledContent.getLocalBounds();
+    analysis.setBounds (contentArea.removeFromTop (analysisHeight));
+    history.setBounds (contentArea);
+    if (! viewport.getBounds().isEmpty() && scrollPositionToRestore > 0)
     {
-        viewport.setViewPosition (0, formerScrollPosition);
-        formerScrollPosition = 0;
+        viewport.setViewPosition (0, scrollPositionToRestore);
+        scrollPositionToRestore = 0;
     }
 }

@@ -16,7 +16,7 @@ public:
     ~Position_K() override;
 
     bool hideCursor();                                   // false: it was hidden already
-    juce::String getCursorText (int slot) const;         // day and advice of a candle on show
+    juce::String describeCandle (int candle) const;      // its day and the advice of this day. candle: counted from the left edge
 
     CK_MainBlock& getChart() { return chart; }
 
@@ -32,14 +32,14 @@ public:
 private:
     class Position_Block;
 
-    void showCursorAt (juce::Point<int> position);
-    int64_t getTime (int slot) const;                    // 0: no candle there
+    void moveCrossHair (juce::Point<int> position);
+    int64_t getTime (int candle) const;                  // 0: there is no such candle
 
     const PositionData& data;
     CK_MainBlock chart;
-    std::unique_ptr<Position_Block> blocks;
-    CQZ_Reticle_XVernier cursor;
-    CVernier cursorLabel { CVernier::Axis::time };
+    std::unique_ptr<Position_Block> adviceCells;
+    CQZ_Reticle_XVernier crossHair;
+    CVernier crossHairLabel { CVernier::Axis::time };
     juce::Rectangle<int> dateArea;
     CallbackHandle historyChanges, chartChanges;
 };
@@ -61,7 +61,7 @@ private:
     PositionDiaplay banner { data };
     PositionAnalysis analysis { data };
     Position_K history { data };
-    juce::Component layer;
+    juce::Component scrolledContent;
     juce::Viewport viewport;
-    int formerScrollPosition = 0;                        // in pixels; 0 as soon as the page is scrolled there
+    int scrollPositionToRestore = 0;                     // in pixels; 0 as soon as the page is scrolled there
 };

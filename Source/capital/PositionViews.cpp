@@ -10,25 +10,26 @@
 
 namespace
 {
-constexpr int gaugeWidth = 214, gaugeHeight = 127, gaugeTop = 62, arcHeight = 87, arcTop = 10, arcRadius = 84;
-constexpr int bannerPicture = 89, housePicture = 90, filledTenth = 91, tenthsPicture = 92;
-constexpr int emptyPicture = 93, numberOnePicture = 94;  // the words for "hold nothing"; the numbers 1 to 9
+constexpr int gaugeWidth = 214, gaugeHeight = 127, gaugeTop = 62, arcHeight = 87, arcTop = 10, arcRadius = 84, gaugeTitleHeight = 30;
+constexpr int bannerPicture = 89, housePicture = 90, filledWindowPicture = 91, tenthsPicture = 92;
+constexpr int holdNothingPicture = 93, numberOnePicture = 94;  // the numbers 1 to 9 follow each other
 const juce::Colour darkText (0xff333333), greyText (0xff999999);
 
-struct Level { int highest; ConstantText text; juce::uint32 colour; };           // up to that score
+struct Level { int highestScore; ConstantText text; juce::uint32 colour; };
 struct Gauge { ConstantText title; int picture; std::vector<Level> levels; };
 
-// The title of each gauge, the number of its picture, and its levels. A level has its highest score, what it means, and a colour.
-const Gauge& gaugeOf (PositionAspect aspect)
+// The title of a gauge, the number of its picture, and what its scores mean. Each meaning begins with the highest score that has it. The trend
+// is only ever -100, 0 or 100.
+const Gauge& getGauge (PositionAspect aspect)
 {
-    constexpr juce::uint32 veryLow = 0xff418c51, low = 0xff97dd99, middle = 0xfffcc792, high = 0xffff7070, veryHigh = 0xffd10000;
+    constexpr juce::uint32 veryLow = 0xff418c51, low = 0xff97dd99, middle = 0xfffcc792, high = 0xffff7070, veryHigh = 0xffd10000, noColour = 0;
     static const Gauge gauges[]
     {
         { "市场情绪", 103,
           { { -80, "市场情绪很悲观", veryLow }, { -50, "市场情绪偏悲观", low }, { 50, "市场情绪一般", middle },
             { 80, "市场情绪偏乐观", high }, { 100, "市场情绪很乐观", veryHigh } } },
         { "大盘走势", 104,
-          { { -100, "大盘走势偏空头", veryLow }, { 0, "大盘走势偏震荡", middle }, { 100, "大盘走势偏多头", veryHigh } } },
+          { { -100, "大盘走势偏空头", veryLow }, { -1, "", noColour }, { 0, "大盘走势偏震荡", middle }, { 99, "", noColour }, { 100, "大盘走势偏多头", veryHigh } } },
         { "资金表现", 105,
           { { -80, "空头资金表现活跃", veryLow }, { 79, "资金表现一般", middle }, { 100, "多头资金表现活跃", veryHigh } } },
         { "基本面", 106,
@@ -38,11 +39,11 @@ const Gauge& gaugeOf (PositionAspect aspect)
     return gauges[(size_t) aspect];
 }
 
-// In large letters, how many tenths of one's capital to hold: "none", "all", or a number and the word for tenths.
+// Writes how many tenths of their capital people should hold in shares, in large letters that are pictures: nothing, all, or a number of tenths.
 void drawTenthsInWords (juce::Graphics& g, int tenths, juce::Point<int> place)
 {
     if (tenths <= 0)
-        return g.drawImageAt (findPicture (emptyPicture), place.x, place.y);
+        return g.drawImageAt (findPicture (holdNothingPicture), place.x, place.y);
     if (tenths >= 10)
         return g.drawImageAt (loadImageFile ("fullcang"), place.x, place.y);
     const auto number = findPicture (numberOnePicture + tenths - 1);
@@ -51,33 +52,32 @@ void drawTenthsInWords (juce::Graphics& g, int tenths, juce::Point<int> place)
 }
 }
 
+// A title of the white page, with a blue bar to the left of it.
 void drawPositionTitle (juce::Graphics& g, const juce::String& title, int y)
 {
     const auto font = makeYaHeiFont (24.0f);
     const auto height = (int) font.getHeight();
+    const juce::Rectangle<float> bar (30.0f, (float) y, 5.0f, (float) height);
     g.setColour (juce::Colours::black);
     g.setFont (font);
     drawText (g, title, 45, y, getTextWidth (font, title), height, juce::Justification::topLeft, false);
     g.setColour (juce::Colour (0xff169dff));
-    g.fillRoundedRectangle (30.0f, (float) y, 5.0f, (float) height, 2.5f);
+    g.fillRoundedRectangle (bar, bar.getWidth() / 2);
 }
 
 // What a score from -100 to 100 means, in words and as a colour. Both are empty if it means nothing.
 PositionLevel getPositionLevel (PositionAspect aspect, int score)
 {
-    const auto& levels = gaugeOf (aspect).levels;
-    const auto level = std::ranges::find_if (levels, [score] (const Level& candidate) { return score <= candidate.highest; });
-    if (score < -100 || level == levels.end())
-        return {};
-    if (aspect == PositionAspect::trend && score != level->highest)              // the trend is only ever -100, 0 or 100
-        return {};
-    return { level->text, juce::Colour (level->colour) };
+    const auto& levels = getGauge (aspect).levels;
+    const auto level = std::ranges::find_if (levels, [score] (const Level& candidate) { return score <= candidate.highestScore; });
+    const bool isOnScale = score >= -100 && level != levels.end();
+    return isOnScale ? PositionLevel { level->text, juce::Colour (level->colour) } : PositionLevel();
 }
 
 //======================================================================================================================
 PositionImageCom::PositionImageCom (PositionAspect itsAspect) : aspect (itsAspect) { setInterceptsMouseClicks (false, false); }
 
-// A score that isn't known (noScore) leaves the former one on show.
+// If the new score isn't known, the former one stays on show.
 void PositionImageCom::setScore (int newScore)
 {
     if (newScore == noScore || newScore == score)
@@ -93,18 +93,18 @@ juce::Point<int> PositionImageCom::getMarkerOffset (int score)
     return { -(int) std::lround (std::cos (angle) * arcRadius), -(int) std::lround (std::sin (angle) * arcRadius) };
 }
 
-// A half circle with a title. Its left end stands for the score -100, its right end for 100.
+// A half circle with its title. The left end stands for the score -100, the right end for 100.
 void PositionImageCom::paint (juce::Graphics& g)
 {
     auto area = getLocalBounds().withTrimmedTop (arcTop);
     const auto halfCircle = area.removeFromTop (arcHeight).reduced (20, 0);
-    const auto& gauge = gaugeOf (aspect);
+    const auto& gauge = getGauge (aspect);
     g.drawImage (findPicture (gauge.picture), halfCircle.toFloat(), juce::RectanglePlacement::centred);
     g.setColour (darkText);
     g.setFont (makeYaHeiFont (24.0f));
-    drawText (g, gauge.title, halfCircle.withTrimmedTop (halfCircle.getHeight() - 30), juce::Justification::centred, false);
+    drawText (g, gauge.title, halfCircle.withTrimmedTop (halfCircle.getHeight() - gaugeTitleHeight), juce::Justification::centred, false);
 
-    area.removeFromTop (12);                             // the marker reaches so far down
+    area.removeFromTop (12);                             // The marker of the score reaches so far below the half circle.
     g.setColour (greyText);
     g.setFont (makeYaHeiFont (18.0f));
     drawText (g, "-100", area.removeFromLeft (40), juce::Justification::centred, false);
@@ -113,7 +113,7 @@ void PositionImageCom::paint (juce::Graphics& g)
         drawScore (g, halfCircle, area.expanded (10, 0));
 }
 
-// Writes the score into the half circle and its meaning below, and marks its place on the curve.
+// Writes the score into the half circle and its meaning below. A ring marks the place of the score on the half circle.
 void PositionImageCom::drawScore (juce::Graphics& g, juce::Rectangle<int> halfCircle, juce::Rectangle<int> areaBelow) const
 {
     const auto level = getPositionLevel (aspect, score);
@@ -126,14 +126,16 @@ void PositionImageCom::drawScore (juce::Graphics& g, juce::Rectangle<int> halfCi
     g.setFont (makeYaHeiFont (36.0f));
     drawText (g, juce::String (score), middleRow, juce::Justification::centred, false);
 
-    const auto marker = juce::Point<int> (halfCircle.getCentreX(), halfCircle.getBottom()) + getMarkerOffset (score);
+    const juce::Point<int> centreOfCircle (halfCircle.getCentreX(), halfCircle.getBottom());
+    const auto ring = juce::Rectangle<int> (30, 30).withCentre (centreOfCircle + getMarkerOffset (score));
     g.setColour (juce::Colours::white);
-    g.fillEllipse (juce::Rectangle<int> (30, 30).withCentre (marker).toFloat());
+    g.fillEllipse (ring.toFloat());
     g.setColour (level.colour);
-    g.fillEllipse (juce::Rectangle<int> (16, 16).withCentre (marker).toFloat());
+    g.fillEllipse (ring.reduced (7).toFloat());
 }
 
 //======================================================================================================================
+// Four gauges show the reasons for today's advice.
 PositionAnalysis::PositionAnalysis (PositionData& positionData) : data (positionData)
 {
     for (auto& gauge : gauges)
@@ -141,13 +143,14 @@ PositionAnalysis::PositionAnalysis (PositionData& positionData) : data (position
     changes = positionData.scoresChanged.subscribe ([this]
     {
         const auto& scores = data.getScores();
-        const int values[] { scores.sentiment, scores.trend, scores.getCapitalSum(), scores.fundamentals };
+        const int scoresOfGauges[] { scores.sentiment, scores.trend, scores.getCapitalSum(), scores.fundamentals };
         for (size_t i = 0; i < gauges.size(); ++i)
-            gauges[i].setScore (values[i]);
+            gauges[i].setScore (scoresOfGauges[i]);
         repaint();
     });
 }
 
+// The title. If the scores could not be had, a notice above the gauges says so.
 void PositionAnalysis::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
@@ -158,20 +161,23 @@ void PositionAnalysis::paint (juce::Graphics& g)
 
 void PositionAnalysis::resized()
 {
-    const int gap = (getWidth() - 4 * gaugeWidth) / 5;
-    for (int i = 0; i < 4; ++i)
+    constexpr int numGauges = 4, numGaps = 5;
+    const int gap = (getWidth() - numGauges * gaugeWidth) / numGaps;
+    for (int i = 0; i < numGauges; ++i)
         gauges[(size_t) i].setBounds (gap + i * (gaugeWidth + gap), gaugeTop, gaugeWidth, gaugeHeight);
 }
 
 //======================================================================================================================
+// The banner of the page. While people should hold no shares, it still shows the time of the advice before.
 PositionDiaplay::PositionDiaplay (PositionData& positionData) : data (positionData)
 {
     changes = positionData.historyChanged.subscribe ([this]
     {
         const auto& history = data.getHistory();
-        const bool advisesToHoldSome = ! history.empty() && history.rbegin()->second.weightScore != 0;
-        if (advisesToHoldSome)                           // else the time of the advice before stays on show
-            updateText = "更新时间 "_s + juce::Time (history.rbegin()->second.modifyTime * 1000).formatted ("%Y-%m-%d %H:%M");
+        const auto latestAdvice = history.empty() ? PositionRecord() : history.rbegin()->second;
+        const bool advisesToHoldShares = latestAdvice.weightScore != 0;
+        if (advisesToHoldShares)
+            timeOfAdvice = "更新时间 "_s + juce::Time (latestAdvice.modifyTime * 1000).formatted ("%Y-%m-%d %H:%M");
         repaint();
     });
 }
@@ -182,15 +188,15 @@ int PositionDiaplay::getPreferredHeight()
     return background.isValid() ? background.getHeight() : 300;
 }
 
-// Where each filled tenth lies in the picture of the house. Three rows are filled from the bottom up, the middle one from right to left.
-juce::Rectangle<int> PositionDiaplay::getPlaceOfTenth (int tenth)
+// The house has three rows with three windows each. They are counted from the bottom up; in the middle row from right to left.
+juce::Rectangle<int> PositionDiaplay::getPlaceOfWindow (int window)
 {
-    const int row = (tenth - 1) / 3, place = (tenth - 1) % 3;
-    const int column = row == 1 ? 2 - place : place;
+    const int row = (window - 1) / 3, placeInRow = (window - 1) % 3;
+    const int column = row == 1 ? 2 - placeInRow : placeInRow;
     return { 15 + 55 * column, 144 - 45 * row, 50, 41 };
 }
 
-// The latest advice: a house with as many filled windows as tenths of one's capital to hold, and the same in words.
+// How many tenths of their capital people should hold in shares: as filled windows in the picture of a house, and beside it in words.
 void PositionDiaplay::paint (juce::Graphics& g)
 {
     const juce::Point<int> house (getWidth() * 9 / 25, getHeight() / 5);
@@ -200,15 +206,17 @@ void PositionDiaplay::paint (juce::Graphics& g)
     if (history.empty())
         return;
 
+    constexpr int numWindows = 9;
     const int tenths = history.rbegin()->second.weightScore;
-    for (int tenth = 1; tenth <= std::min (tenths, 9); ++tenth)
+    for (int window = 1; window <= std::min (tenths, numWindows); ++window)
     {
-        const auto window = getPlaceOfTenth (tenth) + house;
-        g.drawImageAt (findPicture (filledTenth), window.getX(), window.getY());
+        const auto place = getPlaceOfWindow (window) + house;
+        g.drawImageAt (findPicture (filledWindowPicture), place.getX(), place.getY());
     }
-    const juce::Point<int> text (getWidth() * 11 / 20, 119);
-    drawTenthsInWords (g, tenths, text);
+    const juce::Point<int> words (getWidth() * 11 / 20, 119);
+    drawTenthsInWords (g, tenths, words);
     g.setColour (juce::Colour (0xfff0f0f0));
     g.setFont (makeYaHeiFont (26.0f));
-    drawText (g, updateText, text.x, text.y + 89, 400, 28, juce::Justification::centredLeft, false);
+    const juce::Rectangle<int> placeOfTime (words.x, words.y + 89, 400, 28);
+    drawText (g, timeOfAdvice, placeOfTime, juce::Justification::centredLeft, false);
 }

@@ -45,12 +45,12 @@ public:
     explicit PositionDiaplay (PositionData& data);
 
     static int getPreferredHeight();
-    static juce::Rectangle<int> getPlaceOfTenth (int tenth);                     // tenth: 1 to 9; the place is within the picture of the house
+    static juce::Rectangle<int> getPlaceOfWindow (int window);                   // window: 1 to 9; the place is within the picture of the house
     void paint (juce::Graphics& g) override;
 
 private:
     const PositionData& data;
-    juce::String updateText;                             // of the latest advice to hold something
+    juce::String timeOfAdvice;                           // of the latest advice to hold something
     CallbackHandle changes;
 };
 

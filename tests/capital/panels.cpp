@@ -199,9 +199,9 @@ TEST_F (CapitalPanels, AdviceStandsUnderItsDay)
     chart.setSize (1000, 400);
     ASSERT_TRUE (waitUntil ([&] { return chart.getChart().getData().getLastIndex() - chart.getChart().getData().getFirstIndex() == 65; }));
     const auto today = data.getHistory().rbegin()->second;
-    EXPECT_EQ (chart.getCursorText (65), "2024-05-10 " + describePosition (today.weightScore));
-    EXPECT_TRUE (chart.getCursorText (64).startsWith ("2024-05-09 "));
-    EXPECT_EQ (chart.getCursorText (-1), juce::String());
+    EXPECT_EQ (chart.describeCandle (65), "2024-05-10 " + describePosition (today.weightScore));
+    EXPECT_TRUE (chart.describeCandle (64).startsWith ("2024-05-09 "));
+    EXPECT_EQ (chart.describeCandle (-1), juce::String());
 
     // A push changes only the score that it names, a new weight replaces the day's, and time 0 is no advice.
     const auto before = data.getScores();
@@ -215,7 +215,7 @@ TEST_F (CapitalPanels, AdviceStandsUnderItsDay)
     push ("cwkz", node ("/cwkz/weightScores", "{\"modifyTime\":" + juce::String (today.modifyTime + 60) + ",\"weightScore\":10}"));
     ASSERT_TRUE (waitUntil ([&] { return data.findRecord (today.modifyTime)->weightScore == 10; }));
     EXPECT_EQ (data.getHistory().size(), 250u);
-    EXPECT_EQ (chart.getCursorText (65), utf8 ("2024-05-10 满仓"));
+    EXPECT_EQ (chart.describeCandle (65), utf8 ("2024-05-10 满仓"));
     EXPECT_EQ (data.findRecord (today.modifyTime + 2 * 86'400), nullptr) << "a day without advice";
 
     juce::var left;
