@@ -2,117 +2,131 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <sstream>
 
 namespace browser_host
 {
 namespace
 {
-std::string lowerCase (std::string text)
+std::string toLowerCase (std::string text)
 {
-    std::transform (text.begin(), text.end(), text.begin(), [] (char c) { return c >= 'A' && c <= 'Z' ? static_cast<char> (c + 32) : c; });
+    for (char& c : text)
+        if (c >= 'A' && c <= 'Z')
+            c = static_cast<char> (c - 'A' + 'a');
     return text;
 }
 
-std::string realPath (const std::string& path)           // empty: there is nothing
+// The path of a file after all symbolic links were followed. Empty: there is no such file.
+std::string findRealPath (const std::string& path)
 {
     std::error_code error;
     return std::filesystem::canonical (path, error);
 }
+
+// "web.example" for "user@web.example:443".
+std::string withoutUserAndPort (std::string host)
+{
+    const auto userEnd = host.rfind ('@');
+    if (userEnd != std::string::npos)
+        host.erase (0, userEnd + 1);
+
+    const auto lastColon = host.rfind (':');
+    const bool isInsideBrackets = lastColon != std::string::npos && host.find (']', lastColon) != std::string::npos;     // as in "[::1]"
+    return isInsideBrackets ? host : host.substr (0, lastColon);
+}
 }
 
-// "%20" is a blank. A "%" without two digits behind it stays.
-std::string unescaped (const std::string& text)
+// Turns codes such as "%20" into the characters that they stand for. A "%" without two hexadecimal digits after it stays.
+std::string decodePercentCodes (const std::string& text)
 {
-    std::string plain;
+    std::string result;
     for (size_t i = 0; i < text.size(); ++i)
-        if (text[i] == '%' && i + 2 < text.size() && isxdigit (text[i + 1]) && isxdigit (text[i + 2]))
+    {
+        const bool isCode = text[i] == '%' && i + 2 < text.size() && isxdigit (text[i + 1]) && isxdigit (text[i + 2]);
+        if (isCode)
         {
-            plain += static_cast<char> (std::stoi (text.substr (i + 1, 2), nullptr, 16));
+            result += static_cast<char> (std::stoi (text.substr (i + 1, 2), nullptr, 16));
             i += 2;
         }
         else
-            plain += text[i];
-    return plain;
+            result += text[i];
+    }
+    return result;
 }
 
-// Takes an address apart. All parts are empty when the text has no "://".
+// Divides "https://user@Web.example:443/a?b" into "https", "web.example" and "/a?b". All parts are empty when the text has no "://".
 Address parseAddress (const std::string& text)
 {
-    const auto colon = text.find ("://");
-    if (colon == std::string::npos)
+    const auto schemeEnd = text.find ("://");
+    if (schemeEnd == std::string::npos)
         return {};
-    Address address { lowerCase (text.substr (0, colon)), {}, {} };
-    const auto start = colon + 3, end = std::min (text.find_first_of ("/?#\\", start), text.size());
-    auto host = text.substr (start, end - start);
-    if (const auto endOfUserName = host.find_last_of ('@'); endOfUserName != std::string::npos)
-        host.erase (0, endOfUserName + 1);
-    const auto lastColon = host.rfind (':');
-    const bool hasPort = lastColon != std::string::npos && host.find (']', lastColon) == std::string::npos;      // "[::1]" has none
-    if (hasPort)
-        host.resize (lastColon);
-    address.host = lowerCase (host);
-    address.rest = text.substr (end);
-    return address;
+    const auto hostStart = schemeEnd + 3;
+    const auto hostEnd = std::min (text.find_first_of ("/?#\\", hostStart), text.size());
+    return { .scheme = toLowerCase (text.substr (0, schemeEnd)),
+             .host = toLowerCase (withoutUserAndPort (text.substr (hostStart, hostEnd - hostStart))),
+             .pathAndQuery = text.substr (hostEnd) };
 }
 
 bool isSimulatedHost (const std::string& host) { return host.ends_with (".test"); }
 
-// The program's simulated servers don't exist in the web. Inside the browser, their addresses have a scheme of their own, and are fetched through the
-// program: https://web.x.test/a becomes tarnwick://web.x.test/a. Others stay.
-std::string toLibraryAddress (const std::string& text)
+// The main program simulates some web servers. Inside the browser, their addresses have a scheme of their own, so that WebKit asks the main program
+// for them: "https://web.x.test/a" becomes "tarnwick://web.x.test/a". All other addresses stay as they are.
+std::string toBrowserAddress (const std::string& webAddress)
 {
-    const auto address = parseAddress (text);
-    const bool isOfWeb = address.scheme == "http" || address.scheme == "https";
-    if (! isOfWeb || ! isSimulatedHost (address.host))
-        return text;
-    return std::string (libraryScheme) + "://" + address.host + (address.rest.starts_with ('/') ? "" : "/") + address.rest;
+    const auto [scheme, host, pathAndQuery] = parseAddress (webAddress);
+    const bool isOfWeb = scheme == "http" || scheme == "https";
+    if (! isOfWeb || ! isSimulatedHost (host))
+        return webAddress;
+    const auto slash = pathAndQuery.starts_with ('/') ? "" : "/";
+    return std::string (simulatedScheme) + "://" + host + slash + pathAndQuery;
 }
 
-std::string toWebAddress (const std::string& text)
+// "tarnwick://web.x.test/a", an address of a simulated web server inside the browser, becomes "https://web.x.test/a". All others stay as they are.
+std::string toWebAddress (const std::string& browserAddress)
 {
-    const auto address = parseAddress (text);
-    return address.scheme == libraryScheme ? "https://" + address.host + address.rest : text;
+    const auto [scheme, host, pathAndQuery] = parseAddress (browserAddress);
+    return scheme == simulatedScheme ? "https://" + host + pathAndQuery : browserAddress;
 }
 
-// hostList: "web.x.test,live.x.test:443". The ports don't matter.
-TrustedPlaces::TrustedPlaces (const std::string& hostList, std::string localFolder) : folder (std::move (localFolder))
+// hostList: for example "web.x.test,live.x.test:443". The ports don't matter.
+TrustedPages::TrustedPages (const std::string& hostList, std::string localFolder) : folder (std::move (localFolder))
 {
-    for (size_t start = 0; start < hostList.size();)
+    std::istringstream list (hostList);
+    for (std::string host; std::getline (list, host, ',');)
     {
-        const auto end = std::min (hostList.find (',', start), hostList.size());
-        auto host = lowerCase (hostList.substr (start, end - start));
-        host.resize (std::min (host.find (':'), host.size()));
-        if (! host.empty())
-            hosts.push_back (std::move (host));
-        start = end + 1;
+        const auto name = toLowerCase (host.substr (0, host.find (':')));
+        if (! name.empty())
+            hosts.push_back (name);
     }
 }
 
-// Whether it is a file below the folder of the program's local pages.
-bool TrustedPlaces::isLocalPage (const std::string& text) const
+// Whether the address leads to a file below the folder of the main program's own pages.
+bool TrustedPages::isLocalPage (const std::string& address) const
 {
-    const auto address = parseAddress (text);
-    if (address.scheme != "file" || ! address.host.empty())
+    const auto [scheme, host, pathAndQuery] = parseAddress (address);
+    if (scheme != "file" || ! host.empty())
         return false;
-    const auto path = realPath (unescaped (address.rest.substr (0, address.rest.find_first_of ("?#"))));
-    const auto realFolder = realPath (folder);
-    return ! realFolder.empty() && path.starts_with (realFolder + "/");
+    const auto path = pathAndQuery.substr (0, pathAndQuery.find_first_of ("?#"));
+    const auto realPath = findRealPath (decodePercentCodes (path));
+    const auto realFolder = findRealPath (folder);
+    return ! realFolder.empty() && realPath.starts_with (realFolder + "/");
 }
 
-bool TrustedPlaces::isPage (const std::string& text) const
+// Whether a page can be loaded from this address. Others, such as "javascript:...", could run a script inside the page on show.
+bool TrustedPages::isPageAddress (const std::string& address) const
 {
-    const auto scheme = parseAddress (text).scheme;
-    return scheme == "http" || scheme == "https" || scheme == libraryScheme || text == blankPage || isLocalPage (text);
+    const auto scheme = parseAddress (address).scheme;
+    return scheme == "http" || scheme == "https" || scheme == simulatedScheme || address == blankPage || isLocalPage (address);
 }
 
-// Whether a page at this address is the program's own.
-bool TrustedPlaces::isTrusted (const std::string& text) const
+// Whether a page at this address is the main program's own, and may ask for the user's data.
+bool TrustedPages::isTrusted (const std::string& address) const
 {
-    const auto address = parseAddress (text);
-    if (address.scheme == "file")
-        return isLocalPage (text);
-    const bool isOfLibrary = address.scheme == libraryScheme && isSimulatedHost (address.host);
-    const bool isOfWeb = address.scheme == "http" || address.scheme == "https";
-    return (isOfLibrary || isOfWeb) && std::find (hosts.begin(), hosts.end(), address.host) != hosts.end();
+    const auto [scheme, host, pathAndQuery] = parseAddress (address);
+    if (scheme == "file")
+        return isLocalPage (address);
+    const bool isOfSimulatedServer = scheme == simulatedScheme && isSimulatedHost (host);
+    const bool isOfWeb = scheme == "http" || scheme == "https";
+    return (isOfSimulatedServer || isOfWeb) && std::find (hosts.begin(), hosts.end(), host) != hosts.end();
 }
 }

@@ -1,4 +1,4 @@
-// Which addresses the program calls its own, and how those of its simulated servers are written inside the browser.
+// Which addresses the main program calls its own, and how those of its simulated servers are written inside the browser.
 #pragma once
 
 #include <string>
@@ -6,27 +6,27 @@
 
 namespace browser_host
 {
-// Hosts that only the market-data library answers for are asked for under this scheme, through the program.
-constexpr const char* libraryScheme = "tarnwick";
+// Pages ask for simulated hosts under this scheme. The main program answers.
+constexpr const char* simulatedScheme = "tarnwick";
 constexpr const char* blankPage = "about:blank";
-constexpr const char* errorPage = "tarnwick://error/";   // tells that a page can't be had
+constexpr const char* errorPage = "tarnwick://error/";   // says that the wanted page can't be loaded
 
-struct Address { std::string scheme, host, rest; };      // host: lower case, without port; rest: from the first "/", "?" or "#"
+struct Address { std::string scheme, host, pathAndQuery; };      // host: lower case, without port; pathAndQuery: from the first "/", "?" or "#"
 Address parseAddress (const std::string& text);          // an empty scheme: none
-std::string unescaped (const std::string& text);         // "%20" is a blank
+std::string decodePercentCodes (const std::string& text);        // "%20" is a blank
 
 bool isSimulatedHost (const std::string& host);          // ends in .test
 
-std::string toLibraryAddress (const std::string& address); // https://web.x.test/a -> tarnwick://web.x.test/a; others stay
-std::string toWebAddress (const std::string& address);     // and back
+std::string toBrowserAddress (const std::string& webAddress);    // https://web.x.test/a -> tarnwick://web.x.test/a; others stay
+std::string toWebAddress (const std::string& browserAddress);    // and back
 
-class TrustedPlaces
+class TrustedPages
 {
 public:
-    TrustedPlaces (const std::string& hostList, std::string localFolder);       // hosts divided by commas
+    TrustedPages (const std::string& hostList, std::string localFolder);         // hosts divided by commas
     bool isTrusted (const std::string& address) const;   // the real address of a frame
     bool isLocalPage (const std::string& address) const; // a file below the folder of local pages
-    bool isPage (const std::string& address) const;      // of the web, local or blank. Others (javascript:) could run inside the page on show
+    bool isPageAddress (const std::string& address) const;
 
 private:
     std::vector<std::string> hosts;

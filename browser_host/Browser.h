@@ -1,16 +1,15 @@
-// One web view in a window of its own, which the program puts where the page belongs. This class passes on what happens in the web
-// engine, and carries out what the program says and what follows for the page:
+// One web view in a window of its own, which the main program puts where the page belongs. This class passes on what happens in WebKit, and carries
+// out what the main program says and what follows for the page:
 //
 //     PageNavigation    what a page goes through until it is complete, and what is done when it doesn't come, hangs or leads elsewhere
-//     PageRequests      what it fetches through the program
-//     PageKeys          which keys it gets, and which the program gets back
-//     FilmScreen        films that fill the screen
+//     PageRequests      what it fetches through the main program
+//     PageKeys          which keys it gets, and which the main program gets back
+//     FullScreenVideo   videos that fill the screen
+// A click on an article: loadChanged and loadEnded tell PageNavigation, and the main program hears OnLoadStart, OnLoadShown and OnLoadEnd.
+// Escape, also from the main program: goBack asks PageNavigation, which leads to a former page or tells the main program.
 //
-// A click on an article: decide, loadChanged and loadEnded tell PageNavigation, and the program hears OnLoadStart, OnLoadShown and OnLoadEnd.
-// Escape, from PageKeys or from the program as qzGoBack: goBack asks PageNavigation, which leads to a former page or tells the program.
-//
-// What the program tells its pages begins with a row in obey. It runs a function of the page, or tellPages keeps it for a function of qzClient:
-// that one has a row in PageFunctions.h, and its answer in PageObject.cpp.
+// What the main program tells its pages begins in handleMessage. It runs a function of the page, or sendDataToPages keeps it for a function of
+// qzClient: that function has an entry in PageFunctions.h, and its answer in PageObject.cpp.
 #pragma once
 
 #include <map>
@@ -19,19 +18,19 @@
 #include <webkit2/webkit2.h>
 
 #include "browser_host/Addresses.h"
-#include "browser_host/FilmScreen.h"
+#include "browser_host/FullScreenVideo.h"
+#include "browser_host/MainProgram.h"
 #include "browser_host/PageKeys.h"
 #include "browser_host/PageNavigation.h"
 #include "browser_host/PageRequests.h"
-#include "browser_host/Program.h"
 
 namespace browser_host
 {
 struct Settings
 {
     uint32_t    browserId = 0;
-    std::string hosts, skin = "black";
-    std::string folder, hostFolder;                      // the program's working directory, and where the host lies
+    std::string trustedHosts, skin = "black";
+    std::string mainProgramFolder, ownFolder;            // the main program's working directory, and where this program lies
 };
 
 class Browser
@@ -41,61 +40,65 @@ public:
     ~Browser();
 
 private:
-    // What the program says
-    void obey (const std::string& text);
-    void open (const std::string& address, const std::string& ownText = {});
+    // What the main program says
+    void handleMessage (const std::string& message);
+    void open (const std::string& address, const std::string& content = {});
+    void openContent (const std::string& content);
     void setSkin (const std::string& name);
-    void copy();
+    void copyMarkedText();
     void close();
     void runScript (const std::string& script, const char* world);
     void callPage (const std::string& function, const std::string& argument);
-    void tellPages (const char* name, const std::string& value);
+    void sendDataToPages (const char* name, const std::string& value);
 
     // What follows for the page
-    void carryOut (const Orders& orders);
-    void carryOut (const Order& order);
+    void perform (const BrowserActions& actions);
+    void perform (const BrowserAction& action);
+    void load (const std::string& address, const std::string& content);
     void goBack();
     void loadAgain();
     void endPage();
     void scrollTo (int pixels);
     void giveSkinToPage();
     std::string getAddress() const;
+    std::vector<GtkWidget*> findDialogsOfPage() const;
 
-    // What happens in the web engine
-    void watchEngine();
+    // What happens in WebKit
+    void watchWebKit();
+    void watchScrolling();
     void pageProcessStarts();
-    bool decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
+    bool decideWhetherToLoad (WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
     void serverAnswered (WebKitResponsePolicyDecision* response);
-    bool mayFollowLink (const std::string& address, WebKitNavigationAction* action, bool isNewWindow);
+    bool followLink (const std::string& address, bool isRedirect, bool opensNewWindow);
     void loadChanged (WebKitLoadEvent event);
     void loadingChanged (GParamSpec*);
     void loadEnded();
     bool loadFailed (WebKitLoadEvent, const char* address, GError* error);
     bool certificateRefused (const char* address, GTlsCertificate*, GTlsCertificateFlags);
     void responsivenessChanged (GParamSpec*) { leavePageThatHangs(); }
-    bool questionAsked (WebKitScriptDialog* dialog);
+    bool dialogOpened (WebKitScriptDialog* dialog);
     void leavePageThatHangs();
-    bool pageCalls (WebKitUserMessage* message);
+    bool pageCalled (WebKitUserMessage* message);
     void pageProcessEnded (WebKitWebProcessTerminationReason reason);
     void pageScrolled (WebKitJavascriptResult* result);
     bool mousePressed (GdkEventButton* press);
     void clipboardChanged (GdkEventOwnerChange* change);
 
     Settings settings;
-    TrustedPlaces trusted;
-    Program program;
-    WebKitWebContext* const context;
-    WebKitWebView* const view;
-    GtkWidget* const window;                             // inside one of the program's
-    GtkCssProvider* const background;                     // the window's colour until the page paints
-    PageNavigation navigation { trusted };
-    PageRequests requests;
-    PageKeys keys;
-    FilmScreen film;
+    TrustedPages trustedPages;
+    MainProgram mainProgram;
+    WebKitWebContext* const webContext;
+    WebKitWebView* const webView;
+    GtkWidget* const pageWindow;                         // inside one of the main program's
+    GtkCssProvider* const backgroundStyle;               // the window's colour until the page paints
+    PageNavigation navigation { trustedPages };
+    PageRequests pageRequests;
+    PageKeys pageKeys;
+    FullScreenVideo fullScreenVideo;
 
     WebKitBackForwardListItem* pageGoneBackTo = nullptr; // the last time
-    std::map<std::string, std::string> dataForPages;     // what the program's own pages may know, by name
-    uint32_t idOfNextPage = 0;                           // of the browser, from the next page on
-    bool isClosing = false;                              // the host ends once the page has heard of it
+    std::map<std::string, std::string> dataForPages;     // what the main program's own pages may know, by name
+    uint32_t browserIdOfNextPage = 0;
+    bool isClosing = false;                              // this process ends once the page has heard of it
 };
 }

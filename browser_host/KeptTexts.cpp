@@ -14,88 +14,104 @@ namespace browser_host
 {
 namespace
 {
-constexpr long escapedVersion = 20240601;                // older files have their items as they were
+constexpr long versionWithPercentCodes = 20240601;       // older files hold users, keys and texts as they are
 
-// Items are divided by white space. Inside them, white space and the escape sign "%" are written as codes. An empty item is "%".
-std::string escaped (const std::string& text)
+// Makes one word of a text, for a file that is read word by word: white space and "%" become codes such as "%20". An empty text becomes "%".
+std::string toWord (const std::string& text)
 {
-    std::string result;
+    if (text.empty())
+        return "%";
+    std::string word;
     for (const char c : text)
-        if (static_cast<unsigned char> (c) <= ' ' || c == '%')
+    {
+        const auto byte = static_cast<unsigned char> (c);
+        if (byte <= ' ' || c == '%')
         {
             char code[4];
-            std::snprintf (code, sizeof code, "%%%02x", static_cast<unsigned> (c) & 0xff);
-            result += code;
+            std::snprintf (code, sizeof code, "%%%02x", byte);
+            word += code;
         }
         else
-            result += c;
-    return result.empty() ? "%" : result;
+            word += c;
+    }
+    return word;
 }
 
-// Numbers may carry the digit grouping of the writer's locale.
-bool readNumber (std::istream& in, long& number)
-{
-    std::string word;
-    if (! (in >> word))
-        return false;
-    std::erase_if (word, [] (char c) { return c == ',' || c == '.' || (c & 0x80) != 0; });
-    try { number = std::stol (word); } catch (const std::exception&) { return false; }
-    return true;
-}
-
-// The content of the file. Each item has a line of its own: the version, the number of users, then of each user his name, how many texts he has, and
-// their keys and texts. -1 ends the file.
-std::string textOf (const KeptTexts& texts)
+// The content of the file with the texts that pages keep. After the version and the number of users come each user with the number of his texts, and
+// each text after its key.
+std::string toFileContent (const KeptTexts& texts)
 {
     std::ostringstream out;
-    out << escapedVersion << '\n' << texts.size() << '\n';
-    for (const auto& [user, entries] : texts)
+    out << versionWithPercentCodes << '\n' << texts.size() << '\n';
+    for (const auto& [user, textsOfUser] : texts)
     {
-        out << escaped (user) << '\n' << entries.size() << '\n';
-        for (const auto& [key, text] : entries)
-            out << escaped (key) << '\n' << escaped (text) << '\n';
+        out << toWord (user) << '\n' << textsOfUser.size() << '\n';
+        for (const auto& [key, text] : textsOfUser)
+            out << toWord (key) << '\n' << toWord (text) << '\n';
     }
-    out << -1;
+    constexpr int endMark = -1;
+    out << endMark;
     return out.str();
 }
 
-// False: the file is damaged, and `texts` holds what could still be read.
+// Reads a number from the file with the texts that pages keep. Older files may hold "20,181,114", with signs between groups of digits.
+long readNumber (std::istream& file)
+{
+    std::string word;
+    file >> word;
+    std::erase_if (word, [] (char c) { return c == ',' || c == '.' || ! isascii (c); });
+    return std::stol (word);
+}
+
+// Takes over the texts of pages from the content of their file. Throws if the content is damaged: `texts` has what stands before the damage.
+void parseFileContent (const std::string& content, KeptTexts& texts)
+{
+    std::istringstream file (content);
+    file.exceptions (std::ios::failbit);                 // thrown when the file ends too early
+    const bool hasPercentCodes = readNumber (file) == versionWithPercentCodes;
+    const auto readText = [&]
+    {
+        std::string word;
+        file >> word;
+        if (! hasPercentCodes)
+            return word;
+        return word == "%" ? "" : decodePercentCodes (word);
+    };
+
+    for (long usersLeft = readNumber (file); usersLeft > 0; --usersLeft)
+    {
+        const auto user = readText();
+        const long textCount = readNumber (file);
+        auto& textsOfUser = texts[user];
+        for (long textsLeft = textCount; textsLeft > 0; --textsLeft)
+        {
+            const auto key = readText();
+            textsOfUser[key] = readText();
+        }
+    }
+}
+
+// Reads the texts that pages keep. False: the file is damaged, and `texts` holds what could still be read.
 bool read (const std::string& file, KeptTexts& texts)
 {
     std::string content;
     if (safe_file::read (file, content) == safe_file::Reading::failed)
         return false;
     if (content.empty())
-        return true;                                     // there is no file yet
-    std::istringstream in (content);
-    long version = 0, users = 0, entries = 0;
-    if (! readNumber (in, version) || ! readNumber (in, users))
-        return false;
-    const auto readItem = [&] (std::string& item)
+        return true;                                     // no page has kept a text yet
+    try
     {
-        if (! (in >> item))
-            return false;
-        if (version == escapedVersion)
-            item = item == "%" ? "" : unescaped (item);
+        parseFileContent (content, texts);
         return true;
-    };
-    for (long i = 0; i < users; ++i)
-    {
-        std::string user, key, text;
-        if (! readItem (user) || ! readNumber (in, entries))
-            return false;
-        auto& textsOfUser = texts[user];
-        for (long k = 0; k < entries; ++k)
-        {
-            if (! readItem (key) || ! readItem (text))
-                return false;
-            textsOfUser[key] = text;
-        }
     }
-    return true;
+    catch (const std::exception&)
+    {
+        return false;
+    }
 }
 }
 
+// All texts that could be read. A damaged file may hold more.
 KeptTexts readKeptTexts (const std::string& file)
 {
     KeptTexts texts;
@@ -103,34 +119,31 @@ KeptTexts readKeptTexts (const std::string& file)
     return texts;
 }
 
-// Empty: the user has no text under this key.
+// The text that a page has kept for this user under this key. Empty: there is none.
 std::string findKeptText (const std::string& file, const std::string& user, const std::string& key)
 {
-    const auto texts = readKeptTexts (file);
-    const auto entries = texts.find (user);
-    if (entries == texts.end())
-        return {};
-    const auto entry = entries->second.find (key);
-    return entry != entries->second.end() ? entry->second : std::string();
+    auto texts = readKeptTexts (file);
+    return texts[user][key];
 }
 
-// The lock keeps the hosts of other pages from writing at the same time.
+// Keeps a text for a page, which finds it again by user and key. False: nothing was written.
 bool keepText (const std::string& file, const std::string& user, const std::string& key, const std::string& text)
 {
-    const int lock = open ((file + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    constexpr int onlyForOwner = 0600;
+    const int lock = open ((file + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, onlyForOwner);
     if (lock < 0)
         return false;
-    bool kept = false;
-    if (flock (lock, LOCK_EX) == 0)
+    bool isKept = false;
+    const bool isLocked = flock (lock, LOCK_EX) == 0;    // pages in other processes keep their texts in the same file
+    if (isLocked)
     {
         KeptTexts texts;
         const bool isDamaged = ! read (file, texts);
-        texts[user][key] = text;
-        constexpr int onlyForOwner = 0600;
         const bool keepsFormerFile = isDamaged;          // under another name
-        kept = safe_file::replace (file, textOf (texts), onlyForOwner, keepsFormerFile);
+        texts[user][key] = text;
+        isKept = safe_file::replace (file, toFileContent (texts), onlyForOwner, keepsFormerFile);
     }
     close (lock);
-    return kept;
+    return isKept;
 }
 }

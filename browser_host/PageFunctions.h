@@ -5,96 +5,41 @@
 
 namespace browser_host
 {
-enum class Answer { program, text, number, truth };      // program: the call goes on to the main program
+enum class Answer { text, number, truth, isSent };       // isSent: whether the call was sent to the main program, which carries it out
 
 struct PageFunction
 {
     const char* name;
-    Answer answer;
+    Answer answer = Answer::isSent;
 };
 
 constexpr PageFunction pageFunctions[] =
 {
     // Answered at once from what the program has sent
-    { "getMyStocks", Answer::text },
-    { "getUserInfo", Answer::text },
-    { "getLoginDetail", Answer::text },
-    { "getToken", Answer::text },
-    { "getUserId", Answer::text },
-    { "getDeviceId", Answer::text },
-    { "getDistinctId", Answer::text },
-    { "getUserEvent", Answer::text },
-    { "getProductName", Answer::text },
-    { "getAppVersion", Answer::text },
-    { "getChannel", Answer::number },
-    { "isLogin", Answer::truth },
+    { "getMyStocks", Answer::text }, { "getUserInfo", Answer::text }, { "getLoginDetail", Answer::text },
+    { "getToken", Answer::text }, { "getUserId", Answer::text }, { "getDeviceId", Answer::text },
+    { "getDistinctId", Answer::text }, { "getUserEvent", Answer::text }, { "getProductName", Answer::text },
+    { "getAppVersion", Answer::text }, { "getChannel", Answer::number }, { "isLogin", Answer::truth },
     { "inMyStock", Answer::truth },
-
     // Kept texts
-    { "getBrowserInfoWithUser", Answer::text },
-    { "saveBrowserInfoWithUser", Answer::text },
-    { "getTextWithKey", Answer::text },
-    { "addTextWithKey", Answer::text },
-
+    { "getBrowserInfoWithUser", Answer::text }, { "saveBrowserInfoWithUser", Answer::text },
+    { "getTextWithKey", Answer::text }, { "addTextWithKey", Answer::text },
     // Securities, pages and windows of the program
-    { "toTimePage", Answer::program },
-    { "toTimePage2", Answer::program },
-    { "toKPage", Answer::program },
-    { "toKPage2", Answer::program },
-    { "toF10Page", Answer::program },
-    { "toHistoryIncome", Answer::program },
-    { "toGraphWithStocks", Answer::program },
-    { "toGraphWithPeriods", Answer::program },
-    { "setStockLinkage", Answer::program },
-    { "toPage", Answer::program },
-    { "toLHRanks", Answer::program },
-    { "toLiveRoom", Answer::program },
-    { "toExpertAnalysis", Answer::program },
-    { "toMarketingPage", Answer::program },
-    { "toBlockSelector", Answer::program },
-    { "toPageWithURL", Answer::program },
-    { "toPopupWindow", Answer::program },
-    { "toPopupWindow2", Answer::program },
-    { "toLiveWindow", Answer::program },
-
+    { "toTimePage" }, { "toTimePage2" }, { "toKPage" }, { "toKPage2" }, { "toF10Page" }, { "toHistoryIncome" },
+    { "toGraphWithStocks" }, { "toGraphWithPeriods" }, { "setStockLinkage" }, { "toPage" }, { "toLHRanks" },
+    { "toLiveRoom" }, { "toExpertAnalysis" }, { "toMarketingPage" }, { "toBlockSelector" }, { "toPageWithURL" },
+    { "toPopupWindow" }, { "toPopupWindow2" }, { "toLiveWindow" },
     // The page's own place
-    { "reload", Answer::program },
-    { "onClose", Answer::program },
-    { "onMaximized", Answer::program },
-    { "forbidKeyboardSearch", Answer::program },
-    { "closeCurrentPage", Answer::program },
-    { "holdText", Answer::program },
-    { "setStateWithBack", Answer::program },
-    { "setBrowserTitle", Answer::program },
-    { "setStyleWithUserCenter", Answer::program },
-
+    { "reload" }, { "onClose" }, { "onMaximized" }, { "forbidKeyboardSearch" }, { "closeCurrentPage" }, { "holdText" },
+    { "setStateWithBack" }, { "setBrowserTitle" }, { "setStyleWithUserCenter" },
     // Bars and prices
-    { "requestKData", Answer::program },
-    { "registerQuotation", Answer::program },
-    { "cancelQuotation", Answer::program },
-
+    { "requestKData" }, { "registerQuotation" }, { "cancelQuotation" },
     // The user, what is his, and what reaches beyond the program
-    { "addMyStockGroup", Answer::program },
-    { "deleteMyStockGroup", Answer::program },
-    { "unReadMessage", Answer::program },
-    { "unReadNotice", Answer::program },
-    { "cleanUnReadNotification", Answer::program },
-    { "updatePassword", Answer::program },
-    { "updatePersonalInfo", Answer::program },
-    { "updateUserLevel", Answer::program },
-    { "toUserCenter", Answer::program },
-    { "toGrowthClass", Answer::program },
-    { "toMessageCenter", Answer::program },
-    { "toRegister", Answer::program },
-    { "toLogin", Answer::program },
-    { "SSO_WeChat", Answer::program },
-    { "toQQHelper", Answer::program },
-    { "toBrowserWithOS", Answer::program },
-    { "qzBuried", Answer::program },
-    { "createBuried", Answer::program },
-    { "endBuried", Answer::program },
-    { "updateBuried", Answer::program },
-    { "sensorBuried", Answer::program },
+    { "addMyStockGroup" }, { "deleteMyStockGroup" }, { "unReadMessage" }, { "unReadNotice" },
+    { "cleanUnReadNotification" }, { "updatePassword" }, { "updatePersonalInfo" }, { "updateUserLevel" },
+    { "toUserCenter" }, { "toGrowthClass" }, { "toMessageCenter" }, { "toRegister" }, { "toLogin" }, { "SSO_WeChat" },
+    { "toQQHelper" }, { "toBrowserWithOS" }, { "qzBuried" }, { "createBuried" }, { "endBuried" }, { "updateBuried" },
+    { "sensorBuried" },
 };
 
 inline const PageFunction* findPageFunction (const char* name)
@@ -105,8 +50,8 @@ inline const PageFunction* findPageFunction (const char* name)
     return nullptr;
 }
 
-// Names of the messages between the page's process and the host.
+// Names of the messages between this process and the one that runs the page.
 constexpr const char* callMessage = "Browser_Message";           // (name, arguments)
 constexpr const char* dataMessage = "Render_Message";            // (name, value)
-constexpr const char* typingMessage = "Typing_Message";          // answered by whether something can be typed
+constexpr const char* typingMessage = "Typing_Message";          // the answer says whether the user can type in the page
 }

@@ -5,128 +5,126 @@
 
 namespace browser_host
 {
-PageKeys::PageKeys (WebKitWebView* pageView, GtkWidget* pageWindow, Program& mainProgram)
-    : view (pageView), window (pageWindow), program (mainProgram)
+PageKeys::PageKeys (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& program)
+    : webView (view), pageWindow (windowOfPage), mainProgram (program)
 {
-    connect<&PageKeys::pressed> (window, "key-press-event", this);
-    connect<&PageKeys::clicked> (view, "button-release-event", this);
+    connect<&PageKeys::keyPressed> (pageWindow, "key-press-event", this);
+    connect<&PageKeys::mouseReleased> (webView, "button-release-event", this);
 }
 
-// True: the toolkit needn't do anything more with this key.
-bool PageKeys::pressed (GdkEventKey* key)
+// The user has pressed a key. True: GTK does nothing more with it.
+bool PageKeys::keyPressed (GdkEventKey* key)
 {
-    // Escape always leads back from a page that hangs or isn't the program's own: such a page doesn't get it.
-    const bool isWayBack = key->keyval == GDK_KEY_Escape && (showsForeignPage() || ! webkit_web_view_get_is_web_process_responsive (view));
-    const bool isUsed = (! isWayBack && offerToPage (*key)) || useOutsidePage (*key);
-    if (isUsed)
+    // Escape always leads back from a page that hangs or isn't the main program's own. Such a page doesn't get the key.
+    const bool isWayBack = key->keyval == GDK_KEY_Escape
+                           && (isForeignPageOnShow() || ! webkit_web_view_get_is_web_process_responsive (webView));
+    if (! isWayBack && offerToPage (*key))
+        return true;
+    if (useOutsidePage (*key))
         return true;
 
-    // The toolkit moves among the buttons of a question that the page asks. But while the page itself has the keyboard, it would only offer the
-    // page the same key once more, and so on without end.
-    const bool hasPageKeyboard = gtk_window_get_focus (GTK_WINDOW (window)) == GTK_WIDGET (view);
-    return hasPageKeyboard;
+    // GTK moves the focus among the buttons of a page's dialog. But if the page itself has the focus, GTK would offer it this key without end.
+    const bool hasPageFocus = gtk_window_get_focus (GTK_WINDOW (pageWindow)) == GTK_WIDGET (webView);
+    return hasPageFocus;
 }
 
-// False: the page has no use for the key. After a Tab that has led past the last field or link, though, the engine refuses the next new key without
-// showing it to the page, and accepts it only the second time.
+// False: the page has no use for the key. WebKit wrongly says so of the first new key after Tab has led past the last link, but accepts that key the
+// second time.
 bool PageKeys::offerToPage (GdkEventKey& key)
 {
-    const bool isNew = key.time != GDK_CURRENT_TIME && static_cast<gint32> (key.time - lastUsedKeyTime) > 0;
-    const auto sendToPage = [&] { return gtk_window_propagate_key_event (GTK_WINDOW (window), &key) != FALSE; };
-    bool isUsed = sendToPage();
-    if (! isUsed && isNew)
-        isUsed = sendToPage();
+    const bool isNewKey = key.time != GDK_CURRENT_TIME && static_cast<gint32> (key.time - lastUsedKeyTime) > 0;
+    bool isUsed = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
+    if (! isUsed && isNewKey)
+        isUsed = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
     if (isUsed)
         lastUsedKeyTime = key.time;
     return isUsed;
 }
 
-// What a key does that the page has no use for: Escape leads back, Ctrl and Z undo what was typed in the page, letters and digits begin a search in
-// the program. False: nothing.
+// Does what a key means that the page has no use for: Escape leads back, Ctrl+Z undoes what the user has typed, and letters, digits and some
+// function keys go to the main program. False: the key means nothing.
 bool PageKeys::useOutsidePage (const GdkEventKey& key)
 {
+    const bool isControlDown = (key.state & GDK_CONTROL_MASK) != 0;
+    const bool isShiftDown = (key.state & GDK_SHIFT_MASK) != 0;
+    const bool isAltDown = (key.state & GDK_MOD1_MASK) != 0;
     if (key.keyval == GDK_KEY_Escape)
     {
-        escapePressed();
+        onEscape();
         return true;
     }
-    const bool isUndoKey = (key.state & GDK_CONTROL_MASK) != 0 && gdk_keyval_to_lower (key.keyval) == GDK_KEY_z;
-    if (isUndoKey)
+    if (isControlDown && gdk_keyval_to_lower (key.keyval) == GDK_KEY_z)
     {
-        webkit_web_view_execute_editing_command (view, (key.state & GDK_SHIFT_MASK) != 0 ? WEBKIT_EDITING_COMMAND_REDO : WEBKIT_EDITING_COMMAND_UNDO);
+        webkit_web_view_execute_editing_command (webView, isShiftDown ? WEBKIT_EDITING_COMMAND_REDO : WEBKIT_EDITING_COMMAND_UNDO);
         return true;
     }
-    const auto isWithin = [&key] (guint first, guint last) { return key.keyval >= first && key.keyval <= last; };
-    const bool isDigitOfPad = isWithin (GDK_KEY_KP_0, GDK_KEY_KP_9);
-    const bool isCharacter = isWithin (GDK_KEY_a, GDK_KEY_z) || isWithin (GDK_KEY_A, GDK_KEY_Z) || isWithin (GDK_KEY_0, GDK_KEY_9) || isDigitOfPad;
+
+    const auto character = gdk_keyval_to_unicode (key.keyval);
+    const bool isLetterOrDigit = character < 128 && g_ascii_isalnum (static_cast<char> (character));
     const bool isFunctionKey = key.keyval == GDK_KEY_F1 || key.keyval == GDK_KEY_F2 || key.keyval == GDK_KEY_F5;
-    const bool isCommand = (key.state & (GDK_CONTROL_MASK | GDK_MOD1_MASK)) != 0;
-    if (isCommand || ! (isCharacter || isFunctionKey))
+    if (isControlDown || isAltDown || ! (isLetterOrDigit || isFunctionKey))
         return false;
-    program.tell ("qzKey=" + std::to_string (isDigitOfPad ? key.keyval - GDK_KEY_KP_0 + GDK_KEY_0 : key.keyval));
+    mainProgram.tell ("qzKey=" + std::to_string (isLetterOrDigit ? character : key.keyval));
     return true;
 }
 
-// The click may lead to a field where one can type. That shows once the page has got it.
-bool PageKeys::clicked (GdkEvent*)
-{
-    callLater<&PageKeys::tellWhetherOneCanType> (this);
-    return false;
-}
+// The click may have led to a field where the user can type. The page only knows after it has got the click, too.
+void PageKeys::mouseReleased (GdkEvent*) { callLater<&PageKeys::reportWhetherUserCanType> (this); }
 
-// The program gives the keyboard to the page only where one can type. The page's process finds that out: a script from here would use up the click,
-// and then that click couldn't let a film fill the screen.
-void PageKeys::tellWhetherOneCanType()
+// The main program gives the keyboard to the page only where the user can type. This is asked by a message, because a script of ours would use up the
+// user's click: WebKit lets a page fill the screen with a video only after a click.
+void PageKeys::reportWhetherUserCanType()
 {
-    webkit_web_view_send_message_to_page (view, webkit_user_message_new (typingMessage, nullptr), nullptr,
-                                          [] (GObject* source, GAsyncResult* result, gpointer self)
+    auto* question = webkit_user_message_new (typingMessage, nullptr);
+    webkit_web_view_send_message_to_page (webView, question, nullptr, [] (GObject* view, GAsyncResult* result, gpointer self)
     {
-        if (auto* answer = webkit_web_view_send_message_to_page_finish (WEBKIT_WEB_VIEW (source), result, nullptr))
-        {
-            static_cast<PageKeys*> (self)->program.tell (g_variant_get_boolean (webkit_user_message_get_parameters (answer))
-                                                         ? "qzTyping" : "qzClicked");
-            g_object_unref (answer);
-        }
+        auto* answer = webkit_web_view_send_message_to_page_finish (WEBKIT_WEB_VIEW (view), result, nullptr);
+        if (answer == nullptr)
+            return;
+        const bool canUserType = g_variant_get_boolean (webkit_user_message_get_parameters (answer));
+        static_cast<PageKeys*> (self)->mainProgram.tell (canUserType ? "qzTyping" : "qzClicked");
+        g_object_unref (answer);
     }, this);
 }
 
-// The program has the keyboard and hands over a key that moves the page, such as Page Down or Tab.
-void PageKeys::press (unsigned keyValue, unsigned modifiers)
+// The main program has the keyboard, and hands over a key that moves the page, such as Page Down or Tab.
+void PageKeys::pressKey (unsigned keyValue, unsigned modifiers)
 {
     if (keyValue == GDK_KEY_Tab)
-        pretendKeyboard (true);
-    auto* display = gtk_widget_get_display (window);
+        tellPageOfFocus (true);                          // otherwise the page doesn't mark the link to which Tab leads
+
+    auto* display = gtk_widget_get_display (pageWindow);
     GdkKeymapKey* keys = nullptr;
-    int count = 0;
-    if (! gdk_keymap_get_entries_for_keyval (gdk_keymap_get_for_display (display), keyValue, &keys, &count) || count == 0)
+    int keyCount = 0;
+    if (! gdk_keymap_get_entries_for_keyval (gdk_keymap_get_for_display (display), keyValue, &keys, &keyCount) || keyCount == 0)
         return;
     for (const auto type : { GDK_KEY_PRESS, GDK_KEY_RELEASE })
     {
         auto* event = gdk_event_new (type);
-        event->key.window = GDK_WINDOW (g_object_ref (gtk_widget_get_window (GTK_WIDGET (view))));
+        event->key.window = GDK_WINDOW (g_object_ref (gtk_widget_get_window (GTK_WIDGET (webView))));
         event->key.keyval = keyValue;
         event->key.state = modifiers;
         event->key.hardware_keycode = static_cast<guint16> (keys[0].keycode);
         event->key.time = GDK_CURRENT_TIME;
         gdk_event_set_device (event, gdk_seat_get_keyboard (gdk_display_get_default_seat (display)));
-        const bool isUsed = gtk_widget_event (GTK_WIDGET (view), event);
+        const bool isUsed = gtk_widget_event (GTK_WIDGET (webView), event);
         if (! isUsed && type == GDK_KEY_PRESS)
-            gtk_widget_event (GTK_WIDGET (view), event); // after some Tabs, the engine accepts the next key only the second time
+            gtk_widget_event (GTK_WIDGET (webView), event);      // after some Tabs, WebKit accepts the next key only the second time
         gdk_event_free (event);
     }
     g_free (keys);
 }
 
-// The program has the keyboard, but the page marks the link to which Tab has led only while it believes to have it.
-void PageKeys::pretendKeyboard (bool hasKeyboard)
+// Tells the page that it has the keyboard focus, or no longer has it, while the main program keeps the keyboard.
+void PageKeys::tellPageOfFocus (bool hasFocus)
 {
-    const bool hasIndeed = gtk_window_has_toplevel_focus (GTK_WINDOW (window));
-    if (hasIndeed)
+    const bool hasRealFocus = gtk_window_has_toplevel_focus (GTK_WINDOW (pageWindow));
+    if (hasRealFocus)
         return;
     auto* event = gdk_event_new (GDK_FOCUS_CHANGE);
-    event->focus_change.window = GDK_WINDOW (g_object_ref (gtk_widget_get_window (GTK_WIDGET (view))));
-    event->focus_change.in = hasKeyboard;
-    gtk_widget_send_focus_change (GTK_WIDGET (view), event);
+    event->focus_change.window = GDK_WINDOW (g_object_ref (gtk_widget_get_window (GTK_WIDGET (webView))));
+    event->focus_change.in = hasFocus;
+    gtk_widget_send_focus_change (GTK_WIDGET (webView), event);
     gdk_event_free (event);
 }
 }

@@ -1,36 +1,35 @@
-// The keyboard. The page gets each key first; what it has no use for leads back or goes to the program. The program keeps the
-// keyboard as long as nothing can be typed in the page, and hands over the keys that move it.
+// The keyboard. The page gets each key first; what it has no use for leads back or goes to the main program. The main program keeps the
+// keyboard as long as the user can't type in the page, and hands over the keys that move the page.
 #pragma once
 
 #include <webkit2/webkit2.h>
 
-#include "browser_host/Program.h"
+#include "browser_host/MainProgram.h"
 
 namespace browser_host
 {
 class PageKeys
 {
 public:
-    // window: the one that the page shows in while no film fills the screen
-    PageKeys (WebKitWebView* pageView, GtkWidget* pageWindow, Program& mainProgram);
+    PageKeys (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& program);
 
-    std::function<void()> escapePressed;                 // and the page has no use for it
-    std::function<bool()> showsForeignPage;              // one that isn't the program's
+    std::function<void()> onEscape;                      // for an Escape that the page has no use for
+    std::function<bool()> isForeignPageOnShow;           // one that isn't the main program's
 
-    void press (unsigned keyValue, unsigned modifiers);  // one that the program hands over
-    void unmarkLink() { pretendKeyboard (false); }       // the one that Tab has come to
+    void pressKey (unsigned keyValue, unsigned modifiers);
+    void unmarkLink() { tellPageOfFocus (false); }       // to which Tab has led
 
 private:
-    bool pressed (GdkEventKey* key);
+    bool keyPressed (GdkEventKey* key);
     bool offerToPage (GdkEventKey& key);
     bool useOutsidePage (const GdkEventKey& key);
-    bool clicked (GdkEvent* release);
-    void tellWhetherOneCanType();
-    void pretendKeyboard (bool hasKeyboard);
+    void mouseReleased (GdkEvent*);
+    void reportWhetherUserCanType();
+    void tellPageOfFocus (bool hasFocus);
 
-    WebKitWebView* const view;
-    GtkWidget* const window;
-    Program& program;
+    WebKitWebView* const webView;
+    GtkWidget* const pageWindow;                         // shows the page while no video fills the screen
+    MainProgram& mainProgram;
     guint32 lastUsedKeyTime = 0;                         // when the latest key was pressed that the page had a use for
 };
 }

@@ -2,12 +2,13 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 namespace browser_host
 {
 namespace
 {
+BrowserAction tell (const std::string& message) { return { BrowserAction::tellMainProgram, message }; }
+
 // For comparisons: a page is the same in the black and in the white skin, which its address names.
 std::string withoutSkin (std::string address)
 {
@@ -17,134 +18,140 @@ std::string withoutSkin (std::string address)
     return address;
 }
 
-// The page alone, without the heading in it to which a link may lead.
-std::string withoutHeading (const std::string& address)
-{
-    return withoutSkin (address.substr (0, address.find ('#')));
-}
+// The address of the page alone, without the heading in it to which a link may lead.
+std::string withoutHeading (const std::string& address) { return withoutSkin (address.substr (0, address.find ('#'))); }
 }
 
 //======================================================================================================================
-// The program opens a page, or shows a content of its own as if it came from that address.
-Orders PageNavigation::open (const std::string& address, const std::string& content)
+// The main program opens a page, or shows a content of its own as if it came from that address.
+BrowserActions PageNavigation::open (const std::string& address, const std::string& content)
 {
-    openedAddress = toLibraryAddress (address);
+    const int scrollPosition = nextScrollPosition;
+    nextScrollPosition = 0;
+    openedAddress = toBrowserAddress (address);
     openedContent = content;
-    const int pixels = std::exchange (nextScrollPosition, 0);
-    scrollPositions = { { withoutSkin (openedAddress), pixels } };
-    returnsToScrollPosition = pixels > 0;
+    scrollPositions = { { withoutSkin (openedAddress), scrollPosition } };
+    returnsToScrollPosition = scrollPosition > 0;
     setWantedPage (openedAddress);
 
-    auto orders = state == State::engineStarts ? Orders() : bringWantedPage();
-    orders.push_back ({ Order::tell, "qzPlace=" + std::to_string (pixels) });            // the program may still have that of the page before
-    return orders;
+    BrowserActions actions;
+    if (state != State::browserStarts)
+        actions = bringWantedPage();
+    actions.push_back (tell ("qzPlace=" + std::to_string (scrollPosition)));     // the main program still knows that of the page before
+    return actions;
 }
 
-// Loads the page that the reader has come to once more, and leads him to the same place in it.
-Orders PageNavigation::loadAgain (const std::string& engineAddress)
+// Loads the present page once more, and leads the user to the same place in it.
+BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
 {
-    if (state == State::engineStarts)
+    if (state == State::browserStarts)
         return {};
     returnsToScrollPosition = true;
     if (! isWantedPageOnItsWay())
-        setWantedPage (getPresentAddress (engineAddress));
+        setWantedPage (getPresentAddress (webKitAddress));
 
-    const bool isItOnShow = state == State::complete && shownPage == PageKind::own;
-    if (isItOnShow)
-        wantedPage.order = { Order::loadAgain };
+    const bool isOwnPageComplete = state == State::complete && shownPage == PageKind::own;
+    if (isOwnPageComplete)
+        wantedPage.action = { BrowserAction::reload };
     return bringWantedPage();
 }
 
-// The page that the program opened shows the figures of the new day. An article to which the reader has gone on stays as it is.
-Orders PageNavigation::beginNewDay (const std::string& engineAddress)
+// A new trading day begins: the page that the main program opened gets new figures. An article to which the user has gone on stays.
+BrowserActions PageNavigation::beginNewDay (const std::string& webKitAddress)
 {
-    const bool isOpenedPage = withoutSkin (getPresentAddress (engineAddress)) == withoutSkin (openedAddress);
-    return isOpenedPage ? loadAgain (engineAddress) : Orders();
+    const bool isOpenedPageOnShow = withoutSkin (getPresentAddress (webKitAddress)) == withoutSkin (openedAddress);
+    if (! isOpenedPageOnShow)
+        return {};
+    return loadAgain (webKitAddress);
 }
 
-// To the page before the present one; from the page that the program opened, back to the program. history: addresses, the latest one first
-Orders PageNavigation::goBack (const std::string& engineAddress, const std::vector<std::string>& history)
+// Leads to the page before the present one, or from the page that the main program opened back to what it showed before.
+// history: the addresses of the page on show and of those before it, the latest one first
+BrowserActions PageNavigation::goBack (const std::string& webKitAddress, const std::vector<std::string>& history)
 {
-    const bool isGoingBack = state == State::wantedPageAsked && wantedPage.order.kind == Order::goBackAgain;
-    const bool isStillWhereItWas = ! history.empty() && history.front() == addressLeftByGoingBack;
-    if (isGoingBack && isStillWhereItWas)
-        return {};                                       // the page on show may hang: to ask the engine again doesn't help
+    const bool isGoingBack = state == State::wantedPageRequested && wantedPage.action.kind == BrowserAction::goBackAgain;
+    const bool isLeftPageStillOnShow = ! history.empty() && history.front() == addressLeftByGoingBack;
+    if (isGoingBack && isLeftPageStillOnShow)
+        return {};                                       // the page on show may hang: to ask WebKit again doesn't help
 
-    const auto present = getPresentAddress (engineAddress);
-    // While the page of a link is on its way, back means to stay on the page on show.
-    const bool isLeavingByLink = state == State::linkLoads && shownPage == PageKind::own;
+    // While the page of a link still loads, going back means to stay on the page on show.
+    const bool staysOnPage = state == State::linkLoads && shownPage == PageKind::own;
+    const auto presentAddress = getPresentAddress (webKitAddress);
     const auto target = std::find_if (history.begin(), history.end(), [&] (const std::string& address)
     {
-        return mayReturnTo (address) && (isLeavingByLink ? address == present : address != present);
+        const bool isPresentPage = address == presentAddress;
+        return isPresentPage == staysOnPage && mayReturnTo (address);
     });
-    const bool isOpenedPage = withoutHeading (present) == withoutHeading (openedAddress);
-    if (target == history.end() || (isOpenedPage && ! isLeavingByLink))
-        return { { Order::tell, "juceBack" } };          // the program goes back to what it showed before
+    const bool isOpenedPage = withoutHeading (presentAddress) == withoutHeading (openedAddress);
+    if (target == history.end() || (isOpenedPage && ! staysOnPage))
+        return { tell ("juceBack") };
 
     addressLeftByGoingBack = history.front();
     returnsToScrollPosition = true;
-    wantedPage = { *target, { Order::goBack, {}, static_cast<int> (target - history.begin()) } };
+    wantedPage = { *target, { BrowserAction::goBack, {}, static_cast<int> (target - history.begin()) } };
     return bringWantedPage();
 }
 
-// The way back leads past pages that told of an error, and past those of others, which can lengthen it without end.
+// Whether the way back may end at this page. It leads past error pages and foreign pages, which could enter the history again and again.
 bool PageNavigation::mayReturnTo (const std::string& address) const
 {
-    const bool isForeign = trusted.isTrusted (openedAddress) && ! trusted.isTrusted (address);
+    const bool isForeign = trustedPages.isTrusted (openedAddress) && ! trustedPages.isTrusted (address);
     return address != errorPage && ! isForeign;
 }
 
 //======================================================================================================================
-// The page that the reader sees or is about to see. While the next page loads, the engine may still name the one on show.
-std::string PageNavigation::getPresentAddress (const std::string& engineAddress) const
+// The address of the page that the user sees or is about to see. While a page loads, WebKit may still name the page before.
+std::string PageNavigation::getPresentAddress (const std::string& webKitAddress) const
 {
-    const bool isWantedPage = state == State::engineStarts || state == State::wantedPageLoads || state == State::failed;
-    return isWantedPage ? wantedPage.address : engineAddress;
+    const bool isWantedPage = state == State::browserStarts || state == State::wantedPageLoads || state == State::failed;
+    return isWantedPage ? wantedPage.address : webKitAddress;
 }
 
+// Makes this the page that the browser is to show next. If the main program has opened it with a content of its own, that content is shown again.
 void PageNavigation::setWantedPage (const std::string& address)
 {
-    wantedPage = { address, { Order::load, address, 0, address == openedAddress ? openedContent : "" } };
+    const auto content = address == openedAddress ? openedContent : "";
+    wantedPage = { address, { BrowserAction::load, address, 0, content } };
 }
 
-// A page of others could stop the next one, or lead elsewhere. So it is ended first.
-Orders PageNavigation::bringWantedPage()
+// Says what the browser must do to show the wanted page. A foreign page on show could prevent that or lead elsewhere, so it is ended first.
+BrowserActions PageNavigation::bringWantedPage()
 {
-    return shownPage == PageKind::foreign ? endPageAndBringWanted() : askForWantedPage();
+    return shownPage == PageKind::foreign ? endPageAndBringWanted() : requestWantedPage();
 }
 
-Orders PageNavigation::endPageAndBringWanted()
+BrowserActions PageNavigation::endPageAndBringWanted()
 {
     shownPage = PageKind::blank;
-    auto orders = askForWantedPage();
-    orders.insert (orders.begin(), Order { Order::endPage });
-    return orders;
+    auto actions = requestWantedPage();
+    actions.insert (actions.begin(), BrowserAction { BrowserAction::endPage });
+    return actions;
 }
 
-Orders PageNavigation::askForWantedPage()
+// Has WebKit load the wanted page or go back to it. If WebKit must be asked once more, the history may have changed, and a page to reload be gone.
+BrowserActions PageNavigation::requestWantedPage()
 {
-    const auto order = wantedPage.order;
-    const bool isAddress = order.kind == Order::load && order.content.empty();
-    if (isAddress && ! trusted.isPage (wantedPage.address))      // "javascript:", for instance, would run in the page on show
-        return showError (wantedPage.address);
+    const auto action = wantedPage.action;
+    const bool isAddress = action.kind == BrowserAction::load && action.content.empty();
+    if (isAddress && ! trustedPages.isPageAddress (wantedPage.address))
+        return showErrorPage (wantedPage.address);
 
-    state = State::wantedPageAsked;
-    // The engine may have to be asked again. By then the history may have changed, and the page that was to be loaded again may be gone.
-    if (order.kind == Order::goBack)
-        wantedPage.order = { Order::goBackAgain };
-    else if (order.kind == Order::loadAgain)
+    state = State::wantedPageRequested;
+    if (action.kind == BrowserAction::goBack)
+        wantedPage.action = { BrowserAction::goBackAgain };
+    else if (action.kind == BrowserAction::reload)
         setWantedPage (wantedPage.address);
-    return { order };
+    return { action };
 }
 
-// The page that is being left can lead elsewhere at the last moment, which stops the wanted one: then a page with another address comes. Another
-// address has two harmless causes, too. A server redirects, which only those of others do. Or the engine writes the wanted address differently; then
-// the same one comes again when the page is asked for once more.
+// The page that the user leaves can lead elsewhere at the last moment, and so stop the wanted page. Then a page with another address comes. Another
+// address has two harmless causes, too: foreign servers redirect, and WebKit may write the wanted address differently. In the second case, the same
+// address comes again when the page is requested once more.
 bool PageNavigation::hasPageBeforeInterfered (const std::string& address)
 {
-    const auto isOfOtherServer = [] (const std::string& page) { return parseAddress (page).scheme.starts_with ("http"); };
-    const bool isWanted = unescaped (address) == unescaped (wantedPage.address);
-    const bool isRedirected = isOfOtherServer (wantedPage.address) && isOfOtherServer (address);
+    const auto isOfForeignServer = [] (const std::string& page) { return parseAddress (page).scheme.starts_with ("http"); };
+    const bool isWanted = decodePercentCodes (address) == decodePercentCodes (wantedPage.address);
+    const bool isRedirected = isOfForeignServer (wantedPage.address) && isOfForeignServer (address);
     if (state != State::wantedPageLoads || isWanted || isRedirected)
         return false;
 
@@ -153,105 +160,115 @@ bool PageNavigation::hasPageBeforeInterfered (const std::string& address)
     return ! hasComeBefore;
 }
 
-// The page that can't be had stays the wanted one, so that the reader can try again.
-Orders PageNavigation::showError (const std::string& address)
+// Tells the user that a page can't be loaded. That page stays the wanted one, so that he can try again.
+BrowserActions PageNavigation::showErrorPage (const std::string& address)
 {
     state = State::failed;
     setWantedPage (address);
-    return { { Order::load, errorPage }, { Order::tell, "OnLoadError" } };
+    return { { BrowserAction::load, errorPage }, tell ("OnLoadError") };
 }
 
 //======================================================================================================================
-// A server has answered with the next page. This comes before the page can call the program.
-void PageNavigation::pageAnswered (const std::string& address)
+// A server has sent the next page. From now on, the page can call the main program.
+void PageNavigation::serverSentPage (const std::string& address)
 {
-    const bool isOwn = trusted.isTrusted (address) || address == errorPage;
+    const bool isOwn = trustedPages.isTrusted (address) || address == errorPage;
     nextPage = isOwn ? PageKind::own : PageKind::foreign;
 }
 
-// A server has answered with a frame of the page on show, which is the program's own only as long as all its frames are.
-void PageNavigation::frameAnswered (const std::string& address)
+// A server has sent a frame of the page on show. With a foreign frame, the whole page counts as foreign.
+void PageNavigation::serverSentFrame (const std::string& address)
 {
-    const bool isOwn = trusted.isTrusted (address) || address == errorPage;
+    const bool isOwn = trustedPages.isTrusted (address) || address == errorPage;
     if (! isOwn)
         shownPage = PageKind::foreign;
 }
 
-// The program hears of one start and one end, also when a page that hasn't loaded fully is left for the next one.
-Orders PageNavigation::loadBegan()
+// WebKit begins to load a page. The main program hears nothing of the blank page, or of a link in a page that wasn't complete yet.
+BrowserActions PageNavigation::loadBegan()
 {
-    const bool isStart = state == State::complete || (state == State::wantedPageAsked && wantedPage.address != blankPage);
-    if (state == State::wantedPageAsked)
+    const bool isWantedPage = state == State::wantedPageRequested;
+    const bool isLinkOfCompletePage = state == State::complete;
+    if (isWantedPage)
         state = State::wantedPageLoads;
-    else if (state == State::complete || state == State::partlyShown)
+    else if (isLinkOfCompletePage || state == State::partlyShown)
         state = State::linkLoads;
-    nextPage = openedContent.empty() ? PageKind::unknown : PageKind::own;        // the program's own content comes from no server
-    return isStart ? Orders { { Order::tell, "OnLoadStart" } } : Orders();
+
+    const bool isContentOfMainProgram = ! openedContent.empty();         // which no server sends
+    nextPage = isContentOfMainProgram ? PageKind::own : PageKind::unknown;
+    if (isLinkOfCompletePage || (isWantedPage && wantedPage.address != blankPage))
+        return { tell ("OnLoadStart") };
+    return {};
 }
 
-// The next page has taken the place of the one on show.
-Orders PageNavigation::pageAppeared (const std::string& address)
+// The next page has taken the place of the page on show.
+BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
-    if (state == State::wantedPageAsked)                 // the page that is being left has led elsewhere
+    const bool hasPageBeforeLedElsewhere = state == State::wantedPageRequested;
+    if (hasPageBeforeLedElsewhere)
     {
         shownPage = nextPage;
-        return shownPage == PageKind::foreign ? bringWantedPage() : Orders();
+        return shownPage == PageKind::foreign ? bringWantedPage() : BrowserActions();
     }
+
     shownPage = address == blankPage ? PageKind::blank : nextPage;
-    if (state == State::engineStarts || state == State::failed)
+    if (state == State::browserStarts || state == State::failed)
         return {};
     if (shownPage == PageKind::blank)
     {
-        const bool isAnotherWanted = wantedPage.address != blankPage;    // which the engine was asked for meanwhile
-        state = isAnotherWanted ? State::wantedPageAsked : State::partlyShown;
+        const bool isNextPageRequested = wantedPage.address != blankPage;
+        state = isNextPageRequested ? State::wantedPageRequested : State::partlyShown;
         return {};
     }
     if (hasPageBeforeInterfered (address))
         return bringWantedPage();
     state = State::partlyShown;
-    return { { Order::tell, "OnLoadShown" } };
+    return { tell ("OnLoadShown") };
 }
 
-// The engine gives up a load. The page on show may just have led elsewhere, so the wanted one is asked for again. When that is refused, too,
-// it is a file or the like, and the page on show stays.
-Orders PageNavigation::loadRefused()
+// WebKit gives up a load, because the page on show has just led elsewhere, or because the address leads to a file that is no page. If WebKit gives up
+// once more after a second request, it is a file, and the page on show stays.
+BrowserActions PageNavigation::loadInterrupted()
 {
     if (state != State::wantedPageLoads || shownPage == PageKind::blank)
         return {};
-    const bool wasRefusedBefore = wantedPage.cameInstead == wantedPage.address;          // its own address: nothing came
-    wantedPage.cameInstead = wantedPage.address;
+    const bool wasRefusedBefore = wantedPage.cameInstead == wantedPage.address;
+    wantedPage.cameInstead = wantedPage.address;         // this means that nothing came
     if (! wasRefusedBefore)
         return bringWantedPage();
     state = State::complete;
-    return { { Order::tell, "OnLoadEnd" } };
+    return { tell ("OnLoadEnd") };
 }
 
-// The engine loads nothing any more.
-Orders PageNavigation::loadEnded (const std::string& address)
+// WebKit has stopped loading.
+BrowserActions PageNavigation::loadEnded (const std::string& address)
 {
     switch (state)
     {
-        case State::engineStarts:
+        case State::browserStarts:
             state = State::complete;
-            return wantedPage.address.empty() ? Orders() : bringWantedPage();
+            return wantedPage.address.empty() ? BrowserActions() : bringWantedPage();
 
-        case State::wantedPageAsked:
-            if (wantedPage.order.kind == Order::goBackAgain)             // back to another place in the page on show; else an earlier load has ended
+        case State::wantedPageRequested:
+        {
+            const bool hasGoneBackWithinPage = wantedPage.action.kind == BrowserAction::goBackAgain;     // to another heading, without a load
+            if (hasGoneBackWithinPage)
             {
                 state = State::complete;
                 returnsToScrollPosition = false;
             }
             return {};
+        }
 
         case State::wantedPageLoads:
-            state = State::wantedPageAsked;              // another load of the wanted page takes the place of this one
+            state = State::wantedPageRequested;          // WebKit has stopped only to begin a newer load of the wanted page
             addressLeftByGoingBack = {};
             return {};
 
         case State::linkLoads:
         case State::partlyShown:
             state = State::complete;
-            return shownPage == PageKind::blank ? Orders() : finishPage (address);
+            return shownPage == PageKind::blank ? BrowserActions() : finishPage (address);
 
         case State::complete:
         case State::failed:
@@ -260,40 +277,42 @@ Orders PageNavigation::loadEnded (const std::string& address)
     return {};
 }
 
-// The program hears that the page is complete. After a way back or a second load, the reader finds his place in it again.
-Orders PageNavigation::finishPage (const std::string& address)
+// Tells the main program that the page is complete. If the user has gone back to the page or loaded it again, he finds his place in it.
+BrowserActions PageNavigation::finishPage (const std::string& address)
 {
-    Orders orders { { Order::tell, "OnLoadEnd" } };
+    BrowserActions actions { tell ("OnLoadEnd") };
     if (returnsToScrollPosition)
-        orders.push_back ({ Order::scroll, {}, scrollPositions[withoutSkin (address)] });
+        actions.push_back ({ BrowserAction::scroll, {}, scrollPositions[withoutSkin (address)] });
     returnsToScrollPosition = false;
-    return orders;
+    return actions;
 }
 
-// A page can't be had. That doesn't matter when it is one that the reader has left since.
-Orders PageNavigation::loadFailed (const std::string& address)
+// A page can't be loaded. That doesn't matter if the user has left the page since.
+BrowserActions PageNavigation::loadFailed (const std::string& address)
 {
     if (hasPageBeforeInterfered (address))
         return bringWantedPage();
-    const bool isOfPageBefore = state == State::wantedPageAsked && address != wantedPage.address;
-    if (isOfPageBefore || state == State::engineStarts || state == State::failed)
+    const bool isOfPageBefore = state == State::wantedPageRequested && address != wantedPage.address;
+    if (isOfPageBefore || state == State::browserStarts || state == State::failed)
         return {};
-    return showError (address);
+    return showErrorPage (address);
 }
 
-// The page on show hangs or asks something while another one loads. If the reader is leaving it, he needn't wait for it.
-Orders PageNavigation::shownPageHangs()
+// The page on show hangs or has opened a dialog while another page loads. If the user is leaving the page on show, it is ended.
+BrowserActions PageNavigation::shownPageHangs()
 {
-    const bool isBeingLeft = state == State::wantedPageAsked || state == State::wantedPageLoads;
-    return isBeingLeft && shownPage != PageKind::blank ? endPageAndBringWanted() : Orders();
+    const bool isBeingLeft = state == State::wantedPageRequested || state == State::wantedPageLoads;
+    if (! isBeingLeft || shownPage == PageKind::blank)
+        return {};
+    return endPageAndBringWanted();
 }
 
 // The process that runs the page has broken down. The page comes back by itself, but not twice within a minute.
-Orders PageNavigation::processBroke (const std::string& engineAddress, int64_t seconds)
+BrowserActions PageNavigation::processBroke (const std::string& webKitAddress, int64_t seconds)
 {
     shownPage = PageKind::blank;
     if (! isWantedPageOnItsWay())
-        setWantedPage (getPresentAddress (engineAddress));
+        setWantedPage (getPresentAddress (webKitAddress));
     if (wantedPage.address.empty() || wantedPage.address == blankPage)
     {
         state = State::complete;
@@ -302,17 +321,18 @@ Orders PageNavigation::processBroke (const std::string& engineAddress, int64_t s
     const bool isSecondWithinMinute = lastBreakdown && seconds - *lastBreakdown < 60;
     lastBreakdown = seconds;
     if (isSecondWithinMinute)
-        return showError (wantedPage.address);
+        return showErrorPage (wantedPage.address);
     returnsToScrollPosition = true;
     return bringWantedPage();
 }
 
-// The page itself says which one it is: the engine may already name the next one. The program hears how far down the reader is in the page that it
-// opened.
-Orders PageNavigation::pageScrolled (const std::string& address, int pixels)
+// A page tells how far down the user has scrolled. The main program hears of this only from the page that it opened.
+BrowserActions PageNavigation::pageScrolled (const std::string& address, int pixels)
 {
     const auto page = withoutSkin (address);
     scrollPositions[page] = pixels;
-    return page == withoutSkin (openedAddress) ? Orders { { Order::tell, "qzPlace=" + std::to_string (pixels) } } : Orders();
+    if (page != withoutSkin (openedAddress))
+        return {};
+    return { tell ("qzPlace=" + std::to_string (pixels)) };
 }
 }

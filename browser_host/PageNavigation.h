@@ -1,6 +1,5 @@
-// The way of a page: from the moment in which the program asks for it, the reader follows a link or goes back, until it is complete.
-// What happens is told here, and the answer says what the browser is to do. None of it needs a web engine, so a test can try any
-// course of events.
+// The way of a page, from the moment in which the main program asks for it, the user follows a link or goes back, until it is complete. This class
+// hears what happens, and answers what the browser is to do. It needs no WebKit, so a test can try any course of events.
 #pragma once
 
 #include <cstdint>
@@ -13,16 +12,16 @@
 
 namespace browser_host
 {
-struct Order
+struct BrowserAction
 {
     enum Kind
     {
-        tell,                                            // the program: `text`
+        tellMainProgram,                                 // the message `text`
         load,                                            // the page at the address `text`, or `content` as if it came from there
-        loadAgain,                                       // the page on show
+        reload,                                          // the page on show
         goBack,                                          // to the page that stands `number` places behind in the history
-        goBackAgain,                                     // to the same one as the last time
-        endPage,                                         // the process of the page on show, with any question that it asks
+        goBackAgain,                                     // to the same page as the last time
+        endPage,                                         // the process of the page on show, with all dialogs of the page
         scroll                                           // the page on show `number` pixels down
     };
 
@@ -31,71 +30,71 @@ struct Order
     int number = 0;
     std::string content {};
 };
-using Orders = std::vector<Order>;                       // to be carried out one after the other
+using BrowserActions = std::vector<BrowserAction>;       // to be carried out one after the other
 
 class PageNavigation
 {
 public:
-    explicit PageNavigation (const TrustedPlaces& trustedPlaces) : trusted (trustedPlaces) {}
+    explicit PageNavigation (const TrustedPages& pages) : trustedPages (pages) {}
 
-    // What the program and the reader want. engineAddress: what the engine names as the page on show at that moment; it may be the next one
-    Orders open (const std::string& address, const std::string& content = {});
-    void   openNextAt (int pixels) { nextScrollPosition = pixels; }
-    Orders loadAgain (const std::string& engineAddress); // the page that the reader has come to, at his place in it
-    Orders beginNewDay (const std::string& engineAddress);
-    Orders goBack (const std::string& engineAddress, const std::vector<std::string>& history);
+    // What the main program and the user want. webKitAddress: what WebKit names as the page on show at that moment; it may be the next one
+    BrowserActions open (const std::string& address, const std::string& content = {});
+    void setScrollPositionOfNextPage (int pixels) { nextScrollPosition = pixels; }
+    BrowserActions loadAgain (const std::string& webKitAddress);
+    BrowserActions beginNewDay (const std::string& webKitAddress);
+    BrowserActions goBack (const std::string& webKitAddress, const std::vector<std::string>& history);
 
-    // What the engine reports, also of loads that a page or its links begin
-    void   pageAnswered (const std::string& address);
-    void   frameAnswered (const std::string& address);   // a frame of the page on show
-    Orders loadBegan();
-    Orders pageAppeared (const std::string& address);
-    Orders loadRefused();
-    Orders loadEnded (const std::string& address);
-    Orders loadFailed (const std::string& address);
-    Orders shownPageHangs();
-    Orders processBroke (const std::string& engineAddress, int64_t seconds);             // seconds: of any clock
-    Orders pageScrolled (const std::string& address, int pixels);
+    // What WebKit reports, also of loads that a page or its links begin
+    void serverSentPage (const std::string& address);
+    void serverSentFrame (const std::string& address);   // of the page on show
+    BrowserActions loadBegan();
+    BrowserActions pageAppeared (const std::string& address);
+    BrowserActions loadInterrupted();
+    BrowserActions loadEnded (const std::string& address);
+    BrowserActions loadFailed (const std::string& address);
+    BrowserActions shownPageHangs();
+    BrowserActions processBroke (const std::string& webKitAddress, int64_t seconds);     // seconds: of any clock
+    BrowserActions pageScrolled (const std::string& address, int pixels);
 
-    // A page that isn't the program's, or has a frame that isn't.
-    bool showsForeignPage() const { return shownPage == PageKind::foreign || shownPage == PageKind::unknown; }
+    // A page that isn't the main program's, or has a frame that isn't.
+    bool isForeignPageOnShow() const { return shownPage == PageKind::foreign || shownPage == PageKind::unknown; }
 
 private:
     enum class State
     {
-        engineStarts,                                    // the first page waits for that
-        wantedPageAsked,                                 // of the engine. The page on show may still load another one, hang or ask something
+        browserStarts,                                   // the first page waits for that
+        wantedPageRequested,                             // from WebKit. The page on show may still load another one, hang or open a dialog
         wantedPageLoads,                                 // the page before still shows
-        linkLoads,                                       // the page on show has begun to load another one, mostly because the reader chose a link
+        linkLoads,                                       // the page on show has begun to load another one, mostly because the user chose a link
         partlyShown,                                     // there is something to see, and more to come
         complete,
-        failed                                           // the wanted page can't be had, and the one that says so takes its place
+        failed                                           // the wanted page can't be loaded, and the error page takes its place
     };
-    enum class PageKind { blank, own, foreign, unknown };        // own: the program's; unknown: no server has answered yet
+    enum class PageKind { blank, own, foreign, unknown };        // own: the main program's; unknown: no server has answered yet
 
     bool isWantedPageOnItsWay() const
     {
-        return state == State::engineStarts || state == State::wantedPageAsked || state == State::wantedPageLoads;
+        return state == State::browserStarts || state == State::wantedPageRequested || state == State::wantedPageLoads;
     }
     bool hasPageBeforeInterfered (const std::string& address);
     bool mayReturnTo (const std::string& address) const;
-    std::string getPresentAddress (const std::string& engineAddress) const;
+    std::string getPresentAddress (const std::string& webKitAddress) const;
     void setWantedPage (const std::string& address);
-    Orders bringWantedPage();
-    Orders endPageAndBringWanted();
-    Orders askForWantedPage();
-    Orders showError (const std::string& address);
-    Orders finishPage (const std::string& address);
+    BrowserActions bringWantedPage();
+    BrowserActions endPageAndBringWanted();
+    BrowserActions requestWantedPage();
+    BrowserActions showErrorPage (const std::string& address);
+    BrowserActions finishPage (const std::string& address);
 
-    const TrustedPlaces& trusted;
-    State state = State::engineStarts;
+    const TrustedPages& trustedPages;
+    State state = State::browserStarts;
     PageKind shownPage = PageKind::blank, nextPage = PageKind::blank;
-    std::string openedAddress, openedContent;            // of the last page that the program asked for
+    std::string openedAddress, openedContent;            // of the last page that the main program asked for
     // The page asked for or gone back to last, what brings it, and what came in its place: another page, or its own address when it was refused.
-    struct { std::string address; Order order; std::string cameInstead {}; } wantedPage;
+    struct { std::string address; BrowserAction action; std::string cameInstead {}; } wantedPage;
     std::string addressLeftByGoingBack;
-    std::map<std::string, int> scrollPositions;          // by address: how far down the reader was, in pixels
-    int nextScrollPosition = 0;                          // of the page that the program opens next
+    std::map<std::string, int> scrollPositions;          // by address: how far down the user was, in pixels
+    int nextScrollPosition = 0;                          // of the page that the main program opens next
     bool returnsToScrollPosition = false;                // once the page on its way is complete
     std::optional<int64_t> lastBreakdown;                // in seconds
 };

@@ -9,8 +9,8 @@ namespace browser_host
 {
 namespace
 {
-// By the ending of the path. Without a known one, the content tells whether it is data or a page.
-const char* contentTypeOf (const std::string& path, const std::string& body)
+// The type of a content that a server has sent, by the ending of its path. Without a known ending, the first character tells JSON from a page.
+const char* findContentType (const std::string& path, std::string_view content)
 {
     constexpr std::pair<const char*, const char*> types[] { { ".css", "text/css" }, { ".js", "text/javascript" }, { ".json", "application/json" },
                                                             { ".png", "image/png" }, { ".jpg", "image/jpeg" }, { ".svg", "image/svg+xml" },
@@ -18,74 +18,79 @@ const char* contentTypeOf (const std::string& path, const std::string& body)
     for (const auto& [ending, type] : types)
         if (path.ends_with (ending))
             return type;
-    return body.starts_with ('{') || body.starts_with ('[') ? "application/json" : "text/html";
+    const bool isJson = content.starts_with ('{') || content.starts_with ('[');
+    return isJson ? "application/json" : "text/html";
 }
 }
 
-// Pages fetch all addresses of the program's simulated servers through this object.
-PageRequests::PageRequests (WebKitWebContext* context, Program& mainProgram, std::string file) : program (mainProgram), errorFile (std::move (file))
+// From now on, WebKit asks this object for all addresses of the web servers that the main program simulates.
+PageRequests::PageRequests (WebKitWebContext* context, MainProgram& program, std::string fileOfErrorPage)
+    : mainProgram (program), errorPageFile (std::move (fileOfErrorPage))
 {
-    webkit_web_context_register_uri_scheme (context, libraryScheme, [] (WebKitURISchemeRequest* request, gpointer self)
-                                            { static_cast<PageRequests*> (self)->requested (request); }, this, nullptr);
+    webkit_web_context_register_uri_scheme (context, simulatedScheme, [] (WebKitURISchemeRequest* request, gpointer self)
+                                            { static_cast<PageRequests*> (self)->requestArrived (request); }, this, nullptr);
     auto* security = webkit_web_context_get_security_manager (context);
-    webkit_security_manager_register_uri_scheme_as_secure (security, libraryScheme);
-    webkit_security_manager_register_uri_scheme_as_cors_enabled (security, libraryScheme);
+    webkit_security_manager_register_uri_scheme_as_secure (security, simulatedScheme);
+    webkit_security_manager_register_uri_scheme_as_cors_enabled (security, simulatedScheme);
 }
 
-// A page asks for an address of the simulated servers. The program gets it as "number;address", and answers with the same number.
-void PageRequests::requested (WebKitURISchemeRequest* request)
+// A page wants a content from a simulated web server. The main program is asked for "12;https://web.x.test/a", and answers under the same number.
+void PageRequests::requestArrived (WebKitURISchemeRequest* request)
 {
     const std::string address = webkit_uri_scheme_request_get_uri (request);
     if (address == errorPage)
-        return answer (request, readErrorPage());
+        return sendContent (request, readErrorPage());
     ++lastNumber;
-    waitingForProgram[lastNumber] = WEBKIT_URI_SCHEME_REQUEST (g_object_ref (request));
-    program.tell ("qzFetch=" + std::to_string (lastNumber) + ";" + toWebAddress (address));
+    waitingRequests[lastNumber] = WEBKIT_URI_SCHEME_REQUEST (g_object_ref (request));
+    mainProgram.tell ("qzFetch=" + std::to_string (lastNumber) + ";" + toWebAddress (address));
 }
 
-// The program's answer to a request: "number;1;content", or "number;0;" when nothing could be had.
-void PageRequests::answerArrived (const std::string& text)
+// The main program answers the request of a page: "12;1;" and the content for request 12, or "12;0;" if there is no content.
+void PageRequests::answerArrived (const std::string& answer)
 {
-    const auto found = waitingForProgram.find (static_cast<unsigned> (std::strtoul (text.c_str(), nullptr, 10)));
-    const auto successPlace = text.find (';') + 1, contentPlace = successPlace + 2;
-    if (found == waitingForProgram.end() || contentPlace > text.size())
+    const auto found = waitingRequests.find (static_cast<unsigned> (std::strtoul (answer.c_str(), nullptr, 10)));
+    if (found == waitingRequests.end())
         return;
     auto* request = found->second;
-    waitingForProgram.erase (found);
+    waitingRequests.erase (found);
 
-    if (text[successPlace] == '1')
-    {
-        answer (request, text.substr (contentPlace));
-    }
+    const std::string_view successMark = ";1;";
+    const auto successPlace = answer.find (successMark);
+    if (successPlace != std::string::npos)
+        sendContent (request, std::string_view (answer).substr (successPlace + successMark.size()));
     else
     {
-        auto* error = g_error_new_literal (g_quark_from_static_string ("library"), 1, "no answer");
+        auto* error = g_error_new_literal (WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_FAILED, "no answer");
         webkit_uri_scheme_request_finish_error (request, error);
         g_error_free (error);
     }
     g_object_unref (request);
 }
 
-void PageRequests::answer (WebKitURISchemeRequest* request, const std::string& body)
+// Gives the page the content that it has asked for.
+void PageRequests::sendContent (WebKitURISchemeRequest* request, std::string_view content)
 {
-    auto* bytes = g_bytes_new (body.data(), body.size());
+    auto* bytes = g_bytes_new (content.data(), content.size());
     auto* stream = g_memory_input_stream_new_from_bytes (bytes);
-    const auto path = parseAddress (webkit_uri_scheme_request_get_uri (request)).rest;
-    webkit_uri_scheme_request_finish (request, stream, static_cast<gint64> (body.size()),
-                                      contentTypeOf (path.substr (0, path.find_first_of ("?#")), body));
+    const auto pathAndQuery = parseAddress (webkit_uri_scheme_request_get_uri (request)).pathAndQuery;
+    const auto path = pathAndQuery.substr (0, pathAndQuery.find_first_of ("?#"));
+    webkit_uri_scheme_request_finish (request, stream, static_cast<gint64> (content.size()), findContentType (path, content));
     g_object_unref (stream);
     g_bytes_unref (bytes);
 }
 
-// The page that tells of an error, in the colours of the present skin.
+// The page that tells the user that the wanted page can't be loaded, in the colours of the skin.
 std::string PageRequests::readErrorPage() const
 {
-    char* text = nullptr;
-    std::string page (g_file_get_contents (errorFile.c_str(), &text, nullptr, nullptr) ? text : "<meta charset=utf-8>页面加载失败");
-    g_free (text);
-    constexpr const char* skinKey = "#style#";
-    if (const auto place = page.find (skinKey); place != std::string::npos)
-        page.replace (place, std::strlen (skinKey), skin);
+    char* fileContent = nullptr;
+    const bool isRead = g_file_get_contents (errorPageFile.c_str(), &fileContent, nullptr, nullptr);
+    std::string page = isRead ? fileContent : "<meta charset=utf-8>页面加载失败";
+    g_free (fileContent);
+
+    const std::string skinMark = "#style#";
+    const auto skinPlace = page.find (skinMark);
+    if (skinPlace != std::string::npos)
+        page.replace (skinPlace, skinMark.size(), skin);
     return page;
 }
 }

@@ -1,33 +1,33 @@
-// What pages fetch through the program: everything on the servers that only the market-data library answers for. The page that
-// tells of an error is read from the host's own folder.
+// What pages fetch through the main program: everything on the web servers that it simulates. The page that tells of an error is read from a file.
 #pragma once
 
 #include <map>
 #include <string>
+#include <string_view>
 
 #include <webkit2/webkit2.h>
 
-#include "browser_host/Program.h"
+#include "browser_host/MainProgram.h"
 
 namespace browser_host
 {
 class PageRequests
 {
 public:
-    PageRequests (WebKitWebContext* context, Program& mainProgram, std::string errorFile);
+    PageRequests (WebKitWebContext* context, MainProgram& program, std::string fileOfErrorPage);
 
     void setSkin (const std::string& name) { skin = name; }                      // of the page that tells of an error
-    void answerArrived (const std::string& text);        // from the program
+    void answerArrived (const std::string& answer);      // from the main program
 
 private:
-    void requested (WebKitURISchemeRequest* request);
-    void answer (WebKitURISchemeRequest* request, const std::string& body);
+    void requestArrived (WebKitURISchemeRequest* request);
+    void sendContent (WebKitURISchemeRequest* request, std::string_view content);
     std::string readErrorPage() const;
 
-    Program& program;
-    const std::string errorFile;
+    MainProgram& mainProgram;
+    const std::string errorPageFile;
     std::string skin;
-    std::map<unsigned, WebKitURISchemeRequest*> waitingForProgram;               // by number
+    std::map<unsigned, WebKitURISchemeRequest*> waitingRequests;                 // those that the main program hasn't answered yet, by number
     unsigned lastNumber = 0;
 };
 }

@@ -7,22 +7,29 @@
 
 namespace browser_host
 {
-// For connect() below. The last parameter is the function once more: from it, the compiler learns what the function takes and returns.
+// Has a signal of WebKit or GTK call a member function of `owner`, without the object that sends the signal. The last parameter is the function once
+// more: from it, the compiler learns the types of the arguments.
 template <auto function, typename Owner, typename Result, typename... Arguments>
 void connectByType (gpointer sender, const char* signal, Owner* owner, Result (Owner::*) (Arguments...))
 {
-    using Returned = std::conditional_t<std::is_same_v<Result, bool>, gboolean, Result>;
-    g_signal_connect (sender, signal, G_CALLBACK (+[] (gpointer, Arguments... arguments, gpointer self) -> Returned
-                      { return (static_cast<Owner*> (self)->*function) (arguments...); }), owner);
+    const auto callback = +[] (gpointer, Arguments... arguments, gpointer self) -> gboolean
+    {
+        auto& object = *static_cast<Owner*> (self);
+        if constexpr (std::is_same_v<Result, bool>)
+            return (object.*function) (arguments...);
+        (object.*function) (arguments...);
+        return FALSE;                                    // others hear of the signal, too
+    };
+    g_signal_connect (sender, signal, G_CALLBACK (callback), owner);
 }
-// connect<&Browser::loadChanged> (view, "load-changed", this). The function gets what the signal brings, without the object that sends it; true:
-// nobody else needs to hear of it.
+
+// Has a signal call a member function: connect<&Browser::loadChanged> (webView, "load-changed", this). True: nobody else hears of the signal.
 template <auto function, typename Owner> void connect (gpointer sender, const char* signal, Owner* owner)
 {
     connectByType<function> (sender, signal, owner, function);
 }
 
-// Calls the function as soon as nothing else waits to be done.
+// Calls a member function of `owner` as soon as the event loop has nothing else to do.
 template <auto function, typename Owner> void callLater (Owner* owner)
 {
     g_idle_add ([] (gpointer self) -> gboolean

@@ -281,8 +281,8 @@ void CCefBrowser::fetch (const juce::String& request)
     if (! browser_host::isSimulatedHost (address.host))
         return sendBytes ("qzFetched=" + number + ";0;");
 
-    const auto pathWithoutAnchor = address.rest.substr (0, address.rest.find ('#'));
-    const auto path = address.rest.empty() ? "/" : pathWithoutAnchor;
+    const auto pathWithoutAnchor = address.pathAndQuery.substr (0, address.pathAndQuery.find ('#'));
+    const auto path = address.pathAndQuery.empty() ? "/" : pathWithoutAnchor;
     dvex::QZdata_get ("https://" + address.host, 443, path, toMessageThread (*this, [url, number, askingHost = host.get()]
         (CCefBrowser& self, const std::string& content, const std::string&, dvex::getter_indicator status)
     {

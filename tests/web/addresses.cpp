@@ -38,7 +38,7 @@ TEST (Addresses, APageIsTrustedForItsRealAddress)
     folder.getChildFile ("own.html").create();
     fileInRunFolder ("other.html").create();
     fileInRunFolder ("other.html").createSymbolicLink (folder.getChildFile ("link.html"), true);
-    const browser_host::TrustedPlaces places ("web.tarnwick.test,real.example:8080", folder.getFullPathName().toStdString());
+    const browser_host::TrustedPages places ("web.tarnwick.test,real.example:8080", folder.getFullPathName().toStdString());
     const auto file = [&] (const char* name) { return "file://" + folder.getFullPathName().toStdString() + "/" + name; };
 
     for (const auto& own : std::vector<std::string> { "https://web.tarnwick.test/a", "tarnwick://web.tarnwick.test/a",
@@ -54,8 +54,8 @@ TEST (Addresses, APageIsTrustedForItsRealAddress)
                                                         "file:///etc/passwd", "file://web.tarnwick.test/etc/passwd" })
         EXPECT_FALSE (places.isTrusted (other)) << other;
 
-    EXPECT_EQ (browser_host::toLibraryAddress ("http://web.tarnwick.test:80/a?b#c"), "tarnwick://web.tarnwick.test/a?b#c");
-    EXPECT_EQ (browser_host::toLibraryAddress ("https://real.example/a"), "https://real.example/a");
+    EXPECT_EQ (browser_host::toBrowserAddress ("http://web.tarnwick.test:80/a?b#c"), "tarnwick://web.tarnwick.test/a?b#c");
+    EXPECT_EQ (browser_host::toBrowserAddress ("https://real.example/a"), "https://real.example/a");
     EXPECT_EQ (browser_host::toWebAddress ("tarnwick://web.tarnwick.test/a?b"), "https://web.tarnwick.test/a?b");
 }
 
@@ -66,7 +66,7 @@ TEST (Addresses, OwnPagesAreFoundInAFolderOfAnyName)
     folder.setAsCurrentWorkingDirectory();
     const auto address = expandUrl ("#localfile#/own.html?a=#level#");
     here.setAsCurrentWorkingDirectory();
-    EXPECT_TRUE (browser_host::TrustedPlaces ("", pages.getFullPathName().toStdString()).isLocalPage (address.toStdString())) << address;
+    EXPECT_TRUE (browser_host::TrustedPages ("", pages.getFullPathName().toStdString()).isLocalPage (address.toStdString())) << address;
     EXPECT_TRUE (address.endsWith ("own.html?a=0"));
 }
 

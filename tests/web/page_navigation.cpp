@@ -29,7 +29,7 @@ class Course
 public:
     Course() { happen ("ended"); }
 
-    // "began", "appeared list": what the engine reports; the others are wishes of the program or the reader. Returns the orders.
+    // "began", "appeared list": what the engine reports; the others are wishes of the program or the reader. Returns the actions.
     std::string happen (const std::string& text)
     {
         std::istringstream words (text);
@@ -37,18 +37,18 @@ public:
         words >> event >> name;
         const auto address = toAddress (name);
         if (event == "open")          return carryOut (navigation.open (address));
-        if (event == "place")         return navigation.openNextAt (std::stoi (name)), "";
+        if (event == "place")         return navigation.setScrollPositionOfNextPage (std::stoi (name)), "";
         if (event == "back")          return carryOut (navigation.goBack (getNamed(), { history.begin(), history.end() }));
         if (event == "again")         return carryOut (navigation.loadAgain (getNamed()));
         if (event == "day")           return carryOut (navigation.beginNewDay (getNamed()));
         if (event == "heldup")        return carryOut (navigation.shownPageHangs());
-        if (event == "frame")         return navigation.frameAnswered (address), "";
+        if (event == "frame")         return navigation.serverSentFrame (address), "";
         if (event == "failed")        return carryOut (navigation.loadFailed (address));
         if (event == "scrolled")      return carryOut (navigation.pageScrolled (address, 700));
         if (event == "broke")         return carryOut (navigation.processBroke (getNamed(), seconds += 10));
         if (event == "minute")        return seconds += 60, "";
         if (event == "moved")         return history.push_front (shown = address), "";                // a link to a place within the page
-        if (event == "refused")       return carryOut (navigation.loadRefused());
+        if (event == "refused")       return carryOut (navigation.loadInterrupted());
         if (event == "ended")         return carryOut (navigation.loadEnded (shown));
         if (event == "stayed")
         {
@@ -65,7 +65,7 @@ public:
         if (event == "appeared")
         {
             if (name != "blank")
-                navigation.pageAnswered (address);
+                navigation.serverSentPage (address);
             if (history.empty() || history.front() != address)
                 history.push_front (address);
             shown = address;
@@ -85,46 +85,46 @@ private:
 
     std::string getNamed() const { return pending.empty() ? shown : pending; }
 
-    std::string carryOut (const Orders& orders)
+    std::string carryOut (const BrowserActions& actions)
     {
         std::string text;
-        for (const auto& [kind, what, number, content] : orders)
+        for (const auto& [kind, what, number, content] : actions)
         {
             text += text.empty() ? "" : ", ";
             switch (kind)
             {
-                case Order::tell:        text += what; break;
-                case Order::load:
+                case BrowserAction::tellMainProgram: text += what; break;
+                case BrowserAction::load:
                     text += "load " + toName (what);
                     pending = what;
                     goesBackBy = 0;
                     break;
-                case Order::loadAgain:
+                case BrowserAction::reload:
                     text += "reload";
                     pending = shown;
                     break;
-                case Order::goBack:
+                case BrowserAction::goBack:
                     goesBackBy = number;
                     pending = history[static_cast<size_t> (number)];
                     text += "go to " + toName (pending);
                     break;
-                case Order::goBackAgain: text += "go there again"; break;
-                case Order::endPage:     text += "end"; break;
-                case Order::scroll:      text += "scroll " + std::to_string (number); break;
+                case BrowserAction::goBackAgain: text += "go there again"; break;
+                case BrowserAction::endPage:     text += "end"; break;
+                case BrowserAction::scroll:      text += "scroll " + std::to_string (number); break;
             }
         }
         return text;
     }
 
-    const TrustedPlaces places { "web.tarnwick.test", "/nowhere" };
-    PageNavigation navigation { places };
+    const TrustedPages pages { "web.tarnwick.test", "/nowhere" };
+    PageNavigation navigation { pages };
     std::deque<std::string> history;
     std::string shown = blankPage, pending;
     int goesBackBy = 0;
     int64_t seconds = 1000;
 };
 
-// "event > orders; event; ..."
+// "event > actions; event; ..."
 const std::string openList = "open list > load list, qzPlace=0; began > OnLoadStart; appeared list > OnLoadShown; ended > OnLoadEnd; ";
 const std::string readList = "scrolled list > qzPlace=700; ";
 const std::string openArticle = "began > OnLoadStart; appeared article > OnLoadShown; ended > OnLoadEnd; ";        // by its link
@@ -217,24 +217,24 @@ TEST (PageNavigation, LeadsToTheWantedPageWhateverHappensMeanwhile)
 // It would run in the page on show.
 TEST (PageNavigation, WhatIsNoPageIsNotLoaded)
 {
-    const TrustedPlaces places { "web.tarnwick.test", "/nowhere" };
-    PageNavigation navigation (places);
+    const TrustedPages pages { "web.tarnwick.test", "/nowhere" };
+    PageNavigation navigation (pages);
     navigation.loadEnded (blankPage);
-    const auto orders = navigation.open ("javascript:alert()");
-    ASSERT_EQ (orders.size(), 3u);
-    EXPECT_EQ (orders[0].text, errorPage);
-    EXPECT_EQ (orders[1].text, "OnLoadError");
+    const auto actions = navigation.open ("javascript:alert()");
+    ASSERT_EQ (actions.size(), 3u);
+    EXPECT_EQ (actions[0].text, errorPage);
+    EXPECT_EQ (actions[1].text, "OnLoadError");
 }
 
 TEST (PageNavigation, TheFirstPageWaitsForTheEngine)
 {
-    const TrustedPlaces places { "web.tarnwick.test", "/nowhere" };
-    PageNavigation navigation (places);
+    const TrustedPages pages { "web.tarnwick.test", "/nowhere" };
+    PageNavigation navigation (pages);
     EXPECT_EQ (navigation.open ("https://web.tarnwick.test/first").size(), 1u) << "the place alone";
     EXPECT_TRUE (navigation.loadAgain ("").empty());
     EXPECT_TRUE (navigation.loadBegan().empty());
     EXPECT_TRUE (navigation.pageAppeared (blankPage).empty());
-    const auto orders = navigation.loadEnded (blankPage);
-    ASSERT_EQ (orders.size(), 1u);
-    EXPECT_EQ (orders[0].text, "tarnwick://web.tarnwick.test/first");
+    const auto actions = navigation.loadEnded (blankPage);
+    ASSERT_EQ (actions.size(), 1u);
+    EXPECT_EQ (actions[0].text, "tarnwick://web.tarnwick.test/first");
 }

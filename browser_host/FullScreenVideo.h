@@ -1,0 +1,48 @@
+// Videos on the full screen. A window inside the main program's can't fill the screen, so the page moves into a window of its own until the
+// video is over or the user wants it back in its place.
+#pragma once
+
+#include <webkit2/webkit2.h>
+
+#include "browser_host/MainProgram.h"
+
+namespace browser_host
+{
+class FullScreenVideo
+{
+public:
+    FullScreenVideo (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& program);
+    ~FullScreenVideo();
+
+    bool isOpen() const { return videoWindow != nullptr; }
+    void bringForward();
+    void pageWindowCameForward();                        // the main program tells it
+    void close();
+    bool isRestOfDoubleClick (const GdkEventButton& press);
+
+private:
+    void open();
+    void setSizeOfScreen();
+    void addScriptsForVideos();
+    void leaveFullScreen();
+    void windowStateChanged (GdkEventWindowState* event);
+    bool keyPressed (GdkEventKey* key);
+    void windowAppeared (GdkEvent*);
+    void keyboardLost (GdkEventFocus*);
+    bool hasJustOpened() const;
+    bool closeRequested (GdkEvent*);
+    void mouseReleased (GdkEventButton* release);
+    void bringForwardAfterClicks (GtkWidget* widget);
+    void endAcceleratedPainting();
+    void movePageTo (GtkWidget* newWindow);
+
+    WebKitWebView* const webView;
+    GtkWidget* const pageWindow;                         // where the page is otherwise, inside the main program's window
+    MainProgram& mainProgram;
+    GtkWidget* videoWindow = nullptr;                    // while a video fills the screen
+    bool hasWindowAppeared = false;
+    gint64 openingTime = 0;                              // when the video's window was opened or appeared, in microseconds
+    const GtkWidget* windowOfLastPress = nullptr;        // where the page was at the latest press that it got
+    guint32 lastPressTime = 0;                           // also of a press that the page didn't get
+};
+}
