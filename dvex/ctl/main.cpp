@@ -9,29 +9,29 @@
 
 #include "runtime/ControlSocket.h"
 
-static int failed (const std::string& message)
+static int fail (const std::string& message)
 {
     std::cerr << message << '\n';
     return 1;
 }
 
-// In a command, the word `@file` stands for the content of that file, and `json=file` for `json=` and the content. False: the file can't be read.
-static bool replaceByFile (std::string& word)
+// In a command, the word "@file" stands for the content of that file, and "json=file" for "json=" and the content. False: the file can't be read.
+static bool insertFile (std::string& word)
 {
-    const std::string_view beginnings[] { "@", "json=" };
-    for (const auto beginning : beginnings)
-        if (word.starts_with (beginning))
-        {
-            std::ifstream file (word.substr (beginning.size()), std::ios::binary);
-            if (! file)
-                return false;
-            const std::string content (std::istreambuf_iterator<char> (file), {});
-            word = beginning == "@" ? content : std::string (beginning) + content;
-            return true;
-        }
+    const bool isJson = word.starts_with ("json=");
+    if (! isJson && ! word.starts_with ('@'))
+        return true;
+    const std::string beginning = isJson ? "json=" : "@";
+    std::ifstream file (word.substr (beginning.size()), std::ios::binary);
+    if (! file)
+        return false;
+    const std::string content (std::istreambuf_iterator<char> (file), {});
+    word = isJson ? beginning + content : content;
     return true;
 }
 
+// Sends the words of a command to the market data library of a running program, and prints the answer:
+// dvexctl [--dir FOLDER] COMMAND [WORD...]. The folder is the one in which the program runs.
 int main (int argc, char** argv)
 {
     std::vector<std::string> words (argv + 1, argv + argc);
@@ -42,21 +42,22 @@ int main (int argc, char** argv)
         words.erase (words.begin(), words.begin() + 2);
     }
 
-    std::string request;                                 // the words, each closed by a zero byte
+    std::string command;
     for (auto& word : words)
     {
-        if (! replaceByFile (word))
-            return failed ("Can't read " + word);
-        request.append (word).push_back ('\0');
+        if (! insertFile (word))
+            return fail ("Can't read " + word);
+        command += word + '\0';
     }
 
-    const runtime::SocketAddress address (folder + "/" + runtime::controlSocketFile);
+    const auto* address = reinterpret_cast<const sockaddr*> (&runtime::controlSocketAddress);
     const int connection = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    if (connection < 0 || connect (connection, reinterpret_cast<const sockaddr*> (&address.name), sizeof (address.name)) != 0)
-        return failed ("No program answers in " + folder + ". It must run there, with \"[ctl]\" and \"on=1\" in its dvex.ini.");
+    if (chdir (folder.c_str()) != 0 || connect (connection, address, sizeof runtime::controlSocketAddress) != 0)
+        return fail ("No program answers in " + folder + ". It must run there, with \"[ctl]\" and \"on=1\" in its dvex.ini.");
+    const bool isSent = send (connection, command.data(), command.size(), MSG_NOSIGNAL) == static_cast<ssize_t> (command.size());
+    if (! isSent || shutdown (connection, SHUT_WR) != 0)
+        return fail ("The program doesn't listen");
 
-    if (! runtime::sendAll (connection, request) || shutdown (connection, SHUT_WR) != 0)
-        return failed ("The program doesn't listen");
     std::string answer;
     char buffer[65536];
     auto count = recv (connection, buffer, sizeof (buffer), 0);
@@ -65,11 +66,10 @@ int main (int argc, char** argv)
         answer.append (buffer, static_cast<size_t> (count));
         count = recv (connection, buffer, sizeof (buffer), 0);
     }
-    close (connection);
     if (answer.empty())
-        return failed ("The program didn't answer");
+        return fail ("The program didn't answer");
 
-    const bool isDone = answer[0] == '0';                // the exit code stands before the text
+    const bool isDone = answer[0] == '0';                // the exit code, before the text
     (isDone ? std::cout : std::cerr) << answer.substr (1) << '\n';
     return isDone ? 0 : 1;
 }

@@ -5,16 +5,16 @@
 
 namespace runtime
 {
-// dvexctl knows calls with and without the general namespaces: "dvex::QZdata_getPE" is also "QZdata_getPE".
-static std::string_view shortName (std::string_view name)
+// "QZdata_getPE" for "dvex::QZdata_getPE": whoever uses dvexctl may leave out the namespaces "dvex" and "v1". All others stay.
+static std::string_view withoutGeneralNamespace (std::string_view callName)
 {
-    for (const std::string_view general : { "dvex::", "v1::" })
-        if (name.starts_with (general))
-            return name.substr (general.size());
-    return name;
+    for (const std::string_view generalNamespace : { "dvex::", "v1::" })
+        if (callName.starts_with (generalNamespace))
+            return callName.substr (generalNamespace.size());
+    return callName;
 }
 
-// For dvexctl, which lists the latest calls of the program.
+// Remembers a call of the program to this library. dvexctl can list the latest calls.
 void Calls::record (const std::string& name, const Arguments& arguments)
 {
     constexpr size_t mostCalls = 100;
@@ -33,16 +33,18 @@ std::vector<Calls::Call> Calls::latest() const
 void Calls::planOutcome (const std::string& name, const Outcome& outcome, int times)
 {
     std::lock_guard lock (mutex);
-    plans.push_back ({ std::string (shortName (name)), outcome, times });
+    plans.push_back ({ std::string (withoutGeneralNamespace (name)), outcome, times });
 }
 
-// For tests, dvexctl can plan that the next answers to a call fail, come late or say something else. This is what it wants for the present call;
-// without a plan, the usual answer.
-Outcome Calls::takePlannedOutcome (const std::string& name)
+// Tests use dvexctl to plan that the next answers to a call fail, come late or say something else. Without a plan, the answer is the usual one.
+Outcome Calls::takePlannedOutcome (const std::string& callName)
 {
     std::lock_guard lock (mutex);
-    const auto isForThisCall = [&] (const Plan& plan) { return plan.callName == "*" || plan.callName == shortName (name); };
-    const auto plan = std::find_if (plans.begin(), plans.end(), isForThisCall);
+    const auto plan = std::find_if (plans.begin(), plans.end(), [&] (const Plan& candidate)
+    {
+        const bool isForAllCalls = candidate.callName == "*";
+        return isForAllCalls || candidate.callName == withoutGeneralNamespace (callName);
+    });
     if (plan == plans.end())
         return {};
 

@@ -27,7 +27,7 @@ public:
     std::vector<Call> latest() const;                    // at most 100, oldest first
 
     void planOutcome (const std::string& name, const Outcome& outcome, int times);               // "*" is any call
-    Outcome takePlannedOutcome (const std::string& name);
+    Outcome takePlannedOutcome (const std::string& callName);
 
 private:
     struct Plan { std::string callName; Outcome outcome; int timesLeft; };

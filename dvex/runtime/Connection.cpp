@@ -11,7 +11,8 @@ class Monitor : public Callback<bool>
 {
 public:
     using Callback::Callback;
-    void tell (bool connected) { runInTurn ([this, connected] { send (connected); }); }
+    void connectionLost() override { runInTurn ([this] { send (false); }); }
+    void tellOfReturn() { runInTurn ([this] { send (true); }); }
 };
 
 // Each registration holds this object until it has sent a snapshot of its data. So when the last one lets go, all snapshots were sent.
@@ -29,7 +30,7 @@ private:
 uint64_t Connection::number() const
 {
     std::lock_guard lock (mutex);
-    return currentNumber;
+    return presentConnection;
 }
 
 bool Connection::isBlocked() const
@@ -44,45 +45,41 @@ void Connection::lose()
     disconnect();
 }
 
-// The servers can't be reached for some seconds. Without a number, that lasts until restore() is called.
+// Simulates that the servers can't be reached for some seconds, or without a number until restore() is called.
 void Connection::block (std::optional<int> seconds)
 {
     std::lock_guard lock (mutex);
     blocked = true;
-    ++latestBlockade;
+    ++latestOutage;
     disconnect();
     if (seconds)
-        executor.postAfter (Milliseconds (*seconds * 1000), [this, blockade = latestBlockade] { endBlockade (blockade); });
+        executor.postAfter (Milliseconds (*seconds * 1000), [this, outage = latestOutage] { endOutage (outage); });
 }
 
-// The time for which the servers couldn't be reached is over. If that was wanted once more meanwhile, the later time counts.
-void Connection::endBlockade (uint64_t blockade)
+// The time of a simulated outage is over. If another outage has begun since, the servers stay out of reach until that one ends.
+void Connection::endOutage (uint64_t outage)
 {
     {
         std::lock_guard lock (mutex);
-        const bool hasAnotherBegun = blockade != latestBlockade;
-        if (hasAnotherBegun)
+        if (outage != latestOutage)
             return;
     }
     restore();
 }
 
-// All registrations hear that the connection is lost. Called with the lock.
+// All registrations hear that the connection is lost. The caller holds the lock.
 void Connection::disconnect()
 {
-    const bool isConnected = currentNumber != 0;
+    const bool isConnected = presentConnection != 0;
     if (! isConnected)
         return;
-    currentNumber = 0;
+    presentConnection = 0;
     log ("The connection is lost");
     for (const auto& registration : registrations.all())
-    {
         registration->connectionLost();
-        if (const auto monitor = std::dynamic_pointer_cast<Monitor> (registration))
-            monitor->tell (false);
-    }
 }
 
+// Ends a simulated outage, and connects again.
 void Connection::restore()
 {
     {
@@ -92,48 +89,49 @@ void Connection::restore()
     connectIfPossible();
 }
 
-// The servers are simulated, and so is the moment that connecting takes.
+// Connects to the simulated servers after a moment, unless the program is connected already or they can't be reached.
 void Connection::connectIfPossible()
 {
     std::lock_guard lock (mutex);
-    const bool isConnected = currentNumber != 0;
+    const bool isConnected = presentConnection != 0;
     if (isConnected || blocked || isConnecting)
         return;
     isConnecting = true;
     executor.postAfter (timeToConnect, [this] { finishConnecting(); });
 }
 
-// Registrations send new snapshots of their data; each holds `snapshots` until it has done so. After the last one, monitors hear that the
-// connection is there again.
+// The connection is there. All registrations send a new snapshot of their data, and hold `pendingSnapshots` until then. When the last one lets go,
+// that object is destroyed, which has the monitors told.
 void Connection::finishConnecting()
 {
     std::lock_guard lock (mutex);
     isConnecting = false;
-    const bool isConnected = currentNumber != 0;
+    const bool isConnected = presentConnection != 0;
     if (blocked || isConnected)
         return;
-    currentNumber = ++lastNumber;
+    ++latestConnection;
+    presentConnection = latestConnection;
     log ("Connected");
-    const auto snapshots = std::make_shared<PendingSnapshots> ([this, number = currentNumber] { tellMonitorsOfReturn (number); });
+    const auto pendingSnapshots = std::make_shared<PendingSnapshots> ([this, connection = latestConnection] { tellMonitorsOfReturn (connection); });
     for (const auto& registration : registrations.all())
-        registration->connectionReturned (snapshots);
+        registration->connectionReturned (pendingSnapshots);
 }
 
-void Connection::tellMonitorsOfReturn (uint64_t number)
+// Monitors hear that the connection has returned, unless it was lost again since.
+void Connection::tellMonitorsOfReturn (uint64_t connection)
 {
-    executor.post ([this, number]
+    executor.post ([this, connection]
     {
         std::lock_guard lock (mutex);
-        const bool wasLostMeanwhile = number != currentNumber;
-        if (wasLostMeanwhile)
+        if (connection != presentConnection)
             return;
         for (const auto& registration : registrations.all())
             if (const auto monitor = std::dynamic_pointer_cast<Monitor> (registration))
-                monitor->tell (true);
+                monitor->tellOfReturn();
     });
 }
 
-// Answers true as soon as there is a connection, or false at the deadline.
+// Connects if necessary, and answers true as soon as there is a connection, or false at the deadline.
 void Connection::waitUntilConnected (Clock::time_point deadline, std::function<void (bool)> answer)
 {
     constexpr Milliseconds pauseBetweenLooks { 50 };
@@ -148,6 +146,7 @@ void Connection::waitUntilConnected (Clock::time_point deadline, std::function<v
     }
 }
 
+// The function hears true at each return of the connection, and false at each loss. The result is the key of its registration.
 std::string Connection::addMonitor (std::function<void (bool)> monitor)
 {
     const auto key = "monitor " + registrations.newKey();

@@ -27,15 +27,15 @@ public:
 
 private:
     void disconnect();
-    void endBlockade (uint64_t blockade);
+    void endOutage (uint64_t outage);
     void finishConnecting();
     void tellMonitorsOfReturn (uint64_t number);
 
     Executor& executor;
     Registrations& registrations;
     mutable std::mutex mutex;
-    uint64_t currentNumber = 1, lastNumber = 1;                // of connections
-    uint64_t latestBlockade = 0;                               // counts them
+    uint64_t presentConnection = 1, latestConnection = 1;      // their numbers; 0: there is no connection at present
+    uint64_t latestOutage = 0;                                 // counts the calls of block()
     bool blocked = false, isConnecting = false;
 };
 }

@@ -3,9 +3,7 @@
 #include <cerrno>
 #include <cstring>
 #include <optional>
-#include <poll.h>
 #include <sstream>
-#include <sys/eventfd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -14,28 +12,30 @@
 
 namespace runtime
 {
-// The number that a file has in its file system; 0 where there is none.
-static uint64_t fileNumberOf (const std::string& path)
+static const char* const socketFile = controlSocketAddress.sun_path;
+
+// The number that the file system has given to the socket's file. 0: there is no such file.
+static uint64_t findFileNumber()
 {
     struct stat file {};
-    return lstat (path.c_str(), &file) == 0 ? static_cast<uint64_t> (file.st_ino) : 0;
+    return lstat (socketFile, &file) == 0 ? static_cast<uint64_t> (file.st_ino) : 0;
 }
 
+// Waits for commands of dvexctl from now on. If several programs run in the same folder, dvexctl reaches the one that has started last.
 ControlSocket::ControlSocket (Answer answerTo) : answer (std::move (answerTo))
 {
     makeFolder ("market");
-    const SocketAddress address (controlSocketFile);
+    unlink (socketFile);
     listener = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    unlink (controlSocketFile);                          // dvexctl reaches the program that started last in this folder
-    // Nobody can connect before listen(), and by then only the owner may.
-    if (listener < 0 || bind (listener, reinterpret_cast<const sockaddr*> (&address.name), sizeof (address.name)) != 0
-        || chmod (controlSocketFile, 0600) != 0 || listen (listener, 4) != 0)
+    constexpr int onlyForOwner = 0600, mostWaiting = 4;
+    const bool isOpen = listener >= 0 && bind (listener, reinterpret_cast<const sockaddr*> (&controlSocketAddress), sizeof controlSocketAddress) == 0
+                        && chmod (socketFile, onlyForOwner) == 0 && listen (listener, mostWaiting) == 0;
+    if (! isOpen)
     {
         log (std::string ("dvexctl can't reach this program: ") + std::strerror (errno));
         return;
     }
-    ownFileNumber = fileNumberOf (controlSocketFile);
-    stopSignal = eventfd (0, EFD_CLOEXEC);
+    ownFileNumber = findFileNumber();
     thread = std::thread ([this] { serveUntilStopped(); });
 }
 
@@ -43,12 +43,11 @@ ControlSocket::~ControlSocket()
 {
     if (thread.joinable())
     {
-        eventfd_write (stopSignal, 1);
+        shutdown (listener, SHUT_RDWR);                  // ends the thread, which waits for the next connection
         thread.join();
-        close (stopSignal);
-        const bool isFileOfLaterProgram = fileNumberOf (controlSocketFile) != ownFileNumber;
+        const bool isFileOfLaterProgram = findFileNumber() != ownFileNumber;
         if (! isFileOfLaterProgram)
-            unlink (controlSocketFile);
+            unlink (socketFile);
     }
     if (listener >= 0)
         close (listener);
@@ -59,19 +58,15 @@ void ControlSocket::serveUntilStopped() const
 {
     for (;;)
     {
-        pollfd files[] { { listener, POLLIN, 0 }, { stopSignal, POLLIN, 0 } };
-        const auto& [newConnection, stop] = files;
-        if (poll (files, 2, -1) < 0 && errno != EINTR)
-            return;
-        if (stop.revents != 0)
-            return;
-        if (newConnection.revents == 0)
-            continue;
         const int connection = accept4 (listener, nullptr, nullptr, SOCK_CLOEXEC);
-        if (connection < 0)
-            continue;
-        serve (connection);
-        close (connection);
+        const bool isStopped = connection < 0 && errno == EINVAL;        // the destructor has shut the socket down
+        if (isStopped)
+            return;
+        if (connection >= 0)
+        {
+            serve (connection);
+            close (connection);
+        }
     }
 }
 
@@ -82,7 +77,7 @@ static bool isFromSameUser (int connection)
     return getsockopt (connection, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == geteuid();
 }
 
-// What the other end sends until it stops sending. Nothing: it failed, took too long or sent too much.
+// What the other end sends until it stops sending. Nothing: the connection failed, or dvexctl took too long or sent too much.
 static std::optional<std::string> receiveAll (int connection)
 {
     constexpr size_t mostBytes = 20'000'000;
@@ -99,21 +94,32 @@ static std::optional<std::string> receiveAll (int connection)
     }
 }
 
-// dvexctl sends the words of a command, each closed by a zero byte. The answer is its exit code, "0" or "1", and a text.
+static void sendAll (int connection, std::string_view text)
+{
+    while (! text.empty())
+    {
+        const auto count = send (connection, text.data(), text.size(), MSG_NOSIGNAL);
+        if (count <= 0)
+            return;
+        text.remove_prefix (static_cast<size_t> (count));
+    }
+}
+
+// Carries out one command. dvexctl sends its words, each closed by a zero byte, and gets its own exit code, "0" or "1", with a text after it.
 void ControlSocket::serve (int connection) const
 {
     if (! isFromSameUser (connection))
         return;
-    const timeval limit { 5, 0 };                        // seconds
-    setsockopt (connection, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof (limit));
-    setsockopt (connection, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof (limit));
+    const timeval fiveSeconds { 5, 0 };
+    setsockopt (connection, SOL_SOCKET, SO_RCVTIMEO, &fiveSeconds, sizeof (fiveSeconds));
+    setsockopt (connection, SOL_SOCKET, SO_SNDTIMEO, &fiveSeconds, sizeof (fiveSeconds));
     const auto command = receiveAll (connection);
     if (! command)
         return;
 
     Arguments words;
     std::istringstream text (*command);
-    for (std::string word; std::getline (text, word, '\0') && ! text.eof();)
+    for (std::string word; std::getline (text, word, '\0');)
         words.push_back (word);
     sendAll (connection, answer (words));
 }

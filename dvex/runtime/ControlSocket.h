@@ -12,7 +12,7 @@
 
 namespace runtime
 {
-constexpr const char* controlSocketFile = "market/control";
+constexpr sockaddr_un controlSocketAddress { AF_UNIX, "market/control" };
 
 class ControlSocket
 {
@@ -27,22 +27,8 @@ private:
     void serve (int connection) const;
 
     const Answer answer;
-    int listener = -1, stopSignal = -1;                  // a socket, and what wakes the thread to end it
+    int listener = -1;
     uint64_t ownFileNumber = 0;                          // of the socket's file, which a program that starts later may replace
     std::thread thread;
 };
-
-// Address of a socket file in a folder. The folder must stay open until the address has been used.
-struct SocketAddress
-{
-    explicit SocketAddress (const std::string& file);
-    ~SocketAddress();
-    SocketAddress (const SocketAddress&) = delete;
-    SocketAddress& operator= (const SocketAddress&) = delete;
-
-    int folder = -1;
-    sockaddr_un name { AF_UNIX, {} };
-};
-
-bool sendAll (int connection, std::string_view text);
 }

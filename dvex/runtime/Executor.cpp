@@ -27,52 +27,58 @@ void Executor::post (Task task)
     state->wakeOneThread();
 }
 
+// Runs the task after the delay.
 void Executor::postAfter (Milliseconds delay, Task task)
 {
     std::lock_guard lock (state->mutex);
     if (state->stopping)
         return;
     const auto entry = state->laterTasks.emplace (Clock::now() + delay, std::move (task));
-    const bool isNext = entry == state->laterTasks.begin();
-    if (! isNext)
-        return;
-    if (state->isClockWatched)
-        state->clockWatcherWanted.notify_one();          // the thread that watches the clock would sleep until a later time
-    else
+    const bool isNextTask = entry == state->laterTasks.begin();
+    if (isNextTask && state->isClockWatched)
+        state->clockWatcherAlarm.notify_one();           // the clock watcher would sleep until a later task is due
+    else if (isNextTask)
         state->wakeOneThread();
 }
 
-// Waits for the tasks that run. Those that still wait are dropped.
+// Waits for the tasks that run. Tasks that haven't begun are dropped.
 void Executor::stop()
 {
-    std::deque<Task> droppedReady;
-    std::multimap<Clock::time_point, Task> droppedLater; // both are destroyed without the lock
+    // Dropped tasks are destroyed without the lock, because what they hold may use this executor.
+    std::deque<Task> droppedReadyTasks;
+    std::multimap<Clock::time_point, Task> droppedLaterTasks;
     {
         std::lock_guard lock (state->mutex);
         state->stopping = true;
-        droppedReady.swap (state->readyTasks);
-        droppedLater.swap (state->laterTasks);
-        state->taskCame.notify_all();
-        state->clockWatcherWanted.notify_all();
+        droppedReadyTasks.swap (state->readyTasks);
+        droppedLaterTasks.swap (state->laterTasks);
+        state->idleThreadAlarm.notify_all();
+        state->clockWatcherAlarm.notify_all();
     }
 
-    for (auto& thread : std::exchange (threads, {}))
-        if (thread.get_id() == std::this_thread::get_id())
-            thread.detach();                             // stopped from inside a task: that task is the last
+    std::vector<std::thread> endingThreads;
+    endingThreads.swap (threads);
+    for (auto& thread : endingThreads)
+    {
+        const bool isThisThread = thread.get_id() == std::this_thread::get_id();         // a task stops the executor
+        if (isThisThread)
+            thread.detach();
         else
             thread.join();
+    }
 }
 
-// A thread that has nothing to do, or else the one that watches the clock for later tasks.
+// Wakes a thread that has nothing to do, or else the clock watcher.
 void Executor::State::wakeOneThread()
 {
     if (idleThreads > 0)
-        taskCame.notify_one();
+        idleThreadAlarm.notify_one();
     else if (isClockWatched)
-        clockWatcherWanted.notify_one();
+        clockWatcherAlarm.notify_one();
 }
 
-// The life of one thread. While no task is ready, one of the threads sleeps until the next later task is due, and the others until a task comes.
+// Runs tasks on one thread, until the executor is stopped. While there is nothing to do, one thread is the clock watcher, and sleeps until the next
+// later task is due. All others sleep until a task comes.
 void Executor::State::runTasks()
 {
     isThreadOfExecutor = true;
@@ -89,15 +95,15 @@ void Executor::State::runTasks()
             runNextTask (lock);
         else if (needsClockWatcher())
         {
-            const auto due = laterTasks.begin()->first;  // a copy: the entry may go while this thread sleeps
+            const auto dueTime = laterTasks.begin()->first;
             isClockWatched = true;
-            clockWatcherWanted.wait_until (lock, due);
+            clockWatcherAlarm.wait_until (lock, dueTime);
             isClockWatched = false;
         }
         else
         {
             ++idleThreads;
-            taskCame.wait (lock);
+            idleThreadAlarm.wait (lock);
             --idleThreads;
         }
     }
@@ -105,7 +111,7 @@ void Executor::State::runTasks()
 
 bool Executor::State::needsClockWatcher() const { return ! laterTasks.empty() && ! isClockWatched; }
 
-// The lock is open while the task runs, and while what the task holds is destroyed.
+// Runs the first of the tasks that are ready, without the lock.
 void Executor::State::runNextTask (std::unique_lock<std::mutex>& lock)
 {
     auto task = std::move (readyTasks.front());
@@ -123,7 +129,7 @@ void Executor::State::runNextTask (std::unique_lock<std::mutex>& lock)
     {
         log (std::string ("A task failed: ") + error.what());
     }
-    task = nullptr;
+    task = nullptr;                                      // what the task holds is destroyed without the lock, too
     lock.lock();
 }
 }

@@ -1,5 +1,4 @@
-// The few threads on which the library does everything that comes later: answers, pushes, saving. They sleep while
-// nothing is due.
+// The few threads on which the library does everything that comes later: answers, pushes, saving. They sleep while nothing is due.
 #pragma once
 
 #include <chrono>
@@ -30,14 +29,14 @@ public:
     static bool isOwnThread();                           // of any executor
 
 private:
-    struct State                                         // shared with the threads: one that stops the executor still needs it afterwards
+    struct State                                         // shared with the threads: a thread that stops the executor still needs it afterwards
     {
         std::mutex mutex;
-        std::condition_variable taskCame, clockWatcherWanted;       // the second one wakes the thread that watches the clock
+        std::condition_variable idleThreadAlarm, clockWatcherAlarm; // wake threads that sleep
         std::deque<Task> readyTasks;
         std::multimap<Clock::time_point, Task> laterTasks;       // by when they are due
-        unsigned idleThreads = 0;                        // without the one that watches the clock
-        bool isClockWatched = false, stopping = false;
+        unsigned idleThreads = 0;                        // without the clock watcher
+        bool isClockWatched = false, stopping = false;   // the clock watcher is a thread that sleeps until the next of the later tasks is due
 
         void runTasks();
         void runNextTask (std::unique_lock<std::mutex>& lock);

@@ -17,18 +17,16 @@ namespace runtime
 {
 namespace fs = std::filesystem;
 
-// False: there is no such folder afterwards.
+// Makes a folder with its parents, unless it is there already. False: there is no such folder afterwards.
 bool makeFolder (const std::string& path, int mode)
 {
     std::error_code error;
-    if (fs::is_directory (path, error))
-        return true;
     if (fs::create_directories (path, error))
         chmod (path.c_str(), static_cast<mode_t> (mode));
     return fs::is_directory (path, error);
 }
 
-// Nothing: there is no such file, or it can't be read, which the log tells.
+// Nothing: there is no such file, or it can't be read, for instance because it has more bytes than the limit. In the second case, the log tells why.
 std::optional<std::string> readFile (const std::string& path, size_t limit)
 {
     std::string content;
@@ -38,7 +36,7 @@ std::optional<std::string> readFile (const std::string& path, size_t limit)
     return reading == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
 }
 
-// For files that will be written again: one that can't be read is set aside, so that it isn't overwritten.
+// Reads a file that the library will write again. A file that can't be read is set aside, so that nobody writes over it.
 std::optional<std::string> readOwnFile (const std::string& path)
 {
     std::string content;
@@ -48,34 +46,34 @@ std::optional<std::string> readOwnFile (const std::string& path)
     return reading == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
 }
 
-// Whoever gets the text later would refuse all of it for one damaged letter. So each byte that belongs to no letter becomes the sign that stands
-// for an unknown one.
-static std::string replaceDamagedLetters (const std::string& text)
+// Replaces damaged bytes of a UTF-8 text by the character for unknown characters. Otherwise one damaged byte would make the whole text unreadable.
+static std::string repairUtf8 (const std::string& text)
 {
-    constexpr unsigned unknownLetter = 0xfffd;
-    rapidjson::MemoryStream in (text.data(), text.size());                       // knows its end: a letter may be cut off there
+    constexpr unsigned unknownCharacter = 0xfffd;
+    rapidjson::MemoryStream in (text.data(), text.size());
     rapidjson::StringBuffer out;
     while (in.Peek() != 0)
     {
         const auto* start = in.src_;
-        unsigned letter = 0;
-        if (! rapidjson::UTF8<>::Decode (in, &letter))
+        unsigned character = 0;
+        if (! rapidjson::UTF8<>::Decode (in, &character))
         {
-            in.src_ = start + 1;                         // whole letters may follow the damaged byte
-            letter = unknownLetter;
+            character = unknownCharacter;
+            in.src_ = start + 1;                         // the next byte may begin a whole character
         }
-        rapidjson::UTF8<>::Encode (out, letter);
+        rapidjson::UTF8<>::Encode (out, character);
     }
     return out.GetString();
 }
 
-// Null: there is no such file, or its content isn't built like the example. Then it is set aside.
+// Reads a JSON file that the library will write again. A file whose content isn't built like the example is set aside. Null: there is no usable file.
 rapidjson::Document readOwnJson (const std::string& path, const std::string& example)
 {
     const auto content = readOwnFile (path);
-    auto root = json::parse (replaceDamagedLetters (content.value_or ("")));
-    const bool isUnusable = content && ! json::isLike (root, json::parse (example));
-    if (isUnusable)
+    if (! content)
+        return {};
+    auto root = json::parse (repairUtf8 (*content));
+    if (! json::isLike (root, json::parse (example)))
     {
         setAside (path);
         root.SetNull();
@@ -83,7 +81,7 @@ rapidjson::Document readOwnJson (const std::string& path, const std::string& exa
     return root;
 }
 
-// False: the old content is still there.
+// Replaces the content of a file. False: the old content is still there.
 bool writeFile (const std::string& path, const std::string& content, int mode)
 {
     if (safe_file::replace (path, content, mode))
@@ -92,21 +90,30 @@ bool writeFile (const std::string& path, const std::string& content, int mode)
     return false;
 }
 
-// A file that has grown beyond the limit is kept as <path>.old, and a new one begins.
-bool appendLine (const std::string& path, const std::string& line, size_t sizeLimit)
+// Adds a line to a file. A file with more bytes than the limit is kept as <path>.old, and the line begins a new file. False: the line is lost.
+bool tryToAppendLine (const std::string& path, const std::string& line, size_t sizeLimit)
 {
     std::error_code error;
     const auto size = fs::file_size (path, error);
-    if (! error && size > sizeLimit)
+    const bool isTooLarge = ! error && size > sizeLimit;
+    if (isTooLarge)
         fs::rename (path, path + ".old", error);
     std::ofstream out (path, std::ios::app | std::ios::binary);
     out << line << '\n';
-    out.flush();
-    if (! out)
-        log (path + " can't be written");
+    out.close();
     return static_cast<bool> (out);
 }
 
+// Adds a line to a file of the library. The log tells if the line is lost.
+bool appendLine (const std::string& path, const std::string& line, size_t sizeLimit)
+{
+    const bool isAppended = tryToAppendLine (path, line, sizeLimit);
+    if (! isAppended)
+        log (path + " can't be written");
+    return isAppended;
+}
+
+// Renames a file that can't be read, so that nobody writes over it.
 void setAside (const std::string& path)
 {
     const bool isKept = safe_file::setAside (path);

@@ -1,8 +1,9 @@
 // HTTP to real hosts: any number of requests on one thread, which starts with the first one.
-// Certificates are checked; redirects are followed for GET only, at most five and never from https to http.
+// Certificates are checked; redirects are followed for GET only, at most five, and from https to https only.
 #pragma once
 
 #include <functional>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -25,7 +26,7 @@ struct HttpAnswer { int status = 0; std::string body; }; // status 0: no answer
 
 // "https://host", port and "/path?query" as one address; empty when a part is not what it should be.
 std::string httpAddress (const std::string& base, unsigned port, const std::string& path);
-std::string hostOf (const std::string& base);            // lower case, without port; empty: no http address
+std::string hostOf (const std::string& address);         // lower case, without port; empty: no http address
 
 class HttpClient
 {
@@ -42,12 +43,11 @@ private:
     void runTransfers();
     void begin (std::unique_ptr<Transfer> transfer);
     void transferEnded (void* handle, int result);
-    void followRedirect (std::unique_ptr<Transfer> transfer, const std::string& address);
 
     std::mutex mutex;
     std::thread thread;
     std::vector<std::unique_ptr<Transfer>> newTransfers;
-    std::vector<std::unique_ptr<Transfer>> runningTransfers;     // the client's thread only
+    std::map<void*, std::unique_ptr<Transfer>> runningTransfers; // by curl's handle; the client's thread only
     void* curlTransfers = nullptr;                       // curl's own list of those that run; null before the first request
     bool stopping = false;
 };

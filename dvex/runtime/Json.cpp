@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdio>
 
 #include <rapidjson/prettywriter.h>
 #include <rapidjson/stringbuffer.h>
@@ -9,7 +10,7 @@
 
 namespace json
 {
-// The text as JSON writes it, with quotation marks around it.
+// Writes a text as a JSON string, with quotation marks around it.
 std::string quoted (std::string_view text)
 {
     std::string result = "\"";
@@ -23,11 +24,11 @@ std::string quoted (std::string_view text)
             result += "\\r";
         else if (c == '\t')
             result += "\\t";
-        else if (static_cast<unsigned char> (c) < 0x20)
+        else if (static_cast<unsigned char> (c) < ' ')   // any other control character
         {
-            constexpr char digits[] = "0123456789abcdef";
-            result += "\\u00";
-            result += { digits[c >> 4], digits[c & 15] };
+            char code[7];
+            std::snprintf (code, sizeof code, "\\u%04x", static_cast<unsigned> (c));
+            result += code;
         }
         else
             result += c;
@@ -41,7 +42,7 @@ std::string numberText (double number)
     return { buffer, std::to_chars (buffer, buffer + sizeof (buffer), number).ptr };
 }
 
-// For a text that is JSON already.
+// Makes a value of a text that is JSON already.
 Value raw (std::string jsonText)
 {
     Value value;
@@ -49,7 +50,7 @@ Value raw (std::string jsonText)
     return value;
 }
 
-// A value without a text is absent, and so is its member then.
+// Adds a member. A value without a text is unknown: then nothing is added.
 Object& Object::add (std::string_view name, const Value& value)
 {
     if (! value.text.empty())
@@ -57,7 +58,7 @@ Object& Object::add (std::string_view name, const Value& value)
     return *this;
 }
 
-// A value without a text is absent, and left out.
+// Adds an element. A value without a text is unknown: then nothing is added.
 Array& Array::add (const Value& value)
 {
     if (! value.text.empty())
@@ -65,7 +66,7 @@ Array& Array::add (const Value& value)
     return *this;
 }
 
-// Null: the text is no JSON.
+// Reads a JSON text. Null: the text is no JSON.
 rapidjson::Document parse (std::string_view text)
 {
     rapidjson::Document document;
@@ -75,7 +76,7 @@ rapidjson::Document parse (std::string_view text)
     return document;
 }
 
-// With line breaks and indents, for people to read.
+// Writes a JSON text with line breaks and indents, for people to read. Any other text stays as it is.
 std::string pretty (std::string_view text)
 {
     const auto document = parse (text);
@@ -89,8 +90,8 @@ std::string pretty (std::string_view text)
     return buffer.GetString();
 }
 
-// What a file holds is compared with an example of what it should hold: an object where the example has one, and so on. In the example, a member
-// "*" stands for all members that it doesn't name, and one element for all elements of an array.
+// Whether a value has the same types as an example: an object where the example has an object, and so on. In the example, a member "*" stands for all
+// members that the example doesn't name, and one element stands for all elements of an array. A number may stand in the place of a text.
 bool isLike (const rapidjson::Value& value, const rapidjson::Value& example)
 {
     if (example.IsObject())
@@ -107,13 +108,13 @@ bool isLike (const rapidjson::Value& value, const rapidjson::Value& example)
             return example.Empty() || isLike (element, example[0]);
         });
     if (example.IsString())
-        return value.IsString() || value.IsNumber();     // text() reads both
+        return value.IsString() || value.IsNumber();
     if (example.IsBool())
         return value.IsBool();
-    return value.IsInt64();                              // the files have whole numbers only
+    return value.IsInt64();
 }
 
-// Null: the value is no object, or has no such member.
+// Finds a member of an object. Null: the value is no object, or has no such member.
 const rapidjson::Value* member (const rapidjson::Value& object, const char* name)
 {
     if (! object.IsObject())
@@ -122,7 +123,7 @@ const rapidjson::Value* member (const rapidjson::Value& object, const char* name
     return found == object.MemberEnd() ? nullptr : &found->value;
 }
 
-// A member as text, also when it is a number. Empty: there is none.
+// The text of a member, which may also be a number. Empty: there is no such member.
 std::string text (const rapidjson::Value& object, const char* name)
 {
     const auto* value = member (object, name);
@@ -135,7 +136,7 @@ std::string text (const rapidjson::Value& object, const char* name)
     return value->IsDouble() ? numberText (value->GetDouble()) : std::string();
 }
 
-// A member as whole number, also when that is written as a text.
+// The whole number in a member, which may also be a text such as "12". The fallback is for a member that is missing or no number.
 int64_t number (const rapidjson::Value& object, const char* name, int64_t fallback)
 {
     const auto* value = member (object, name);
@@ -149,6 +150,7 @@ int64_t number (const rapidjson::Value& object, const char* name, int64_t fallba
     return result;
 }
 
+// Whether a member is true. A missing member counts as false.
 bool truth (const rapidjson::Value& object, const char* name)
 {
     const auto* value = member (object, name);

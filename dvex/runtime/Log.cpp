@@ -9,30 +9,21 @@
 
 namespace runtime
 {
-// Adds a line to the log, with the time before it. A log that has become too long is kept as log.txt.old.
+// Adds a line to the log of the market data library, with the time before it. If the log can't be written, stderr tells this once.
 void log (const std::string& line)
 {
     static std::mutex mutex;
     static bool isFailureTold = false;
-    constexpr long sizeLimit = 2'000'000;
+    constexpr auto file = "market/log.txt";
+    constexpr size_t sizeLimit = 2'000'000;
 
-    const std::string file = "market/log.txt";
     std::lock_guard lock (mutex);
     makeFolder ("market");
-    auto* out = std::fopen (file.c_str(), "ae");
-    if (out != nullptr && std::ftell (out) > sizeLimit)
-    {
-        std::fclose (out);
-        std::rename (file.c_str(), (file + ".old").c_str());
-        out = std::fopen (file.c_str(), "ae");
-    }
-
-    const bool printed = out != nullptr && std::fprintf (out, "%s %s\n", market::timeText (std::time (nullptr)).c_str(), line.c_str()) > 0;
-    const bool written = out != nullptr && std::fclose (out) == 0 && printed;      // a full disk shows only here
-    if (! written && ! isFailureTold)
+    const bool isWritten = tryToAppendLine (file, market::timeText (std::time (nullptr)) + " " + line, sizeLimit);
+    if (! isWritten && ! isFailureTold)
     {
         isFailureTold = true;
-        std::fprintf (stderr, "Market data library: %s can't be written. %s\n", file.c_str(), line.c_str());
+        std::fprintf (stderr, "Market data library: %s can't be written. %s\n", file, line.c_str());
     }
 }
 }

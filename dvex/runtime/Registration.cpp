@@ -4,15 +4,16 @@
 
 namespace runtime
 {
+// Runs a step on a thread of the library, after all steps before it. Two steps of a registration never run at the same time.
 void Registration::runInTurn (std::function<void()> step)
 {
     std::lock_guard lock (mutex);
     if (closed)
         return;
     steps.push_back (std::move (step));
-    if (hasSteps)
+    if (isRunningSteps)
         return;
-    hasSteps = true;
+    isRunningSteps = true;
     executor.post ([self = shared_from_this()] { self->runNextStep(); });
 }
 
@@ -23,18 +24,18 @@ void Registration::runNextStep()
         std::lock_guard lock (mutex);
         if (steps.empty())
         {
-            hasSteps = false;
+            isRunningSteps = false;
             return;
         }
         step = std::move (steps.front());
         steps.pop_front();
     }
     step();
-    step = nullptr;                                      // what the step holds goes before the next one can begin
+    step = nullptr;                                      // destroys what the step holds before the next step can begin
     executor.post ([self = shared_from_this()] { self->runNextStep(); });       // other registrations get their turn between two steps
 }
 
-// Carries out one call of the registered callback. False: the registration was closed, so nothing is called any more.
+// Calls the registered callback once. False: the registration was closed, so the callback isn't called any more.
 bool Registration::deliver (const std::function<void()>& call)
 {
     {
@@ -53,23 +54,19 @@ bool Registration::deliver (const std::function<void()>& call)
         log (kind + " " + label + ": the callback threw: " + error.what());
     }
 
-    bool mustRelease = false;
-    {
-        std::lock_guard lock (mutex);
-        callingThread.reset();
-        mustRelease = closedByCallback && closesWaiting == 0;    // a close() that waits releases the callback itself
-        callEnded.notify_all();
-    }
-    if (mustRelease)
-        releaseOnce();
+    if (closedByCallback)
+        destroyCallbackOnce();
+    std::lock_guard lock (mutex);
+    callingThread.reset();
+    callEnded.notify_all();
     return true;
 }
 
-// Nothing is called any more once this returns: it waits for a call that runs. Only the callback itself can't wait for its own end; then
-// deliver() releases it afterwards.
+// Destroys the callback, so that it is never called again. If it runs at this moment on another thread, this waits for its end. If the callback
+// itself closes the registration, deliver() destroys it at its end.
 void Registration::close()
 {
-    std::deque<std::function<void()>> droppedSteps;      // destroyed without the lock
+    std::deque<std::function<void()>> droppedSteps;      // destroyed without the lock, because what they hold may use this registration
     {
         std::unique_lock lock (mutex);
         closed = true;
@@ -79,24 +76,16 @@ void Registration::close()
             closedByCallback = true;
             return;
         }
-        ++closesWaiting;
         callEnded.wait (lock, [this] { return ! callingThread; });
-        --closesWaiting;
     }
-    releaseOnce();
+    destroyCallbackOnce();
 }
 
-// Several threads may close a registration at the same time, but its callback can be released only once.
-void Registration::releaseOnce()
+// Several threads may close a registration at the same time.
+void Registration::destroyCallbackOnce()
 {
-    const bool wasReleased = released.exchange (true);
-    if (! wasReleased)
-        releaseCallback();
-}
-
-bool Registration::isBusy() const
-{
-    std::lock_guard lock (mutex);
-    return hasSteps;
+    const bool wasDestroyedBefore = isCallbackDestroyed.exchange (true);
+    if (! wasDestroyedBefore)
+        destroyCallback();
 }
 }

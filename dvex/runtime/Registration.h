@@ -26,7 +26,7 @@ public:
 
     void runInTurn (std::function<void()> step);         // after the steps before it, on a library thread
     void close();                                        // waits for a running call, except from inside it
-    bool isBusy() const;                                 // steps are waiting or running
+    bool isBusy() const { return isRunningSteps; }       // steps are waiting or running
 
     // About once a second, on a library thread; isUrgent: also at once after a change by hand.
     virtual void checkForChanges (Clock::time_point, bool /*isUrgent*/) {}
@@ -39,24 +39,22 @@ public:
     std::atomic<bool> ended { false };
 
 protected:
-    // Calls unless closed; false: closed.
     bool deliver (const std::function<void()>& call);
-    virtual void releaseCallback() = 0;
+    virtual void destroyCallback() = 0;
 
     Executor& executor;
 
 private:
     void runNextStep();
-    void releaseOnce();
+    void destroyCallbackOnce();
 
-    mutable std::mutex mutex;
+    std::mutex mutex;
     std::condition_variable callEnded;
     std::deque<std::function<void()>> steps;
-    bool hasSteps = false;                               // that wait or run
+    std::atomic<bool> isRunningSteps { false };          // until none waits any more
     std::optional<std::thread::id> callingThread;        // while the callback runs
     bool closed = false, closedByCallback = false;
-    std::atomic<bool> released { false };                // the callback is gone, or about to go
-    int closesWaiting = 0;                               // calls of close() that wait for the callback to return
+    std::atomic<bool> isCallbackDestroyed { false };     // or about to be
 };
 
 template <typename... Arguments> class Callback : public Registration
@@ -74,7 +72,7 @@ protected:
     {
         return deliver ([&] { if (function) function (arguments...); });
     }
-    void releaseCallback() override { function = nullptr; }
+    void destroyCallback() override { function = nullptr; }
 
 private:
     Function function;

@@ -6,25 +6,28 @@
 namespace runtime
 {
 constexpr Milliseconds checkInterval { 1000 };
+constexpr bool isUrgent = true;
 
+// Adds a registration under this key, and closes the registration that had the key before. After closeAll(), the new registration is closed at once.
 void Registrations::add (const std::string& key, Pointer registration)
 {
-    Pointer unwanted;
+    Pointer registrationToClose = registration;
     {
         std::lock_guard lock (mutex);
-        if (closedForGood)
-            unwanted = registration;
-        else
+        if (! closedForGood)
         {
-            unwanted = std::exchange (entries[key], registration);
+            auto& entry = entries[key];
+            registrationToClose = entry;
+            entry = registration;
             if (registration->needsChecks() && ! isCheckScheduled)
                 scheduleCheck();
         }
     }
-    if (unwanted)
-        unwanted->close();
+    if (registrationToClose != nullptr)
+        registrationToClose->close();
 }
 
+// Closes a registration: when this returns, none of its calls runs any more. False: no registration has this key.
 bool Registrations::remove (const std::string& key)
 {
     Pointer registration;
@@ -57,31 +60,32 @@ std::vector<Registrations::Pointer> Registrations::all() const
     return result;
 }
 
+// Closes all registrations. From now on, no new ones are taken.
 void Registrations::closeAll()
 {
-    decltype (entries) lastEntries;
+    std::unordered_map<std::string, Pointer> closedEntries;
     {
         std::lock_guard lock (mutex);
         closedForGood = true;
-        lastEntries.swap (entries);
+        closedEntries.swap (entries);
     }
-    for (const auto& [key, registration] : lastEntries)
+    for (const auto& [key, registration] : closedEntries)
         registration->close();
 }
 
 void Registrations::sendChangesNow()
 {
     ++urgentChecks;
-    executor.post ([this] { checkAll (true); });
+    executor.post ([this] { checkAll (isUrgent); });
 }
 
-// Called with the lock. Checks go on as long as any registration needs them.
+// Has all registrations checked for new data after a second, and again each second as long as any registration needs that. The caller holds the lock.
 void Registrations::scheduleCheck()
 {
     isCheckScheduled = true;
     executor.postAfter (checkInterval, [this]
     {
-        checkAll (false);
+        checkAll (! isUrgent);
         std::lock_guard lock (mutex);
         isCheckScheduled = false;
         const bool isStillNeeded = std::any_of (entries.begin(), entries.end(), [] (const auto& entry) { return entry.second->needsChecks(); });
@@ -90,10 +94,11 @@ void Registrations::scheduleCheck()
     });
 }
 
-void Registrations::checkAll (bool isUrgent)
+// Has each registration look whether there are new data for its callback. After a change by hand, which is urgent, none waits for its next turn.
+void Registrations::checkAll (bool isUrgentCheck)
 {
     for (const auto& registration : all())
         if (! registration->ended)
-            registration->checkForChanges (Clock::now(), isUrgent);
+            registration->checkForChanges (Clock::now(), isUrgentCheck);
 }
 }

@@ -26,7 +26,7 @@ public:
 
 private:
     void scheduleCheck();
-    void checkAll (bool isUrgent);
+    void checkAll (bool isUrgentCheck);
 
     Executor& executor;
     mutable std::mutex mutex;

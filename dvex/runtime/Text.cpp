@@ -1,29 +1,25 @@
 #include "runtime/Text.h"
 
+#include <cctype>
+#include <charconv>
+
 namespace runtime
 {
-// The value of a hexadecimal digit; -1 for any other sign.
-static int hexDigit (char c)
-{
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    return -1;
-}
+static bool isHexDigit (char c) { return std::isxdigit (static_cast<unsigned char> (c)) != 0; }
 
-// Forms write "自" as "%E8%87%AA", and a blank as "+".
+// Decodes a text from a web form or an address, where "%E8%87%AA" stands for "自", and "+" for a blank.
 std::string decoded (std::string_view text)
 {
-    const auto isEncodedByte = [&] (size_t i)
-    {
-        return text[i] == '%' && i + 2 < text.size() && hexDigit (text[i + 1]) >= 0 && hexDigit (text[i + 2]) >= 0;
-    };
     std::string result;
     for (size_t i = 0; i < text.size(); ++i)
     {
-        if (isEncodedByte (i))
+        const bool isCode = text[i] == '%' && i + 2 < text.size() && isHexDigit (text[i + 1]) && isHexDigit (text[i + 2]);
+        if (isCode)
         {
-            result += static_cast<char> (hexDigit (text[i + 1]) * 16 + hexDigit (text[i + 2]));
+            const auto* digits = &text[i + 1];
+            unsigned byte = 0;
+            std::from_chars (digits, digits + 2, byte, 16);
+            result += static_cast<char> (byte);
             i += 2;
         }
         else
@@ -32,14 +28,15 @@ std::string decoded (std::string_view text)
     return result;
 }
 
-// The fields of a form that is sent as "phone=1&code=2", or stands in an address like that.
+// Reads the fields of a web form, which are sent as "phone=1&code=2".
 Fields formFields (std::string_view text)
 {
     Fields fields;
-    for (const auto& part : split (text, "&"))
+    for (const auto& field : split (text, "&"))
     {
-        const auto equals = part.find ('=');
-        fields[decoded (part.substr (0, equals))] = equals == std::string::npos ? "" : decoded (part.substr (equals + 1));
+        const auto equals = field.find ('=');
+        const bool hasValue = equals != std::string::npos;
+        fields[decoded (field.substr (0, equals))] = hasValue ? decoded (field.substr (equals + 1)) : "";
     }
     return fields;
 }
@@ -68,10 +65,10 @@ std::string lowerCase (std::string_view text)
     return result;
 }
 
-// Without the blanks around it, and without the sign that ends lines on Windows.
+// The text without the white space around it.
 std::string trimmed (std::string_view text)
 {
-    constexpr auto blanks = " \t\r";
+    constexpr auto blanks = " \t\r";                     // "\r" stands at the end of lines that were written on Windows
     const auto first = text.find_first_not_of (blanks);
     if (first == std::string_view::npos)
         return {};

@@ -1,8 +1,6 @@
 // Northbound funds: what flows in through Stock Connect, and the shares chosen by it.
 #pragma once
 
-#include <string>
-
 #include <dvex/qzxg.h>
 #include <dvex/status.h>
 

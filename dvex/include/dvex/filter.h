@@ -1,10 +1,7 @@
 // Shares of a range that fulfil conditions on their quotes and company figures.
 #pragma once
 
-#include <functional>
 #include <map>
-#include <string>
-#include <vector>
 
 #include <dvex/status.h>
 

@@ -1,8 +1,6 @@
 // Shares that institutions hold. `signal` is form-encoded; an empty one gives all shares.
 #pragma once
 
-#include <string>
-
 #include <dvex/status.h>
 
 namespace jgcc

@@ -1,8 +1,6 @@
 // Rotation: who bought a security.
 #pragma once
 
-#include <string>
-
 #include <dvex/status.h>
 
 namespace ldqk

@@ -1,8 +1,6 @@
 // Margin pool: shares that investors buy on credit. The signal is form-encoded; an empty one gives the whole pool.
 #pragma once
 
-#include <string>
-
 #include <dvex/qzxg.h>
 #include <dvex/status.h>
 

@@ -1,8 +1,6 @@
 // Rankings by who moves money: the main force, margin traders, northbound investors.
 #pragma once
 
-#include <string>
-
 #include <dvex/status.h>
 
 namespace dvex

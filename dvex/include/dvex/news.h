@@ -2,12 +2,9 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <list>
 #include <map>
-#include <string>
 #include <utility>
-#include <vector>
 
 #include <dvex/status.h>
 

@@ -20,12 +20,11 @@ public:
     FixedText() = default;
     FixedText (std::string_view text) { *this = text; }
 
-    // A text that is too long for the field is cut before the character that has no room any more.
+    // Cuts a text that is too long for the field, but not within a character of several bytes.
     FixedText& operator= (std::string_view text)
     {
-        const auto isInsideCharacter = [text] (size_t place) { return (text[place] & 0xc0) == 0x80; };           // in UTF-8
-        auto length = std::min (text.size(), N - 1);
-        while (length < text.size() && length > 0 && isInsideCharacter (length))
+        auto length = std::min (text.size(), N - 1);     // the last byte is zero
+        while (length < text.size() && length > 0 && isInsideCharacter (text[length]))
             --length;
         std::memset (bytes, 0, N);
         std::memcpy (bytes, text.data(), length);
@@ -38,6 +37,7 @@ public:
     friend bool operator== (const FixedText& a, std::string_view b) { return a.view() == b; }
 
 private:
+    static bool isInsideCharacter (char byte) { return (byte & 0xc0) == 0x80; }  // UTF-8 marks all bytes of a character but the first
     char bytes[N] {};
 };
 
@@ -115,10 +115,6 @@ struct stBlock
     int kind = 0;                // 2 concept, 3 region, 4 industry, 0 everything else (not the eBlockType numbers)
 };
 
-} // namespace v1
-
-namespace v1 {
-
 struct Dyna                                       // real-time quote of a security, index or sector block
 {
     std::string code, name, leadingStock;         // leadingStock: code of a block's strongest member
@@ -183,7 +179,6 @@ struct Tick
 struct stPriVol { double price = 0; int64_t buy = 0, sell = 0, neutral = 0; };  // shares; neutral is always 0: every
                                                                                // trade counts as buy or sell
 } // namespace v1
-
 
 namespace dvex {
 constexpr double unknown = std::numeric_limits<double>::quiet_NaN();

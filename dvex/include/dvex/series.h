@@ -1,8 +1,6 @@
 // What is known of one security besides its bars. Lists have the newest entry first.
 #pragma once
 
-#include <string>
-
 #include <dvex/status.h>
 
 namespace dvex

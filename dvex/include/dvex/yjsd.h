@@ -2,8 +2,6 @@
 // Names, ranges and signals are form-encoded; ranges and signals are joined by ",".
 #pragma once
 
-#include <string>
-
 #include <dvex/qzxg.h>
 #include <dvex/status.h>
 
@@ -19,8 +17,7 @@ void remove (const std::string& userId, const std::string& key, JsonCallback cal
 void rename (const std::string& userId, const std::string& key, const std::string& ranges, const std::string& signals, const std::string& name,
              bool includeST, JsonCallback callback);
 
-// Shares that gave each signal on one of the last days. Here the block ids are plain, and each signal is encoded by itself.
-// `first` counts from 1.
+// Shares that gave each signal on one of the last days. Block ids are plain here; each signal is encoded by itself. `first` counts from 1.
 void getResult (const std::string& blockIds, const std::string& signals, bool excludeST, JsonCallback callback, unsigned first, unsigned count);
 
 enum class TypeGroup : int {};                           // built-in combinations, 0 to 5 in their order on the page

@@ -1,9 +1,6 @@
 // Watch lists that a user finds on all his devices. Group arguments are form-encoded.
 #pragma once
 
-#include <string>
-#include <vector>
-
 #include <dvex/status.h>
 
 namespace zxg
