@@ -82,7 +82,7 @@ void BasicXCoordinate::buildDays()
     {
         AxisDay day;
         day.position = x;
-        day.value = date;
+        day.date = date;
         day.text = juce::String::formatted ("%02d/%02d", date / 100 % 100, date % 100);
         day.drawLine = ! days.empty();                   // between this day and the one before it
         day.colourId = skin::minute::axisText;
@@ -130,37 +130,31 @@ double BasicXCoordinate::xOfTime (int64_t time) const
     return -1.0;
 }
 
-// The day that stands at x. Null: there are no data.
-const AxisDay* BasicXCoordinate::findDayAt (double x) const
+// The day at this place of the axis. Left of all days, this is the first one.
+const AxisDay& BasicXCoordinate::getDayAt (double x) const
 {
-    const AxisDay* found = nullptr;
-    for (const auto& day : days)
-        if (found == nullptr || x > day.position)
-            found = &day;
-    return found != nullptr && found->value != 0 ? found : nullptr;              // the day of an empty chart has no date
+    const auto nextDay = std::ranges::lower_bound (days, x, {}, &AxisDay::position);
+    return nextDay == days.begin() ? days.front() : *std::prev (nextDay);
 }
 
-// The minute that stands at x. Beside the minutes of a day, it is that day's first or last one.
+// The minute of trading at this place of the axis. Beside the minutes of a day, this is the first or the last minute of the day.
 int64_t BasicXCoordinate::timeAtX (double x) const
 {
-    const auto* day = findDayAt (x);
-    if (day == nullptr)
+    const bool hasDate = ! days.empty() && days.front().date != noDate;
+    if (! hasDate)
         return noTime;
 
-    const auto& marks = day->marks;
-    if (x <= marks.front().position)
-        return (int64_t) marks.front().value;
-    if (x > marks.back().position)
-        return (int64_t) marks.back().value;
-
-    // 11:30 and 13:00 stand at the same place, as nobody trades between them. Up to half a minute to the right of it, 11:30 is meant.
-    const auto nextMark = std::ranges::find_if (marks, [&] (const AxisMark& mark) { return mark.position + minuteWidth * 0.5 >= x; });
-    if (nextMark == marks.begin() || nextMark == marks.end())                    // less than half a minute after the first one
-        return (int64_t) marks.front().value;
-
-    const auto& markBefore = *std::prev (nextMark);
-    const double minutesSinceMark = std::round ((x - markBefore.position) / minuteWidth);
-    return (int64_t) (markBefore.value + minutesSinceMark * 60);
+    const auto& day = getDayAt (x);
+    const double minutesSinceOpening = (x - day.marks.front().position) / minuteWidth;
+    double minutes = std::max (0.0, std::round (minutesSinceOpening));
+    for (const auto& [from, to] : getTradingPeriods())
+    {
+        const int minutesOfPeriod = minutesBetween (from, to);
+        if (minutes <= minutesOfPeriod)
+            return makeBeijingTime (day.date, addMinutes (from, (int) minutes));
+        minutes -= minutesOfPeriod;
+    }
+    return (int64_t) day.marks.back().value;
 }
 
 // Shows the time in a label that is centred at x, as far as the axis has room for it.

@@ -9,14 +9,18 @@
 struct AxisMark
 {
     double position = 0;                                                         // x or y in the axis
-    double value = 0;                                                            // a time, a value; of a day: yyyymmdd
+    double value = 0;                                                            // a time on the time axis
     juce::String text {};
     bool drawLine = true, dashed = false;                                        // of the panes' grid
     int colourId = 0;
 };
 
-struct AxisDay : AxisMark { std::vector<AxisMark> marks; };                      // position: its left edge
-
+constexpr int noDate = 0;                                                        // of the day on the axis of a chart without data
+struct AxisDay : AxisMark                                                        // position: its left edge
+{
+    int date = noDate;                                                           // yyyymmdd
+    std::vector<AxisMark> marks;                                                 // of its times
+};
 int minutesBetween (int from, int to);                                           // hhmm; over midnight when to is before from
 constexpr int64_t noTime = -1;                                                   // where a time is asked for that isn't there
 
@@ -66,7 +70,7 @@ protected:
 
 private:
     void buildMarks (AxisDay& day, int date) const;
-    const AxisDay* findDayAt (double x) const;                                   // null: no days with data
+    const AxisDay& getDayAt (double x) const;
 
     double minuteWidth = 0, dayWidth = 0;
     int64_t hoverTime = noTime;

@@ -237,7 +237,7 @@ TEST_F (Minutes, TimeAxis)
     data.setCodeForDate ("SH600000", 20240509);
     ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) == 241; }));
     XCoordinate axis (data);
-    axis.setSize (582, 25);                              // two pixels a minute
+    axis.setSize (582, 25);                              // nearly two pixels a minute
     axis.refreshDates();
     for (const int hhmm : { 930, 931, 1129, 1130, 1301, 1330, 1500 })
     {
@@ -245,6 +245,10 @@ TEST_F (Minutes, TimeAxis)
         EXPECT_EQ (axis.timeAtX (axis.xOfTime (time)), time) << hhmm;
     }
     EXPECT_EQ (axis.xOfTime (makeBeijingTime (20240510, 1000)), -1.0);
+
+    axis.setSize (598, 25);                              // exactly two pixels a minute
+    const double noon = axis.xOfTime (makeBeijingTime (20240509, 1130));
+    EXPECT_EQ (axis.timeAtX (noon + 1), makeBeijingTime (20240509, 1301)) << "nobody trades at 11:31";
 }
 
 // Shanghai's B shares have a smaller tick than all others. An index has whole numbers as long as all lines differ.
