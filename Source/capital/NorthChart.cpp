@@ -39,7 +39,7 @@ int NorthXCoordinate::getRightMargin() const { return rightMargin; }
 
 juce::String NorthXCoordinate::getHoverTimeText() const
 {
-    const int time = getBeijingTimeOfDay (getHoverTime());
+    const int time = getBeijingTimeOfDay (getCursorTime());
     return juce::String::formatted ("%02d : %02d", time / 100, time % 100);
 }
 
@@ -193,7 +193,7 @@ void NorthChart::paint (juce::Graphics& g)
 void NorthChart::mouseMove (const juce::MouseEvent& event)
 {
     mousePosition = event.getPosition();
-    timeAxis.showHoverAt (mousePosition.x - timeAxis.getX());
+    timeAxis.showTimeAt (mousePosition.x - timeAxis.getX());
     const auto areaWithAmounts = view->getBounds().getUnion (valueAxis.getBounds());
     if (areaWithAmounts.contains (mousePosition))
         valueAxis.showValueAt (mousePosition.y - valueAxis.getY());
@@ -204,7 +204,7 @@ void NorthChart::mouseMove (const juce::MouseEvent& event)
 
 void NorthChart::mouseExit (const juce::MouseEvent&)
 {
-    timeAxis.hideHover();
+    timeAxis.hideCursorTime();
     valueAxis.hideCursorValue();
 }
 

@@ -8,17 +8,18 @@ CrossStar::CrossStar()
     setAlwaysOnTop (true);
 }
 
+// Moves the two lines of the cross-hair. The listener hears of the move soon afterwards.
 void CrossStar::setPosition (juce::Point<float> newPosition)
 {
-    repaintLines();                                      // where they stood
+    repaintLines();
     position = newPosition;
     repaintLines();
 
     if (isVisible())
-        triggerAsyncUpdate();                            // tells the listener, whose figures are those at the cross-hair
+        triggerAsyncUpdate();
 }
 
-// Only the two lines are painted anew: a repaint of the whole chart at every move of the mouse would be slow.
+// Paints only the two lines anew. A repaint of the whole chart at every move of the mouse would be slow.
 void CrossStar::repaintLines()
 {
     repaint (0, (int) position.y, getWidth(), 1);

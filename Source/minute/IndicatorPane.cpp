@@ -1,6 +1,5 @@
 #include "minute/IndicatorPane.h"
 
-#include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Labels.h"
@@ -16,44 +15,39 @@
 namespace
 {
 constexpr std::array lineColours { skin::minute::line1, skin::minute::line2, skin::minute::line3 };
-constexpr int fundFlowLevel = 32, rightsPicture = 78, titleHeight = 20;
+constexpr int permissionPageOfFundFlows = 32, pictureOfRightsButton = 78;
 
-// The colour that the indicator chose for a line, in a shade that can be read in either skin. Others follow the order of the lines.
+// The colour that the indicator chose for a line. Without a choice, the place of the line among the indicator's lines decides.
 juce::Colour getLineColour (const juce::Component& view, uint32_t colour, size_t index)
 {
     if (colour != QZFormulaLine::noColour)
         return CLookAndFeelMgr::getInstance()->getFormulaColour ((int) colour);
-    return index < lineColours.size() ? view.findColour (lineColours[index]) : juce::Colours::transparentBlack;
+    return view.findColour (lineColours[index]);
 }
 }
 
-// Whether the account may use the indicator. Some are free for all and have no function code.
-IndicatorRight getIndicatorRight (const juce::String& name)
+// Whether the account may use the indicator. Nothing: the rights of the account haven't been read yet.
+std::optional<FunctionRight> getIndicatorRight (const juce::String& name)
 {
     const auto* indicator = findRow (minuteIndicators, &MinuteIndicatorName::name, name);
     if (indicator == nullptr)
-        return IndicatorRight::notListed;
-    const juce::String code (indicator->functionCode);
-    if (code.isEmpty())
-        return IndicatorRight::usable;
+        return FunctionRight::notListed;
+    const juce::String functionCode (indicator->functionCode);
+    if (functionCode.isEmpty())                          // free for all
+        return FunctionRight::usable;
 
     const auto* rights = Function_Mgr::getInstance();
-    if (rights == nullptr || rights->getFunctions().empty())                     // they haven't been read yet
-        return IndicatorRight::unknown;
-    switch (rights->checkPermission (code))
-    {
-        case FunctionRight::usable: return IndicatorRight::usable;
-        case FunctionRight::notUsable: return IndicatorRight::notUsable;
-        case FunctionRight::notListed: break;
-    }
-    return IndicatorRight::notListed;
+    const bool areRightsRead = rights != nullptr && ! rights->getFunctions().empty();
+    return areRightsRead ? std::optional (rights->checkPermission (functionCode)) : std::nullopt;
 }
 
 // The indicator's name in the program. Pages, menus and settings may call it by its caption or function code. Empty: there is none.
 juce::String findMinuteIndicator (const juce::String& anyName)
 {
-    for (const auto& [name, caption, code] : minuteIndicators)
-        if (anyName.equalsIgnoreCase (name) || anyName == juce::String::fromUTF8 (caption) || (anyName.isNotEmpty() && anyName == code))
+    if (anyName.isEmpty())
+        return {};
+    for (const auto& [name, caption, functionCode] : minuteIndicators)
+        if (anyName.equalsIgnoreCase (name) || anyName == juce::String::fromUTF8 (caption) || anyName == functionCode)
             return name;
     return {};
 }
@@ -62,7 +56,7 @@ juce::String findMinuteIndicator (const juce::String& anyName)
 bool isIndicatorListed (const juce::String& name)
 {
     const auto right = getIndicatorRight (name);
-    return right == IndicatorRight::usable || right == IndicatorRight::notUsable;
+    return right == FunctionRight::usable || right == FunctionRight::notUsable;
 }
 
 class SecondBlock::View final : public MinuteIndicatorBaseView
@@ -71,46 +65,45 @@ public:
     View (const MinFormulaData& formulaData, const XCoordinate& time, const FormulaNumberY& values)
         : MinuteIndicatorBaseView (time, values), data (formulaData) {}
 
-    // Finds the place of each minute's value in this view.
+    // Finds the point of each minute's value in this view.
     void calcPoints()
     {
         for (const auto& [date, day] : data.getResults())
             for (const auto& output : day.outputs)
-                if (output.line != nullptr)
-                    calcPointsOf (*output.line, day.times);
+                calcPointsOf (*output.line, day.times);
         repaint();
     }
 
 private:
-    // The frame would hide a curve at the edge, but not bars and sticks.
+    // Curves keep away from the frame of the pane, which would hide them. Bars and sticks reach as far as the edge.
     void calcPointsOf (QZFormulaLine& line, const std::vector<int64_t>& times) const
     {
         line.points.clear();
-        for (size_t i = 0; i < std::min (line.values.size(), times.size()); ++i)
+        for (size_t i = 0; i < times.size(); ++i)
         {
-            const double x = timeAxis.xOfTime (times[i]), value = line.values[i];
+            const double value = line.values[i];
             const double y = line.kind == QZFormulaLine::curve ? valueAxis.yInsideFrame (value) : valueAxis.yOfValue (value);
-            const bool isOnShow = x >= 0, hasValue = value != -DBL_MAX;
-            line.points.emplace_back (x - timeAxis.getLeftMargin(), isOnShow && hasValue ? y : noPoint);
+            line.points.push_back (timeAxis.pointInPane (times[i], value == missingValue ? notDrawn : y));
         }
     }
 
     void drawContent (juce::Graphics& g) override
     {
-        if (data.getName() == fundFlowIndicator && data.getData().getInfo().checkType (bShare))
+        const bool hasNoFundFlows = data.getData().getInfo().checkType (bShare);
+        if (data.getName() == fundFlowIndicator && hasNoFundFlows)
         {
-            g.setColour (juce::Colour (0xff999999));
+            const juce::Colour grey (0xff999999);
+            g.setColour (grey);
             g.setFont (makeYaHeiFont (18.0f));
             drawText (g, "本指标不适用于当前品种"_s, getLocalBounds(), juce::Justification::centred);
             return;
         }
         for (const auto& [date, day] : data.getResults())
             for (size_t i = 0; i < day.outputs.size(); ++i)
-                if (const auto& line = day.outputs[i].line; line != nullptr)
-                    drawLine (g, *line, i, day.times);
+                drawLine (g, *day.outputs[i].line, i, day.times);
     }
 
-    // Draws a line of the indicator as a curve, sticks or volume bars. Its index decides its colour.
+    // Draws a line of the indicator as a curve, sticks or volume bars. The index is its place among the indicator's lines.
     void drawLine (juce::Graphics& g, const QZFormulaLine& line, size_t index, const std::vector<int64_t>& times) const
     {
         if (line.kind == QZFormulaLine::curve)
@@ -118,13 +111,11 @@ private:
         if (line.kind == QZFormulaLine::sticks)
             return drawSticks (g, line, valueAxis.yOfValue (0), findColour (skin::minute::rise), findColour (skin::minute::fall));
 
-        const bool isOnStarMarket = data.getData().getInfo().isSciTechInno();    // the only market with trading after hours
         const auto colourIdOf = [&] (size_t minute)
         {
-            const bool isLate = isOnStarMarket && minute > 0 && isAfterHours (times[minute]);
-            return isLate ? skin::minute::afterHoursVolume : getVolumeColourId (line, minute);
+            return isAfterHours (times[minute]) ? skin::minute::afterHoursVolume : getVolumeColourId (line, minute);
         };
-        drawVolumeBars (g, line, getHeight(), colourIdOf, *this);
+        drawVolumeBars (g, line, colourIdOf, *this);
     }
 
     const MinFormulaData& data;
@@ -142,7 +133,7 @@ public:
         repaint();
     }
 
-    bool valuesHidden = false;                           // the account may not see them
+    bool hidesValues = false;                            // the account may not see them
 
     void paint (juce::Graphics& g) override
     {
@@ -151,12 +142,13 @@ public:
         drawTextAndAdvance (g, getCaption(), font, findColour (skin::minute::paneTitle), area);
         for (size_t i = 0; i < values.size(); ++i)
         {
-            const auto value = valuesHidden ? juce::String ("--") : format (values[i].value);
+            const auto value = hidesValues ? juce::String ("--") : format (values[i].value);
             drawTextAndAdvance (g, values[i].name + ":" + value + "   ", font, getLineColour (*this, values[i].colour, i), area);
         }
     }
 
 private:
+    // What stands before the values. The only value of 成交量 and 成交额 has no name, so its colon follows at once.
     juce::String getCaption() const
     {
         const auto& name = data.getName();
@@ -167,12 +159,11 @@ private:
         return name == fundFlowIndicator ? "资金流入  "_s : data.getTitle() + "   ";
     }
 
-    // Volumes and amounts below 10,000 are whole numbers. Other figures, such as MACD, always have decimals.
+    // Numbers are written with 万 and 亿. Smaller volumes and amounts have no decimals.
     juce::String format (double value) const
     {
-        const auto& name = data.getName();
-        const bool isAmount = name == volumeIndicator || name == amountIndicator || name == fundFlowIndicator;
-        return formatAmount (value, name == macdIndicator ? 3 : 2, ! isAmount);
+        const int decimals = data.getDecimals();
+        return decimals == 0 ? formatAmount (value) : formatAmount (value, decimals, true);
     }
 
     const MinFormulaData& data;
@@ -183,27 +174,27 @@ private:
 class SecondBlock::Level_TipComponent final : public juce::Component
 {
 public:
+    // A click on the button lets a visitor sign in. Other users see how they can get the right.
     Level_TipComponent()
     {
         addAndMakeVisible (button);
         button.onClick = []
         {
             const auto* user = CUserMgr::getInstance();
-            if (user != nullptr && user->isVisitor())
-                requestLoginDialog ("分时幅图"_s);       // his own account may have the right
+            const bool isVisitor = user != nullptr && user->isVisitor();
+            if (isVisitor)
+                requestLoginDialog ("分时幅图"_s);
             else
-                showPermissionPage (fundFlowLevel);
+                showPermissionPage (permissionPageOfFundFlows);
         };
         lookAndFeelChanged();
     }
 
     void lookAndFeelChanged() override
     {
-        const auto images = findPictures (rightsPicture);
-        if (images.empty())
-            return;
-        setPictures (button, images.front(), images.back());                     // normal, and under the mouse
-        button.setSize (images.front().getWidth(), images.front().getHeight());
+        setPictures (button, pictureOfRightsButton);
+        const auto picture = findPicture (pictureOfRightsButton);
+        button.setSize (picture.getWidth(), picture.getHeight());
     }
 
     void paint (juce::Graphics& g) override
@@ -220,10 +211,10 @@ private:
     juce::ImageButton button;
 };
 
-SecondBlock::SecondBlock (const MinuteData& data, const XCoordinate& axis, const juce::String& formula, bool hasLessons)
+SecondBlock::SecondBlock (const MinuteData& data, const XCoordinate& axis, const juce::String& indicator, bool hasFilms)
     : formulaData (data, IndicatorPlace::ownPane), valueAxis (formulaData),
       view (std::make_unique<View> (formulaData, axis, valueAxis)), title (std::make_unique<ViewTitle> (formulaData)),
-      notice (std::make_unique<Level_TipComponent>()), withLessons (hasLessons)
+      notice (std::make_unique<Level_TipComponent>()), offersFilms (hasFilms)
 {
     setInterceptsMouseClicks (false, true);
     addAndMakeVisible (valueAxis);
@@ -232,34 +223,34 @@ SecondBlock::SecondBlock (const MinuteData& data, const XCoordinate& axis, const
     addAndMakeVisible (*title);
     addChildComponent (learnButton);
     learnButton.onClick = [] { getFeatureWindows().showUsageFilms ({ "资金流入"_s }); };
-    setFormula (formula);
+    setFormula (indicator);
 }
 
 SecondBlock::~SecondBlock() = default;
 
-// Shows another indicator. Only 资金流入 has a lesson, which the button 学指标 opens.
+// Shows another indicator. Only 资金流入 has a film that explains it, which the button 学指标 opens.
 void SecondBlock::setFormula (const juce::String& name)
 {
-    if (formulaData.setFormula (name))
-        dataChanged();
-    const bool hasLesson = getFormulaName() == fundFlowIndicator && isOffered (getFeatureWindows().showUsageFilms);
-    learnButton.setVisible (withLessons && hasLesson);
+    formulaData.setFormula (name);
+    dataChanged();
+    const bool hasFilm = name == fundFlowIndicator && isOffered (getFeatureWindows().showUsageFilms);
+    learnButton.setVisible (offersFilms && hasFilm);
     refreshRight();
 }
 
-// Shows the figures, or a notice when the account may not see them. While its rights aren't known yet, neither is shown.
+// Shows the indicator, or a notice when the account may not use it. Until the rights of the account are known, neither is shown.
 void SecondBlock::refreshRight()
 {
     const auto right = getIndicatorRight (getFormulaName());
-    const bool isUsable = right == IndicatorRight::usable;
+    const bool isUsable = right == FunctionRight::usable;
     valueAxis.setVisible (isUsable);
     view->setVisible (isUsable);
-    notice->setVisible (! isUsable && right != IndicatorRight::unknown);
-    title->valuesHidden = ! isUsable;
+    notice->setVisible (right.has_value() && ! isUsable);
+    title->hidesValues = ! isUsable;
     title->repaint();
 }
 
-// After a change of minutes, day, security or indicator.
+// Calculates the indicator anew, after a change of minutes, day, security or indicator.
 void SecondBlock::dataChanged()
 {
     formulaData.compute();
@@ -279,7 +270,7 @@ void SecondBlock::showLegendAt (int64_t time)
     title->update (time);
 }
 
-// The title lies over the upper edge of the view. The button is at its right end, inside the frame of one pixel.
+// The title lies over the upper edge of the lines. The button stands at its right end, inside the frame of one pixel.
 void SecondBlock::resized()
 {
     auto area = getLocalBounds();
@@ -287,8 +278,11 @@ void SecondBlock::resized()
     area.removeFromRight (axisWidth);
     view->setBounds (area);
     notice->setBounds (area);
-    auto titleRow = area.removeFromTop (titleHeight);
+
+    constexpr int titleHeight = 20, frame = 1;
+    const auto titleRow = area.removeFromTop (titleHeight);
     title->setBounds (titleRow);
-    learnButton.setBounds (titleRow.withTrimmedRight (1).withTrimmedTop (1).removeFromRight (learnButton.getPreferredWidth()));
+    auto insideFrame = titleRow.withTrimmedRight (frame).withTrimmedTop (frame);
+    learnButton.setBounds (insideFrame.removeFromRight (learnButton.getPreferredWidth()));
     relayout();
 }

@@ -1,6 +1,7 @@
 // A pane below the price line with one indicator: volume, amount, MACD or fund inflow.
 #pragma once
 
+#include "QZ_Common/FunctionRights.h"
 #include "minute/MinuteIndicatorView.h"
 #include "minute/PaneAxes.h"
 #include "widgets/Buttons.h"
@@ -10,15 +11,13 @@ constexpr MinuteIndicatorName minuteIndicators[] = { { "VOL", "成交量", "" },
                                                      { "FIFLOW", "资金流入", "10117" }, { breakthroughIndicator, "分时冲关", "10116" } };
 juce::String findMinuteIndicator (const juce::String& anyName);                  // by name, caption or function code; empty: there is none
 
-// Whether the account may use an indicator. Rights that have not been read yet are unknown.
-enum class IndicatorRight { unknown, notListed, notUsable, usable };
-IndicatorRight getIndicatorRight (const juce::String& name);
+std::optional<FunctionRight> getIndicatorRight (const juce::String& name);       // nothing: the account's rights haven't been read yet
 bool isIndicatorListed (const juce::String& name);       // offered, whether the account may use it or not
 
 class SecondBlock final : public juce::Component
 {
 public:
-    SecondBlock (const MinuteData& data, const XCoordinate& timeAxis, const juce::String& formula, bool withLessons);
+    SecondBlock (const MinuteData& data, const XCoordinate& timeAxis, const juce::String& indicator, bool offersFilms);
     ~SecondBlock() override;
 
     void setFormula (const juce::String& name);
@@ -44,6 +43,6 @@ private:
     std::unique_ptr<ViewTitle> title;
     std::unique_ptr<Level_TipComponent> notice;
     LearnFormulaButton learnButton { LearnFormulaButton::learn };        // 学指标
-    const bool withLessons;
+    const bool offersFilms;                                              // that explain indicators
     int64_t legendTime = latestMinute;
 };

@@ -18,6 +18,22 @@ int addMinutes (int hhmm, int minutes)
     const int minuteOfDay = hhmm / 100 * 60 + hhmm % 100 + minutes;
     return minuteOfDay / 60 % 24 * 100 + minuteOfDay % 60;
 }
+
+// How many minutes lie between two times that are written on the time axis. The wider a day is, the more texts have room.
+int getMinutesBetweenMarks (double dayWidth)
+{
+    if (dayWidth >= 2000)
+        return 15;
+    if (dayWidth >= 1000)
+        return 30;
+    return dayWidth >= 400 ? 60 : 24 * 60;
+}
+
+// Where a label begins that is centred at the given place. It never leaves the axis.
+int placeLabel (double centre, int labelLength, int axisLength)
+{
+    return juce::jlimit (0, std::max (0, axisLength - labelLength), (int) centre - labelLength / 2);
+}
 }
 
 // Times of day are numbers such as 930 for 09:30. When the second time is the smaller one, it belongs to the next day.
@@ -74,6 +90,7 @@ void BasicXCoordinate::updateScale()
     repaint();
 }
 
+// Puts the days side by side, each with its times.
 void BasicXCoordinate::buildDays()
 {
     days.clear();
@@ -84,50 +101,59 @@ void BasicXCoordinate::buildDays()
         day.position = x;
         day.date = date;
         day.text = juce::String::formatted ("%02d/%02d", date / 100 % 100, date % 100);
-        day.drawLine = ! days.empty();                   // between this day and the one before it
+        day.drawLine = ! days.empty();                   // between this day and the day before
         day.colourId = skin::minute::axisText;
-        buildMarks (day, date);
+        buildMarks (day);
         days.push_back (std::move (day));
         x += dayWidth;
     }
 }
 
-// A mark where each trading period begins, as many within it as there is room for, and one at the end of the day.
-void BasicXCoordinate::buildMarks (AxisDay& day, int date) const
+// Marks the beginning of each trading period, regular times within the period, and the end of the day.
+void BasicXCoordinate::buildMarks (AxisDay& day) const
 {
+    constexpr bool solid = false, dashed = true;
     const auto addMark = [&] (double x, int time, bool isDashed)
     {
-        day.marks.push_back ({ x, (double) makeBeijingTime (date, time), formatTime (time), true, isDashed, skin::minute::axisText });
+        day.marks.push_back ({ .position = x, .value = (double) makeBeijingTime (day.date, time), .text = formatTime (time),
+                               .dashed = isDashed, .colourId = skin::minute::axisText });
     };
 
-    constexpr int wholeDay = 24 * 60;                    // longer than any period: no marks within it
-    const int interval = dayWidth >= 2000 ? 15 : dayWidth >= 1000 ? 30 : dayWidth >= 400 ? 60 : wholeDay;
+    const int interval = getMinutesBetweenMarks (dayWidth);
     const auto periods = getTradingPeriods();
     double x = day.position + dayMargin;
     for (const auto& [from, to] : periods)
     {
-        addMark (x, from, false);
+        addMark (x, from, solid);
 
-        // A mark needs a whole interval to the end of its period, where the text of the next one stands.
         const int minutesOfPeriod = minutesBetween (from, to);
-        for (int minutes = interval; minutes + interval <= minutesOfPeriod; minutes += interval)
-            addMark (x + minutes * minuteWidth, addMinutes (from, minutes), true);
+        const int lastMark = minutesOfPeriod - interval; // the next period has its own text
+        for (int minutes = interval; minutes <= lastMark; minutes += interval)
+            addMark (x + minutes * minuteWidth, addMinutes (from, minutes), dashed);
         x += minutesOfPeriod * minuteWidth;
     }
-    addMark (x, periods.back().second, false);
+    addMark (x, periods.back().second, solid);
 }
 
-// Where a minute stands on the axis; -1 when its day isn't on show. The lunch break has no width, so minutes count from the mark before.
+// Where a minute stands on the axis; -1 when its day isn't on show. Counting from the mark before it leaves out the lunch break.
 double BasicXCoordinate::xOfTime (int64_t time) const
 {
-    const auto moment = (double) time;
+    const auto seconds = (double) time;
     for (const auto& day : days)
-        if (moment >= day.marks.front().value && moment <= day.marks.back().value)
+        if (seconds >= day.marks.front().value && seconds <= day.marks.back().value)
         {
-            const auto markBefore = std::prev (std::ranges::upper_bound (day.marks, moment, {}, &AxisMark::value));
-            return markBefore->position + std::trunc ((moment - markBefore->value) / 60) * minuteWidth;
+            const auto markBefore = std::prev (std::ranges::upper_bound (day.marks, seconds, {}, &AxisMark::value));
+            const double minutesSinceMark = std::trunc ((seconds - markBefore->value) / 60);
+            return markBefore->position + minutesSinceMark * minuteWidth;
         }
     return -1.0;
+}
+
+// The point in a pane that stands at this time and height. Nothing is drawn at times that the axis doesn't show.
+std::pair<double, double> BasicXCoordinate::pointInPane (int64_t time, double y) const
+{
+    const double x = xOfTime (time);
+    return { x - getLeftMargin(), x >= 0 ? y : notDrawn };
 }
 
 // The day at this place of the axis. Left of all days, this is the first one.
@@ -157,24 +183,22 @@ int64_t BasicXCoordinate::timeAtX (double x) const
     return (int64_t) day.marks.back().value;
 }
 
-// Shows the time in a label that is centred at x, as far as the axis has room for it.
-void BasicXCoordinate::showHoverAt (double x, int64_t time)
+// Shows the time in a label that is centred at x.
+void BasicXCoordinate::showTimeAt (double x, int64_t time)
 {
-    hoverTime = time;
-    label.setTopLeftPosition (juce::jlimit (0, juce::jmax (0, getWidth() - label.getWidth()), (int) x - label.getWidth() / 2), 2);
-    label.setText (hoverTime != noTime ? getHoverTimeText() : "00-00 00:00");
+    cursorTime = time;
+    label.setTopLeftPosition (placeLabel (x, label.getWidth(), getWidth()), 2);
+    label.setText (time != noTime ? getHoverTimeText() : "00-00 00:00");
     label.setVisible (true);
 }
 
-void BasicXCoordinate::hideHover() { label.setVisible (false); }
-
 juce::String BasicXCoordinate::getHoverTimeText() const
 {
-    const int date = getBeijingDate (hoverTime);
-    return juce::String::formatted ("%02d-%02d ", date / 100 % 100, date % 100) + formatTime (getBeijingTimeOfDay (hoverTime));
+    const int date = getBeijingDate (cursorTime);
+    return juce::String::formatted ("%02d-%02d ", date / 100 % 100, date % 100) + formatTime (getBeijingTimeOfDay (cursorTime));
 }
 
-// A text that would lie over another one is left out. So the most important come first: the end of trading, then the days.
+// Writes days and times. A text that would lie over another one is left out, so the most important texts come first.
 void BasicXCoordinate::paint (juce::Graphics& g)
 {
     if (days.empty())
@@ -185,9 +209,10 @@ void BasicXCoordinate::paint (juce::Graphics& g)
     juce::RectangleList<int> areasOfTexts;
     const auto drawIfFree = [&] (const AxisMark& mark)
     {
+        constexpr int top = 5, gap = 2;
         const int width = getTextWidth (font, mark.text);
-        const juce::Rectangle<int> area (getMarkTextX ((int) mark.position, width), 5, width, (int) fontHeight);
-        if (areasOfTexts.intersectsRectangle (area.expanded (2, 0)))
+        const juce::Rectangle<int> area (getMarkTextX ((int) mark.position, width), top, width, (int) fontHeight);
+        if (areasOfTexts.intersectsRectangle (area.expanded (gap, 0)))
             return;
         areasOfTexts.add (area);
         g.setColour (findColour (mark.colourId));
@@ -198,34 +223,32 @@ void BasicXCoordinate::paint (juce::Graphics& g)
     endOfTrading.position = getWidth() - getRightMargin();
     drawIfFree (endOfTrading);
 
-    if (days.size() == 1)
-        drawIfFree (days.front().marks.front());         // 09:30 in place of the date
-    else
-        for (const auto& day : days)
-            drawIfFree (day);
+    const bool showsDates = days.size() > 1;
+    for (const auto& day : days)
+        drawIfFree (showsDates ? day : day.marks.front());
 
     for (const auto& day : days)
         for (size_t i = 1; i + 1 < day.marks.size(); ++i)
             drawIfFree (day.marks[i]);
 }
 
-void BasicXCoordinate::resized() { updateScale(); }
-
-BasicYCoodinate::BasicYCoodinate (juce::Justification side) : isLeft (side.testFlags (juce::Justification::left))
+BasicYCoodinate::BasicYCoodinate (juce::Justification side) : isLeftOfPane (side.testFlags (juce::Justification::left))
 {
     setInterceptsMouseClicks (false, false);
     addChildComponent (label);
 }
 
-// A range without height has one value everywhere.
+// The value at this height of the axis. A range without height has one value everywhere.
 double BasicYCoodinate::valueAtY (double y) const
 {
     if (! range.isSet())
         return 0;
-    return range.min >= range.max ? range.min : range.max - y / getHeight() * (range.max - range.min);
+    if (range.min >= range.max)
+        return range.min;
+    return range.max - y / getHeight() * (range.max - range.min);
 }
 
-// Without a range, or with one that has no height, every value stands in the middle.
+// Where a value stands on the axis: in the middle when there is no range, or none with a height.
 double BasicYCoodinate::yOfValue (double value) const
 {
     if (! range.isSet() || range.min >= range.max)
@@ -233,34 +256,38 @@ double BasicYCoodinate::yOfValue (double value) const
     return (range.max - value) / (range.max - range.min) * getHeight();
 }
 
-// Where a line passes for this value. The pane's frame would hide a line at the edge, so it keeps 1.5 pixels away from it.
-double BasicYCoodinate::yInsideFrame (double value) const { return juce::jlimit (1.5, std::max (1.5, getHeight() - 1.5), yOfValue (value)); }
+// Where a line passes for this value. The pane's frame would hide a line at the edge, so the line keeps away from the edge.
+double BasicYCoodinate::yInsideFrame (double value) const
+{
+    constexpr double distance = 1.5;
+    return juce::jlimit (distance, std::max (distance, getHeight() - distance), yOfValue (value));
+}
 
 // Marks are about 30 pixels apart. The number of intervals is even, so that one mark stands in the middle.
 int BasicYCoodinate::countIntervals() const { return juce::roundToInt (getHeight() / 30.0) / 2 * 2; }
 
 int BasicYCoodinate::getMarkTextY (int y) const { return (int) (y - fontHeight * 0.5f); }
 
-// Shows the text in a label that is centred at y, as far as the axis has room for it.
+// Shows the text in a label that is centred at y.
 void BasicYCoodinate::showLabel (double y, const juce::String& text)
 {
-    label.setTopLeftPosition (2, juce::jlimit (0, juce::jmax (0, getHeight() - label.getHeight()), (int) y - label.getHeight() / 2));
+    label.setTopLeftPosition (2, placeLabel (y, label.getHeight(), getHeight()));
     label.setText (text);
     label.setVisible (true);
 }
 
+// Writes the value of each mark, at the side of the axis that touches the pane.
 void BasicYCoodinate::paint (juce::Graphics& g)
 {
+    constexpr int gapToPane = 4;
     g.setFont (makeYaHeiFont (fontHeight));
     for (const auto& mark : marks)
     {
         g.setColour (findColour (mark.colourId));
         const juce::Rectangle<int> row (0, getMarkTextY ((int) mark.position), getWidth(), (int) fontHeight);
-        if (isLeft)
-            drawText (g, mark.text, row.withTrimmedRight (4), juce::Justification::centredRight);
+        if (isLeftOfPane)
+            drawText (g, mark.text, row.withTrimmedRight (gapToPane), juce::Justification::centredRight);
         else
-            drawText (g, mark.text, row.withTrimmedLeft (4), juce::Justification::centredLeft);
+            drawText (g, mark.text, row.withTrimmedLeft (gapToPane), juce::Justification::centredLeft);
     }
 }
-
-void BasicYCoodinate::resized() { label.setSize (std::max (0, getWidth() - 4), 18); }

@@ -16,13 +16,10 @@ struct AxisMark
 };
 
 constexpr int noDate = 0;                                                        // of the day on the axis of a chart without data
-struct AxisDay : AxisMark                                                        // position: its left edge
-{
-    int date = noDate;                                                           // yyyymmdd
-    std::vector<AxisMark> marks;                                                 // of its times
-};
+struct AxisDay : AxisMark { int date = noDate; std::vector<AxisMark> marks; };   // position: its left edge; date: yyyymmdd; marks: its times
 int minutesBetween (int from, int to);                                           // hhmm; over midnight when to is before from
 constexpr int64_t noTime = -1;                                                   // where a time is asked for that isn't there
+constexpr double notDrawn = -DBL_MAX;                                            // in place of y, where a line has no value or isn't on show
 
 // The value or time at the cursor, over an axis.
 class AxisLabel : public juce::Component
@@ -48,10 +45,14 @@ public:
     int64_t timeAtX (double x) const;                                            // noTime without days
     const std::vector<AxisDay>& getDays() const { return days; }
 
-    void showHoverAt (double x) { showHoverAt (x, timeAtX (x)); }                // label with the time there
-    void showHoverAt (double x, int64_t time);                                   // the time is given, as minutes may share a pixel
-    void hideHover();
-    int64_t getHoverTime() const { return hoverTime; }
+    bool isOnShow (int64_t time) const { return xOfTime (time) >= 0; }
+    std::pair<double, double> pointInPane (int64_t time, double y) const;        // where the panes draw this minute
+
+    // The label of the cursor, which is the mouse or the cross-hair
+    void showTimeAt (double x) { showTimeAt (x, timeAtX (x)); }
+    void showTimeAt (double x, int64_t time);                                    // the time is given, as minutes may share a pixel
+    void hideCursorTime() { label.setVisible (false); }
+    int64_t getCursorTime() const { return cursorTime; }                         // the latest that was shown
 
     virtual std::vector<std::pair<int, int>> getTradingPeriods() const = 0;      // from, to as hhmm
     virtual int getLeftMargin() const = 0;
@@ -59,7 +60,7 @@ public:
     virtual juce::String getHoverTimeText() const;
 
     void paint (juce::Graphics&) override;
-    void resized() override;
+    void resized() override { updateScale(); }
 
 protected:
     virtual void buildDays();                                                    // with their marks
@@ -69,11 +70,11 @@ protected:
     std::vector<AxisDay> days;
 
 private:
-    void buildMarks (AxisDay& day, int date) const;
+    void buildMarks (AxisDay& day) const;
     const AxisDay& getDayAt (double x) const;
 
     double minuteWidth = 0, dayWidth = 0;
-    int64_t hoverTime = noTime;
+    int64_t cursorTime = noTime;
     AxisLabel label;
 };
 
@@ -94,7 +95,7 @@ public:
     double yInsideFrame (double value) const;                                    // the same for a line, which the frame would hide at an edge
 
     void paint (juce::Graphics&) override;
-    void resized() override;
+    void resized() override { label.setSize (std::max (0, getWidth() - 4), 18); }
 
 protected:
     virtual int getMarkTextY (int y) const;
@@ -105,6 +106,6 @@ protected:
     std::vector<AxisMark> marks;
 
 private:
-    bool isLeft;
+    const bool isLeftOfPane;
     AxisLabel label;
 };

@@ -11,12 +11,14 @@ namespace
 // The number of each minute on its trading day: 09:30 is 1, 11:30 and 13:00 are 121, 15:00 is 241.
 Series countMinutes (const std::vector<int64_t>& times)
 {
-    constexpr double open = 9.5 * 3600, noon = 11.5 * 3600, lunchBreak = 1.5 * 3600;
-    const auto seconds = seriesTimeOfDay (times);
-    const auto start = seriesIf (seriesLessEqual (seconds, noon), seriesFill (times.size(), open), seriesFill (times.size(), open + lunchBreak));
-    return seriesAdd (seriesCeiling (seriesDiv (seriesSub (seconds, start), 60.0)), 1.0);
+    constexpr double open = 9.5 * 3600, noon = 11.5 * 3600, lunchBreak = 1.5 * 3600;     // in seconds, like the times of day
+    const auto timesOfDay = seriesTimeOfDay (times);
+    const auto sinceOpen = seriesAdd (timesOfDay, -open);
+    const auto traded = seriesIf (seriesLessEqual (timesOfDay, noon), sinceOpen, seriesAdd (sinceOpen, -lunchBreak));
+    return seriesAdd (seriesCeiling (seriesDiv (traded, 60.0)), 1.0);
 }
 
+// A condition that holds at the minutes at which all of these hold.
 Series allOf (std::initializer_list<Series> conditions)
 {
     return std::accumulate (conditions.begin() + 1, conditions.end(), *conditions.begin(), seriesAnd);

@@ -8,7 +8,7 @@ namespace
 constexpr std::array mainIndices { "SH000001", "SZ399001", "SZ399006", "SH000688" };
 constexpr int afterHoursStart = 1505;
 
-// The volume and amount of a minute take in its trading after hours, which the exchange gives apart. Unknown figures are below 0.
+// The exchange gives what was traded after hours apart. Here it counts among the volume and amount of its minute. Unknown figures are below 0.
 Min_Data::Minutes readMinutes (const norvek::GluedMinChart& chart)
 {
     auto minutes = IMinStock::to_min (chart);
@@ -38,6 +38,7 @@ void Min_Data::setDays (int count)
         show ({ .code = choice.code, .numDays = count });
 }
 
+// Shows another security, another day or another number of days.
 void Min_Data::show (const Choice& newChoice)
 {
     if (newChoice == choice)
@@ -49,7 +50,7 @@ void Min_Data::show (const Choice& newChoice)
         requestMissingDays();
     else
         startAgain();
-    daysChanged();
+    refreshShownDays();
 }
 
 // Drops all minutes and asks for those of the chosen security and day.
@@ -60,14 +61,11 @@ void Min_Data::startAgain()
     showNoMinutesNotice (false);
 
     info = findSecurity (choice.code);
-    if (! isKnownSecurity())
-        return;
-    if (choice.isLiveDay())
-        subscribeIfActive();
-    else
-        requestDay (choice.pastDate);
+    subscribeIfActive();
+    requestMissingDays();
 }
 
+// Subscribes to the minutes of the live day. A chart that is out of sight isn't active.
 void Min_Data::subscribeIfActive()
 {
     if (active && choice.isLiveDay() && isKnownSecurity())
@@ -75,7 +73,7 @@ void Min_Data::subscribeIfActive()
                                                                [this] { reportFailure(); });
 }
 
-// A chart that is out of sight isn't active: it gets no live minutes.
+// A chart that is out of sight isn't active: its subscription to the live day ends.
 void Min_Data::setActive (bool isActive)
 {
     if (active == isActive)
@@ -97,7 +95,7 @@ void Min_Data::forgetDays()
     previousClose = 0;
 }
 
-// The listener hears of the first failure only. Minutes that couldn't be had are asked for again meanwhile.
+// Tells the listener that minutes couldn't be had. They are asked for again, and the listener hears of the first failure only.
 void Min_Data::reportFailure()
 {
     if (isFailing)
@@ -107,67 +105,67 @@ void Min_Data::reportFailure()
         listener->minDataChanged();
 }
 
-// The listener tells the user that the chosen past day has no minutes, until something else is chosen.
+// Has the listener tell the user that the chosen past day has no minutes, or take this notice away.
 void Min_Data::showNoMinutesNotice (bool isShown)
 {
-    if (isNoMinutesNoticeShown == isShown)
-        return;
-    isNoMinutesNoticeShown = isShown;
+    const bool hasDataAgain = ! isShown;
     if (listener != nullptr)
-        listener->minDataEmpty (! isShown);              // true takes the notice away
+        listener->minDataEmpty (hasDataAgain);
 }
 
-// The connection is back. Without it, the library may not have known the security, which is asked for anew then.
+// The connection is back. While there was none, the library may not have known the security: its minutes are asked for anew.
 void Min_Data::reload()
 {
-    if (liveMinutes != nullptr && ! liveMinutes->isKnownToLibrary())
+    const bool wasUnknown = liveMinutes != nullptr && ! liveMinutes->isKnownToLibrary();
+    if (wasUnknown)
         startAgain();
-    requestMissingDays();
+    else
+        requestMissingDays();
 }
 
-// The first message holds all minutes of the day so far. Later ones hold the newest minutes, which replace those that are there.
+// The first message holds all minutes of the day so far. Later messages hold the newest minutes, which replace those that are there.
 void Min_Data::liveArrived (const norvek::GluedMinChart& chart)
 {
     const auto head = IMinStock::to_minhead (chart);
-    if (head.code.empty())
+    const bool hasData = ! head.code.empty();
+    if (! hasData)
         return;
 
     const int date = getBeijingDate (head.time);
-    if (date != liveDate)                                // the first message, or a new day has begun
+    if (date != liveDate)                                // a new day has begun
         forgetDays();
     liveDate = date;
     if (head.previousClose > 0)
         previousClose = head.previousClose;
 
     auto& minutes = days[date];
-    const auto arrived = readMinutes (chart);
-    if (! arrived.empty())
-        minutes.erase (std::ranges::lower_bound (minutes, arrived.front().time, {}, &v1::HisQuote::time), minutes.end());
-    minutes.insert (minutes.end(), arrived.begin(), arrived.end());
+    const auto newMinutes = readMinutes (chart);
+    if (! newMinutes.empty())
+    {
+        const auto firstReplaced = std::ranges::lower_bound (minutes, newMinutes.front().time, {}, &v1::HisQuote::time);
+        minutes.erase (firstReplaced, minutes.end());
+        minutes.insert (minutes.end(), newMinutes.begin(), newMinutes.end());
+    }
     requestMissingDays();
-    daysChanged();
+    refreshShownDays();
 }
 
-// Asks for the days that are wanted, but neither there nor on their way.
+// Asks for the minutes of the chosen past day, or of the days that are to stand beside the live day, once the live day has come.
 void Min_Data::requestMissingDays()
 {
     if (! choice.isLiveDay())
-    {
-        if (isMissing (choice.pastDate) && isKnownSecurity())
-            requestDay (choice.pastDate);
-        return;
-    }
+        return requestIfMissing (choice.pastDate);
 
-    if (choice.numDays == 1 || liveDate == 0)            // no other day is wanted, or the live one hasn't come yet
+    const bool needsEarlierDays = choice.numDays > 1 && liveDate != 0;
+    if (! needsEarlierDays)
         return;
     if (datesWithMinutes.empty())
-        return requestDatesWithMinutes();                // its answer leads back here
+        return requestDatesWithMinutes();                // calls this function again when the dates are here
     for (const int date : getEarlierDates())
-        if (isMissing (date))
-            requestDay (date);
+        requestIfMissing (date);
 }
 
-// Asks on which days the security was traded.
+// Asks on which days the security was traded, and then for the minutes of these days.
 void Min_Data::requestDatesWithMinutes()
 {
     if (areDatesRequested)
@@ -176,7 +174,7 @@ void Min_Data::requestDatesWithMinutes()
 
     IMinStock::tradeCalendar (info.code, toMessageThread (*this, [number = requestNumber] (auto& self, const std::string&, const auto& dates)
     {
-        if (! self.requests.isLatest (number))           // something else was chosen meanwhile
+        if (! self.requests.isLatest (number))
             return;
         self.areDatesRequested = false;
         for (const auto& date : dates)
@@ -188,8 +186,12 @@ void Min_Data::requestDatesWithMinutes()
     }));
 }
 
-void Min_Data::requestDay (int date)
+// Asks for the minutes of a past day, unless they are here or on their way.
+void Min_Data::requestIfMissing (int date)
 {
+    if (days.contains (date) || requestedDates.contains (date) || ! isKnownSecurity())
+        return;
+
     requestedDates.insert (date);
     auto whenArrived = toMessageThread (*this, [number = requestNumber, date] (auto& self, const auto& chart, auto status)
     {
@@ -211,16 +213,16 @@ void Min_Data::pastArrived (int date, const norvek::GluedMinChart& chart, dvex::
 
     retry.resetPause();
     days[date] = readMinutes (chart);
-    if (! choice.isLiveDay())                            // this day stands alone
+    const bool isOnlyDay = ! choice.isLiveDay();
+    if (isOnlyDay)
     {
         previousClose = IMinStock::to_minhead (chart).previousClose;
-        if (days[date].empty())
-            showNoMinutesNotice (true);
+        showNoMinutesNotice (days[date].empty());
     }
-    daysChanged();
+    refreshShownDays();
 }
 
-// The latest trading days before the live one, as many as the chart is to show beside it. The newest comes first.
+// The trading days that the chart is to show beside the live day. The newest day comes first.
 std::vector<int> Min_Data::getEarlierDates() const
 {
     std::vector<int> earlierDates;
@@ -233,11 +235,11 @@ std::vector<int> Min_Data::getEarlierDates() const
 // How many of the wanted days the exchange has. Until it has said so, all of them count.
 int Min_Data::getAvailableDays() const { return datesWithMinutes.empty() ? choice.numDays : (int) getEarlierDates().size() + 1; }
 
-// The days on show have no gap: when the minutes of one day are missing, the days before it aren't shown either until they come.
-void Min_Data::daysChanged()
+// Chooses the days on show, and tells the listener. The days have no gap: while the minutes of one day are missing, the days before it wait.
+void Min_Data::refreshShownDays()
 {
     firstShownDate = choice.isLiveDay() ? liveDate : choice.pastDate;
-    for (const int date : getEarlierDates())             // the newest first
+    for (const int date : getEarlierDates())
     {
         if (! days.contains (date))
             break;
@@ -249,7 +251,7 @@ void Min_Data::daysChanged()
         listener->minDataChanged();
 }
 
-// The range of the price axis, with the previous close in its middle.
+// The range of the price axis, with the previous close in its middle. Before the first price, it takes in all prices that the day allows.
 void Min_Data::updateRange()
 {
     range = {};
@@ -260,34 +262,42 @@ void Min_Data::updateRange()
             range.include (minute.price);
     if (range.isSet())
         range = range.symmetricAround (previousClose);
-    else                                                 // no prices yet: all that the day allows
-        range = { previousClose * (1 + info.changeLimit()), previousClose * (1 - info.changeLimit()) };
+    else
+        range = { .max = previousClose * (1 + info.changeLimit()), .min = previousClose * (1 - info.changeLimit()) };
 }
 
 bool Min_Data::isMainIndex() const { return std::ranges::find (mainIndices, info.code) != mainIndices.end(); }
 
-// The minute at that time, or the one before it on the same day. Null: no day on show has that time.
+// The minute at this time, or the last minute before it on the same day. Null: no day on show has this time.
 const v1::HisQuote* Min_Data::getRecordAt (int64_t time) const
 {
-    const v1::HisQuote* latest = nullptr;
+    if (time == latestMinute)
+        return getLatestRecord();
     for (const auto& [date, minutes] : getShownDays())
     {
-        if (minutes.empty())
-            continue;
-        latest = &minutes.back();
-        if (time >= minutes.front().time && time <= minutes.back().time)
+        const bool isOfThisDay = ! minutes.empty() && time >= minutes.front().time && time <= minutes.back().time;
+        if (isOfThisDay)
             return &*std::prev (std::ranges::upper_bound (minutes, time, {}, &v1::HisQuote::time));
     }
-    return time == latestMinute ? latest : nullptr;
+    return nullptr;
+}
+
+// Null: no minute has come yet.
+const v1::HisQuote* Min_Data::getLatestRecord() const
+{
+    for (const auto& [date, minutes] : std::views::reverse (getShownDays()))
+        if (! minutes.empty())
+            return &minutes.back();
+    return nullptr;
 }
 
 const v1::HisQuote* Min_Data::getRecordAtOrLatest (int64_t time) const
 {
     const auto* record = getRecordAt (time);
-    return record != nullptr ? record : getRecordAt (latestMinute);
+    return record != nullptr ? record : getLatestRecord();
 }
 
-// Beginning and end of each period, such as 930 for 09:30. Only the STAR market trades after hours; several days side by side omit that.
+// Beginning and end of each period, such as 930 for 09:30. Only the STAR market trades after hours, which charts of several days leave out.
 std::vector<std::pair<int, int>> Min_Data::getTradingPeriods() const
 {
     std::vector<std::pair<int, int>> periods { { 930, 1130 }, { 1300, 1500 } };

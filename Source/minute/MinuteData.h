@@ -40,6 +40,7 @@ public:
     bool isShowingLiveDay() const { return choice.isLiveDay(); }                    // or else a past day alone
     bool isMainIndex() const;
     int getDecimals() const { return info.decimals > 0 ? info.decimals : 2; }
+    bool isKnownSecurity() const { return ! info.code.empty(); }
 
     // Days on show, ascending: date as yyyymmdd, minutes. A day that has just begun is empty.
     auto getShownDays() const { return std::ranges::subrange (days.lower_bound (firstShownDate), days.end()); }
@@ -48,8 +49,8 @@ public:
     double getPreviousClose() const { return previousClose; }                    // 0 before the first answer
     ValueRange getRange() const { return range; }                                // even around the previous close
 
-    // The record of that minute, or the last one before it on the same day. Null when there is none.
-    const v1::HisQuote* getRecordAt (int64_t time) const;
+    const v1::HisQuote* getRecordAt (int64_t time) const;                        // or latestMinute; null: there is none
+    const v1::HisQuote* getLatestRecord() const;
     const v1::HisQuote* getRecordAtOrLatest (int64_t time) const;                // the latest for minutes that are still to come, too
 
     std::vector<std::pair<int, int>> getTradingPeriods() const;                  // from, to as hhmm
@@ -71,16 +72,15 @@ private:
     void subscribeIfActive();
     void forgetDays();
     void reportFailure();
-    bool isKnownSecurity() const { return ! info.code.empty(); }
+
     void showNoMinutesNotice (bool isShown);
     void liveArrived (const norvek::GluedMinChart& chart);
     void pastArrived (int date, const norvek::GluedMinChart& chart, dvex::getter_indicator status);
     void requestMissingDays();
     void requestDatesWithMinutes();
-    void requestDay (int date);
-    bool isMissing (int date) const { return ! days.contains (date) && ! requestedDates.contains (date); }
+    void requestIfMissing (int date);
     std::vector<int> getEarlierDates() const;                                    // wanted beside the live day, newest first
-    void daysChanged();
+    void refreshShownDays();
     void updateRange();
 
     Choice choice;
@@ -94,7 +94,7 @@ private:
     int liveDate = 0, firstShownDate = 0;
     std::map<int, Minutes> days;
     std::vector<int> datesWithMinutes;                                           // at the exchange, newest first
-    bool areDatesRequested = false, isNoMinutesNoticeShown = false, isFailing = false;
+    bool areDatesRequested = false, isFailing = false;
     std::set<int> requestedDates;                                                // their minutes are on their way
     double previousClose = 0;
     ValueRange range;

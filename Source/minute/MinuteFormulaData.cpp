@@ -4,11 +4,11 @@
 
 namespace
 {
-// Widens the range to the values of a line. 0 stands for none, as in the average price before the first trade. Bars begin at 0.
+// Widens the range to the values of a line. A value of 0 means that there is none yet. Volume bars stand on 0.
 void include (ValueRange& range, const QZFormulaLine& line)
 {
     for (const double value : line.values)
-        if (value != 0 && value != -DBL_MAX)
+        if (value != 0 && value != missingValue)
             range.include (value);
     if (line.kind == QZFormulaLine::volumeBars && ! line.values.empty())
         range.min = std::min (range.min, 0.0);
@@ -25,24 +25,19 @@ void include (ValueRange& range, const QZFormulaDraw& texts)
 
 MinFormulaData::MinFormulaData (const MinuteData& minuteData, IndicatorPlace whereShown) : data (minuteData), place (whereShown) {}
 
-// False: there is nothing to compute, as the indicator was set already or is unknown.
-bool MinFormulaData::setFormula (const juce::String& newName)
+// Chooses the indicator. Its results come with the next compute().
+void MinFormulaData::setFormula (const juce::String& newName)
 {
-    if (newName.equalsIgnoreCase (name))
-        return false;
-
     name = newName;
     results.clear();
     indicator = createMinuteIndicator (name.toStdString());
-    if (indicator != nullptr)
-        indicator->valueGetter = [this] (const std::string& key) { return getFinancialValue (key); };
-    return indicator != nullptr;
+    indicator->valueGetter = [this] (const std::string& key) { return getFinancialValue (key); };
 }
 
 // The name with its parameters, such as MACD(12,26,9).
 juce::String MinFormulaData::getTitle() const
 {
-    if (indicator == nullptr || indicator->params.empty())
+    if (indicator->params.empty())
         return name;
     juce::StringArray params;
     for (const int value : indicator->params)
@@ -50,103 +45,94 @@ juce::String MinFormulaData::getTitle() const
     return name + "(" + params.joinIntoString (",") + ")";
 }
 
-// Each day on show is calculated on its own. Days before the latest one keep their result while their minutes are the same.
+// Volumes and amounts are whole numbers.
+int MinFormulaData::getDecimals() const
+{
+    if (name == volumeIndicator || name == amountIndicator || name == fundFlowIndicator)
+        return 0;
+    return name == macdIndicator ? 3 : 2;
+}
+
+// Calculates each day on show on its own. Only the latest day gets new minutes, so the days before it keep their results.
 void MinFormulaData::compute()
 {
-    range = {};
-    if (indicator == nullptr)
-        return results.clear();
-
-    const bool isSameSecurity = computedCode == data.getCode();
-    auto formerResults = isSameSecurity ? std::move (results) : std::map<int, DayResult>();
+    auto formerResults = std::move (results);
     results.clear();
-    computedCode = data.getCode();
-
-    for (const auto& [date, minutes] : data.getShownDays())
+    const auto shownDays = data.getShownDays();
+    for (const auto& [date, minutes] : shownDays)
     {
-        const Input input { minutes.size(), minutes.empty() ? 0.0 : minutes.back().amount };
-        const bool isLatestDay = date == std::prev (data.getShownDays().end())->first;
-        const auto former = formerResults.find (date);
-        if (! isLatestDay && former != formerResults.end() && inputs[date] == input)
+        const bool isLatestDay = date == std::prev (shownDays.end())->first;
+        if (! isLatestDay && formerResults.contains (date))
         {
-            results[date] = std::move (former->second);
+            results[date] = std::move (formerResults[date]);
             continue;
         }
         indicator->bars = getBars (minutes);
         indicator->compute();
         results[date] = { indicator->results, indicator->times };
-        inputs[date] = input;
     }
     updateRange();
 }
 
-// The minutes to calculate from. The STAR market trades after hours: fund flows and what lies over the price line leave that out.
+// The minutes that the indicator is calculated from. Fund flows and all that is drawn over the price line leave out the trading after hours.
 std::vector<v1::HisQuote> MinFormulaData::getBars (const MinuteData::Minutes& minutes) const
 {
     auto bars = minutes;
-    const bool isOnStarMarket = data.getInfo().isSciTechInno();
     const bool endsAtClose = place == IndicatorPlace::overPriceLine || name == fundFlowIndicator;
-    if (isOnStarMarket && endsAtClose)
+    if (endsAtClose)
         std::erase_if (bars, [] (const v1::HisQuote& minute) { return isAfterHours (minute.time); });
     return bars;
 }
 
-// Takes in all lines and texts of all days. Over the price line, the previous close is in the middle, as on the price axis.
+// Takes in the lines and texts of all days. Over the price line, the range has the previous close in its middle, like the price axis.
 void MinFormulaData::updateRange()
 {
+    range = {};
     for (const auto& [date, day] : results)
-        for (const auto& [line, texts] : day.outputs)
+        for (const auto& [line, text] : day.outputs)
             if (line != nullptr)
                 include (range, *line);
-            else if (texts != nullptr)
-                include (range, *texts);
-    if (place == IndicatorPlace::overPriceLine && range.isSet())
-        range = range.symmetricAround (name == trendIndicator ? 0.0 : data.getPreviousClose());  // trend sticks stand on 0
+            else
+                include (range, *text);
+
+    const double middle = name == trendIndicator ? 0.0 : data.getPreviousClose();            // trend sticks stand on 0
+    if (place == IndicatorPlace::overPriceLine)
+        range = range.symmetricAround (middle);
 }
 
+// The latest minute that was calculated. A day that has just begun has no minutes.
 int64_t MinFormulaData::getLatestTime() const
 {
     int64_t latest = 0;
     for (const auto& [date, day] : results)
-        if (! day.times.empty())                         // a day that has just begun has none
+        if (! day.times.empty())
             latest = day.times.back();
     return latest;
 }
 
-// The figures of the legend at that time. A minute that is still to come has those of the latest one.
+// The values of the indicator at this minute. Minutes that are still to come have the latest values.
 std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t time) const
 {
     const auto latest = getLatestTime();
     const auto shownTime = time == latestMinute ? latest : std::min (time, latest);
+    std::vector<FormulaValue> values;
     for (const auto& [date, day] : results)
-    {
-        const bool isOfThisDay = ! day.times.empty() && shownTime >= day.times.front() && shownTime <= day.times.back();
-        if (! isOfThisDay)
-            continue;
-
-        const auto sameTime = std::ranges::find (day.times, shownTime);
-        const auto minute = sameTime != day.times.end() ? sameTime : std::prev (day.times.end());        // or else the last one
-        const auto index = (size_t) (minute - day.times.begin());
-        std::vector<FormulaValue> values;
-        const auto addValueOf = [&] (const auto& output)
+        if (day.contains (shownTime))
         {
-            if (index < output.values.size())
-                values.push_back ({ juce::String (output.name), output.colour, output.values[index] });
-        };
-        for (const auto& [line, texts] : day.outputs)
-            if (line != nullptr)
-                addValueOf (*line);
-            else
-                addValueOf (*texts);
-        return values;
-    }
-    return {};
+            const auto minute = std::prev (std::ranges::upper_bound (day.times, shownTime)) - day.times.begin();
+            for (const auto& output : day.outputs)
+            {
+                const auto& series = output.getSeries();
+                values.push_back ({ juce::String (series.name), series.colour, series.values[(size_t) minute] });
+            }
+        }
+    return values;
 }
 
-// Answers an indicator that asks for a figure of the security by its key.
+// Gives the indicator a figure that it asks for: the previous close of the day that is calculated, or the number of circulating shares.
 double MinFormulaData::getFinancialValue (const std::string& key) const
 {
-    if (key == "PreClose" && ! indicator->bars.empty())  // of the day that is calculated
+    if (key == "PreClose" && ! indicator->bars.empty())
         return indicator->bars.front().previousClose;
     if (key == "CirculateEquityA")
     {

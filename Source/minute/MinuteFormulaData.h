@@ -4,12 +4,7 @@
 #include "minute/MinuteData.h"
 #include "minute/MinuteIndicators.h"
 
-struct FormulaValue                                                              // in a legend
-{
-    juce::String name {};
-    uint32_t colour = QZFormulaLine::noColour;
-    double value = -DBL_MAX;
-};
+struct FormulaValue { juce::String name {}; uint32_t colour = QZFormulaLine::noColour; double value = missingValue; };       // in a legend
 
 enum class IndicatorPlace { overPriceLine, ownPane };
 class MinFormulaData
@@ -17,15 +12,18 @@ class MinFormulaData
 public:
     struct DayResult
     {
+        bool contains (int64_t time) const { return ! times.empty() && time >= times.front() && time <= times.back(); }
+
         std::vector<FormulaOutput> outputs;
         std::vector<int64_t> times;                                              // one per minute
     };
 
     MinFormulaData (const MinuteData& data, IndicatorPlace place);
 
-    bool setFormula (const juce::String& name);                                  // false: nothing to compute, as it was set already or is unknown
+    void setFormula (const juce::String& name);                                  // before anything else
     const juce::String& getName() const { return name; }
     juce::String getTitle() const;                                               // with its parameters: MACD(12,26,9)
+    int getDecimals() const;                                                     // of its values
     const MinuteData& getData() const { return data; }
 
     void compute();
@@ -34,13 +32,6 @@ public:
     std::vector<FormulaValue> valuesAt (int64_t time) const;                     // latestMinute: the latest
 
 private:
-    struct Input                                                                 // tells whether a day's minutes have changed
-    {
-        size_t numMinutes = 0;
-        double lastAmount = 0;
-        bool operator== (const Input&) const = default;
-    };
-
     double getFinancialValue (const std::string& key) const;
     std::vector<v1::HisQuote> getBars (const MinuteData::Minutes& minutes) const;
     void updateRange();
@@ -51,7 +42,5 @@ private:
     juce::String name;
     std::shared_ptr<QZFormula> indicator;
     std::map<int, DayResult> results;
-    std::map<int, Input> inputs;                                                 // of the results
-    juce::String computedCode;
     ValueRange range;
 };

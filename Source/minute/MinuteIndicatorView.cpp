@@ -8,41 +8,46 @@ MinuteIndicatorBaseView::MinuteIndicatorBaseView (const BasicXCoordinate& time, 
 {
     setInterceptsMouseClicks (false, false);
     setOpaque (true);
-    cachePaintedContent (*this);                                 // the cross-hair passes over it
+    cachePaintedContent (*this);                         // a cross-hair that moves over the lines doesn't paint them anew
 }
 
+// The lines are drawn over the frame, as the bar of the last minute stands on the frame.
 void MinuteIndicatorBaseView::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::background));
     drawGrid (g);
     g.setColour (findColour (skin::minute::grid));
     g.drawRect (getLocalBounds());
-    drawContent (g);                                     // over the frame, where the bar of the last minute stands
+    drawContent (g);
 }
 
 // Solid and dashed lines at the marks of both axes. Dashes are single rectangles: the toolkit's dashed lines take many times as long.
 void MinuteIndicatorBaseView::drawGrid (juce::Graphics& g)
 {
-    g.setColour (findColour (skin::minute::grid));
+    const auto drawHorizontal = [&] (const AxisMark& mark)
+    {
+        constexpr int distance = 7, dash = 3;
+        for (int x = 0; x < getWidth(); x += distance)
+            g.fillRect (x, (int) mark.position, mark.dashed ? dash : distance, 1);
+    };
     const auto drawVertical = [&] (const AxisMark& mark)
     {
         constexpr int distance = 9, dash = 4;
+        const int x = (int) (mark.position - timeAxis.getLeftMargin());
         for (int y = 0; y < getHeight(); y += distance)
-            g.fillRect ((int) (mark.position - timeAxis.getLeftMargin()), y, 1, mark.dashed ? dash : distance);
+            g.fillRect (x, y, 1, mark.dashed ? dash : distance);
     };
 
-    constexpr int distance = 7, dash = 3;
+    g.setColour (findColour (skin::minute::grid));
     for (const auto& mark : valueAxis.getMarks())
         if (mark.drawLine)
-            for (int x = 0; x < getWidth(); x += distance)
-                g.fillRect (x, (int) mark.position, mark.dashed ? dash : distance, 1);
+            drawHorizontal (mark);
     for (const auto& day : timeAxis.getDays())
     {
         if (day.drawLine)
             drawVertical (day);
-        for (size_t i = 1; i + 1 < day.marks.size(); ++i)        // the first and the last stand at the edges of the day
-            if (day.marks[i].drawLine || ! skipsUnflaggedTimeMarks())    // most charts have a line at each of them
-                drawVertical (day.marks[i]);
+        for (size_t i = 1; i + 1 < day.marks.size(); ++i)        // the first and the last mark stand at the edges of the day
+            drawVertical (day.marks[i]);
     }
 }
 
@@ -50,22 +55,23 @@ void MinuteIndicatorBaseView::drawGrid (juce::Graphics& g)
 void drawCurve (juce::Graphics& g, const ScreenPoints& points, juce::Colour colour)
 {
     juce::Path path;
-    bool hasBegun = false;
+    bool hasPoints = false;
     for (const auto& [x, y] : points)
     {
-        if (y == noPoint)
+        if (y == notDrawn)
             continue;
-        if (hasBegun)
+        if (hasPoints)
             path.lineTo ((float) x, (float) y);
         else
             path.startNewSubPath ((float) x, (float) y);
-        hasBegun = true;
+        hasPoints = true;
     }
     g.setColour (colour);
 
-    // Until 09:31, the price of the opening auction is the only point. It is drawn as a small square, since it makes no line.
+    // Until 09:31, the price of the opening auction is the only point. A single point makes no line, so a small square is drawn.
     const auto bounds = path.getBounds();
-    if (hasBegun && bounds.getWidth() == 0)
+    const bool isSinglePoint = hasPoints && bounds.getWidth() == 0;
+    if (isSinglePoint)
         g.fillRect (bounds.expanded (2));
     g.strokePath (path, juce::PathStrokeType (1.0f));
 }
@@ -78,11 +84,11 @@ void drawSticks (juce::Graphics& g, const QZFormulaLine& line, double yOfZero, j
     {
         const auto [x, y] = line.points[i];
         const double value = line.values[i];
-        if (y == noPoint || value == 0)
+        if (y == notDrawn || value == 0)
             continue;
-        const auto top = (float) std::min (y, yOfZero), bottom = (float) std::max (y, yOfZero);
+        const auto left = (float) std::trunc (x), top = (float) std::min (y, yOfZero), bottom = (float) std::max (y, yOfZero);
         auto& sticks = value > 0 ? sticksAbove : sticksBelow;
-        sticks.addWithoutMerging ({ (float) (int) x, top, 1.0f, bottom - top });
+        sticks.addWithoutMerging ({ left, top, 1.0f, bottom - top });
     }
     g.setColour (above);
     g.fillRectList (sticksAbove);
@@ -90,17 +96,21 @@ void drawSticks (juce::Graphics& g, const QZFormulaLine& line, double yOfZero, j
     g.fillRectList (sticksBelow);
 }
 
-// A bar for each minute, from the bottom up to its value. Bars of one colour are drawn together, which is faster.
-void drawVolumeBars (juce::Graphics& g, const QZFormulaLine& line, int bottom, const std::function<int (size_t)>& colourIdOf,
-                     const juce::Component& colours)
+// A bar for each minute, from the bottom of the pane up to its value. Bars of the same colour are drawn together, which is faster.
+void drawVolumeBars (juce::Graphics& g, const QZFormulaLine& line, const std::function<int (size_t)>& colourIdOf, const juce::Component& pane)
 {
+    const auto bottom = (float) pane.getHeight();
     std::map<int, juce::RectangleList<float>> barsByColour;
-    for (size_t i = 0; i < line.points.size(); ++i)
-        if (const auto [x, y] = line.points[i]; y != noPoint && line.values[i] > 0 && y < bottom)
-            barsByColour[colourIdOf (i)].addWithoutMerging ({ (float) (int) x, (float) y, 1.0f, (float) (bottom - y) });
+    for (size_t minute = 0; minute < line.points.size(); ++minute)
+    {
+        const auto [x, y] = line.points[minute];
+        const bool hasHeight = y != notDrawn && line.values[minute] > 0 && y < bottom;
+        if (hasHeight)
+            barsByColour[colourIdOf (minute)].addWithoutMerging ({ (float) std::trunc (x), (float) y, 1.0f, (float) (bottom - y) });
+    }
     for (const auto& [colourId, bars] : barsByColour)
     {
-        g.setColour (colours.findColour (colourId));
+        g.setColour (pane.findColour (colourId));
         g.fillRectList (bars);
     }
 }

@@ -14,19 +14,14 @@ public:
 protected:
     virtual void drawGrid (juce::Graphics& g);
     virtual void drawContent (juce::Graphics& g) = 0;
-    virtual bool skipsUnflaggedTimeMarks() const { return false; }               // true: marks of the time axis without drawLine get no line
 
     const BasicXCoordinate& timeAxis;
     const BasicYCoodinate& valueAxis;
 };
 
-// Points without a value or off the time axis have no y and are skipped: the line goes on behind them.
-constexpr double noPoint = -DBL_MAX;
-
 void drawCurve (juce::Graphics& g, const ScreenPoints& points, juce::Colour colour);
 void drawSticks (juce::Graphics& g, const QZFormulaLine& line, double yOfZero, juce::Colour above, juce::Colour below);
 
-// From the bottom, each in the colour that colourIdOf (index) names.
-void drawVolumeBars (juce::Graphics& g, const QZFormulaLine& line, int bottom, const std::function<int (size_t index)>& colourIdOf,
-                     const juce::Component& colours);
+// From the bottom, each in the colour that colourIdOf (minute) names.
+void drawVolumeBars (juce::Graphics& g, const QZFormulaLine& line, const std::function<int (size_t minute)>& colourIdOf, const juce::Component& pane);
 int getVolumeColourId (const QZFormulaLine& volumes, size_t minute);             // skin::minute::fall when the price fell in that minute

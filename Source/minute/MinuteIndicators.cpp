@@ -13,7 +13,7 @@ namespace
 {
 constexpr uint32_t noColour = QZFormulaLine::noColour, yellow = 0xffffff00, magenta = 0xffff00ff, red = 0xffff0000;
 
-// One figure of each minute, such as its price.
+// A figure of each minute, such as its price.
 Series getFigures (const std::vector<v1::HisQuote>& minutes, double v1::HisQuote::* figure)
 {
     Series values;
@@ -42,6 +42,7 @@ protected:
     virtual void addLines() = 0;
 
     Series prices() const { return getFigures (bars, &v1::HisQuote::price); }
+    // Adds a line with a value for each minute.
     void add (const std::string& name, uint32_t colour, Series values, QZFormulaLine::Kind kind = QZFormulaLine::curve)
     {
         auto line = std::make_shared<QZFormulaLine>();
@@ -195,9 +196,9 @@ class MACD final : public LineIndicator
 
 template <typename Indicator> std::shared_ptr<QZFormula> make() { return std::make_shared<Indicator>(); }
 
-struct Entry { const char* name; std::shared_ptr<QZFormula> (*make)(); bool hasParams; };
+struct Entry { const char* name; std::shared_ptr<QZFormula> (*make)(); bool usesParams; };
 
-constexpr Entry entries[] {
+constexpr Entry indicators[] {
     { "MA", make<MA>, true },           { "BOLL", make<BOLL>, true },       { "VOL", make<VOL>, false },
     { "MACD", make<MACD>, true },       { "DMA", make<DMA>, true },         { "RSI", make<RSI>, true },
     { "BIAS", make<BIAS>, true },       { "CJE", make<CJE>, false },        { "AVERAGE", make<AVERAGE>, false },
@@ -206,17 +207,17 @@ constexpr Entry entries[] {
 };
 }
 
+// Makes the indicator of this name. Null: there is none.
 std::shared_ptr<QZFormula> createMinuteIndicator (const std::string& name)
 {
-    const auto* entry = findRow (entries, &Entry::name, name);
+    const auto* entry = findRow (indicators, &Entry::name, name);
     if (entry == nullptr)
         return {};
 
     auto indicator = entry->make();
-    for (const auto& [id, values] : IndicatorDefaultParameters)
-        if (id == entry->name)
-            indicator->usualParams.assign (values.begin(), values.end());
-    if (entry->hasParams)
+    if (const auto* defaults = findRow (IndicatorDefaultParameters, &stIndicatorParameters::indicator, name))
+        indicator->usualParams.assign (defaults->values.begin(), defaults->values.end());
+    if (entry->usesParams)
         indicator->params = indicator->usualParams;
     return indicator;
 }

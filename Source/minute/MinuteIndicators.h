@@ -13,6 +13,9 @@
 
 #include <dvex/records.h>
 
+#include "minute/SeriesOperations.h"
+
+using minute_series::missingValue;
 constexpr const char *volumeIndicator = "VOL", *amountIndicator = "CJE", *fundFlowIndicator = "FIFLOW", *macdIndicator = "MACD",
                      *averagePriceIndicator = "AVERAGE";
 constexpr const char* leadingLineIndicator = "LINGXIAN";         // a main index as if all its shares weighed the same
@@ -21,33 +24,38 @@ constexpr const char* breakthroughIndicator = "STZF";            // 分时冲关
 
 using ScreenPoints = std::vector<std::pair<double, double>>;
 
-struct QZFormulaLine
+// What lines and texts have in common.
+struct FormulaSeries
 {
     static constexpr uint32_t noColour = 0xffffffff;     // the pane chooses
-    enum Kind { curve = 0, sticks = 1, volumeBars = 2 }; // sticks: from the zero line; bars: in the colour of the price's change
 
     std::string name;
-    int kind = curve;
     uint32_t colour = noColour;
-    std::vector<double> values;                          // one per minute, -DBL_MAX where there is none
+    std::vector<double> values;                          // one per minute, missingValue where there is none
+    ScreenPoints points;                                 // one per minute, filled by the pane that shows them
+};
+
+struct QZFormulaLine : FormulaSeries
+{
+    enum Kind { curve = 0, sticks = 1, volumeBars = 2 }; // sticks: from the zero line; bars: in the colour of the price's change
+
+    int kind = curve;
     std::vector<double> values2;                         // of volume bars: the prices, whose change decides the colours
-    ScreenPoints points;                                 // filled by the pane that shows the line
 };
 
 // A text at the price of every marked minute.
-struct QZFormulaDraw
+struct QZFormulaDraw : FormulaSeries
 {
     bool isMarked (size_t minute) const { return values[minute] > 0.00001; }
 
-    std::string name;
-    std::vector<double> values, prices;
-    ScreenPoints points;
+    std::vector<double> prices;
     std::string label;
-    uint32_t colour = 0;
 };
 
-struct FormulaOutput                                     // either a line or a drawing
+struct FormulaOutput                                     // either a line or a text
 {
+    FormulaSeries& getSeries() const { return line != nullptr ? static_cast<FormulaSeries&> (*line) : *draw; }
+
     std::shared_ptr<QZFormulaLine> line {};
     std::shared_ptr<QZFormulaDraw> draw {};
 };

@@ -17,20 +17,22 @@ MinuteTips::MinuteTips (const MinuteData& minuteData) : data (minuteData), font 
     setOpaque (true);
     setAlwaysOnTop (true);
     setMouseCursor (juce::MouseCursor::UpDownLeftRightResizeCursor);
-    constrainer.setMinimumOnscreenAmounts (0xffffff, 0xffffff, 0xffffff, 0xffffff);      // no part of the box can be dragged out of the chart
+    constexpr int wholeBox = 0xffffff;                   // no part of the box can be dragged out of the chart
+    constrainer.setMinimumOnscreenAmounts (wholeBox, wholeBox, wholeBox, wholeBox);
     setSize (boxWidth, numRows * rowHeight + 2 * margin);
 }
 
-// Shows the figures of that minute, or the latest ones when it is still to come.
+// Shows the figures of this minute, or the latest figures when the minute is still to come.
 void MinuteTips::update (int64_t time)
 {
     const auto* record = data.getRecordAtOrLatest (time);
     minute = record != nullptr ? *record : v1::HisQuote();
-    setSize (boxWidth, (data.isMainIndex() ? numRowsOfMainIndex : numRows) * rowHeight + 2 * margin);
+    const int rows = data.isMainIndex() ? numRowsOfMainIndex : numRows;
+    setSize (boxWidth, rows * rowHeight + 2 * margin);
     repaint();
 }
 
-// The time, and then a caption and its figure by turns.
+// The time, and below it each caption with its figure. Main indices have no average price.
 std::vector<MinuteTips::Row> MinuteTips::getRows() const
 {
     using namespace skin::minute;
@@ -41,25 +43,36 @@ std::vector<MinuteTips::Row> MinuteTips::getRows() const
         rows.push_back ({ caption, labelText });
         rows.push_back ({ figure, colourId });
     };
-    const auto colourOfChange = [] (double change) { return change > 0 ? rise : fall; };
-    const auto format = [this] (double value) { return formatFixed (value, data.getDecimals()); };
+    const auto addPrice = [&] (const juce::String& caption, double price)
+    {
+        if (price > 0)
+            add (caption, formatFixed (price, data.getDecimals()), price > data.getPreviousClose() ? rise : fall);
+        else
+            add (caption, "--", tipValue);
+    };
 
-    const double close = data.getPreviousClose(), change = minute.price - close;
-    add ("价位"_s, format (minute.price), colourOfChange (change));
-    if (! data.isMainIndex() && minute.averagePrice > 0)
-        add ("均价"_s, format (minute.averagePrice), colourOfChange (minute.averagePrice - close));
-    else if (! data.isMainIndex())
-        add ("均价"_s, "--", tipValue);
-    add ("涨跌"_s, format (change), colourOfChange (change));
-    add ("涨幅"_s, formatFixed (change / close * 100, 2) + "%", colourOfChange (change));
+    addPrice ("价位"_s, minute.price);
+    if (! data.isMainIndex())
+        addPrice ("均价"_s, minute.averagePrice);
 
-    const bool isLate = data.getInfo().isSciTechInno() && isAfterHours (minute.time);
+    const double change = minute.price - data.getPreviousClose();
+    const int colourOfChange = change > 0 ? rise : fall;
+    add ("涨跌"_s, formatFixed (change, data.getDecimals()), colourOfChange);
+    add ("涨幅"_s, formatFixed (change / data.getPreviousClose() * 100, 2) + "%", colourOfChange);
+
+    const bool isLate = isAfterHours (minute.time);
     add (isLate ? "盘后手"_s : "成交量"_s, formatAmount ((double) (minute.volume / sharesPerLot)), tipValue);
-    auto amount = formatAmount (minute.amount);
-    for (int decimals = 1; decimals >= 0 && getTextWidth (font, amount) > getWidth() - 2; --decimals)
-        amount = formatAmount (minute.amount, decimals); // as many as the narrow box has room for
-    add (isLate ? "盘后额"_s : "成交额"_s, amount, tipValue);
+    add (isLate ? "盘后额"_s : "成交额"_s, formatMoney (minute.amount), tipValue);
     return rows;
+}
+
+// With as many decimals as the narrow box has room for.
+juce::String MinuteTips::formatMoney (double amount) const
+{
+    for (const int decimals : { 2, 1 })
+        if (const auto text = formatAmount (amount, decimals); getTextWidth (font, text) <= getWidth() - 2)
+            return text;
+    return formatAmount (amount, 0);
 }
 
 void MinuteTips::paint (juce::Graphics& g)

@@ -19,6 +19,8 @@ public:
     void mouseDrag (const juce::MouseEvent&) override;
 
 private:
+    juce::String formatMoney (double amount) const;
+
     const MinuteData& data;
     const juce::Font font;
     v1::HisQuote minute;

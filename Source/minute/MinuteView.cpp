@@ -20,23 +20,26 @@ namespace
 constexpr int timeAxisHeight = 25, titleHeight = 20;
 constexpr size_t maxSubPanes = 3;
 
-// Heights of the price pane and of each pane below it, in parts of the whole.
-struct PaneShares { int all, price, below; };
-constexpr PaneShares paneShares[] = { { 1, 1, 0 }, { 10, 7, 3 }, { 5, 3, 1 }, { 5, 2, 1 } };
+// Heights of the price pane and of each indicator pane, in parts of the whole. The number of indicator panes chooses the row.
+struct PaneHeights { int numParts, ofPrices, ofIndicator; };
+constexpr PaneHeights paneHeights[] = { { 1, 1, 0 }, { 10, 7, 3 }, { 5, 3, 1 }, { 5, 2, 1 } };
 
-// The kind of a security that 分时冲关 isn't made for, as users are told. Empty: it can be used.
+// What kind of security this is, if 分时冲关 isn't made for this kind. Empty: 分时冲关 can be used.
 juce::String getKindWithoutBreakthrough (const v1::ObjInfo& info)
 {
-    return info.isBlock() ? "板块"_s : info.isIndex() ? "指数"_s : info.checkType (bShare) ? "B股"_s : juce::String();
+    if (info.isBlock())
+        return "板块"_s;
+    if (info.isIndex())
+        return "指数"_s;
+    return info.checkType (bShare) ? "B股"_s : juce::String();
 }
 
-StockText textOf (const MinuteData& data) { return { data.getCode(), data.getName() }; }
 }
 
 MinuteView::MinuteView (const PanelContext& context) : BaseComponent (context)
 {
     params = context.params;
-    params.code = {};                                    // that of the security on show: none yet
+    params.code = {};                                    // no security is on show yet
     setWantsKeyboardFocus (true);
     addAndMakeVisible (timeAxis);
     addAndMakeVisible (pricePane);
@@ -53,9 +56,11 @@ MinuteView::MinuteView (const PanelContext& context) : BaseComponent (context)
 
     data.listener = this;
     crossStar.listener = this;
-    pricePane.onLegendChanged = [this]
+    pricePane.onOverlaysChanged = [this]
     {
-        refreshHover();                                  // an overlay changes the scale
+        if (titleButtons != nullptr)
+            titleButtons->setOverlayButtonOn (pricePane.getNumOverlays() > 0);
+        refreshCursor();
         refreshLegends();
     };
     watchListCallback = getWatchLists().changed.subscribe ([this] (auto&&...) { refreshMyStockButton(); });
@@ -67,34 +72,38 @@ MinuteView::MinuteView (const PanelContext& context) : BaseComponent (context)
 MinuteView::~MinuteView()
 {
     data.listener = nullptr;
-    if (auto* usage = UsageRecords::getInstance(); usage != nullptr && ! isLite)
+    if (auto* usage = UsageRecords::getInstance(); usage != nullptr && ! isSmallChart)
         usage->leaveAllPages();
 }
 
+// Builds the chart that the page describes. A full chart shows again the days and overlays of the user's last visit.
 void MinuteView::applyLayoutParams (const juce::var& settings)
 {
-    isLite = settings["isLite"];
+    isSmallChart = settings["isLite"];
     showsIndexOfSecurity = settings["onlyIndexStock"];
     isInScrollingColumn = settings["isInColumn"];
-    pricePane.compactLegend = isLite && settings["onlyMainChart"];
+    pricePane.compactLegend = isSmallChart && settings["onlyMainChart"];
     BaseComponent::applyLayoutParams (settings);
 
-    if (! isLite)
-        addControlsOfFullForm (settings);
+    if (! isSmallChart)
+        addControlsOfFullChart (settings);
     pageSettings = settings;
-    restoreIndicators();
+    restoreArchive (pageSettings);
     refreshRights();
 
     if (const auto code = settings["defaultStock"].toString(); code.isNotEmpty())
         setStockCode (code);
+    if (isSmallChart)
+        return;
 
-    const auto state = ! isLite ? getStateToRestore() : juce::var();
-    setDays (readInt (state, "Days", 1));
-    for (const auto& code : readTexts (state["Overlays"]))
+    const auto lastVisit = getStateToRestore();
+    setDays (readInt (lastVisit, "Days", 1));
+    for (const auto& code : readTexts (lastVisit["Overlays"]))
         addOverlay (code);
 }
 
-void MinuteView::addControlsOfFullForm (const juce::var& settings)
+// Adds what small charts don't have: tabs of periods above the chart, tabs of indicators below it, buttons, and a box with figures.
+void MinuteView::addControlsOfFullChart (const juce::var& settings)
 {
     if (const auto& description = settings["TabBarWithBorderLine"]; description.isObject())
     {
@@ -118,17 +127,19 @@ void MinuteView::addControlsOfFullForm (const juce::var& settings)
         if (replaced.isNotEmpty())
             usage->closePage (replaced);
         usage->enterPage (selected);
-        usage->recordStockOnShow (textOf (data));
+        usage->recordStockOnShow ({ data.getCode(), data.getName() });
     };
     addAndMakeVisible (*indicatorTabs);
 }
 
-// What the user finds again when he returns to the page. A chart with tabs for the indices keeps only its security.
+// What the user finds again when he returns to the page. A small chart keeps its security if it has tabs for the indices, and else nothing.
 juce::var MinuteView::getPageState() const
 {
     if (tabBar != nullptr)
         return makeObject ({ { "ShownCode", getStockCode() } });
-    return isLite ? juce::var() : makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "Days", data.getNumDays() } });
+    if (isSmallChart)
+        return {};
+    return makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "Days", data.getNumDays() } });
 }
 
 //======================================================================================================================
@@ -137,10 +148,18 @@ void MinuteView::addSubPane (const juce::String& indicator)
 {
     if (subPanes.size() == maxSubPanes)
         return;
-    const bool withLessons = ! isLite;
-    subPanes.push_back (std::make_unique<SecondBlock> (data, timeAxis, indicator, withLessons));
+    const bool offersFilms = ! isSmallChart;
+    subPanes.push_back (std::make_unique<SecondBlock> (data, timeAxis, indicator, offersFilms));
     addAndMakeVisible (*subPanes.back());
     crossStar.toFront (false);
+}
+
+void MinuteView::showInLowestPane (const juce::String& indicator)
+{
+    if (subPanes.empty())
+        addSubPane (indicator);
+    else
+        subPanes.back()->setFormula (indicator);
 }
 
 void MinuteView::resized()
@@ -150,17 +169,17 @@ void MinuteView::resized()
         indicatorTabs->setBounds (area.removeFromBottom (indicatorTabs->getPreferredHeight()));
     layoutPanes (area);
     noDataLabel.setBounds (area);
-    refreshHover();
+    refreshCursor();
 }
 
-// From the top: title row, price pane, indicator panes, time axis.
+// From the top: title, price pane, indicator panes, time axis. Tabs of periods take the row of the title, which moves below them.
 void MinuteView::layoutPanes (juce::Rectangle<int> area)
 {
     timeAxis.setBounds (area.removeFromBottom (timeAxisHeight));
     auto titleRow = area.removeFromTop (titleHeight);
     if (titleButtons != nullptr)
         titleButtons->setBounds (titleRow.removeFromRight (titleButtons->getPreferredWidth()));
-    if (periodTabs != nullptr)                           // they take the title row, and the legend goes below
+    if (periodTabs != nullptr)
     {
         periodTabs->setBounds (titleRow);
         titleRow = area.removeFromTop (titleHeight);
@@ -170,11 +189,14 @@ void MinuteView::layoutPanes (juce::Rectangle<int> area)
     if (tips != nullptr)
         tips->place (area);
 
-    const auto& [numParts, partsOfPricePane, partsOfSubPane] = paneShares[subPanes.size()];
-    const double heightOfPart = area.getHeight() / (double) numParts;
-    pricePane.setBounds (subPanes.empty() ? area : area.removeFromTop ((int) (partsOfPricePane * heightOfPart)));
+    const auto& heights = paneHeights[subPanes.size()];
+    const double heightOfPart = area.getHeight() / (double) heights.numParts;
+    pricePane.setBounds (area.removeFromTop ((int) (heights.ofPrices * heightOfPart)));
     for (auto& pane : subPanes)
-        pane->setBounds (pane == subPanes.back() ? area : area.removeFromTop ((int) (partsOfSubPane * heightOfPart)));       // the last one: the rest
+    {
+        const bool isLast = pane == subPanes.back();     // the last pane takes what rounding leaves
+        pane->setBounds (isLast ? area : area.removeFromTop ((int) (heights.ofIndicator * heightOfPart)));
+    }
 }
 
 void MinuteView::paintOverChildren (juce::Graphics& g)
@@ -214,7 +236,7 @@ void MinuteView::showHistoryDay (const juce::String& code, int yyyymmdd)
     securityChanged();
 }
 
-// The data have another security, or another day of the same one. Title, lists and linked panels follow.
+// After the chart got another security, or another day of the same security.
 void MinuteView::securityChanged()
 {
     showCrossHair (false);
@@ -222,36 +244,36 @@ void MinuteView::securityChanged()
     matchVolumeIndicator();
     showIndexTab();
 
-    if (params.code == data.getCode())                   // only the day is another
+    const bool isOnlyDayAnother = params.code == data.getCode();
+    if (isOnlyDayAnother)
         return;
     params.code = data.getCode();
     pricePane.securityChanged();
-    if (titleButtons != nullptr)
-        titleButtons->setOverlayButtonOn (pricePane.getNumOverlays() > 0);
-    refreshLegends();
-    if (! isLite)
+    if (! isSmallChart)
     {
-        if (! data.getInfo().code.empty())
+        if (data.isKnownSecurity())
             CRecentBrowseDataMgr::getInstance()->addRecentBrowse (data.getInfo());
-        UsageRecords::getInstance()->recordStockOnShow (textOf (data));
+        UsageRecords::getInstance()->recordStockOnShow ({ data.getCode(), data.getName() });
         refreshMyStockButton();
     }
-    if (isMainModule)
+    if (isMainModule)                                    // other panels of the page follow this chart
         postOpenStockCommand ({ .sender = getComponentName(), .code = params.code,
                                 .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
+// Shows so many days side by side. A small chart has room for one day.
 void MinuteView::setDays (int days)
 {
-    if (days < 1 || days > MinuteData::maxDays || isLite)   // a small chart has room for one day
+    const bool isPossible = days >= 1 && days <= MinuteData::maxDays && ! isSmallChart;
+    if (! isPossible)
         return;
     showCrossHair (false);
     data.setDays (days);
     pricePane.setOverlayDays (days);
 }
 
-// The data have new minutes, other days or another security, or they failed.
-void MinuteView::minDataChanged()
+// Calculates and lays out everything anew: there are new minutes, other days or another security, or the rights are others.
+void MinuteView::refreshChart()
 {
     pricePane.setupFormulaLines();
     applyBreakthrough();
@@ -259,11 +281,11 @@ void MinuteView::minDataChanged()
     pricePane.dataChanged();
     for (auto& pane : subPanes)
         pane->dataChanged();
-    refreshHover();
+    refreshCursor();
     refreshLegends();
 }
 
-// Indices have no volume, but an amount. So the upper indicator pane changes from one to the other with the kind of security.
+// Indices have no volume, but an amount. So the upper indicator pane shows the amount of an index, and the volume of other securities.
 void MinuteView::matchVolumeIndicator()
 {
     if (subPanes.empty())
@@ -278,19 +300,18 @@ void MinuteView::matchVolumeIndicator()
 }
 
 //======================================================================================================================
-void MinuteView::showCrossHair (bool on)
+// Turns the cross-hair on or off, with the box of figures. Values at the axes stay on show while the mouse is over the chart.
+void MinuteView::showCrossHair (bool isOn)
 {
-    crossStar.setVisible (on);
+    crossStar.setVisible (isOn);
     if (tips != nullptr)
-        tips->setVisible (on);
-    if (! on && isHoverSetByKeys)                        // with the mouse, the axes go on showing the values under it
-        hideHover();
+        tips->setVisible (isOn);
+    if (! isOn && isCursorMovedByKeys)
+        hideCursorValues();
     refreshLegends();
 }
 
-void MinuteView::crossStarMoved() { refreshLegends(); }
-
-// Legends show the figures at the cross-hair, or the latest ones without it.
+// Legends show the figures at the cross-hair, or the latest figures without a cross-hair.
 void MinuteView::refreshLegends()
 {
     const auto time = getCrossHairTime();
@@ -307,40 +328,39 @@ bool MinuteView::showIndicator (const juce::String& anyName)
 {
     const auto name = findMinuteIndicator (anyName);
     const auto right = getIndicatorRight (name);
-    if (name.isEmpty() || right == IndicatorRight::notListed || right == IndicatorRight::notUsable)
+    if (right == FunctionRight::notListed || right == FunctionRight::notUsable)
         return false;
     if (name == breakthroughIndicator)
         return turnOnBreakthrough();
 
-    if (subPanes.empty())
-        addSubPane (name);
-    else
-        subPanes.back()->setFormula (name);
+    showInLowestPane (name);
     refreshIndicatorTabs();
     resized();
     saveArchive();
     return true;
 }
 
-// 分时冲关 writes its marks at the price line. False: it isn't made for this kind of security.
+// 分时冲关 writes its marks at the price line. False: the user is told that it isn't made for this kind of security.
 bool MinuteView::turnOnBreakthrough()
 {
-    if (const auto kind = getKindWithoutBreakthrough (data.getInfo()); kind.isNotEmpty())
+    const auto unsuitableKind = getKindWithoutBreakthrough (data.getInfo());
+    if (unsuitableKind.isNotEmpty())
     {
-        showBubbleOver (*this, "本指标不适用于"_s + kind);
+        showBubbleOver (*this, "本指标不适用于"_s + unsuitableKind);
         return false;
     }
     wantsBreakthrough = true;
-    minDataChanged();
+    refreshChart();
     saveArchive();
     return isBreakthroughOn();
 }
 
-// 分时冲关 is on when the user chose it, the account has it and it can be used for the security.
+// 分时冲关 is on while the user wants it, his account may use it, and it is made for this kind of security.
 void MinuteView::applyBreakthrough()
 {
-    pricePane.showFormula (breakthroughIndicator, wantsBreakthrough && getIndicatorRight (breakthroughIndicator) == IndicatorRight::usable
-                                                  && getKindWithoutBreakthrough (data.getInfo()).isEmpty());
+    const bool mayBeUsed = wantsBreakthrough && getIndicatorRight (breakthroughIndicator) == FunctionRight::usable;
+    const bool suitsSecurity = getKindWithoutBreakthrough (data.getInfo()).isEmpty();
+    pricePane.showFormula (breakthroughIndicator, mayBeUsed && suitsSecurity);
     if (titleButtons != nullptr)
         titleButtons->showBreakthrough (isBreakthroughOn());
 }
@@ -360,42 +380,35 @@ void MinuteView::refreshIndicatorTabs()
 
 juce::String MinuteView::getSubIndicator() const { return subPanes.empty() ? juce::String() : subPanes.back()->getFormulaName(); }
 
-// Shows the indicators that the user chose last, or those of the page. Only a chart that has no room for panes stays without one.
-void MinuteView::restoreIndicators()
+// Shows the indicators that the user chose last. Without a choice, and on small charts, the settings of the page name them.
+void MinuteView::restoreArchive (const juce::var& pageDefaults)
 {
-    subPanes.clear();
-    restoreArchive (pageSettings);
-    const bool hasRoomForPanes = ! pricePane.compactLegend;
-    if (subPanes.empty() && hasRoomForPanes)
-        addSubPane (volumeIndicator);
-}
-
-// Reads the indicators that the user chose last. Without a choice, and in the small form, they are those of the page's settings.
-void MinuteView::restoreArchive (const juce::var& otherwise)
-{
-    const bool keepsChoice = archiveName.isNotEmpty() && ! isLite;
+    const bool keepsChoice = archiveName.isNotEmpty() && ! isSmallChart;
     auto state = keepsChoice ? UserSettings::getInstance()->getValue (archiveName) : juce::var();
     if (! state.isObject())
-        state = otherwise;
+        state = pageDefaults;
 
+    subPanes.clear();
     for (const auto& savedName : readTexts (state["SubChart"]))
     {
         const auto name = findMinuteIndicator (savedName);
         if (name.isEmpty() || name == breakthroughIndicator)
             continue;
-        if (isLite && getIndicatorRight (name) != IndicatorRight::usable)
-            continue;                                    // small charts have no room for a notice
-        if (! isLite)
-            subPanes.clear();                            // a full chart has one pane: the last choice
-        addSubPane (name);
+        if (! isSmallChart)
+            showInLowestPane (name);
+        else if (getIndicatorRight (name) == FunctionRight::usable)
+            addSubPane (name);
     }
+    const bool hasRoomForPane = ! pricePane.compactLegend;
+    if (subPanes.empty() && hasRoomForPane)
+        addSubPane (volumeIndicator);
     wantsBreakthrough = findMinuteIndicator (state["MainChart"].toString()) == breakthroughIndicator;
 }
 
 // Keeps the indicators that the user has chosen for his next visit.
 void MinuteView::saveArchive()
 {
-    if (isLite || archiveName.isEmpty())
+    if (isSmallChart || archiveName.isEmpty())
         return;
     juce::Array<juce::var> names;
     for (const auto& pane : subPanes)
@@ -407,18 +420,18 @@ void MinuteView::saveArchive()
 }
 
 //======================================================================================================================
-// The rights of the account have come or changed: shows what it may use, and offers what is listed.
+// The rights of the account have come or changed: shows the indicators that the account may use, and offers those that are listed.
 void MinuteView::refreshRights()
 {
     for (auto& pane : subPanes)
         pane->refreshRight();
-    minDataChanged();                                    // 分时冲关 comes or goes
+    refreshChart();
     if (titleButtons != nullptr)
         titleButtons->refreshRights();
     if (indicatorTabs != nullptr)
     {
         std::vector<TabItem> tabs;
-        for (const auto& [name, caption, code] : minuteIndicators)
+        for (const auto& [name, caption, functionCode] : minuteIndicators)
             if (isIndicatorListed (name) && juce::String (name) != breakthroughIndicator)
                 tabs.push_back ({ .id = name, .text = juce::String::fromUTF8 (caption) });
         indicatorTabs->setContent (tabs);
@@ -427,11 +440,12 @@ void MinuteView::refreshRights()
     resized();
 }
 
+// Another user has his own indicators, rights and watch lists.
 void MinuteView::onLoginChanged()
 {
-    if (! isLite)                                        // another user has chosen other indicators
+    if (! isSmallChart)
     {
-        restoreIndicators();
+        restoreArchive (pageSettings);
         matchVolumeIndicator();
     }
     refreshRights();
@@ -455,23 +469,24 @@ void MinuteView::refreshMyStockButton()
 void MinuteView::commandArrived (const ComponentCommand& command)
 {
     const auto code = command.getText ("Code");
+    const auto time = command.getInt64 ("Time");
+    const int date = command.getInt ("HistoryDate", -1);
     switch (command.getNumber())
     {
         case HubCommand::stockChosen:
             rememberSourceList (command);
-            if (const auto time = command.getInt64 ("Time"); time > 0 && code.isNotEmpty())
+            if (time > 0 && code.isNotEmpty())
                 showHistoryDay (code, getBeijingDate (time));
             else
                 setStockCode (code);
-            if (const auto formula = command.get ("extend")["Formula"].toString(); formula.isNotEmpty())
-                showIndicator (formula);                 // only now: the former security may not have this indicator
+            showIndicator (command.get ("extend")["Formula"].toString());
             break;
         case HubCommand::showFormula:
             if (isMainModule)
                 showIndicator (command.getText ("FormulaKey"));
             break;
         case HubCommand::showHistoryMinutes:
-            if (const int date = command.getInt ("HistoryDate", -1); date > 0 && code.isNotEmpty())
+            if (date > 0 && code.isNotEmpty())
                 showHistoryDay (code, date);
             break;
         case HubCommand::userChanged:

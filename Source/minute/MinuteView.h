@@ -1,5 +1,5 @@
 // The minute chart: a security's day as a line, with up to four days before it, other securities over it and indicators below.
-// The small form (isLite) follows lists and has neither buttons nor menus.
+// Small charts follow lists and have neither buttons nor menus.
 #pragma once
 
 #include "QZ_Common/PopupMenu.h"
@@ -22,14 +22,14 @@ public:
     // What is shown
     void setStockCode (const juce::String& code) override;                       // its live day
     void showHistoryDay (const juce::String& code, int yyyymmdd);
-    void setDays (int days);                                                     // 1 to 5, up to the live day; the small form has one
+    void setDays (int days);                                                     // 1 to 5, up to the live day; small charts have one
     juce::String getStockCode() const override { return data.getCode(); }
     juce::String getStockName() const override { return data.getName(); }
     // What the chart with tabs for the indices shows; days and other shares on the large one
     juce::var getPageState() const override;
     int getNumShownDays() const { return data.getNumShownDays(); }
 
-    // Indicators, by any of their names: 分时冲关 over the price line, the others below it. False: refused or unknown.
+    // Indicators, by any of their names: 分时冲关 over the price line, the others below it. False: it isn't shown.
     bool showIndicator (const juce::String& name);
     juce::String getSubIndicator() const;                                        // of the lowest pane
     bool isBreakthroughOn() const { return pricePane.hasFormula (breakthroughIndicator); }
@@ -40,10 +40,10 @@ public:
 
     void showCrossHair (bool on);
     bool isCrossHairOn() const { return crossStar.isVisible(); }
-    int64_t getCrossHairTime() const { return isCrossHairOn() ? timeAxis.getHoverTime() : latestMinute; }
+    int64_t getCrossHairTime() const { return isCrossHairOn() ? timeAxis.getCursorTime() : latestMinute; }
 
     void applyLayoutParams (const juce::var& settings) override;
-    void restoreArchive (const juce::var& otherwise) override;
+    void restoreArchive (const juce::var& pageDefaults) override;
     void saveArchive() override;
     void onLoginChanged() override;
     void reloadData() override;
@@ -56,22 +56,24 @@ public:
     void lookAndFeelChanged() override;
     bool keyPressed (const juce::KeyPress& key) override;
     void mouseMove (const juce::MouseEvent&) override;
-    void mouseExit (const juce::MouseEvent&) override;
+    void mouseExit (const juce::MouseEvent&) override { hideCursorValues(); }
     void mouseUp (const juce::MouseEvent&) override;
     void mouseDoubleClick (const juce::MouseEvent&) override;
     void mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails&) override;
 
 private:
-    void minDataChanged() override;
+    void minDataChanged() override { refreshChart(); }
     void minDataEmpty (bool dataBack) override { noDataLabel.setVisible (! dataBack); }
-    void crossStarMoved() override;
+    void crossStarMoved() override { refreshLegends(); }
     void btnContentClicked (const juce::String& indicator) override;
 
     // Layout
     void addSubPane (const juce::String& indicator);
-    void addControlsOfFullForm (const juce::var& settings);
-    void restoreIndicators();                                                    // those the user chose last
+    void showInLowestPane (const juce::String& indicator);
+    void addControlsOfFullChart (const juce::var& settings);
+
     void layoutPanes (juce::Rectangle<int> area);
+    void refreshChart();
 
     // Security
     void securityChanged();
@@ -85,24 +87,28 @@ private:
     void refreshIndicatorTabs();
 
     // Controls
+    bool keyOfSecurityPressed (const juce::KeyPress& key);
+
     void showOverlayMenu (juce::Component& button) override;
     void stepDays (int step) override { setDays (data.getAvailableDays() + step); }
     void toggleMyStock() override;
     void toggleBreakthrough() override;
     void stepSecurity (int step);
     void stepCrossHair (int step);
-    void showHoverAt (juce::Point<int> position) { showHoverAt (position, timeAxis.timeAtX (position.x - timeAxis.getX())); }
-    void showHoverAt (juce::Point<int> position, int64_t time);
-    void showPoint (const MainBlock::LinePoint& point);
-    void hideHover();
-    void refreshHover();                                                         // after the chart changed under the cross-hair
+    void moveCursor (juce::Point<int> position) { moveCursor (position, timeAxis.timeAtX (position.x - timeAxis.getX())); }
+    void moveCursor (juce::Point<int> position, int64_t time);
+    void moveCursorTo (const MainBlock::LinePoint& point);
+    void hideCursorValues();
+    void refreshCursor();                                                        // after the chart changed under the cross-hair
     void showContextMenu();
     void menuItemChosen (int id);
+    void fillDaysMenu (PopupMenu& menu) const;
+    void fillIndicatorMenu (PopupMenu& menu) const;
     void fillOverlayMenu (PopupMenu& menu) const;
     void chooseOverlay();
     void changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change);
     void openKLine (std::optional<int> period = {});                             // without a period, the K-line chart keeps its own
-    void openFullChart();
+    void openOtherChart();                                                      // by Return or F5
 
     MinuteData data;
     XCoordinate timeAxis { data };
@@ -112,19 +118,19 @@ private:
     CrossStar crossStar;
     juce::Label noDataLabel;
 
-    // The full form has these too.
+    // The full chart has these too.
     std::unique_ptr<M_Title_Button> titleButtons;
     std::unique_ptr<MinuteTips> tips;
     std::unique_ptr<CTabBarWithBorderLine> periodTabs;
     std::unique_ptr<BtnContent> indicatorTabs;
 
     juce::var pageSettings;                                                      // hold the page's own indicators
-    bool isLite = true, showsIndexOfSecurity = false;
+    bool isSmallChart = true, showsIndexOfSecurity = false;
     bool isInScrollingColumn = false;
     bool wantsBreakthrough = false;                                              // shown where right and security allow it
     juce::Point<int> lastMousePosition;
-    std::optional<juce::Point<int>> hoveredPoint;                                // the point whose values the axes show
-    bool isHoverSetByKeys = false;                                               // it stays on its minute then
+    std::optional<juce::Point<int>> cursor;                                      // whose values the axes show: under the mouse, or set by keys
+    bool isCursorMovedByKeys = false;
     GroupMenus groupMenus;                                                       // of the last context menu
     CallbackHandle rightsCallback, watchListCallback;
 };

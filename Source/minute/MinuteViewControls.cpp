@@ -11,17 +11,16 @@ namespace
 {
 enum MenuId
 {
-    firstDays = 1, overlayChooser = 6, firstIndicator = 8, kLine = 15, companyData = 16,
-    removeAllOverlays = 700, removeFirstOverlay = 701, firstAdd = 1300, firstRemove = 1400
+    oneDay = 1, fiveDays = 5, overlayChooser = 6, firstIndicator = 8, lastIndicator = 12, kLine = 15, companyData = 16,
+    removeAllOverlays = 700, removeFirstOverlay = 701, removeLastOverlay = 703, firstAdd = 1300, firstRemove = 1400
 };
 constexpr const char* dayTexts[] = { "当日分时图", "最近二日", "最近三日", "最近四日", "最近五日" };
 
 // Index tabs are named by short codes, which shares of the other market have too.
 constexpr const char* indexTabs[] = { "SH000001", "SH000300", "SH000016", "SZ399001", "SZ399005", "SZ399006", "SZ399106" };
 
-// A click on a chart beside a list gives the chart the keys. Most of them still mean the list: it opens its share so that Page Up and Page
-// Down lead to the neighbours there. True: the list has used the key.
-bool isTakenByListInUse (const MinuteView& chart, const juce::KeyPress& key)
+// A click on a small chart beside a list gives the chart the keys, but most keys still mean the list. True: the list has used the key.
+bool passToListInUse (const MinuteView& chart, const juce::KeyPress& key)
 {
     auto* list = BaseContent::getPartWithKeyboard();
     return list != nullptr && ! list->isParentOf (&chart) && list->dispatchToActive (key);
@@ -31,13 +30,14 @@ juce::String withoutMarket (const juce::String& code) { return code.substring (2
 }
 
 //======================================================================================================================
+// Alt and a digit choose the number of days, and arrow keys move the cross-hair. Other keys may first mean the list beside a small chart.
 bool MinuteView::keyPressed (const juce::KeyPress& key)
 {
     using juce::KeyPress;
     const auto modifiers = key.getModifiers();
     const int keyCode = key.getKeyCode();
 
-    if (modifiers == juce::ModifierKeys::altModifier && keyCode >= '1' && keyCode <= '5')        // so many days
+    if (modifiers == juce::ModifierKeys::altModifier && keyCode >= '1' && keyCode <= '5')
     {
         setDays (keyCode - '0');
         return true;
@@ -47,17 +47,29 @@ bool MinuteView::keyPressed (const juce::KeyPress& key)
 
     if (key == KeyPress::escapeKey && isCrossHairOn())
         showCrossHair (false);
-    else if (key == KeyPress::leftKey || key == KeyPress::rightKey)
-        stepCrossHair (key == KeyPress::leftKey ? -1 : 1);
-    else if (isLite && isTakenByListInUse (*this, key))
-        return true;
-    else if (key == KeyPress::returnKey || key == KeyPress::F5Key)
-        isLite ? openFullChart() : openKLine();
+    else if (key == KeyPress::leftKey)
+        stepCrossHair (-1);
+    else if (key == KeyPress::rightKey)
+        stepCrossHair (1);
+    else
+    {
+        const bool isUsedByList = isSmallChart && passToListInUse (*this, key);
+        return isUsedByList || keyOfSecurityPressed (key);
+    }
+    return true;
+}
+
+// Keys that open another view of the security, change the user's watch list, or bring another security or number of days.
+bool MinuteView::keyOfSecurityPressed (const juce::KeyPress& key)
+{
+    using juce::KeyPress;
+    if (key == KeyPress::returnKey || key == KeyPress::F5Key)
+        openOtherChart();
     else if (key == KeyPress::insertKey && isOffered (getWatchLists().addStocks))
         changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), GroupChange::add);
     else if (key == KeyPress::deleteKey && isOffered (getWatchLists().removeStocks))
         changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), GroupChange::remove);
-    else if (isLite)                                     // the other keys belong to the full form
+    else if (isSmallChart)                               // the keys below belong to the full chart
         return false;
     else if (key == KeyPress::pageUpKey || key == KeyPress::pageDownKey)
         stepSecurity (key == KeyPress::pageUpKey ? -1 : 1);
@@ -70,7 +82,7 @@ bool MinuteView::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Shows the next share of the list that this one came from (1), or the one before it (-1).
+// Shows the next security (1) or the one before (-1) in the list from which the user came.
 void MinuteView::stepSecurity (int step)
 {
     const auto neighbour = getNeighbourStock (params, step);
@@ -85,28 +97,34 @@ void MinuteView::openKLine (std::optional<int> period)
         openStockDetail (StockView::kLine, {}, period ? makeKChartParams (*period, {}) : juce::var());
 }
 
-// From a small chart beside a list to the page of its security.
-void MinuteView::openFullChart()
+// Opens the page of the security from a small chart beside a list, and the K-line chart from the full chart.
+void MinuteView::openOtherChart()
 {
-    if (getStockCode().isNotEmpty())
+    if (! isSmallChart)
+        openKLine();
+    else if (getStockCode().isNotEmpty())
         openStockMinute ({ .sender = getComponentName(), .params = params });
 }
 
-// The user chose a tab: a period of the K-line chart in the full form, or an index in a small one.
+// The user chose a tab: a period of the K-line chart above the full chart, or an index above a small chart.
 void MinuteView::tabChanged (const TabEvent& tab)
 {
     if (tab.id.isEmpty())
         return;
     if (&tab.bar == periodTabs.get())
     {
-        if (tab.index > 0)                               // the first tab is this chart, and the periods come after it
-            openKLine (tab.index - 1);
+        const int period = tab.index - 1;                // the first tab is the minute chart itself
+        if (period >= 0)
+            openKLine (period);
         return;
     }
+
     for (const juce::String code : indexTabs)
         if (withoutMarket (code) == tab.id)
             setStockCode (code);
-    if (getGroupName() == "全景图"_s)                       // clicks on this page are counted
+
+    const bool areClicksCounted = getGroupName() == "全景图"_s;
+    if (areClicksCounted)
     {
         reportElementClick ({ .page = "pc首页"_s, .element = tab.text, .firstModule = "全景图"_s, .secondModule = "功能点击"_s });
         reportPageView (tab.text);
@@ -130,15 +148,15 @@ void MinuteView::mouseMove (const juce::MouseEvent& event)
     if (position == lastMousePosition)                   // the toolkit also reports a mouse that rests
         return;
     lastMousePosition = position;
-    isHoverSetByKeys = false;
-    showHoverAt (position);
+    isCursorMovedByKeys = false;
+    moveCursor (position);
 }
 
-// Shows the time and the value at this point on the axes, and moves the cross-hair there.
-void MinuteView::showHoverAt (juce::Point<int> position, int64_t time)
+// Moves the cross-hair to this point, and shows the time and the value of the point at the axes.
+void MinuteView::moveCursor (juce::Point<int> position, int64_t time)
 {
-    hoveredPoint = position;
-    timeAxis.showHoverAt (position.x - timeAxis.getX(), time);
+    cursor = position;
+    timeAxis.showTimeAt (position.x - timeAxis.getX(), time);
     if (pricePane.getBounds().contains (position))
         pricePane.showValuesAt (position.y - pricePane.getY());
     else
@@ -148,40 +166,43 @@ void MinuteView::showHoverAt (juce::Point<int> position, int64_t time)
             pane->showValueAt (position.y - pane->getY());
         else
             pane->hideCursorValue();
-    crossStar.setPosition ((position - crossStar.getPosition()).toFloat());
+
+    const auto positionInCrossStar = position - crossStar.getPosition();
+    crossStar.setPosition (positionInCrossStar.toFloat());
 }
 
-// Moves the cross-hair to a point of the price line. The axis shows its exact price, since a pixel stands for several.
-void MinuteView::showPoint (const MainBlock::LinePoint& point)
+// Moves the cross-hair to a point of the price line. The axis shows the exact price of the point, since a pixel stands for several prices.
+void MinuteView::moveCursorTo (const MainBlock::LinePoint& point)
 {
-    showHoverAt (point.position + pricePane.getPosition(), point.time);
+    moveCursor (point.position + pricePane.getPosition(), point.time);
     pricePane.showPrice (point.price);
 }
 
-// The chart has changed under the cross-hair: there are new minutes, or its scale or size is another.
-void MinuteView::refreshHover()
+// There are new minutes, or the chart has another scale or size. The cross-hair stays under the mouse, or else on its minute.
+void MinuteView::refreshCursor()
 {
-    const auto time = timeAxis.getHoverTime();
-    if (! hoveredPoint)                                  // the mouse has left the chart: the cross-hair stays on its minute
+    const auto time = timeAxis.getCursorTime();
+    const bool hasMouseLeft = ! cursor;
+    if (hasMouseLeft)
     {
-        if (const double x = timeAxis.xOfTime (time); x >= 0)
-            crossStar.setX ((float) x - axisWidth);
+        if (timeAxis.isOnShow (time))
+            crossStar.setX ((float) timeAxis.xOfTime (time) - axisWidth);
         return;
     }
-    if (isHoverSetByKeys)                                // and also when keys have put it there
-        if (const auto point = pricePane.pointAtTime (time))
-            return showPoint (*point);
-    showHoverAt (*hoveredPoint);                         // under the mouse, it stays where it is, and another minute may stand there now
+
+    const auto point = isCursorMovedByKeys ? pricePane.pointAtTime (time) : std::nullopt;
+    if (point)
+        moveCursorTo (*point);
+    else
+        moveCursor (*cursor);
 }
 
-void MinuteView::mouseExit (const juce::MouseEvent&) { hideHover(); }
-
 // Hides the values at the axes. The cross-hair stays.
-void MinuteView::hideHover()
+void MinuteView::hideCursorValues()
 {
-    hoveredPoint.reset();
+    cursor.reset();
     pricePane.hideValues();
-    timeAxis.hideHover();
+    timeAxis.hideCursorTime();
     for (auto& pane : subPanes)
         pane->hideCursorValue();
 }
@@ -194,18 +215,19 @@ void MinuteView::mouseDoubleClick (const juce::MouseEvent& event)
 
 void MinuteView::mouseUp (const juce::MouseEvent& event)
 {
-    if (! isLite && event.mods.isRightButtonDown() && ! event.mods.isLeftButtonDown())
+    if (! isSmallChart && event.mods.isRightButtonDown() && ! event.mods.isLeftButtonDown())
         showContextMenu();
 }
 
-// The wheel scrolls the column that the chart stands in. Elsewhere it shows the next share of the list.
+// The wheel scrolls the column that the chart stands in. Elsewhere it shows the next security of the list.
 void MinuteView::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    if (event.mods.isAnyMouseButtonDown())
-        return;                                          // a finger slipped onto the wheel
+    const bool isSlipOfFinger = event.mods.isAnyMouseButtonDown();
+    if (isSlipOfFinger)
+        return;
     if (isInScrollingColumn)
         BaseComponent::mouseWheelMove (event, wheel);
-    else if (! isLite && wheel.deltaY != 0 && ! wheel.isInertial)
+    else if (! isSmallChart && wheel.deltaY != 0 && ! wheel.isInertial)
         stepSecurity (wheel.deltaY < 0 ? 1 : -1);
 }
 
@@ -216,24 +238,24 @@ void MinuteView::stepCrossHair (int step)
         grabKeyboardFocus();                             // the next keys go to the chart, too
 
     const bool beginsAtLastMinute = step < 0;
-    const auto point = isCrossHairOn() ? pricePane.stepCursor (timeAxis.getHoverTime(), step) : pricePane.edgeCursor (beginsAtLastMinute);
+    const auto point = isCrossHairOn() ? pricePane.stepCursor (timeAxis.getCursorTime(), step) : pricePane.edgeCursor (beginsAtLastMinute);
     if (! point)
         return;
-    isHoverSetByKeys = true;
-    showPoint (*point);
+    isCursorMovedByKeys = true;
+    moveCursorTo (*point);
     if (! isCrossHairOn())
         showCrossHair (true);
 }
 
 //======================================================================================================================
-// Turns 分时冲关 on or off. How long it is on is recorded.
+// Turns 分时冲关 on or off. The usage records count it as a page, whose time they keep.
 void MinuteView::toggleBreakthrough()
 {
     auto* usage = UsageRecords::getInstance();
     if (isBreakthroughOn())
     {
         wantsBreakthrough = false;
-        minDataChanged();
+        refreshChart();
         saveArchive();
         usage->leaveAllPages();
     }
@@ -251,7 +273,7 @@ void MinuteView::toggleMyStock()
     changeGroup ({ getStockCode() }, group, isMyStock ? GroupChange::remove : GroupChange::add);
 }
 
-// Adds the securities to a watch list, or removes them. A dialog may ask first, and the chart may be gone after it.
+// Adds the securities to a watch list, or removes them. A dialog may ask first, and the chart may have been closed when it ends.
 void MinuteView::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const juce::Component::SafePointer<MinuteView> self (this);
@@ -260,7 +282,7 @@ void MinuteView::changeGroup (const juce::StringArray& codes, const GroupName& g
 }
 
 //======================================================================================================================
-// Asks the user which security to lay over the price line.
+// Asks the user which security to lay over the price line. The chart may have been closed when his answer comes.
 void MinuteView::chooseOverlay()
 {
     if (pricePane.getNumOverlays() == MainBlock::maxOverlays)
@@ -282,12 +304,10 @@ bool MinuteView::addOverlay (const juce::String& code)
     if (code.equalsIgnoreCase (getStockCode()) || pricePane.hasOverlay (code) || pricePane.getNumOverlays() == MainBlock::maxOverlays)
         return false;
     pricePane.addOverlay (code);
-    if (titleButtons != nullptr)
-        titleButtons->setOverlayButtonOn (true);
     return true;
 }
 
-// Entries to lay another security over the price line, and to remove those that are there: one, or one of several.
+// Entries that lay another security over the price line, or remove securities that lie there.
 void MinuteView::fillOverlayMenu (PopupMenu& menu) const
 {
     if (isOffered (getWatchLists().showStockSelectDialog))
@@ -315,65 +335,68 @@ void MinuteView::showOverlayMenu (juce::Component& button)
 
 void MinuteView::showContextMenu()
 {
-    PopupMenu menu (this);
+    PopupMenu menu (this), days, indicators, overlays;
     menu.addItemWithKey (kLine, "K线"_s, "Enter,F5");
     if (! data.getInfo().isIndex())
         menu.addItemWithKey (companyData, "公司资料"_s, "F10");
     menu.addSeparator();
 
     groupMenus = {};
-    if (const auto& watchLists = getWatchLists(); watchLists.addStocks && watchLists.removeStocks)
+    const auto& watchLists = getWatchLists();
+    if (isOffered (watchLists.addStocks) && isOffered (watchLists.removeStocks))
     {
         groupMenus.addTo (menu, "加入自选"_s, firstAdd, { getStockCode() }, GroupChange::add);
         groupMenus.addTo (menu, "删除自选"_s, firstRemove, { getStockCode() }, GroupChange::remove);
         menu.addSeparator();
     }
 
-    PopupMenu days;
-    for (int i = 0; i < MinuteData::maxDays; ++i)
-    {
-        const bool isOn = data.getAvailableDays() == i + 1 && data.isShowingLiveDay();
-        days.addItemWithKey (firstDays + i, juce::String::fromUTF8 (dayTexts[i]), "Alt+" + juce::String (i + 1), isOn);
-        if (i == 0)
-            days.addSeparator();
-    }
+    fillDaysMenu (days);
     menu.addSubMenu ("多日分时图"_s, days);
+    fillIndicatorMenu (indicators);
+    menu.addSubMenu ("分时指标"_s, indicators);
+    fillOverlayMenu (overlays);
+    if (! overlays.isEmpty())
+        menu.addSubMenu ("叠加品种"_s, overlays);
+    menu.showAsync ({}, *this, [] (MinuteView& self, int id) { self.menuItemChosen (id); });
+}
 
-    PopupMenu indicators;
-    int indicatorId = firstIndicator;
-    for (const auto& [name, caption, code] : minuteIndicators)
+void MinuteView::fillDaysMenu (PopupMenu& menu) const
+{
+    for (int days = 1; days <= MinuteData::maxDays; ++days)
+    {
+        const bool isOn = data.getAvailableDays() == days && data.isShowingLiveDay();
+        menu.addItemWithKey (oneDay + days - 1, juce::String::fromUTF8 (dayTexts[days - 1]), "Alt+" + juce::String (days), isOn);
+        if (days == 1)
+            menu.addSeparator();
+    }
+}
+
+void MinuteView::fillIndicatorMenu (PopupMenu& menu) const
+{
+    int id = firstIndicator;
+    for (const auto& [name, caption, functionCode] : minuteIndicators)
     {
         const bool isOn = juce::String (name) == breakthroughIndicator ? isBreakthroughOn() : getSubIndicator() == name;
         if (isIndicatorListed (name))
-            indicators.addItem (indicatorId, juce::String::fromUTF8 (caption), true, isOn);
-        ++indicatorId;                                   // also for one that isn't listed: the id is its place in the table
+            menu.addItem (id, juce::String::fromUTF8 (caption), true, isOn);
+        ++id;                                            // each indicator has an id, also when it isn't listed
     }
-    menu.addSubMenu ("分时指标"_s, indicators);
-
-    if (isOffered (getWatchLists().showStockSelectDialog) || pricePane.getNumOverlays() > 0)
-    {
-        PopupMenu overlays;
-        fillOverlayMenu (overlays);
-        menu.addSubMenu ("叠加品种"_s, overlays);
-    }
-    menu.showAsync ({}, *this, [] (MinuteView& self, int id) { self.menuItemChosen (id); });
 }
 
 // Does what the chosen entry of the context menu or of the overlay menu says.
 void MinuteView::menuItemChosen (int id)
 {
-    const auto isOneOf = [id] (int firstId, int count) { return id >= firstId && id < firstId + count; };
-    const juce::Component::SafePointer<MinuteView> self (this);                  // the chart may go while an entry's dialog is open
-    if (isOneOf (firstDays, MinuteData::maxDays))
-        setDays (id - firstDays + 1);
+    if (id >= oneDay && id <= fiveDays)
+        setDays (id - oneDay + 1);
     else if (id == overlayChooser)
         chooseOverlay();
-    else if (isOneOf (firstIndicator, (int) std::size (minuteIndicators)))
+    else if (id >= firstIndicator && id <= lastIndicator)
     {
-        if (const juce::String name = minuteIndicators[id - firstIndicator].name; name == breakthroughIndicator)
+        const juce::String indicator = minuteIndicators[id - firstIndicator].name;
+        if (indicator == breakthroughIndicator)
             toggleBreakthrough();
         else
-            showIndicator (name);
+            showIndicator (indicator);
     }
     else if (id == kLine)
         openKLine();
@@ -383,13 +406,6 @@ void MinuteView::menuItemChosen (int id)
         changeGroup (choice->codes, choice->group, choice->change);
     else if (id == removeAllOverlays)
         pricePane.removeAllOverlays();
-    else if (isOneOf (removeFirstOverlay, MainBlock::maxOverlays))
-        pricePane.removeOverlay (id - removeFirstOverlay + 1);
-
-    if (self == nullptr)
-        return;
-    if (titleButtons != nullptr)
-        titleButtons->setOverlayButtonOn (pricePane.getNumOverlays() > 0);
-    refreshHover();
-    refreshLegends();
+    else if (id >= removeFirstOverlay && id <= removeLastOverlay)
+        pricePane.removeOverlay (id - removeFirstOverlay);
 }

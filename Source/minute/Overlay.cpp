@@ -3,8 +3,8 @@
 #include "QZ_Common/Text.h"
 #include "minute/MinuteIndicatorView.h"
 
-MinAddBlock::MinAddBlock (const juce::String& code, int days, int colour, std::function<void()> changed)
-    : colourId (colour), onChanged (std::move (changed))
+MinAddBlock::MinAddBlock (const juce::String& code, int days, int colour, std::function<void()> whenMinutesChange)
+    : colourId (colour), onChanged (std::move (whenMinutesChange))
 {
     data.setDays (days);
     data.setCode (code);
@@ -17,28 +17,21 @@ ValueRange MinAddBlock::getRange (const XCoordinate& timeAxis) const
     ValueRange range;
     for (const auto& [date, minutes] : data.getShownDays())
         for (const auto& minute : minutes)
-            if (timeAxis.xOfTime (minute.time) >= 0)     // otherwise its day isn't on show
+            if (timeAxis.isOnShow (minute.time))
                 range.include (minute.price);
     return range.symmetricAround (getPreviousClose());
 }
 
-// Finds the place of each minute's price in the pane. This security is drawn by its change from its own previous close.
+// Finds the point of each minute's price in the pane.
 void MinAddBlock::layoutPoints (const XCoordinate& timeAxis, const MainPercentY& percentAxis)
 {
     points.clear();
-    const double previousClose = getPreviousClose();
-    if (previousClose <= 0)
-        return;
     for (const auto& [date, minutes] : data.getShownDays())
         for (const auto& minute : minutes)
-        {
-            const double x = timeAxis.xOfTime (minute.time);
-            const bool isOnShow = x >= 0;
-            points.emplace_back (x - axisWidth, isOnShow ? percentAxis.yOfPrice (previousClose, minute.price) : noPoint);
-        }
+            points.push_back (timeAxis.pointInPane (minute.time, percentAxis.yOfPrice (getPreviousClose(), minute.price)));
 }
 
-// The name of the security and its price at that time.
+// The name of the security and its price at the cross-hair, or else the latest price.
 std::vector<LegendEntry> MinAddBlock::legendEntries (int64_t time) const
 {
     const auto* minute = data.getRecordAtOrLatest (time);

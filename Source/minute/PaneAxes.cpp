@@ -1,36 +1,20 @@
 #include "minute/PaneAxes.h"
 
-#include "QZ_Common/Text.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr int halfText = 7;                                                      // half the height of a mark's text
-constexpr int headRoom = 20;                                                     // over the highest value of an indicator
-constexpr int leastHeight = 21;                                                  // of a price axis with marks
+constexpr int halfTextHeight = 7;
+constexpr int leastHeightWithMarks = 21;                                         // of a price axis
 
-// Places at even distances, from the middle of the axis up and down as far as its edges.
-std::vector<double> findEvenPlaces (int height, int intervals)
-{
-    const double middle = height / 2.0;
-    std::vector<double> places { middle };
-    for (int i = 1; i <= intervals / 2; ++i)
-    {
-        const double distance = i * height / (double) intervals;
-        places.push_back (middle - distance);
-        places.push_back (middle + distance);
-    }
-    return places;
-}
-
-// Risen prices stand above the middle of the axis, fallen ones below. At the edges, the text stands inside and has no line.
+// A mark of a price axis. Risen prices stand above the middle, fallen ones below. At the edges, the text moves inside and has no line.
 AxisMark makeMark (double y, int height, const juce::String& text)
 {
     const double middle = height / 2.0;
     if (y <= 0)
-        return { .position = halfText, .text = text, .drawLine = false, .colourId = skin::minute::rise };
+        return { .position = halfTextHeight, .text = text, .drawLine = false, .colourId = skin::minute::rise };
     if (y >= height)
-        return { .position = (double) height - halfText, .text = text, .drawLine = false, .colourId = skin::minute::fall };
+        return { .position = (double) height - halfTextHeight, .text = text, .drawLine = false, .colourId = skin::minute::fall };
     if (y < middle)
         return { .position = y, .text = text, .dashed = true, .colourId = skin::minute::rise };
     if (y > middle)
@@ -38,49 +22,64 @@ AxisMark makeMark (double y, int height, const juce::String& text)
     return { .position = y, .text = text, .colourId = skin::minute::flat };
 }
 
-// The marks of a price axis, at even distances. makeText (y) writes the price that belongs to a place.
+// The marks of a price axis: one in the middle, and others above and below at even distances. makeText (y) writes the value of a height.
 template <typename MakeText> std::vector<AxisMark> makeEvenMarks (int height, int intervals, MakeText makeText)
 {
-    if (height < leastHeight)
+    if (height < leastHeightWithMarks)
         return {};
 
-    std::vector<AxisMark> marks;
-    for (const double y : findEvenPlaces (height, intervals))
-        marks.push_back (makeMark (y, height, makeText (y)));
+    const double middle = height / 2.0;
+    std::vector<AxisMark> marks { makeMark (middle, height, makeText (middle)) };
+    for (int i = 1; i <= intervals / 2; ++i)
+    {
+        const double distance = i * height / (double) intervals;
+        for (const double y : { middle - distance, middle + distance })
+            marks.push_back (makeMark (y, height, makeText (y)));
+    }
     return marks;
 }
 }
 
-// Takes over the days that the data have now.
+// Shows the days that the data have now. Without data, the axis has the times of one day, but no date.
 void XCoordinate::refreshDates()
 {
     dates.clear();
     for (const auto& [date, minutes] : data.getShownDays())
         dates.push_back (date);
     if (dates.empty())
-        dates.push_back (0);                             // without data, the axis has the times of one day, but no date
+        dates.push_back (noDate);
     updateScale();
 }
 
 // The axis shows changes from the previous close. It reaches as far as the security's prices and all that is drawn over them.
 void MainPercentY::computeRange()
 {
-    auto prices = data.getRange();
     const double previousClose = data.getPreviousClose();
-    const int intervals = countIntervals();
+    ranges.setRange (CalcMaxMinValue::mainSecurity, getPriceRange(), previousClose);
 
-    // On a quiet day, the range is made wider, so that no two marks show the same price.
-    const double smallestStep = std::pow (10.0, -data.getDecimals());
-    if (prices.isSet() && intervals > 0 && (prices.max - prices.min) / intervals < smallestStep)
-        prices = { previousClose + intervals * smallestStep / 2, previousClose - intervals * smallestStep / 2 };
-    ranges.setRange (CalcMaxMinValue::mainSecurity, prices, previousClose);
-
-    const auto all = ranges.getRange();
-    range = all.isSet() ? ValueRange { all.max / previousClose - 1, all.min / previousClose - 1 } : ValueRange();
+    const auto prices = ranges.getRange();
+    range = {};
+    if (prices.isSet())
+        range = { .max = prices.max / previousClose - 1, .min = prices.min / previousClose - 1 };
     buildMarks();
     repaint();
 }
 
+// The range of the security's prices. On a quiet day it is made wider, so that no two marks show the same price.
+ValueRange MainPercentY::getPriceRange() const
+{
+    const auto prices = data.getRange();
+    const int intervals = countIntervals();
+    const double smallestStep = std::pow (10.0, -data.getDecimals());
+    const bool isQuietDay = prices.isSet() && intervals > 0 && (prices.max - prices.min) / intervals < smallestStep;
+    if (! isQuietDay)
+        return prices;
+
+    const double distance = intervals * smallestStep / 2;
+    return { .max = data.getPreviousClose() + distance, .min = data.getPreviousClose() - distance };
+}
+
+// Writes the changes in percent. They have no sign, as their colours tell rises from falls.
 void MainPercentY::buildMarks()
 {
     marks.clear();
@@ -88,10 +87,10 @@ void MainPercentY::buildMarks()
         marks = makeEvenMarks (getHeight(), countIntervals(), [this] (double y) { return formatFixed (std::abs (valueAtY (y)) * 100, 2) + "%"; });
 }
 
+// Securities are compared by their change from their own previous close. While that is unknown, nothing is drawn.
 double MainPercentY::yOfPrice (double previousClose, double price) const
 {
-    const double change = (price - previousClose) / previousClose;
-    return yInsideFrame (change);
+    return previousClose > 0 ? yInsideFrame ((price - previousClose) / previousClose) : notDrawn;
 }
 
 void MainPercentY::showValueAt (double y) { showLabel (y, formatFixed (valueAtY (y) * 100, 2) + "%"); }
@@ -101,7 +100,9 @@ void MainNumberY::computeRange()
 {
     const auto& changes = percentAxis.getRange();
     const double previousClose = data.getPreviousClose();
-    range = changes.isSet() ? ValueRange { (changes.max + 1) * previousClose, (changes.min + 1) * previousClose } : ValueRange();
+    range = {};
+    if (changes.isSet())
+        range = { .max = (changes.max + 1) * previousClose, .min = (changes.min + 1) * previousClose };
     buildMarks();
     repaint();
 }
@@ -115,7 +116,7 @@ void MainNumberY::buildMarks()
 
 void MainNumberY::showValueAt (double y) { showLabel (y, format (valueAtY (y))); }
 
-// An index has whole numbers, unless two marks would show the same one.
+// An index has no decimals, unless two marks would show the same number.
 juce::String MainNumberY::format (double price) const
 {
     const bool areMarksFarApart = range.max - range.min >= countIntervals();
@@ -123,31 +124,36 @@ juce::String MainNumberY::format (double price) const
     return formatFixed (price, isWholeNumber ? 0 : data.getDecimals());
 }
 
-// The range of the indicator's values, with some pixels left free above the highest one.
+// The range of the indicator's values, with some pixels left free above the highest value.
 void FormulaNumberY::computeRange()
 {
+    constexpr int freePixels = 20;
+    const int heightOfValues = getHeight() - freePixels;
     const auto& values = data.getRange();
     range = {};
-    if (values.isSet() && getHeight() > headRoom)
-        range = { getHeight() / (double) (getHeight() - headRoom) * (values.max - values.min) + values.min, values.min };
+    if (values.isSet() && heightOfValues > 0)
+        range = { .max = getHeight() / (double) heightOfValues * (values.max - values.min) + values.min, .min = values.min };
     buildMarks();
     repaint();
 }
 
-// Numbers above a million are shown divided by a power of ten, such as 1000. The lowest mark names it: X1000.
+// Values above a million are written in a larger unit, so that six digits stay. The lowest mark names the unit, such as X1000.
 void FormulaNumberY::buildMarks()
 {
     marks.clear();
-    divisor = 1;
+    unit = 1;
     if (! range.isSet())
         return;
 
-    if (const double largest = std::max (range.max, -range.min); largest > 1e6)
+    const double largest = std::max (range.max, -range.min);
+    if (largest > 1e6)
     {
-        divisor = std::pow (10.0, (int) std::log10 (largest) - 5);               // so that six digits stay
-        marks.push_back ({ .position = (double) getHeight() - halfText, .text = "X" + juce::String ((int64_t) divisor),
-                           .drawLine = false, .dashed = true, .colourId = skin::minute::axisText });
+        const int numDigits = (int) std::log10 (largest) + 1;
+        unit = std::pow (10.0, numDigits - 6);
+        marks.push_back ({ .position = (double) getHeight() - halfTextHeight, .text = "X" + juce::String ((int64_t) unit),
+                           .drawLine = false, .colourId = skin::minute::axisText });
     }
+
     const int intervals = countIntervals();
     for (int i = 1; i < intervals; ++i)
     {
@@ -157,15 +163,3 @@ void FormulaNumberY::buildMarks()
 }
 
 void FormulaNumberY::showValueAt (double y) { showLabel (y, format (valueAtY (y))); }
-
-// Volumes and amounts are whole numbers.
-juce::String FormulaNumberY::format (double value) const
-{
-    const auto& name = data.getName();
-    int decimals = 2;
-    if (name == volumeIndicator || name == amountIndicator || name == fundFlowIndicator)
-        decimals = 0;
-    else if (name == macdIndicator)
-        decimals = 3;
-    return formatFixed (value / divisor, decimals);
-}

@@ -2,6 +2,7 @@
 // indicator pane.
 #pragma once
 
+#include "QZ_Common/Text.h"
 #include "minute/MinuteAxes.h"
 #include "minute/MinuteFormulaData.h"
 
@@ -35,6 +36,7 @@ public:
     CalcMaxMinValue ranges;                                                      // of what is drawn beside the price
 
 private:
+    ValueRange getPriceRange() const;
     const MinuteData& data;
 };
 
@@ -65,8 +67,8 @@ public:
     void showValueAt (double y) override;
 
 private:
-    juce::String format (double value) const;
+    juce::String format (double value) const { return formatFixed (value / unit, data.getDecimals()); }
 
     const MinFormulaData& data;
-    double divisor = 1;                                                          // of the numbers shown
+    double unit = 1;                                                             // such as 1000, by which the values are divided
 };

@@ -75,17 +75,12 @@ void MainBlock::applyRanges()
     priceAxis.computeRange();
 }
 
-// Finds the place of each minute's price in the pane, and those of the other lines.
+// Finds the points of all lines in the pane.
 void MainBlock::layoutLines()
 {
-    const double previousClose = data.getPreviousClose();
     points.clear();
     for (const auto& [price, time] : prices)
-    {
-        const double x = timeAxis.xOfTime (time);
-        const bool canBeDrawn = x >= 0 && previousClose > 0;
-        points.emplace_back (x - axisWidth, canBeDrawn ? percentAxis.yOfPrice (previousClose, price) : noPoint);
-    }
+        points.push_back (timeAxis.pointInPane (time, percentAxis.yOfPrice (data.getPreviousClose(), price)));
     for (auto& line : formulaLines)
         line->layoutLines (timeAxis, percentAxis);
     for (auto& overlay : overlays)
@@ -118,15 +113,10 @@ void MainBlock::showFormula (const juce::String& name, bool isShown)
         removeFormula (name);
 }
 
-// Lays an indicator over the price line. False: there is none of that name.
-bool MainBlock::addFormula (const juce::String& name)
+void MainBlock::addFormula (const juce::String& name)
 {
-    if (hasFormula (name))
-        return true;
-    if (createMinuteIndicator (name.toStdString()) == nullptr)
-        return false;
-    formulaLines.push_back (std::make_unique<MainFormulaBlock> (data, name));
-    return true;
+    if (! hasFormula (name))
+        formulaLines.push_back (std::make_unique<MainFormulaBlock> (data, name));
 }
 
 void MainBlock::removeFormula (const juce::String& name)
@@ -144,54 +134,54 @@ bool MainBlock::hasOverlay (const juce::String& code) const
     return std::ranges::any_of (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (code); });
 }
 
-// Lays another security over the price line, in a colour that no other has. Nothing happens when all colours are taken.
+// Lays another security over the price line, in a colour that no other overlay has. Nothing happens when all colours are taken.
 void MainBlock::addOverlay (const juce::String& code)
 {
-    const auto freeColour = std::ranges::find_if (overlayColours, [this] (int colourId)
+    const auto isFree = [this] (int colourId)
     {
         return std::ranges::none_of (overlays, [=] (const auto& overlay) { return overlay->getColourId() == colourId; });
-    });
-    if (freeColour == overlayColours.end() || hasOverlay (code))
+    };
+    const auto colour = std::ranges::find_if (overlayColours, isFree);
+    if (colour == overlayColours.end())
         return;
 
-    const auto whenMinutesChange = [this]
-    {
-        relayout();
-        if (onLegendChanged)
-            onLegendChanged();
-    };
-    overlays.push_back (std::make_unique<MinAddBlock> (code, data.getNumDays(), *freeColour, whenMinutesChange));
+    const auto whenMinutesChange = [this] { overlaysChanged(); };
+    overlays.push_back (std::make_unique<MinAddBlock> (code, data.getNumDays(), *colour, whenMinutesChange));
+    overlaysChanged();
 }
 
-// Overlays are numbered from 1; 0 removes all of them.
-void MainBlock::removeOverlay (int number)
+void MainBlock::removeOverlay (int index)
 {
-    if (number == 0)
-    {
-        overlays.clear();
-        hiddenOverlayCode.clear();
-    }
-    else if (number > 0 && number <= getNumOverlays())
-        overlays.erase (overlays.begin() + number - 1);
-    relayout();
+    if (index < getNumOverlays())                        // the overlay may have gone while its menu was open
+        overlays.erase (overlays.begin() + index);
+    overlaysChanged();
 }
 
-// An overlay of the security that the chart itself shows now is hidden. It returns when the chart shows another one.
+void MainBlock::removeAllOverlays()
+{
+    overlays.clear();
+    hiddenOverlayCode.clear();
+    overlaysChanged();
+}
+
+void MainBlock::overlaysChanged()
+{
+    relayout();
+    onOverlaysChanged();
+}
+
+// Hides the overlay of the security that the chart itself shows now. The overlay that was hidden before comes back.
 void MainBlock::securityChanged()
 {
-    const auto isOfChart = [this] (const juce::String& code) { return code.equalsIgnoreCase (data.getCode()); };
-    if (! isOfChart (hiddenOverlayCode))
-    {
-        const auto returningCode = hiddenOverlayCode;
-        const bool isOneHidden = std::erase_if (overlays, [&] (const auto& overlay) { return isOfChart (overlay->getCode()); }) > 0;
-        hiddenOverlayCode = isOneHidden ? data.getCode() : juce::String();
-        if (returningCode.isNotEmpty())
-            addOverlay (returningCode);
-    }
-    relayout();
+    const auto returningCode = hiddenOverlayCode;
+    hiddenOverlayCode = hasOverlay (data.getCode()) ? data.getCode() : juce::String();
+    std::erase_if (overlays, [this] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (data.getCode()); });
+    if (returningCode.isNotEmpty())
+        addOverlay (returningCode);
+    overlaysChanged();
 }
 
-// All that the user has laid over the price line, for his next visit. The hidden one is among them.
+// All that the user has laid over the price line, for his next visit. The hidden overlay is among them.
 juce::StringArray MainBlock::getOverlayCodes() const
 {
     juce::StringArray codes;
@@ -210,36 +200,19 @@ juce::StringArray MainBlock::getOverlayNames() const
     return names;
 }
 
-void MainBlock::setOverlayDays (int days)
-{
-    for (auto& overlay : overlays)
-        overlay->setDays (days);
-}
-
-void MainBlock::reloadOverlays()
-{
-    for (auto& overlay : overlays)
-        overlay->reload();
-}
-
-void MainBlock::setOverlaysActive (bool areActive)
-{
-    for (auto& overlay : overlays)
-        overlay->setActive (areActive);
-}
-
+// What the title says about the price, the indicators over it and the overlays at this minute.
 std::vector<LegendEntry> MainBlock::buildLegend (int64_t time) const
 {
-    auto entries = priceLegend (time);
-    const auto append = [&] (const std::vector<LegendEntry>& more) { entries.insert (entries.end(), more.begin(), more.end()); };
+    auto legend = priceLegend (time);
+    const auto append = [&] (const std::vector<LegendEntry>& entries) { legend.insert (legend.end(), entries.begin(), entries.end()); };
     for (const auto& line : formulaLines)
         append (line->legendEntries (time));
     for (const auto& overlay : overlays)
         append (overlay->legendEntries (time));
-    return entries;
+    return legend;
 }
 
-// The price at that time, or else the latest one. A small chart without other panes also shows the change.
+// The price at this minute, or else the latest price. The compact legend shows the change, too.
 std::vector<LegendEntry> MainBlock::priceLegend (int64_t time) const
 {
     const double previousClose = data.getPreviousClose();
@@ -249,10 +222,12 @@ std::vector<LegendEntry> MainBlock::priceLegend (int64_t time) const
     const auto sameTime = std::ranges::find (prices, time, &MinPoint::time);
     const double price = sameTime != prices.end() ? sameTime->price : prices.back().price;
     const int colour = price > previousClose ? skin::minute::rise : skin::minute::fall;
-    const auto text = formatFixed (price, data.getDecimals());
-    if (compactLegend)
-        return { { "  " + text, colour }, { "  " + formatFixed ((price - previousClose) / previousClose * 100, 2) + "%", colour } };
-    return { { "现价:"_s, skin::minute::legendText }, { text, colour } };
+    const auto priceText = formatFixed (price, data.getDecimals());
+    if (! compactLegend)
+        return { { "现价:"_s, skin::minute::legendText }, { priceText, colour } };
+
+    const double changeInPercent = (price - previousClose) / previousClose * 100;
+    return { { "  " + priceText, colour }, { "  " + formatFixed (changeInPercent, 2) + "%", colour } };
 }
 
 void MainBlock::showValuesAt (double y)
@@ -269,91 +244,77 @@ void MainBlock::hideValues()
     percentAxis.hideCursorValue();
 }
 
-// The point of the price line so many minutes after that time, or before it when the step is negative. It never leaves the line.
+// The point of the price line so many minutes after this time, or before it when the step is negative. The ends of the line are the limits.
 std::optional<MainBlock::LinePoint> MainBlock::stepCursor (int64_t time, int step) const
 {
     if (prices.empty())
         return {};
-    const auto current = std::ranges::upper_bound (prices, time, {}, &MinPoint::time) - prices.begin() - 1;
-    const auto last = (std::ptrdiff_t) prices.size() - 1;
-    return pointOfMinute ((size_t) juce::jlimit<std::ptrdiff_t> (0, last, current + step));
+    const auto firstLater = std::ranges::upper_bound (prices, time, {}, &MinPoint::time);
+    const int current = (int) (firstLater - prices.begin()) - 1, last = (int) prices.size() - 1;
+    return pointOfMinute ((size_t) juce::jlimit (0, last, current + step));
 }
 
 // The last or the first point of the price line.
-std::optional<MainBlock::LinePoint> MainBlock::edgeCursor (bool last) const
+std::optional<MainBlock::LinePoint> MainBlock::edgeCursor (bool isLast) const
 {
     if (prices.empty())
         return {};
-    return pointOfMinute (last ? prices.size() - 1 : 0);
+    return pointOfMinute (isLast ? prices.size() - 1 : 0);
 }
 
-// The point in this pane, whose axis lies at the left of the price line. Without a place of its own, it stands at the upper edge.
+// The point in this pane, whose axis lies at the left of the price line. Where nothing is drawn, the point is at the upper edge.
 MainBlock::LinePoint MainBlock::pointOfMinute (size_t index) const
 {
     const auto& [x, y] = points[index];
-    return { juce::Point<double> (x + axisWidth, y == noPoint ? 0.0 : y).roundToInt(), prices[index].time, prices[index].price };
+    return { juce::Point<double> (x + axisWidth, y == notDrawn ? 0.0 : y).roundToInt(), prices[index].time, prices[index].price };
 }
 
-// Where a value of one of the indicator's lines stands in the pane; noPoint when there is none.
-double MainFormulaBlock::yOfValue (const QZFormulaLine& line, double value, const MainPercentY& percentAxis) const
+// The height at which a text or a value of a line is drawn at this minute.
+double MainFormulaBlock::yOfMinute (const FormulaOutput& output, size_t minute, const MainPercentY& percentAxis) const
 {
     const double previousClose = formulaData.getData().getPreviousClose();
-    const bool isMissing = value == -DBL_MAX || (line.name == leadingLineIndicator && value == 0);
-    if (isMissing || previousClose <= 0)
-        return noPoint;
-    if (line.name != trendIndicator)
+    if (const auto& text = output.draw; text != nullptr)
+        return text->isMarked (minute) ? percentAxis.yOfPrice (previousClose, text->prices[minute]) : notDrawn;
+
+    const double value = output.line->values[minute];
+    const bool hasValue = value != 0 && value != missingValue;
+    if (! hasValue)
+        return notDrawn;
+    if (getName() != trendIndicator)
         return percentAxis.yOfPrice (previousClose, value);
 
-    // Trend sticks stand on the middle of the pane. The longest one takes a quarter of its height.
-    const double height = percentAxis.getHeight(), largest = getRange().max;
-    return height / 2 - (largest > 0 ? value * height / 4 / largest : 0.0);
+    // Trend sticks stand on the middle of the pane. The longest stick takes a quarter of the height.
+    const double height = percentAxis.getHeight(), longest = getRange().max;
+    return height / 2 - value * height / 4 / longest;
 }
 
-// Finds the places of the indicator's lines and texts in the pane.
+// Finds the points of the indicator's lines and texts in the pane.
 void MainFormulaBlock::layoutLines (const XCoordinate& timeAxis, const MainPercentY& percentAxis)
 {
-    const double previousClose = formulaData.getData().getPreviousClose();
-    const auto layOut = [&] (auto& output, const std::vector<int64_t>& times, auto yOfMinute)
-    {
-        output.points.clear();
-        for (size_t minute = 0; minute < std::min (output.values.size(), times.size()); ++minute)
-        {
-            const double x = timeAxis.xOfTime (times[minute]);
-            const bool isOnShow = x >= 0;
-            output.points.emplace_back (x - axisWidth, isOnShow ? yOfMinute (minute) : noPoint);
-        }
-    };
-
     for (const auto& [date, day] : formulaData.getResults())
-        for (const auto& [line, texts] : day.outputs)
-            if (line != nullptr)
-                layOut (*line, day.times, [&] (size_t minute) { return yOfValue (*line, line->values[minute], percentAxis); });
-            else
-                layOut (*texts, day.times, [&] (size_t minute)
-                {
-                    const bool hasText = texts->isMarked (minute) && previousClose > 0;
-                    return hasText ? percentAxis.yOfPrice (previousClose, texts->prices[minute]) : noPoint;
-                });
+        for (const auto& output : day.outputs)
+        {
+            auto& points = output.getSeries().points;
+            points.clear();
+            for (size_t minute = 0; minute < day.times.size(); ++minute)
+                points.push_back (timeAxis.pointInPane (day.times[minute], yOfMinute (output, minute, percentAxis)));
+        }
 }
 
+// Draws texts, sticks and curves over the price line. Sticks stand on the middle of the pane.
 void MainFormulaBlock::draw (juce::Graphics& g, const juce::Component& view) const
 {
-    const int yOfZero = view.getHeight() / 2;            // of trend sticks: no other indicator over the price line has sticks
     for (const auto& [date, day] : formulaData.getResults())
-        for (const auto& [line, texts] : day.outputs)
-        {
-            if (texts != nullptr)
-                drawMarks (g, *texts);
+        for (const auto& [line, text] : day.outputs)
+            if (text != nullptr)
+                drawMarks (g, *text);
             else if (line->kind == QZFormulaLine::sticks)
-                drawSticks (g, *line, yOfZero, view.findColour (skin::minute::rise), view.findColour (skin::minute::fall));
-            else if (line->kind == QZFormulaLine::curve)
-                drawCurve (g, line->points, line->colour != QZFormulaLine::noColour
-                                            ? CLookAndFeelMgr::getInstance()->getFormulaColour ((int) line->colour)
-                                            : view.findColour (skin::minute::legendValue));
-        }
+                drawSticks (g, *line, view.getHeight() / 2, view.findColour (skin::minute::rise), view.findColour (skin::minute::fall));
+            else
+                drawCurve (g, line->points, view.findColour (skin::minute::legendValue));
 }
 
-// Writes the text at the price of each marked minute. It never reaches over the upper edge of the pane.
+// Writes the text at the price of each marked minute. At the upper edge of the pane, the text moves inside.
 void MainFormulaBlock::drawMarks (juce::Graphics& g, const QZFormulaDraw& marks)
 {
     const auto font = makeYaHeiFont (14.0f);
@@ -363,24 +324,27 @@ void MainFormulaBlock::drawMarks (juce::Graphics& g, const QZFormulaDraw& marks)
     g.setColour (CLookAndFeelMgr::getInstance()->getFormulaColour ((int) marks.colour));
     for (const auto& [x, y] : marks.points)
     {
-        if (y == noPoint)
+        if (y == notDrawn)
             continue;
-        const double top = std::max (0.0, y - height * 0.5);
-        drawText (g, text, juce::Rectangle<double> (x - width * 0.5, top, width, height).toFloat(), juce::Justification::centredBottom);
+        const double left = x - width * 0.5, top = std::max (0.0, y - height * 0.5);
+        drawText (g, text, juce::Rectangle<double> (left, top, width, height).toFloat(), juce::Justification::centredBottom);
     }
 }
 
-// Names and figures of the indicator at that time. Those of an index have none, as they are read by their shape.
+// Names and values of the indicator at this minute. The lines of an index have no legend, as only their shape counts.
 std::vector<LegendEntry> MainFormulaBlock::legendEntries (int64_t time) const
 {
+    const bool belongsToIndex = getName() == leadingLineIndicator || getName() == trendIndicator;
+    if (belongsToIndex)
+        return {};
+
     const int decimals = std::max (formulaData.getData().getDecimals(), 2);
     std::vector<LegendEntry> entries;
     for (const auto& [name, colour, value] : formulaData.valuesAt (time))
     {
-        if (name == leadingLineIndicator || name == trendIndicator)              // the lines of an index
-            continue;
-        entries.push_back ({ name == averagePriceIndicator ? "均价:"_s : name + ":", skin::minute::legendText });
-        entries.push_back ({ value != -DBL_MAX ? formatFixed (value, decimals) : juce::String ("--"), skin::minute::legendValue });
+        const auto caption = name == averagePriceIndicator ? "均价"_s : name;
+        entries.push_back ({ caption + ":", skin::minute::legendText });
+        entries.push_back ({ value == missingValue ? juce::String ("--") : formatFixed (value, decimals), skin::minute::legendValue });
     }
     return entries;
 }

@@ -22,7 +22,7 @@ public:
     std::vector<LegendEntry> legendEntries (int64_t time) const;
 
 private:
-    double yOfValue (const QZFormulaLine& line, double value, const MainPercentY& percentAxis) const;
+    double yOfMinute (const FormulaOutput& output, size_t minute, const MainPercentY& percentAxis) const;
     static void drawMarks (juce::Graphics& g, const QZFormulaDraw& marks);
 
     MinFormulaData formulaData;
@@ -41,7 +41,7 @@ public:
 
     // Indicators over the price line
     void setupFormulaLines();                            // those that belong to the kind of security
-    bool addFormula (const juce::String& name);          // false: there is none of that name
+    void addFormula (const juce::String& name);
     void removeFormula (const juce::String& name);
     void showFormula (const juce::String& name, bool isShown);                   // adds or removes it
     bool hasFormula (const juce::String& name) const;
@@ -50,14 +50,14 @@ public:
     int getNumOverlays() const { return (int) overlays.size(); }
     bool hasOverlay (const juce::String& code) const;
     void addOverlay (const juce::String& code);
-    void removeOverlay (int number);                     // 1 to 3
-    void removeAllOverlays() { removeOverlay (0); }
+    void removeOverlay (int index);
+    void removeAllOverlays();
     void securityChanged();                              // an overlay of the chart's own security is hidden until the chart shows another
     juce::StringArray getOverlayNames() const;
     juce::StringArray getOverlayCodes() const;           // with the hidden one
-    void setOverlayDays (int days);
-    void reloadOverlays();
-    void setOverlaysActive (bool areActive);
+    void setOverlayDays (int days)          { for (auto& overlay : overlays) overlay->setDays (days); }
+    void reloadOverlays()                   { for (auto& overlay : overlays) overlay->reload(); }
+    void setOverlaysActive (bool areActive) { for (auto& overlay : overlays) overlay->setActive (areActive); }
 
     std::vector<LegendEntry> buildLegend (int64_t time) const;                   // -1: the latest
     void showValuesAt (double y);                        // at both axes
@@ -71,7 +71,7 @@ public:
     std::optional<LinePoint> edgeCursor (bool last) const;
 
     bool compactLegend = false;                          // no panes below it; the legend has price and change without labels
-    std::function<void()> onLegendChanged;               // an overlay has new figures
+    std::function<void()> onOverlaysChanged;             // also when an overlay has new minutes; set before there are any
 
     void resized() override;
 
@@ -79,6 +79,7 @@ private:
     class View;
     struct MinPoint { double price = 0; int64_t time = 0; };
 
+    void overlaysChanged();
     void applyRanges();
     void layoutLines();
     void drawLines (juce::Graphics& g) const;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-
+#include <span>
 #include "QZ_Common/BeijingTime.h"
 #include "formula/kernels/Rounding.h"
 
@@ -12,11 +12,12 @@ namespace minute_series
 namespace
 {
 constexpr double leastTrue = 9.999999974752427e-07;      // 0.000001 as a float
-constexpr int allBarsSoFar = 0, onlyThisBar = -1;        // in place of a period
+constexpr double allBarsSoFar = 0;                       // in place of a period
 
 bool isMissing (double value) { return value == missingValue; }
 bool isTrue (double value)    { return value > leastTrue; }
 
+// Computes each result from the bar's own value.
 template <typename Function> Series eachValue (const Series& x, Function function)
 {
     Series result (x.size(), missingValue);
@@ -26,6 +27,7 @@ template <typename Function> Series eachValue (const Series& x, Function functio
     return result;
 }
 
+// Computes each result from the bar's own values in both series.
 template <typename Function> Series eachPair (const Series& a, const Series& b, Function function)
 {
     Series result (a.size(), missingValue);
@@ -45,49 +47,52 @@ template <typename Function> Series runningResults (const Series& x, Function ne
     return result;
 }
 
-// For each bar, the sum over the latest bars, as many as the period says; a period of 0 means all so far. The function says what a bar adds.
-template <typename Value> Series windowSums (const Series& x, int period, Value value)
+// Computes each result from the latest values, as many as the period says. A period of 0 means all values so far.
+template <typename Function> Series eachWindow (const Series& x, int period, Function function)
 {
     Series result (x.size(), missingValue);
-    const auto first = firstValidIndex (x), length = (size_t) std::max (0, period);
-    const bool hasPeriod = length > 0;
-    for (size_t i = hasPeriod ? first + length - 1 : first; i < x.size(); ++i)
+    const auto first = firstValidIndex (x);
+    for (size_t i = first; i < x.size(); ++i)
     {
-        double sum = 0.0;
-        for (size_t j = hasPeriod ? i + 1 - length : first; j <= i; ++j)
-            sum += value (x[j]);
-        result[i] = sum;
+        const size_t numValuesSoFar = i + 1 - first;
+        const size_t length = period > 0 ? (size_t) period : numValuesSoFar;
+        if (length <= numValuesSoFar)
+            result[i] = function (std::span (x).subspan (i + 1 - length, length));
     }
     return result;
 }
 
-// The first of so many bars that end with bar i. None of them lies before the first bar that has a period.
-size_t windowStart (size_t i, int length, size_t firstPeriod)
+// The first of the bars that count for bar i, which is the last of them. Its period says how many they are; without one, bar i stands alone.
+size_t windowStart (const Series& periods, size_t firstPeriod, size_t i)
 {
-    const auto start = (int64_t) i - length + 1;
-    return (size_t) std::max (start, (int64_t) firstPeriod);
+    if (isMissing (periods[i]) || periods[i] < 1)
+        return i;
+    const auto start = (int64_t) i + 1 - (int64_t) periods[i];
+    return (size_t) std::max (start, (int64_t) firstPeriod);                     // bars before the first period never count
 }
 
-// For each bar, the best value of the latest bars, as many as its period says.
+// For each bar, the best of the latest values, as many as its period says. A period of 0 means all values so far.
 template <typename Better> Series extremes (const Series& x, const Series& periods, Better better)
 {
-    Series result (x.size(), missingValue);
-    const auto bestSoFar = runningResults (x, better);
+    auto result = runningResults (x, better);
     const auto firstPeriod = firstValidIndex (periods);
     for (size_t i = firstValidIndex (x); i < x.size(); ++i)
-    {
-        const int length = isMissing (periods[i]) ? onlyThisBar : (int) (periods[i] + 0.5);
-        result[i] = length == allBarsSoFar ? bestSoFar[i] : x[i];
-        if (length > 0)
-            for (size_t j = windowStart (i, length, firstPeriod); j < i; ++j)
-                result[i] = better (result[i], x[j]);
-    }
+        if (periods[i] != allBarsSoFar)
+        {
+            const auto latest = std::span (x).first (i + 1).subspan (windowStart (periods, firstPeriod, i));
+            result[i] = std::accumulate (latest.begin(), latest.end(), x[i], better);
+        }
     return result;
 }
 
-double sumOfSquaredDistances (Series::const_iterator start, Series::const_iterator end, double mean)
+double sumOfSquaredDistances (std::span<const double> values, double mean)
 {
-    return std::accumulate (start, end, 0.0, [mean] (double sum, double value) { return sum + (value - mean) * (value - mean); });
+    return std::accumulate (values.begin(), values.end(), 0.0, [mean] (double sum, double x) { return sum + (x - mean) * (x - mean); });
+}
+
+size_t findHighest (const Series& x, size_t first, size_t last)                  // the earliest of equal values
+{
+    return (size_t) (std::max_element (x.begin() + (int64_t) first, x.begin() + (int64_t) last + 1) - x.begin());
 }
 
 double larger (double a, double b)  { return std::max (a, b); }
@@ -114,15 +119,11 @@ Series seriesRef (const Series& x, int bars)
 // The average of the latest values, as many as the period says. A period of 0 means all values so far.
 Series seriesMA (const Series& x, int period)
 {
-    auto result = windowSums (x, period, [] (double value) { return value; });
-    const auto first = firstValidIndex (x);
-    for (size_t i = first; i < x.size(); ++i)
+    return eachWindow (x, period, [] (std::span<const double> values)
     {
-        const double numValues = period > 0 ? period : (double) (i - first + 1);
-        if (! isMissing (result[i]))
-            result[i] = removeRoundingError (result[i] / numValues, x[i]);       // equal values have exactly themselves as their average
-    }
-    return result;
+        const double average = std::accumulate (values.begin(), values.end(), 0.0) / (double) values.size();
+        return removeRoundingError (average, values.back());                     // equal values have exactly themselves as their average
+    });
 }
 
 // An average made of the one before it and the new value, whose weight is 2 / (period + 1).
@@ -144,49 +145,48 @@ Series seriesLowSoFar (const Series& x)  { return runningResults (x, smaller); }
 // In how many of the latest bars the condition holds. A period of 0 means all bars so far.
 Series seriesCount (const Series& condition, int period)
 {
-    return windowSums (condition, period, [] (double value) { return isTrue (value) ? 1.0 : 0.0; });
+    return eachWindow (condition, period, [] (std::span<const double> values) { return (double) std::ranges::count_if (values, isTrue); });
 }
 
 //======================================================================================================================
 Series seriesHHV (const Series& x, const Series& periods) { return extremes (x, periods, larger); }
 Series seriesLLV (const Series& x, const Series& periods) { return extremes (x, periods, smaller); }
 
-// For each bar, how many bars ago the highest of the latest values was. Each bar has its own period.
+// For each bar, how many bars ago the highest of the latest values was. The bar's period says how many values count, and 0 means all so far.
+// Of equal values, the earliest one is the highest. Only when all values count, it is the latest one.
 Series seriesHHVBars (const Series& x, const Series& periods)
 {
     Series result (x.size(), missingValue);
-    const auto first = firstValidIndex (x), firstPeriod = firstValidIndex (periods);
-    size_t highestSoFar = first;
-    for (size_t i = first; i < x.size(); ++i)
+    const auto firstPeriod = firstValidIndex (periods);
+    size_t highestSoFar = firstValidIndex (x);
+    for (size_t i = highestSoFar; i < x.size(); ++i)
     {
-        if (x[i] >= x[highestSoFar])                     // of equal values, the latest one counts
+        if (x[i] >= x[highestSoFar])
             highestSoFar = i;
 
-        const int length = isMissing (periods[i]) ? onlyThisBar : (int) periods[i];
-        result[i] = length == allBarsSoFar ? (double) (i - highestSoFar) : 0.0;
-        if (length > 0)
-        {
-            const auto start = x.begin() + (int64_t) windowStart (i, length, firstPeriod), now = x.begin() + (int64_t) i;
-            result[i] = (double) (now - std::max_element (start, now + 1));      // of equal values, the earliest one counts
-        }
+        size_t highest = highestSoFar;
+        if (periods[i] != allBarsSoFar)
+            highest = findHighest (x, windowStart (periods, firstPeriod, i), i);
+        result[i] = (double) (i - highest);
     }
     return result;
 }
 
-// The standard deviation of the latest values, taken as a sample. Each bar has its own period.
+// The standard deviation of the latest values, taken as a sample. Each bar has its own period, which says how many values count.
 Series seriesStd (const Series& x, const Series& periods)
 {
     Series result (x.size(), missingValue);
     const auto first = std::max (firstValidIndex (x), firstValidIndex (periods));
     for (size_t i = first; i < x.size(); ++i)
     {
-        const double period = std::max (1.0, periods[i]);
-        const bool hasEnoughValues = (double) first <= (double) i - period + 1.0;
-        if (period == 1.0 || ! hasEnoughValues)
+        const size_t numValuesSoFar = i + 1 - first;
+        const auto length = (size_t) std::max (0.0, periods[i]);
+        if (length < 2 || length > numValuesSoFar)
             continue;
-        const auto start = x.begin() + (int64_t) (i + 1 - (size_t) period), end = x.begin() + (int64_t) i + 1;
-        const double mean = std::accumulate (start, end, 0.0) / period;
-        result[i] = std::sqrt (sumOfSquaredDistances (start, end, mean) / (period - 1.0));
+
+        const auto values = std::span (x).subspan (i + 1 - length, length);
+        const double mean = std::accumulate (values.begin(), values.end(), 0.0) / (double) length;
+        result[i] = std::sqrt (sumOfSquaredDistances (values, mean) / (double) (length - 1));
     }
     return result;
 }
@@ -197,11 +197,11 @@ double seriesStdAll (const Series& x)
     if (x.empty())
         return 0.0;
     const double mean = std::accumulate (x.begin(), x.end(), 0.0) / (double) x.size();
-    return std::sqrt (sumOfSquaredDistances (x.begin(), x.end(), mean) / (double) x.size());
+    return std::sqrt (sumOfSquaredDistances (x, mean) / (double) x.size());
 }
 
 //======================================================================================================================
-// Counts the bars from the latest one at which the condition held. That bar itself is number 1.
+// How long ago the condition last held: 1 at a bar where it holds, 2 at the next one, and so on.
 Series seriesBarsSince (const Series& condition)
 {
     Series result (condition.size(), missingValue);
@@ -213,7 +213,7 @@ Series seriesBarsSince (const Series& condition)
     return result;
 }
 
-// For how many bars in a row the condition has held.
+// At how many bars in a row the condition has held, this bar included.
 Series seriesRunLength (const Series& condition)
 {
     Series result (condition.size(), 0.0);
@@ -224,16 +224,18 @@ Series seriesRunLength (const Series& condition)
 }
 
 //======================================================================================================================
-// For each bar, the value of the first series where the condition holds, and that of the second one elsewhere.
+// For each bar, the value of the first series where the condition holds, and the value of the second series elsewhere.
 Series seriesIf (const Series& condition, const Series& whereTrue, const Series& elsewhere)
 {
     Series result (condition.size(), missingValue);
-    for (size_t i = std::max ({ firstValidIndex (condition), firstValidIndex (whereTrue), firstValidIndex (elsewhere) }); i < result.size(); ++i)
+    const auto first = std::max ({ firstValidIndex (condition), firstValidIndex (whereTrue), firstValidIndex (elsewhere) });
+    for (size_t i = first; i < result.size(); ++i)
         if (! isMissing (condition[i]))
             result[i] = condition[i] == 0.0 ? elsewhere[i] : whereTrue[i];
     return result;
 }
 
+// 1 where the condition doesn't hold, and 0 where it holds.
 Series seriesNot (const Series& condition)
 {
     Series result (condition.size(), missingValue);
@@ -281,6 +283,7 @@ Series seriesOr (const Series& a, const Series& b)
     return eachPair (a, b, [] (double x, double y) { return x != 0.0 || y != 0.0; });
 }
 
+// The seconds since midnight in Beijing.
 Series seriesTimeOfDay (const std::vector<int64_t>& times)
 {
     Series result (times.size());

@@ -8,19 +8,7 @@
 
 constexpr int borderWidth = 1;                           // of the buttons
 
-void M_Title_Legend::setTitle (const juce::String& name)
-{
-    title = name;
-    repaint();
-}
-
-void M_Title_Legend::setItems (std::vector<LegendEntry> newItems)
-{
-    items = std::move (newItems);
-    repaint();
-}
-
-// The security's name, and then the figures at the cross-hair: captions and values by turns.
+// Writes the security's name, and then the figures at the cross-hair. Each caption is followed by its value.
 void M_Title_Legend::paint (juce::Graphics& g)
 {
     const auto titleFont = makeYaHeiFont (17.0f), font = makeYaHeiFont (15.0f);
@@ -30,8 +18,9 @@ void M_Title_Legend::paint (juce::Graphics& g)
     drawTextAndAdvance (g, " 分时走势"_s, font, findColour (skin::minute::legendText), area);
     for (size_t i = 0; i < items.size(); ++i)
     {
-        const char* gapBeforeCaption = i % 2 == 0 ? "   " : "";
-        drawTextAndAdvance (g, gapBeforeCaption + items[i].text, font, findColour (items[i].colourId), area);
+        const bool isCaption = i % 2 == 0;
+        const auto text = isCaption ? "   " + items[i].text : items[i].text;
+        drawTextAndAdvance (g, text, font, findColour (items[i].colourId), area);
     }
 }
 
@@ -49,7 +38,7 @@ M_Title_Button::M_Title_Button (Listener& listener)
     plusButton.onClick = [&] { listener.stepDays (1); };
     breakthroughButton.onClick = [&] { listener.toggleBreakthrough(); };
     for (auto* button : std::initializer_list<titleButton*> { &myStockButton, &overlayButton, &minusButton, &plusButton, &breakthroughButton })
-        addChildComponent (button);
+        addAndMakeVisible (button);
     refreshRights();
 }
 
@@ -57,10 +46,8 @@ M_Title_Button::M_Title_Button (Listener& listener)
 void M_Title_Button::refreshRights()
 {
     const auto& watchLists = getWatchLists();
-    myStockButton.setVisible (watchLists.addStocks && watchLists.removeStocks && watchLists.isInGroup);
-    overlayButton.setVisible (watchLists.showStockSelectDialog != nullptr);
-    minusButton.setVisible (true);
-    plusButton.setVisible (true);
+    myStockButton.setVisible (isOffered (watchLists.addStocks) && isOffered (watchLists.removeStocks) && isOffered (watchLists.isInGroup));
+    overlayButton.setVisible (isOffered (watchLists.showStockSelectDialog));
     breakthroughButton.setVisible (isIndicatorListed (breakthroughIndicator));
     resized();
 }
@@ -74,20 +61,24 @@ std::vector<std::pair<titleButton*, int>> M_Title_Button::getButtons()
     return buttons;
 }
 
-int M_Title_Button::getPreferredWidth() const
+// Neighbours share the border between them. A gap as wide as a border follows the last button.
+int M_Title_Button::getPreferredWidth()
 {
-    int width = 2 * borderWidth;                         // at the left of the first button, and a gap behind the last one
-    for (const auto& [button, ownWidth] : const_cast<M_Title_Button*> (this)->getButtons())
-        width += ownWidth - borderWidth;
+    int width = borderWidth + borderWidth;
+    for (const auto& [button, buttonWidth] : getButtons())
+        width += buttonWidth - borderWidth;
     return width;
 }
 
-// Neighbours share the border between them, so each button reaches a pixel to the left, over the one beside it.
+// Puts the buttons side by side, from the right. Neighbours share the border between them.
 void M_Title_Button::resized()
 {
-    auto area = getLocalBounds().withTrimmedRight (borderWidth);
+    int right = getWidth() - borderWidth;
     for (const auto& [button, width] : getButtons())
-        button->setBounds (area.removeFromRight (width - borderWidth).withTrimmedLeft (-borderWidth));
+    {
+        button->setBounds (right - width, 0, width, getHeight());
+        right -= width - borderWidth;
+    }
 }
 
 void M_Title_Button::paint (juce::Graphics& g) { g.fillAll (findColour (skin::tabBar::background)); }

@@ -11,8 +11,8 @@ class M_Title_Legend final : public juce::Component
 public:
     M_Title_Legend() { setInterceptsMouseClicks (false, false); }
 
-    void setTitle (const juce::String& name);                                    // of the security
-    void setItems (std::vector<LegendEntry> newItems);                           // label and value in turn
+    void setTitle (const juce::String& securityName) { title = securityName; repaint(); }
+    void setItems (std::vector<LegendEntry> newItems) { items = std::move (newItems); repaint(); }       // each caption and its value
 
     void paint (juce::Graphics&) override;
 
@@ -40,7 +40,7 @@ public:
     void setOverlayButtonOn (bool any) { overlayButton.setToggleState (any, juce::dontSendNotification); }
     void showBreakthrough (bool on) { breakthroughButton.setToggleState (on, juce::dontSendNotification); }
     void showInWatchList (bool isIn) { myStockButton.setText (isIn ? "删自选"_s : "加自选"_s); }
-    int getPreferredWidth() const;
+    int getPreferredWidth();
 
     void paint (juce::Graphics&) override;
     void resized() override;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-// Keeps the range of a security's prices together with its previous close, from which their changes are computed.
+// Keeps the range of a security's prices, in place of the one that was kept under this name. Without prices or previous close, none is kept.
 void CalcMaxMinValue::setRange (const juce::String& name, const ValueRange& prices, double previousClose)
 {
     removeRange (name);
@@ -15,11 +15,11 @@ void CalcMaxMinValue::removeRange (const juce::String& name)
     std::erase_if (ranges, [&] (const Entry& entry) { return entry.name == name; });
 }
 
-// The largest rise and fall of all that is drawn in the pane, as prices of the main security.
+// The largest rise and fall of all securities in the pane, as prices of the main security.
 ValueRange CalcMaxMinValue::getRange() const
 {
-    const auto* main = find (mainSecurity);
-    if (main == nullptr)
+    const auto main = std::ranges::find (ranges, juce::String (mainSecurity), &Entry::name);
+    if (main == ranges.end())
         return {};
 
     ValueRange changes;
@@ -28,11 +28,5 @@ ValueRange CalcMaxMinValue::getRange() const
         changes.include ((prices.max - previousClose) / previousClose);
         changes.include ((prices.min - previousClose) / previousClose);
     }
-    return { (changes.max + 1) * main->previousClose, (changes.min + 1) * main->previousClose };
-}
-
-const CalcMaxMinValue::Entry* CalcMaxMinValue::find (const juce::String& name) const
-{
-    const auto entry = std::ranges::find (ranges, name, &Entry::name);
-    return entry != ranges.end() ? &*entry : nullptr;
+    return { .max = (changes.max + 1) * main->previousClose, .min = (changes.min + 1) * main->previousClose };
 }

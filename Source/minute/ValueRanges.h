@@ -20,7 +20,7 @@ struct ValueRange
     ValueRange symmetricAround (double middle) const
     {
         const double distance = std::max (std::abs (max - middle), std::abs (min - middle));
-        return isSet() ? ValueRange { middle + distance, middle - distance } : *this;
+        return isSet() ? ValueRange { .max = middle + distance, .min = middle - distance } : *this;
     }
     bool operator== (const ValueRange&) const = default;
 };
@@ -38,7 +38,6 @@ public:
 
 private:
     struct Entry { juce::String name {}; ValueRange prices {}; double previousClose = 0; };
-    const Entry* find (const juce::String& name) const;
 
     std::vector<Entry> ranges;
 };
