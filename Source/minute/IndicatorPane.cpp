@@ -15,7 +15,7 @@
 namespace
 {
 constexpr std::array lineColours { skin::minute::line1, skin::minute::line2, skin::minute::line3 };
-constexpr int permissionPageOfFundFlows = 32, pictureOfRightsButton = 78;
+constexpr int levelWithFundFlows = 32, pictureOfRightsButton = 78;
 
 // The colour that the indicator chose for a line. Without a choice, the place of the line among the indicator's lines decides.
 juce::Colour getLineColour (const juce::Component& view, uint32_t colour, size_t index)
@@ -181,11 +181,11 @@ public:
         button.onClick = []
         {
             const auto* user = CUserMgr::getInstance();
-            const bool isVisitor = user != nullptr && user->isVisitor();
-            if (isVisitor)
-                requestLoginDialog ("分时幅图"_s);
+            const auto source = "分时幅图"_s;
+            if (user != nullptr && user->isVisitor())
+                requestLoginDialog (source);
             else
-                showPermissionPage (permissionPageOfFundFlows);
+                showPermissionPage (levelWithFundFlows);
         };
         lookAndFeelChanged();
     }
@@ -197,6 +197,7 @@ public:
         button.setSize (picture.getWidth(), picture.getHeight());
     }
 
+    // The text ends in the middle of the pane, where the button begins.
     void paint (juce::Graphics& g) override
     {
         g.setFont (makeYaHeiFont (16.0f));
@@ -204,7 +205,6 @@ public:
         drawText (g, "很抱歉，您没有查看本内容权限"_s, getLocalBounds().removeFromLeft (getWidth() / 2), juce::Justification::centredRight);
     }
 
-    // The button stands beside the text, which ends in the middle.
     void resized() override { button.setCentrePosition (getWidth() / 2 + button.getWidth() / 2 + 5, getHeight() / 2); }
 
 private:

@@ -19,14 +19,15 @@ int addMinutes (int hhmm, int minutes)
     return minuteOfDay / 60 % 24 * 100 + minuteOfDay % 60;
 }
 
-// How many minutes lie between two times that are written on the time axis. The wider a day is, the more texts have room.
+// How many minutes lie between two times that are written within a trading period. No period is as long as a day, so a narrow day has none.
 int getMinutesBetweenMarks (double dayWidth)
 {
     if (dayWidth >= 2000)
         return 15;
     if (dayWidth >= 1000)
         return 30;
-    return dayWidth >= 400 ? 60 : 24 * 60;
+    constexpr int wholeDay = 24 * 60;
+    return dayWidth >= 400 ? 60 : wholeDay;
 }
 
 // Where a label begins that is centred at the given place. It never leaves the axis.
@@ -127,7 +128,7 @@ void BasicXCoordinate::buildMarks (AxisDay& day) const
         addMark (x, from, solid);
 
         const int minutesOfPeriod = minutesBetween (from, to);
-        const int lastMark = minutesOfPeriod - interval; // the next period has its own text
+        const int lastMark = minutesOfPeriod - interval; // keeps its text away from that of the next period
         for (int minutes = interval; minutes <= lastMark; minutes += interval)
             addMark (x + minutes * minuteWidth, addMinutes (from, minutes), dashed);
         x += minutesOfPeriod * minuteWidth;
@@ -171,19 +172,18 @@ int64_t BasicXCoordinate::timeAtX (double x) const
         return noTime;
 
     const auto& day = getDayAt (x);
-    const double minutesSinceOpening = (x - day.marks.front().position) / minuteWidth;
-    double minutes = std::max (0.0, std::round (minutesSinceOpening));
+    double minutesIntoPeriod = std::max (0.0, std::round ((x - day.marks.front().position) / minuteWidth));
     for (const auto& [from, to] : getTradingPeriods())
     {
-        const int minutesOfPeriod = minutesBetween (from, to);
-        if (minutes <= minutesOfPeriod)
-            return makeBeijingTime (day.date, addMinutes (from, (int) minutes));
-        minutes -= minutesOfPeriod;
+        const int lengthOfPeriod = minutesBetween (from, to);
+        if (minutesIntoPeriod <= lengthOfPeriod)
+            return makeBeijingTime (day.date, addMinutes (from, (int) minutesIntoPeriod));
+        minutesIntoPeriod -= lengthOfPeriod;
     }
     return (int64_t) day.marks.back().value;
 }
 
-// Shows the time in a label that is centred at x.
+// Shows the time in a label that is centred at x. Without data, the label has zeros.
 void BasicXCoordinate::showTimeAt (double x, int64_t time)
 {
     cursorTime = time;
@@ -223,9 +223,11 @@ void BasicXCoordinate::paint (juce::Graphics& g)
     endOfTrading.position = getWidth() - getRightMargin();
     drawIfFree (endOfTrading);
 
-    const bool showsDates = days.size() > 1;
-    for (const auto& day : days)
-        drawIfFree (showsDates ? day : day.marks.front());
+    const auto& openingTime = days.front().marks.front();
+    if (days.size() == 1)
+        drawIfFree (openingTime);
+    else
+        std::ranges::for_each (days, drawIfFree);
 
     for (const auto& day : days)
         for (size_t i = 1; i + 1 < day.marks.size(); ++i)

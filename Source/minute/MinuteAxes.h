@@ -17,6 +17,7 @@ struct AxisMark
 
 constexpr int noDate = 0;                                                        // of the day on the axis of a chart without data
 struct AxisDay : AxisMark { int date = noDate; std::vector<AxisMark> marks; };   // position: its left edge; date: yyyymmdd; marks: its times
+
 int minutesBetween (int from, int to);                                           // hhmm; over midnight when to is before from
 constexpr int64_t noTime = -1;                                                   // where a time is asked for that isn't there
 constexpr double notDrawn = -DBL_MAX;                                            // in place of y, where a line has no value or isn't on show

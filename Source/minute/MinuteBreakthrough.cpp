@@ -18,7 +18,6 @@ Series countMinutes (const std::vector<int64_t>& times)
     return seriesAdd (seriesCeiling (seriesDiv (traded, 60.0)), 1.0);
 }
 
-// A condition that holds at the minutes at which all of these hold.
 Series allOf (std::initializer_list<Series> conditions)
 {
     return std::accumulate (conditions.begin() + 1, conditions.end(), *conditions.begin(), seriesAnd);

@@ -105,7 +105,7 @@ void Min_Data::reportFailure()
         listener->minDataChanged();
 }
 
-// Has the listener tell the user that the chosen past day has no minutes, or take this notice away.
+// Has the listener tell the user that the chosen past day has no minutes. minDataEmpty (true) takes this notice away.
 void Min_Data::showNoMinutesNotice (bool isShown)
 {
     const bool hasDataAgain = ! isShown;
@@ -174,7 +174,7 @@ void Min_Data::requestDatesWithMinutes()
 
     IMinStock::tradeCalendar (info.code, toMessageThread (*this, [number = requestNumber] (auto& self, const std::string&, const auto& dates)
     {
-        if (! self.requests.isLatest (number))
+        if (! self.requests.isLatest (number))           // another security or day was chosen meanwhile
             return;
         self.areDatesRequested = false;
         for (const auto& date : dates)
@@ -235,7 +235,7 @@ std::vector<int> Min_Data::getEarlierDates() const
 // How many of the wanted days the exchange has. Until it has said so, all of them count.
 int Min_Data::getAvailableDays() const { return datesWithMinutes.empty() ? choice.numDays : (int) getEarlierDates().size() + 1; }
 
-// Chooses the days on show, and tells the listener. The days have no gap: while the minutes of one day are missing, the days before it wait.
+// Chooses the days on show, and tells the listener. From the newest day back, the chart ends where the minutes of a day are still missing.
 void Min_Data::refreshShownDays()
 {
     firstShownDate = choice.isLiveDay() ? liveDate : choice.pastDate;

@@ -2,27 +2,6 @@
 
 #include <dvex/lookups.h>
 
-namespace
-{
-// Widens the range to the values of a line. A value of 0 means that there is none yet. Volume bars stand on 0.
-void include (ValueRange& range, const QZFormulaLine& line)
-{
-    for (const double value : line.values)
-        if (value != 0 && value != missingValue)
-            range.include (value);
-    if (line.kind == QZFormulaLine::volumeBars && ! line.values.empty())
-        range.min = std::min (range.min, 0.0);
-}
-
-// Widens the range to the prices at which a text stands.
-void include (ValueRange& range, const QZFormulaDraw& texts)
-{
-    for (size_t minute = 0; minute < texts.values.size(); ++minute)
-        if (texts.isMarked (minute))
-            range.include (texts.prices[minute]);
-}
-}
-
 MinFormulaData::MinFormulaData (const MinuteData& minuteData, IndicatorPlace whereShown) : data (minuteData), place (whereShown) {}
 
 // Chooses the indicator. Its results come with the next compute().
@@ -89,12 +68,14 @@ void MinFormulaData::updateRange()
 {
     range = {};
     for (const auto& [date, day] : results)
-        for (const auto& [line, text] : day.outputs)
-            if (line != nullptr)
-                include (range, *line);
-            else
-                include (range, *text);
+        for (const auto& output : day.outputs)
+            for (size_t minute = 0; minute < day.times.size(); ++minute)
+                if (const double value = output.getHeightAt (minute); value != missingValue)
+                    range.include (value);
 
+    const bool hasBarsFromZero = name == volumeIndicator || name == amountIndicator;
+    if (hasBarsFromZero && range.isSet())
+        range.include (0);
     const double middle = name == trendIndicator ? 0.0 : data.getPreviousClose();            // trend sticks stand on 0
     if (place == IndicatorPlace::overPriceLine)
         range = range.symmetricAround (middle);

@@ -217,7 +217,15 @@ std::shared_ptr<QZFormula> createMinuteIndicator (const std::string& name)
     auto indicator = entry->make();
     if (const auto* defaults = findRow (IndicatorDefaultParameters, &stIndicatorParameters::indicator, name))
         indicator->usualParams.assign (defaults->values.begin(), defaults->values.end());
-    if (entry->usesParams)
+    if (entry->usesParams)                               // 成交量 and 成交额 have usual parameters, but don't use them
         indicator->params = indicator->usualParams;
     return indicator;
+}
+
+// The value at which a line or a text stands at this minute. A line has the value 0 where it doesn't stand yet.
+double FormulaOutput::getHeightAt (size_t minute) const
+{
+    if (draw != nullptr)
+        return draw->isMarked (minute) ? draw->prices[minute] : missingValue;
+    return line->values[minute] != 0 ? line->values[minute] : missingValue;
 }

@@ -16,6 +16,7 @@
 #include "minute/SeriesOperations.h"
 
 using minute_series::missingValue;
+
 constexpr const char *volumeIndicator = "VOL", *amountIndicator = "CJE", *fundFlowIndicator = "FIFLOW", *macdIndicator = "MACD",
                      *averagePriceIndicator = "AVERAGE";
 constexpr const char* leadingLineIndicator = "LINGXIAN";         // a main index as if all its shares weighed the same
@@ -55,6 +56,7 @@ struct QZFormulaDraw : FormulaSeries
 struct FormulaOutput                                     // either a line or a text
 {
     FormulaSeries& getSeries() const { return line != nullptr ? static_cast<FormulaSeries&> (*line) : *draw; }
+    double getHeightAt (size_t minute) const;            // the value at which the line or text stands; missingValue: it isn't there
 
     std::shared_ptr<QZFormulaLine> line {};
     std::shared_ptr<QZFormulaDraw> draw {};

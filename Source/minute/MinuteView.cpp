@@ -142,7 +142,6 @@ juce::var MinuteView::getPageState() const
     return makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "Days", data.getNumDays() } });
 }
 
-//======================================================================================================================
 // Adds a pane for this indicator below the others. At most three have room.
 void MinuteView::addSubPane (const juce::String& indicator)
 {
@@ -218,7 +217,6 @@ void MinuteView::lookAndFeelChanged()
     noDataLabel.setColour (juce::Label::textColourId, findColour (skin::minute::axisText));
 }
 
-//======================================================================================================================
 // Shows the live day of a security. Some charts show the index that a share belongs to instead.
 void MinuteView::setStockCode (const juce::String& code)
 {
@@ -299,7 +297,6 @@ void MinuteView::matchVolumeIndicator()
     refreshIndicatorTabs();
 }
 
-//======================================================================================================================
 // Turns the cross-hair on or off, with the box of figures. Values at the axes stay on show while the mouse is over the chart.
 void MinuteView::showCrossHair (bool isOn)
 {
@@ -322,7 +319,6 @@ void MinuteView::refreshLegends()
         tips->update (time);
 }
 
-//======================================================================================================================
 // Shows an indicator by any of its names. False: there is none, or the account or the security can't have it.
 bool MinuteView::showIndicator (const juce::String& anyName)
 {
@@ -335,7 +331,7 @@ bool MinuteView::showIndicator (const juce::String& anyName)
 
     showInLowestPane (name);
     refreshIndicatorTabs();
-    resized();
+    resized();                                           // there may be a new pane
     saveArchive();
     return true;
 }
@@ -396,7 +392,7 @@ void MinuteView::restoreArchive (const juce::var& pageDefaults)
             continue;
         if (! isSmallChart)
             showInLowestPane (name);
-        else if (getIndicatorRight (name) == FunctionRight::usable)
+        else if (getIndicatorRight (name) == FunctionRight::usable)      // a small chart has no room to say why an indicator is missing
             addSubPane (name);
     }
     const bool hasRoomForPane = ! pricePane.compactLegend;
@@ -419,7 +415,6 @@ void MinuteView::saveArchive()
     UserSettings::getInstance()->setValue (archiveName, makeObject (state));
 }
 
-//======================================================================================================================
 // The rights of the account have come or changed: shows the indicators that the account may use, and offers those that are listed.
 void MinuteView::refreshRights()
 {
@@ -432,7 +427,7 @@ void MinuteView::refreshRights()
     {
         std::vector<TabItem> tabs;
         for (const auto& [name, caption, functionCode] : minuteIndicators)
-            if (isIndicatorListed (name) && juce::String (name) != breakthroughIndicator)
+            if (isIndicatorListed (name) && juce::String (name) != breakthroughIndicator)        // 分时冲关 has a button in the title instead
                 tabs.push_back ({ .id = name, .text = juce::String::fromUTF8 (caption) });
         indicatorTabs->setContent (tabs);
         refreshIndicatorTabs();
@@ -471,6 +466,7 @@ void MinuteView::commandArrived (const ComponentCommand& command)
     const auto code = command.getText ("Code");
     const auto time = command.getInt64 ("Time");
     const int date = command.getInt ("HistoryDate", -1);
+    const auto indicator = command.get ("extend")["Formula"].toString();
     switch (command.getNumber())
     {
         case HubCommand::stockChosen:
@@ -479,7 +475,8 @@ void MinuteView::commandArrived (const ComponentCommand& command)
                 showHistoryDay (code, getBeijingDate (time));
             else
                 setStockCode (code);
-            showIndicator (command.get ("extend")["Formula"].toString());
+            if (indicator.isNotEmpty())
+                showIndicator (indicator);
             break;
         case HubCommand::showFormula:
             if (isMainModule)

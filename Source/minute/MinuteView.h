@@ -71,7 +71,6 @@ private:
     void addSubPane (const juce::String& indicator);
     void showInLowestPane (const juce::String& indicator);
     void addControlsOfFullChart (const juce::var& settings);
-
     void layoutPanes (juce::Rectangle<int> area);
     void refreshChart();
 
@@ -88,7 +87,6 @@ private:
 
     // Controls
     bool keyOfSecurityPressed (const juce::KeyPress& key);
-
     void showOverlayMenu (juce::Component& button) override;
     void stepDays (int step) override { setDays (data.getAvailableDays() + step); }
     void toggleMyStock() override;
@@ -108,7 +106,7 @@ private:
     void chooseOverlay();
     void changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change);
     void openKLine (std::optional<int> period = {});                             // without a period, the K-line chart keeps its own
-    void openOtherChart();                                                      // by Return or F5
+    void openOtherChart();                                                       // by Return or F5
 
     MinuteData data;
     XCoordinate timeAxis { data };

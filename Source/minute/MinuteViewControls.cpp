@@ -29,7 +29,6 @@ bool passToListInUse (const MinuteView& chart, const juce::KeyPress& key)
 juce::String withoutMarket (const juce::String& code) { return code.substring (2); }     // 000001 for SH000001
 }
 
-//======================================================================================================================
 // Alt and a digit choose the number of days, and arrow keys move the cross-hair. Other keys may first mean the list beside a small chart.
 bool MinuteView::keyPressed (const juce::KeyPress& key)
 {
@@ -131,7 +130,7 @@ void MinuteView::tabChanged (const TabEvent& tab)
     }
 }
 
-// Turns on the tab of the index on show. While a security from a list is shown, none is on.
+// Turns on the tab of the index on show. While a security from a list is shown, no tab is on.
 void MinuteView::showIndexTab()
 {
     if (tabBar == nullptr)
@@ -141,7 +140,6 @@ void MinuteView::showIndexTab()
         tabBar->selectTabByName (withoutMarket (getStockCode()));
 }
 
-//======================================================================================================================
 void MinuteView::mouseMove (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (this).getPosition();
@@ -247,8 +245,7 @@ void MinuteView::stepCrossHair (int step)
         showCrossHair (true);
 }
 
-//======================================================================================================================
-// Turns 分时冲关 on or off. The usage records count it as a page, whose time they keep.
+// Turns 分时冲关 on or off. The usage records count it as a page, which ends together with all other open pages.
 void MinuteView::toggleBreakthrough()
 {
     auto* usage = UsageRecords::getInstance();
@@ -281,7 +278,6 @@ void MinuteView::changeGroup (const juce::StringArray& codes, const GroupName& g
         refreshMyStockButton();
 }
 
-//======================================================================================================================
 // Asks the user which security to lay over the price line. The chart may have been closed when his answer comes.
 void MinuteView::chooseOverlay()
 {
@@ -298,7 +294,7 @@ void MinuteView::chooseOverlay()
         addOverlay (chosen.code);
 }
 
-// False: it is the chart's own security, it lies there already, or there are as many as the chart takes.
+// Lays another security over the price line. False: it is the chart's own, it lies there already, or there are as many as the chart takes.
 bool MinuteView::addOverlay (const juce::String& code)
 {
     if (code.equalsIgnoreCase (getStockCode()) || pricePane.hasOverlay (code) || pricePane.getNumOverlays() == MainBlock::maxOverlays)

@@ -132,7 +132,10 @@ void FormulaNumberY::computeRange()
     const auto& values = data.getRange();
     range = {};
     if (values.isSet() && heightOfValues > 0)
-        range = { .max = getHeight() / (double) heightOfValues * (values.max - values.min) + values.min, .min = values.min };
+    {
+        const double stretch = getHeight() / (double) heightOfValues;
+        range = { .max = stretch * (values.max - values.min) + values.min, .min = values.min };
+    }
     buildMarks();
     repaint();
 }

@@ -269,19 +269,14 @@ MainBlock::LinePoint MainBlock::pointOfMinute (size_t index) const
     return { juce::Point<double> (x + axisWidth, y == notDrawn ? 0.0 : y).roundToInt(), prices[index].time, prices[index].price };
 }
 
-// The height at which a text or a value of a line is drawn at this minute.
+// The height in the pane at which a line or a text is drawn at this minute.
 double MainFormulaBlock::yOfMinute (const FormulaOutput& output, size_t minute, const MainPercentY& percentAxis) const
 {
-    const double previousClose = formulaData.getData().getPreviousClose();
-    if (const auto& text = output.draw; text != nullptr)
-        return text->isMarked (minute) ? percentAxis.yOfPrice (previousClose, text->prices[minute]) : notDrawn;
-
-    const double value = output.line->values[minute];
-    const bool hasValue = value != 0 && value != missingValue;
-    if (! hasValue)
+    const double value = output.getHeightAt (minute);
+    if (value == missingValue)
         return notDrawn;
     if (getName() != trendIndicator)
-        return percentAxis.yOfPrice (previousClose, value);
+        return percentAxis.yOfPrice (formulaData.getData().getPreviousClose(), value);
 
     // Trend sticks stand on the middle of the pane. The longest stick takes a quarter of the height.
     const double height = percentAxis.getHeight(), longest = getRange().max;

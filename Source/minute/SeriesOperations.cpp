@@ -62,24 +62,23 @@ template <typename Function> Series eachWindow (const Series& x, int period, Fun
     return result;
 }
 
-// The first of the bars that count for bar i, which is the last of them. Its period says how many they are; without one, bar i stands alone.
-size_t windowStart (const Series& periods, size_t firstPeriod, size_t i)
+// Where the latest bars begin that count for bar i. The period of bar i says how many they are. Without a period, only bar i counts.
+size_t windowStart (const Series& periods, size_t i)
 {
     if (isMissing (periods[i]) || periods[i] < 1)
         return i;
-    const auto start = (int64_t) i + 1 - (int64_t) periods[i];
-    return (size_t) std::max (start, (int64_t) firstPeriod);                     // bars before the first period never count
+    const auto start = (int64_t) i + 1 - (int64_t) periods[i], firstWithPeriod = (int64_t) firstValidIndex (periods);
+    return (size_t) std::max (start, firstWithPeriod);
 }
 
 // For each bar, the best of the latest values, as many as its period says. A period of 0 means all values so far.
 template <typename Better> Series extremes (const Series& x, const Series& periods, Better better)
 {
     auto result = runningResults (x, better);
-    const auto firstPeriod = firstValidIndex (periods);
     for (size_t i = firstValidIndex (x); i < x.size(); ++i)
         if (periods[i] != allBarsSoFar)
         {
-            const auto latest = std::span (x).first (i + 1).subspan (windowStart (periods, firstPeriod, i));
+            const auto latest = std::span (x).first (i + 1).subspan (windowStart (periods, i));
             result[i] = std::accumulate (latest.begin(), latest.end(), x[i], better);
         }
     return result;
@@ -106,7 +105,6 @@ size_t firstValidIndex (const Series& x)
 
 Series seriesFill (size_t count, double value) { return Series (count, value); }
 
-//======================================================================================================================
 // For each bar, the value so many bars before it.
 Series seriesRef (const Series& x, int bars)
 {
@@ -148,7 +146,6 @@ Series seriesCount (const Series& condition, int period)
     return eachWindow (condition, period, [] (std::span<const double> values) { return (double) std::ranges::count_if (values, isTrue); });
 }
 
-//======================================================================================================================
 Series seriesHHV (const Series& x, const Series& periods) { return extremes (x, periods, larger); }
 Series seriesLLV (const Series& x, const Series& periods) { return extremes (x, periods, smaller); }
 
@@ -157,7 +154,6 @@ Series seriesLLV (const Series& x, const Series& periods) { return extremes (x, 
 Series seriesHHVBars (const Series& x, const Series& periods)
 {
     Series result (x.size(), missingValue);
-    const auto firstPeriod = firstValidIndex (periods);
     size_t highestSoFar = firstValidIndex (x);
     for (size_t i = highestSoFar; i < x.size(); ++i)
     {
@@ -166,7 +162,7 @@ Series seriesHHVBars (const Series& x, const Series& periods)
 
         size_t highest = highestSoFar;
         if (periods[i] != allBarsSoFar)
-            highest = findHighest (x, windowStart (periods, firstPeriod, i), i);
+            highest = findHighest (x, windowStart (periods, i), i);
         result[i] = (double) (i - highest);
     }
     return result;
@@ -200,7 +196,6 @@ double seriesStdAll (const Series& x)
     return std::sqrt (sumOfSquaredDistances (x, mean) / (double) x.size());
 }
 
-//======================================================================================================================
 // How long ago the condition last held: 1 at a bar where it holds, 2 at the next one, and so on.
 Series seriesBarsSince (const Series& condition)
 {
@@ -213,7 +208,7 @@ Series seriesBarsSince (const Series& condition)
     return result;
 }
 
-// At how many bars in a row the condition has held, this bar included.
+// For how many bars in a row the condition has held, this bar included.
 Series seriesRunLength (const Series& condition)
 {
     Series result (condition.size(), 0.0);
@@ -223,7 +218,6 @@ Series seriesRunLength (const Series& condition)
     return result;
 }
 
-//======================================================================================================================
 // For each bar, the value of the first series where the condition holds, and the value of the second series elsewhere.
 Series seriesIf (const Series& condition, const Series& whereTrue, const Series& elsewhere)
 {

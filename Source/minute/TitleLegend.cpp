@@ -6,7 +6,7 @@
 #include "widgets/SkinColourIds.h"
 #include "widgets/TextRun.h"
 
-constexpr int borderWidth = 1;                           // of the buttons
+constexpr int borderWidth = 1, gapAfterLastButton = 1;
 
 // Writes the security's name, and then the figures at the cross-hair. Each caption is followed by its value.
 void M_Title_Legend::paint (juce::Graphics& g)
@@ -61,10 +61,10 @@ std::vector<std::pair<titleButton*, int>> M_Title_Button::getButtons()
     return buttons;
 }
 
-// Neighbours share the border between them. A gap as wide as a border follows the last button.
+// Neighbours share the border between them.
 int M_Title_Button::getPreferredWidth()
 {
-    int width = borderWidth + borderWidth;
+    int width = borderWidth + gapAfterLastButton;
     for (const auto& [button, buttonWidth] : getButtons())
         width += buttonWidth - borderWidth;
     return width;
@@ -73,7 +73,7 @@ int M_Title_Button::getPreferredWidth()
 // Puts the buttons side by side, from the right. Neighbours share the border between them.
 void M_Title_Button::resized()
 {
-    int right = getWidth() - borderWidth;
+    int right = getWidth() - gapAfterLastButton;
     for (const auto& [button, width] : getButtons())
     {
         button->setBounds (right - width, 0, width, getHeight());
