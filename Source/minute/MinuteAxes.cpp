@@ -19,15 +19,15 @@ int addMinutes (int hhmm, int minutes)
     return minuteOfDay / 60 % 24 * 100 + minuteOfDay % 60;
 }
 
-// How many minutes lie between two times that are written within a trading period. No period is as long as a day, so a narrow day has none.
+// Times are marked at such distances that their texts have room. On a narrow day, no time within a trading period is marked.
 int getMinutesBetweenMarks (double dayWidth)
 {
     if (dayWidth >= 2000)
         return 15;
     if (dayWidth >= 1000)
         return 30;
-    constexpr int wholeDay = 24 * 60;
-    return dayWidth >= 400 ? 60 : wholeDay;
+    constexpr int longerThanAnyPeriod = 24 * 60;
+    return dayWidth >= 400 ? 60 : longerThanAnyPeriod;
 }
 
 // Where a label begins that is centred at the given place. It never leaves the axis.

@@ -222,7 +222,7 @@ std::shared_ptr<QZFormula> createMinuteIndicator (const std::string& name)
     return indicator;
 }
 
-// The value at which a line or a text stands at this minute. A line has the value 0 where it doesn't stand yet.
+// The value at which a line or a text stands at this minute. A value of 0 means that the line has not begun yet.
 double FormulaOutput::getHeightAt (size_t minute) const
 {
     if (draw != nullptr)

@@ -132,7 +132,7 @@ void MinuteView::addControlsOfFullChart (const juce::var& settings)
     addAndMakeVisible (*indicatorTabs);
 }
 
-// What the user finds again when he returns to the page. A small chart keeps its security if it has tabs for the indices, and else nothing.
+// What the user finds again when he returns to the page. A chart with tabs for the indices keeps its security, and other small charts nothing.
 juce::var MinuteView::getPageState() const
 {
     if (tabBar != nullptr)
