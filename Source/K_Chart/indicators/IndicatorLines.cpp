@@ -14,136 +14,135 @@ void paintSticks (juce::Graphics& g, const IndicatorCanvas& canvas, const Formul
     const int bottom = canvas.area.getBottom();
     canvas.forEachBar ([&] (int bar)
     {
-        if (const auto point = canvas.getPoint (bar, *line.data))
-            if (const int y = (int) point->y; y < bottom)
-                g.fillRect ((int) point->x, y, 1, bottom - y);
+        const auto point = canvas.getPoint (bar, *line.data);
+        const bool isAboveBottom = point.has_value() && (int) point->y < bottom;
+        if (isAboveBottom)
+            g.fillRect ((int) point->x, (int) point->y, 1, bottom - (int) point->y);
     });
 }
 
-// COLORSTICK: a thin line from 0 to each value, in one colour above 0 and another below, as for MACD.
+// COLORSTICK: a thin line from 0 to each value, as for MACD. Above 0 it has the colour of rising prices, below 0 that of falling prices.
 void paintColourSticks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
     const float zeroY = canvas.getY (0);
     canvas.forEachBar ([&] (int bar)
     {
-        if (const auto point = canvas.getPoint (bar, *line.data))
-        {
-            const bool isBelowZero = point->y > zeroY;
-            g.setColour (getSkinColour (isBelowZero ? skin::kline::fall : skin::kline::rise));
-            g.fillRect (std::floor (point->x), std::min (point->y, zeroY), 1.0f, std::abs (point->y - zeroY));
-        }
+        const auto point = canvas.getPoint (bar, *line.data);
+        if (! point.has_value())
+            return;
+        const bool isBelowZero = point->y > zeroY;
+        g.setColour (getSkinColour (isBelowZero ? skin::kline::fall : skin::kline::rise));
+        g.fillRect (std::floor (point->x), std::min (point->y, zeroY), 1.0f, std::abs (point->y - zeroY));
     });
 }
 
-// A column of the volume, as wide as the candle above it. Filled or as a frame; a frame needs room for something inside.
-void paintColumn (juce::Graphics& g, juce::Range<int> pixels, int top, int bottom, bool filled)
+// Paints a column, either filled or as an outline. A column that is too small for an outline is filled, too.
+void paintColumn (juce::Graphics& g, juce::Range<int> pixels, int top, int bottom, bool isFilled)
 {
-    const int height = std::max (bottom - top, 1);
-    const bool hasRoomInside = height > 1 && pixels.getLength() >= 3;
-    if (filled || ! hasRoomInside)
-        g.fillRect (pixels.getStart(), top, pixels.getLength(), height);
+    const juce::Rectangle<int> column (pixels.getStart(), top, pixels.getLength(), std::max (bottom - top, 1));
+    const bool isTooSmallForOutline = column.getHeight() < 2 || column.getWidth() < 3;
+    if (isFilled || isTooSmallForOutline)
+        g.fillRect (column);
     else
-        g.drawRect (pixels.getStart(), top, pixels.getLength(), height);
+        g.drawRect (column);
 }
 
-// VOLSTICK: columns of volume or amount in the colours of the candles. What some shares trade after the close stands on top of them.
+// VOLSTICK: columns of volume or amount in the colours of the candles. On top of each column stands what was traded after the close.
 void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    const auto& bars = canvas.data.getBars();
-    const bool isAmount = canvas.data.isNamed ("AMOUNT");
-    const bool showsAfterHours = bars.getSecurity().isSciTechInno() && (isAmount || canvas.data.isNamed ("VOL"));
-    const int bottom = canvas.area.getBottom();
+    const auto& bars = canvas.indicator.getBars();
+    const bool isAmount = canvas.indicator.isNamed ("AMOUNT"), isVolume = canvas.indicator.isNamed ("VOL");
+    const bool hasTradesAfterClose = bars.getSecurity().isSciTechInno() && (isAmount || isVolume);       // only shares of the STAR market have them
 
     canvas.forEachBar ([&] (int index)
     {
         const auto point = canvas.getPoint (index, *line.data);
         if (! point.has_value())
             return;
-        const bool isFalling = bars.barDirection (index) < 0;
+        const bool isFalling = canvas.isFalling (index);
         const auto pixels = canvas.getPixels (index);
         const int top = (int) std::lround (point->y);
         g.setColour (getSkinColour (isFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
-        paintColumn (g, pixels, top, bottom, isFalling);
-
-        const auto bar = showsAfterHours ? bars.getBar (index) : std::nullopt;
-        if (! bar.has_value())
+        paintColumn (g, pixels, top, canvas.area.getBottom(), isFalling);
+        if (! hasTradesAfterClose)
             return;
-        const double afterHours = isAmount ? bar->afterHoursAmount : (double) bar->afterHoursVolume;
-        if (afterHours > 0)
+
+        const auto bar = bars.getBar (index).value_or (v1::HisQuote());
+        const double tradedAfterClose = isAmount ? bar.afterHoursAmount : (double) bar.afterHoursVolume;
+        if (tradedAfterClose > 0)
         {
-            const int height = std::max (1, (int) std::lround (canvas.getY (0) - canvas.getY (afterHours)));
+            const int height = std::max (1, (int) std::lround (canvas.getY (0) - canvas.getY (tradedAfterClose)));
             g.setColour (getSkinColour (isFalling ? skin::kline::afterHoursFalling : skin::kline::afterHoursRising));
             paintColumn (g, pixels, top - height, top, isFalling);
         }
     });
 }
 
-// CROSSDOT, CIRCLEDOT, POINTDOT: a mark at each value. Crosses and circles are as wide as a candle, within limits.
-void paintMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
+// POINTDOT: a dot at each value.
+void paintDots (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    const bool isDot = line.style == dot;
-    const float radius = isDot ? 1.0f : juce::jlimit (2.0f, 8.0f, canvas.slots.body / 2);
-    const float penOutside = isDot ? 0.0f : getStroke (line) / 2;                // half of the pen's width lies beyond the radius
-    juce::Path path;
+    juce::Path dots;
+    canvas.forEachBar ([&] (int bar)
+    {
+        if (const auto point = canvas.getPoint (bar, *line.data))
+            dots.addEllipse (canvas.moveIntoPane (juce::Rectangle<float> (2.0f, 2.0f).withCentre (*point)));
+    });
+    g.fillPath (dots);
+}
+
+// CROSSDOT and CIRCLEDOT: a cross or a circle at each value, as wide as a candle within limits.
+void paintCrossesOrCircles (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
+{
+    const float width = juce::jlimit (4.0f, 16.0f, canvas.slots.body), penThickness = getPenThickness (line);
+    juce::Path marks;
     canvas.forEachBar ([&] (int bar)
     {
         const auto point = canvas.getPoint (bar, *line.data);
         if (! point.has_value())
             return;
-        const auto mark = juce::Rectangle<float> (2 * radius, 2 * radius).withCentre (*point);
-        const auto box = canvas.moveIntoPane (mark.expanded (penOutside)).reduced (penOutside);
-        if (line.style == cross)
-        {
-            path.addLineSegment ({ box.getTopLeft(), box.getBottomRight() }, getStroke (line));
-            path.addLineSegment ({ box.getBottomLeft(), box.getTopRight() }, getStroke (line));
-        }
-        else
-            path.addEllipse (box);
+        const float halfPen = penThickness / 2;          // this much of a stroke lies outside the mark
+        const auto strokes = juce::Rectangle<float> (width, width).withCentre (*point).expanded (halfPen);
+        const auto mark = canvas.moveIntoPane (strokes).reduced (halfPen);
+        if (line.style == circle)
+            return marks.addEllipse (mark);
+        marks.addLineSegment ({ mark.getTopLeft(), mark.getBottomRight() }, penThickness);
+        marks.addLineSegment ({ mark.getBottomLeft(), mark.getTopRight() }, penThickness);
     });
     if (line.style == circle)
-        g.strokePath (path, juce::PathStrokeType (getStroke (line)));
+        g.strokePath (marks, juce::PathStrokeType (penThickness));
     else
-        g.fillPath (path);
+        g.fillPath (marks);
 }
 
-// Joins the values of neighbouring bars. A value whose neighbours have none is drawn as a dot.
+// Joins the values of neighbouring bars. A value whose neighbours have none is drawn as a small square.
 void paintPlainLine (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    juce::Path path;                                     // a single one for all pieces is much faster
-    std::optional<juce::Point<float>> formerPoint;
-    bool isFormerPointInPath = false;
+    juce::Path path;                                     // a single path for all pieces of the line is much faster
+    std::vector<juce::Point<float>> piece;
     const auto endPiece = [&]
     {
-        if (formerPoint.has_value() && ! isFormerPointInPath)
-            g.fillRect (juce::Rectangle<float> (3.0f, 3.0f).withCentre (*formerPoint));
-        formerPoint.reset();
-        isFormerPointInPath = false;
+        if (piece.size() == 1)
+            g.fillRect (juce::Rectangle<float> (3.0f, 3.0f).withCentre (piece.front()));
+        addLine (path, piece);
+        piece.clear();
     };
     canvas.forEachBar ([&] (int bar)
     {
-        const auto point = canvas.getPoint (bar, *line.data);
-        if (! point.has_value())
-            return endPiece();
-        if (formerPoint.has_value())
-        {
-            if (! isFormerPointInPath)
-                path.startNewSubPath (*formerPoint);
-            path.lineTo (*point);
-            isFormerPointInPath = true;
-        }
-        formerPoint = point;
+        if (const auto point = canvas.getPoint (bar, *line.data))
+            piece.push_back (*point);
+        else
+            endPiece();
     });
     endPiece();
-    strokeStyled (g, path, line.style, getStroke (line), { 2, 4 });
+    strokeStyled (g, path, line.style, getPenThickness (line), { 2, 4 });
 }
 
-// Small squares along a line that the user has selected.
+// Marks a line that the user has selected with small squares, 4 bars apart. When many bars are on show, the squares stand further apart.
 void paintSelectionMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    constexpr int usualDistance = 4;                     // in bars; more when there are many on show
-    const int barsBetweenMarks = canvas.slots.getMarkDistance (usualDistance);
+    const int barsBetweenMarks = canvas.slots.getMarkDistance (4);
     juce::RectangleList<float> marks;
-    for (int bar = canvas.first; bar <= canvas.last; bar += barsBetweenMarks)
+    for (int bar = canvas.firstBar; bar <= canvas.lastBar; bar += barsBetweenMarks)
         if (const auto point = canvas.getPoint (bar, *line.data))
             marks.addWithoutMerging (juce::Rectangle<float> (5.0f, 5.0f).withCentre (*point));
     g.setColour (getSkinColour (skin::kline::selectionMarks));
@@ -151,26 +150,35 @@ void paintSelectionMarks (juce::Graphics& g, const IndicatorCanvas& canvas, cons
 }
 }
 
-// Draws a path in a line style of formulas: plain, dashed or dotted. dotAndGap: the lengths of a dot and of the gap behind it.
+// Adds a line through the points to the path. A single point adds nothing.
+void addLine (juce::Path& path, const std::vector<juce::Point<float>>& points)
+{
+    if (points.size() < 2)
+        return;
+    path.startNewSubPath (points.front());
+    for (size_t i = 1; i < points.size(); ++i)
+        path.lineTo (points[i]);
+}
+
+// Draws a path in the line style that a formula asks for. Dashes, dots and the gaps behind them are given by their lengths in pixels.
 void strokeStyled (juce::Graphics& g, const juce::Path& path, int style, float thickness, std::initializer_list<float> dotAndGap)
 {
-    const juce::PathStrokeType stroke (thickness, juce::PathStrokeType::mitered, juce::PathStrokeType::butt);
     if (path.isEmpty())
         return;
+    const juce::PathStrokeType stroke (thickness, juce::PathStrokeType::mitered, juce::PathStrokeType::butt);
     switch (style)
     {
-        case dashes:        return strokeDashes (g, path, stroke, { 8, 4 });
-        case dots:          return strokeDashes (g, path, stroke, dotAndGap);
-        case dashesAndDots: return strokeDashes (g, path, stroke, { 2, 4, 8, 4 });
-        default:            strokeLine (g, path, stroke);
+        case dashes:        strokeDashes (g, path, stroke, { 8, 4 }); break;
+        case dots:          strokeDashes (g, path, stroke, dotAndGap); break;
+        case dashesAndDots: strokeDashes (g, path, stroke, { 2, 4, 8, 4 }); break;
+        default:            strokeLine (g, path, stroke); break;
     }
 }
 
 // Paints an output line of an indicator in the style that its formula gives it.
 void paintLine (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, juce::Colour colour)
 {
-    const bool isOnlyCalculated = line.thickness < 0;    // the formula hides it
-    if (isOnlyCalculated)
+    if (isHidden (line))
         return;
     g.setColour (colour);
     switch (line.style)
@@ -179,11 +187,11 @@ void paintLine (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaL
         case colourStick:  paintColourSticks (g, canvas, line); break;
         case volumeColumn: paintVolumeColumns (g, canvas, line); break;
         case lineAndStick: paintPlainLine (g, canvas, line); paintSticks (g, canvas, line); break;
+        case dot:          paintDots (g, canvas, line); break;
         case cross:
-        case circle:
-        case dot:          paintMarks (g, canvas, line); break;
+        case circle:       paintCrossesOrCircles (g, canvas, line); break;
         default:           paintPlainLine (g, canvas, line); break;
     }
-    if (canvas.selected)
+    if (canvas.isLineSelected)
         paintSelectionMarks (g, canvas, line);
 }

@@ -39,10 +39,10 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
     const float length = line.name == "ENTERLONG" ? arrowLength : triangleHeight;
     const int priceChoice = trader->getSignalPrice (line.name);
     const auto colour = (uint32_t) trader->getSignalColour (line.name);          // 0xBBGGRR
-    const auto& bars = canvas.data.getBars();
+    const auto& bars = canvas.indicator.getBars();
 
     juce::Path marks;
-    for (int i = canvas.first; i <= canvas.last; ++i)
+    for (int i = canvas.firstBar; i <= canvas.lastBar; ++i)
     {
         const auto bar = bars.getBar (i);
         const bool hasSignal = line.data->getValue (i) >= 1;
@@ -62,7 +62,7 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
         }
 
         const bool tradesAtNextBar = priceChoice >= pricesOfBar;
-        const bool isNextBarOnShow = i < canvas.last;                            // without it, the signal's own bar gives the price
+        const bool isNextBarOnShow = i < canvas.lastBar;                         // without it, the signal's own bar gives the price
         const auto barOfTrade = tradesAtNextBar && isNextBarOnShow ? bars.getBar (i + 1) : bar;
         const juce::Point<float> trade (tip.x + (tradesAtNextBar ? canvas.slots.getStep() : 0),
                                         canvas.getY (getChosenPrice (barOfTrade.value_or (*bar), priceChoice)));
@@ -76,9 +76,9 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
 void paintSelectorMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, juce::Colour colour)
 {
     juce::Path flags;
-    for (int i = canvas.first; i <= canvas.last; ++i)
+    for (int i = canvas.firstBar; i <= canvas.lastBar; ++i)
     {
-        const auto bar = canvas.data.getBars().getBar (i);
+        const auto bar = canvas.indicator.getBars().getBar (i);
         const bool isSelected = line.data->getValue (i) >= 1;
         if (! isSelected || ! bar.has_value())
             continue;

@@ -21,13 +21,13 @@ void CFormula_View::paint (juce::Graphics& g)
     const auto& outputs = series.getResults();
     const auto formula = series.getFormula();
     const IndicatorCanvas canvas (*this, series);
-    if (formula == nullptr || canvas.last < canvas.first)
+    if (formula == nullptr || canvas.lastBar < canvas.firstBar)
         return;
 
     for (size_t i = 0; i < outputs.size(); ++i)
     {
         const auto colour = series.getColour (i);
-        if (const auto& line = outputs[i].line; line != nullptr && canvas.hasRange())
+        if (const auto& line = outputs[i].line; line != nullptr && canvas.hasValueScale())
         {
             if (formula->formulaType == formula_types::trading)
                 paintTradeSignals (g, canvas, *line, *formula);
@@ -55,7 +55,7 @@ void CFormula_View::layOutBadges()
         if (output.draw == nullptr)
             continue;
         const auto& buyerFlags = output.draw->series[2];
-        canvas.forEachMarked (*output.draw, [&] (int bar)
+        canvas.forEachBarMeeting (output.draw->series[0], [&] (int bar)
         {
             const int buyers = (int) std::ceil (std::max (0.0, buyerFlags.getValue (bar)));
             if (buyers > 0)
@@ -69,8 +69,8 @@ void CFormula_View::layOutBadges()
 int CFormula_View::hitTestLine (juce::Point<float> position) const
 {
     const IndicatorCanvas canvas (*this, series);
-    const int bar = canvas.first + slots.getSlot (position.x);
-    if (bar < canvas.first || bar > canvas.last || ! canvas.hasRange())
+    const int bar = canvas.firstBar + slots.getSlot (position.x);
+    if (bar < canvas.firstBar || bar > canvas.lastBar || ! canvas.hasValueScale())
         return -1;
 
     const auto isNear = [position] (juce::Point<float> from, juce::Point<float> to)
