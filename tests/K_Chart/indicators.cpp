@@ -564,7 +564,7 @@ TEST (IndicatorParams, typedNumbers)
                        wide { .name = "N", .defaultValue = 120, .minimum = 0, .maximum = 100 };
     struct Case { const FormulaParam& param; const char* text; TypedNumber::Result result; float value; };
     const Case cases[] = {
-        { days, "30", TypedNumber::accepted, 30 },  { days, "3", TypedNumber::ignored, 0 },    { days, "", TypedNumber::ignored, 0 },
+        { days, "30", TypedNumber::accepted, 30 },  { days, "3", TypedNumber::unfinished, 0 },    { days, "", TypedNumber::unfinished, 0 },
         { days, "300", TypedNumber::refused, 20 },  { days, "a5", TypedNumber::refused, 0 },   { days, "1.2.3", TypedNumber::refused, 0 },
         { days, "12.", TypedNumber::accepted, 12 }, { days, ".", TypedNumber::refused, 0 },    { days, "-6", TypedNumber::refused, 0 },
         { wide, "120", TypedNumber::accepted, 120 }, { wide, "121", TypedNumber::refused, 120 },
@@ -576,10 +576,10 @@ TEST (IndicatorParams, typedNumbers)
         EXPECT_EQ (typed.value, test.value) << test.text;
     }
 
-    EXPECT_EQ (stepNumber (days, "30", 1).value, 31);
-    EXPECT_EQ (stepNumber (days, "", 1).value, 5);
-    EXPECT_EQ (stepNumber (wide, "120", -1).value, 100);
-    EXPECT_EQ (stepNumber (days, "5", -1).complaint, "超出了允许输入的最小值5,请重新输入"_s);
+    EXPECT_EQ (changeNumber (days, "30", 1).value, 31);
+    EXPECT_EQ (changeNumber (days, "", 1).value, 5);
+    EXPECT_EQ (changeNumber (wide, "120", -1).value, 100);
+    EXPECT_EQ (changeNumber (days, "5", -1).complaint, "超出了允许输入的最小值5,请重新输入"_s);
 }
 
 TEST (IndicatorParams, averagesKeepTheirDaysWhenALineGoesOff)
@@ -590,7 +590,7 @@ TEST (IndicatorParams, averagesKeepTheirDaysWhenALineGoesOff)
 
     auto rows = readAverages (averages);
     ASSERT_EQ (rows.size(), 6u);
-    rows[1].on = false;
+    rows[1].isOn = false;
     writeAverages (averages, rows);
     rows[2].days = 30;
     writeAverages (averages, rows);
@@ -599,7 +599,7 @@ TEST (IndicatorParams, averagesKeepTheirDaysWhenALineGoesOff)
     for (const auto& param : averages.params)
         days.push_back (param.getValue());
     EXPECT_THAT (days, testing::ElementsAre (5, 30, 60, 10, 120, 250, 3));
-    EXPECT_FALSE (readAverages (averages)[3].on);
+    EXPECT_FALSE (readAverages (averages)[3].isOn);
 }
 
 TEST_F (IndicatorTest, theStripMarksWhatIsShown)

@@ -2,6 +2,7 @@
 
 #include "formula/FormulaStore.h"
 #include "formula/Inputs.h"
+#include "widgets/Buttons.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
@@ -10,9 +11,9 @@
 
 namespace
 {
-constexpr uint32_t textColour = 0xff333333, rangeColour = 0xffa0a7b9, rowGround = 0xfffafafa, frameColour = 0xffa0a0a0, arrowGround = 0xffd5d5d5,
-                   arrowOver = 0xff2289e7, scrollThumb = 0xff9c9fa9, rowsFrame = 0xff404040;
-constexpr int rowHeight = 40, emptyHeight = 290, rowWidth = 340, margin = 20;
+constexpr uint32_t textColour = 0xff333333, rangeColour = 0xffa0a7b9, rowsBackground = 0xfffafafa, rowsFrame = 0xff404040, frameColour = 0xffa0a0a0,
+                   editorFrame = 0xffe1e1e1, arrowBackground = 0xffd5d5d5, arrowUnderMouse = 0xff2289e7, scrollThumb = 0xff9c9fa9;
+constexpr int rowHeight = 29, rowGap = 11, rowsWidth = 340, heightWithoutRows = 290;
 
 // The moving averages that the program brings along. The dialog shows their days as rows that can be turned on and off.
 bool isAverages (const CFormula& formula)
@@ -21,9 +22,15 @@ bool isAverages (const CFormula& formula)
 }
 
 // Whether a parameter may have this value. Its default value is permitted even if it lies outside the range for users.
-bool fits (const FormulaParam& param, float value)
+bool isPermitted (const FormulaParam& param, float value)
 {
     return value == param.defaultValue || (value >= param.minimum && value <= param.maximum);   // NOLINT
+}
+
+// limit: 最大值 (maximum) or 最小值 (minimum)
+juce::String complainAbout (const juce::String& limit, float value)
+{
+    return "超出了允许输入的"_s + limit + juce::String (formatParamValue (value)) + ",请重新输入"_s;
 }
 
 void setUpLabel (juce::Label& label, const juce::String& text, uint32_t colour, float height)
@@ -38,25 +45,26 @@ void setUpLabel (juce::Label& label, const juce::String& text, uint32_t colour, 
 class ArrowButton final : public juce::Button
 {
 public:
-    explicit ArrowButton (bool pointsUp) : juce::Button ({}), up (pointsUp) { setWantsKeyboardFocus (false); }
+    explicit ArrowButton (bool isForMore) : juce::Button ({}), pointsUp (isForMore) { setWantsKeyboardFocus (false); }
 
-    void paintButton (juce::Graphics& g, bool over, bool down) override
+    // An arrow head of two strokes, which leaves about a quarter of the button free at each side.
+    void paintButton (juce::Graphics& g, bool isUnderMouse, bool isHeldDown) override
     {
-        const bool lit = over || down;
-        g.fillAll (juce::Colour (lit ? arrowOver : arrowGround));
+        const bool isLit = isUnderMouse || isHeldDown;
+        g.fillAll (juce::Colour (isLit ? arrowUnderMouse : arrowBackground));
         const float marginX = std::max (4.0f, (float) getWidth() * 0.24f), marginY = std::max (3.0f, (float) getHeight() * 0.24f);
         const auto area = getLocalBounds().toFloat().reduced (1).reduced (marginX, marginY);
-        const float tipY = up ? area.getY() : area.getBottom(), baseY = up ? area.getBottom() : area.getY();
+        const float tipY = pointsUp ? area.getY() : area.getBottom(), endsY = pointsUp ? area.getBottom() : area.getY();
         juce::Path arrow;
-        arrow.startNewSubPath (area.getX(), baseY);
+        arrow.startNewSubPath (area.getX(), endsY);
         arrow.lineTo (area.getCentreX(), tipY);
-        arrow.lineTo (area.getRight(), baseY);
-        g.setColour (lit ? juce::Colours::white : juce::Colour (frameColour));
+        arrow.lineTo (area.getRight(), endsY);
+        g.setColour (isLit ? juce::Colours::white : juce::Colour (frameColour));
         g.strokePath (arrow, juce::PathStrokeType (1.0f));
     }
 
 private:
-    const bool up;
+    const bool pointsUp;
 };
 
 class TickBox final : public juce::Button
@@ -67,10 +75,11 @@ public:
         setClickingTogglesState (true);
         setWantsKeyboardFocus (false);
     }
-    void paintButton (juce::Graphics& g, bool over, bool) override
+    void paintButton (juce::Graphics& g, bool isUnderMouse, bool) override
     {
-        constexpr int normal = 21, lit = 22, ticked = 23;
-        g.drawImage (getEmbeddedImage (getToggleState() ? ticked : over ? lit : normal), getLocalBounds().toFloat());
+        constexpr int emptyPicture = 21, litPicture = 22, tickedPicture = 23;
+        const int untickedPicture = isUnderMouse ? litPicture : emptyPicture;
+        g.drawImage (getEmbeddedImage (getToggleState() ? tickedPicture : untickedPicture), getLocalBounds().toFloat());
     }
 };
 
@@ -80,19 +89,19 @@ class Spinner final : public juce::Component
 public:
     Spinner (const FormulaParam& parameter, float value) : param (parameter)
     {
-        editor.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xffe1e1e1));
+        editor.setColour (juce::TextEditor::outlineColourId, juce::Colour (editorFrame));
         editor.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (frameColour));
         editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
         editor.setColour (juce::TextEditor::textColourId, juce::Colour (textColour));
         editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
-        editor.setText (juce::String (formatParamValue (value)), false);
-        editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
-        editor.setSelectAllWhenFocused (true);               // what is typed takes the number's place, also after a complaint
-        editor.onFocusLost = [this] { editor.moveCaretToEnd (false); };      // else the number would still look marked
+        editor.setEscapeAndReturnKeysConsumed (false);       // both keys close the dialog
+        editor.setSelectAllWhenFocused (true);               // what the user types replaces the number
+        editor.onFocusLost = [this] { editor.moveCaretToEnd (/*selecting*/ false); };    // the number no longer looks selected
         editor.onTextChange = [this] { textChanged(); };
-        up.onClick = [this] { step (1); };
-        down.onClick = [this] { step (-1); };
-        for (auto* child : std::initializer_list<juce::Component*> { &editor, &up, &down })
+        arrowUp.onClick = [this] { changeBy (1); };
+        arrowDown.onClick = [this] { changeBy (-1); };
+        show (value);
+        for (auto* child : std::initializer_list<juce::Component*> { &editor, &arrowUp, &arrowDown })
             addAndMakeVisible (child);
     }
 
@@ -101,10 +110,10 @@ public:
 
     void resized() override
     {
-        auto area = getLocalBounds();
-        editor.setBounds (area.removeFromLeft ((int) (getWidth() * 0.78)));
-        up.setBounds (area.removeFromTop (15).withTrimmedBottom (1));
-        down.setBounds (area);
+        auto arrows = getLocalBounds();
+        editor.setBounds (arrows.removeFromLeft ((int) (getWidth() * 0.78)));
+        arrowUp.setBounds (arrows.removeFromTop (15).withTrimmedBottom (1));     // a pixel stays free between the arrows
+        arrowDown.setBounds (arrows);
     }
 
 private:
@@ -113,45 +122,40 @@ private:
     {
         const auto typed = readTypedNumber (param, editor.getText());
         if (typed.result == TypedNumber::accepted)
-            reportValue (typed.value);
+            onChange (typed.value);
         else if (typed.result == TypedNumber::refused)
             refuse (typed);
     }
 
-    // Replaces a text that can't become a valid number, and tells the user why.
+    // Replaces a text that can't become a valid number, and tells the user why. Too large a number gives way to the default value.
     void refuse (const TypedNumber& typed)
     {
         editor.setText (typed.replacement, false);
-        if (typed.replacement.isNotEmpty())
-            reportValue (typed.value);
+        const bool isReplacedByNumber = typed.replacement.isNotEmpty();
+        if (isReplacedByNumber)
+            onChange (typed.value);
         // The message waits for an answer. So it opens only when the key that was typed has been handled.
         juce::MessageManager::callAsync ([text = typed.complaint] { showPrompt (text); });
     }
 
-    // One more or less, by the arrows beside the number.
-    void step (int by)
+    // The user clicked on one of the arrows: the number becomes greater or less by 1.
+    void changeBy (int difference)
     {
-        const auto next = stepNumber (param, editor.getText(), by);
-        if (next.result == TypedNumber::refused)
-            return showPrompt (next.complaint);
-        show (next.value);
-        reportValue (next.value);
-    }
-
-    void reportValue (float value)
-    {
-        if (onChange)
-            onChange (value);
+        const auto changed = changeNumber (param, editor.getText(), difference);
+        if (changed.result == TypedNumber::refused)
+            return showPrompt (changed.complaint);
+        show (changed.value);
+        onChange (changed.value);
     }
 
     const FormulaParam param;
     CCustomTextEditor editor;
-    ArrowButton up { true }, down { false };
+    ArrowButton arrowUp { true }, arrowDown { false };
 };
 }
 
 //======================================================================================================================
-// Judges what the user has typed so far for a parameter: a valid number, the beginning of one, or a text to be refused.
+// Judges what the user has typed so far for a parameter: a permitted number, the beginning of a number, or a text to be refused.
 TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text)
 {
     const bool isNegative = text.startsWithChar ('-');
@@ -159,50 +163,49 @@ TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text
     const bool hasOnePointAtMost = digits.indexOfChar ('.') == digits.lastIndexOfChar ('.');
     const bool isNumber = digits.containsOnly ("0123456789.") && hasOnePointAtMost && ! digits.startsWithChar ('.');
     if (! isNumber || (isNegative && param.minimum >= 0))
-        return { TypedNumber::refused, 0, "非法输入，请重新输入数字"_s };
+        return { .result = TypedNumber::refused, .complaint = "非法输入，请重新输入数字"_s };
     if (digits.isEmpty())
-        return {};                                       // nothing to judge yet
+        return { .result = TypedNumber::unfinished };
 
     const float value = text.getFloatValue();
-    if (fits (param, value))
-        return { TypedNumber::accepted, value };
-    if (value > param.maximum)
-        return { TypedNumber::refused, param.defaultValue,
-                 "超出了允许输入的最大值"_s + juce::String (formatParamValue (param.maximum)) + ",请重新输入"_s,
-                 juce::String (formatParamValue (param.defaultValue)) };
-    return {};                                           // too small so far, but more digits may follow
+    if (isPermitted (param, value))
+        return { .result = TypedNumber::accepted, .value = value };
+    const bool isTooLarge = value > param.maximum;
+    if (! isTooLarge)                                    // more digits may follow
+        return { .result = TypedNumber::unfinished };
+    return { .result = TypedNumber::refused, .value = param.defaultValue, .complaint = complainAbout ("最大值"_s, param.maximum),
+             .replacement = juce::String (formatParamValue (param.defaultValue)) };
 }
 
-// The number after a click on the arrow up or down. An unfinished text, as the "3" of "30", leads to the nearest permitted number.
-TypedNumber stepNumber (const FormulaParam& param, const juce::String& text, int by)
+// The number after a click on the arrow up or down. An unfinished number, as the "3" of "30", becomes the nearest one that is permitted.
+TypedNumber changeNumber (const FormulaParam& param, const juce::String& text, int difference)
 {
-    const bool up = by > 0;
-    const float next = text.getFloatValue() + (float) by;
-    const float value = up ? std::max (next, param.minimum) : std::min (next, param.maximum);
-    if (fits (param, value))
-        return { TypedNumber::accepted, value };
-    return { TypedNumber::refused, 0,
-             (up ? "超出了允许输入的最大值"_s : "超出了允许输入的最小值"_s)
-                 + juce::String (formatParamValue (up ? param.maximum : param.minimum)) + ",请重新输入"_s };
+    const bool isIncrease = difference > 0;
+    const float changed = text.getFloatValue() + (float) difference;
+    const float value = isIncrease ? std::max (changed, param.minimum) : std::min (changed, param.maximum);
+    if (isPermitted (param, value))
+        return { .result = TypedNumber::accepted, .value = value };
+    const auto complaint = isIncrease ? complainAbout ("最大值"_s, param.maximum) : complainAbout ("最小值"_s, param.minimum);
+    return { .result = TypedNumber::refused, .complaint = complaint };
 }
 
-// The parameters of the moving averages are the days of each, and last of all how many of them are on. Those that are on stand first.
-std::vector<AverageRow> readAverages (const CFormula& formula)
+// The parameters of the moving averages are the days of each, and at the end how many of them are on. Those that are on stand first.
+std::vector<MovingAverage> readAverages (const CFormula& formula)
 {
-    std::vector<AverageRow> rows;
+    std::vector<MovingAverage> averages;
     for (size_t i = 0; i + 1 < formula.params.size(); ++i)
     {
-        const float numberOfAveragesOn = formula.params.back().getValue();
-        rows.push_back ({ formula.params[i].getValue(), (float) i < numberOfAveragesOn });
+        const bool isOn = (float) i < formula.params.back().getValue();
+        averages.push_back ({ .days = formula.params[i].getValue(), .isOn = isOn });
     }
-    return rows;
+    return averages;
 }
 
-// Sets the days of the moving averages, first of those that are on. The formula's last parameter tells it how many these are.
-void writeAverages (CFormula& formula, const std::vector<AverageRow>& rows)
+// Sets the days of the moving averages as parameters of their formula. Averages that are on come first, and the last parameter is their number.
+void writeAverages (CFormula& formula, const std::vector<MovingAverage>& averages)
 {
-    auto sorted = rows;
-    const auto firstOff = std::stable_partition (sorted.begin(), sorted.end(), [] (const auto& row) { return row.on; });
+    auto sorted = averages;
+    const auto firstOff = std::stable_partition (sorted.begin(), sorted.end(), [] (const auto& average) { return average.isOn; });
     for (size_t i = 0; i < sorted.size(); ++i)
         formula.params[i].userValue = sorted[i].days;
     formula.params.back().userValue = (float) std::distance (sorted.begin(), firstOff);
@@ -210,7 +213,9 @@ void writeAverages (CFormula& formula, const std::vector<AverageRow>& rows)
 }
 
 //======================================================================================================================
-class CFormulaParamter::Tabs final : public juce::TabbedButtonBar
+namespace
+{
+class Tabs final : public juce::TabbedButtonBar
 {
 public:
     Tabs() : juce::TabbedButtonBar (TabsAtTop) {}
@@ -218,7 +223,7 @@ public:
     std::function<void (const juce::String& name)> onChange;
 };
 
-class CFormulaParamter::Rows final : public juce::Component
+class Rows final : public juce::Component
 {
 public:
     Rows (const juce::String& indicator, std::function<void()> changed)
@@ -229,13 +234,13 @@ public:
 
     void restoreDefaults()
     {
-        if (formula == nullptr || rows.empty())
+        if (rows.empty())                                // the user can't change this indicator
             return;
         for (auto& param : formula->params)
             param.userValue = param.defaultValue;
         formula->changed = true;
         build();
-        reportChange();
+        onChanged();
     }
 
     void paint (juce::Graphics& g) override
@@ -244,21 +249,21 @@ public:
             return;
         g.setColour (juce::Colour (textColour));
         g.setFont (makeYaHeiFont (18.0f));
-        drawText (g, "本指标没有可设置的参数"_s, getLocalBounds(), juce::Justification::centred, true);
+        drawText (g, "本指标没有可设置的参数"_s, getLocalBounds(), juce::Justification::centred);
     }
 
     void resized() override
     {
-        auto area = getLocalBounds().reduced (10, 11);
+        auto area = getLocalBounds().reduced (10, rowGap);
         for (auto& row : rows)
         {
-            auto strip = area.removeFromTop (29);
-            if (row->tick.isVisible())
-                row->tick.setBounds (strip.removeFromLeft (29).reduced (7));
+            auto strip = area.removeFromTop (rowHeight);
+            if (row->tickBox.isVisible())
+                row->tickBox.setBounds (strip.removeFromLeft (rowHeight).reduced (7));
             row->name.setBounds (strip.removeFromLeft (50));
             row->spinner.setBounds (strip.removeFromLeft (90));
             row->range.setBounds (strip.withTrimmedLeft (16));
-            area.removeFromTop (11);
+            area.removeFromTop (rowGap);
         }
     }
 
@@ -266,7 +271,7 @@ private:
     struct Row
     {
         Row (const FormulaParam& param, float value) : spinner (param, value) {}
-        TickBox tick;
+        TickBox tickBox;                                 // only moving averages can be turned off
         juce::Label name, range;
         Spinner spinner;
     };
@@ -276,172 +281,181 @@ private:
     {
         rows.clear();
         averages.clear();
-        const bool mayChange = formula != nullptr && ! formula->isHouseIndicator() && ! formula->params.empty();
-        if (mayChange)
+        const bool mayChange = formula != nullptr && ! formula->isHouseIndicator();
+        if (mayChange && isAverages (*formula))
+            averages = readAverages (*formula);
+
+        for (size_t i = 0; i < averages.size(); ++i)
         {
-            if (isAverages (*formula))
-                averages = readAverages (*formula);
-            const size_t count = averages.empty() ? formula->params.size() : averages.size();
-            for (size_t i = 0; i < count; ++i)
-                addRow (i);
+            addRow (i, "MA" + juce::String (i + 1));
+            addTickBox (i);
         }
-        setSize (rowWidth, rows.empty() ? emptyHeight : rowHeight * (int) rows.size() + 11);
-        resized();
+        if (mayChange && averages.empty())
+            for (size_t i = 0; i < formula->params.size(); ++i)
+                addRow (i, formula->params[i].name);
+
+        setSize (rowsWidth, rows.empty() ? heightWithoutRows : (rowHeight + rowGap) * (int) rows.size() + rowGap);
+        resized();                                       // also if the size is the same as before
         repaint();
     }
 
-    void addRow (size_t i)
+    // A row has the name of a parameter, its value, and the range that is permitted.
+    void addRow (size_t i, const juce::String& name)
     {
         const auto& param = formula->params[i];
         auto& row = *rows.emplace_back (std::make_unique<Row> (param, param.getValue()));
-        const auto name = averages.empty() ? juce::String (param.name) : "MA" + juce::String (i + 1);
         setUpLabel (row.name, name + ":", textColour, 18.0f);
-        setUpLabel (row.range,
-                    " (参数值："_s + juce::String (formatParamValue (param.minimum)) + "——"_s
-                        + juce::String (formatParamValue (param.maximum)) + "）"_s,
-                    rangeColour, 15.0f);
+        const auto minimum = juce::String (formatParamValue (param.minimum)), maximum = juce::String (formatParamValue (param.maximum));
+        setUpLabel (row.range, " (参数值："_s + minimum + "——"_s + maximum + "）"_s, rangeColour, 15.0f);
         row.range.setMinimumHorizontalScale (0.8f);
         row.spinner.onChange = [this, i] (float value) { valueChanged (i, value); };
         for (auto* child : std::initializer_list<juce::Component*> { &row.name, &row.spinner, &row.range })
             addAndMakeVisible (child);
-        const bool canBeTurnedOff = ! averages.empty();
-        if (! canBeTurnedOff)
-            return;
-        row.tick.setToggleState (averages[i].on, juce::dontSendNotification);
-        row.tick.onClick = [this, i]
+    }
+
+    // Lets the user turn a moving average on and off.
+    void addTickBox (size_t i)
+    {
+        auto& row = *rows[i];
+        row.tickBox.setToggleState (averages[i].isOn, juce::dontSendNotification);
+        row.tickBox.onClick = [this, i, &row]
         {
-            averages[i].on = rows[i]->tick.getToggleState();
-            rows[i]->spinner.show (averages[i].days);    // the days that count, whatever was being typed
+            averages[i].isOn = row.tickBox.getToggleState();
+            row.spinner.show (averages[i].days);         // in place of a number that the user hasn't finished
             writeAverages (*formula, averages);
-            reportChange();
+            onChanged();
         };
-        addAndMakeVisible (row.tick);
+        addAndMakeVisible (row.tickBox);
     }
 
     // The user has given the parameter in row i another value.
     void valueChanged (size_t i, float value)
     {
-        if (averages.empty())
-        {
-            formula->params[i].userValue = value;
-            formula->changed = true;
-        }
-        else
+        const bool showsAverages = ! averages.empty();
+        if (showsAverages)
         {
             averages[i].days = value;
             writeAverages (*formula, averages);
         }
-        reportChange();
-    }
-
-    void reportChange()
-    {
-        if (onChanged)
-            onChanged();
+        else
+        {
+            formula->params[i].userValue = value;
+            formula->changed = true;
+        }
+        onChanged();
     }
 
     const std::shared_ptr<CFormula> formula;
     const std::function<void()> onChanged;
     std::vector<std::unique_ptr<Row>> rows;
-    std::vector<AverageRow> averages;                    // of MA; else empty
+    std::vector<MovingAverage> averages;                 // of the indicator MA; else empty
 };
 
 //======================================================================================================================
-CFormulaParamter::CFormulaParamter() : tabs (std::make_unique<Tabs>()), restoreButton ("恢复默认值"_s), okButton ("确 定"_s)
+class CFormulaParamter final : public juce::Component
 {
-    tabs->setColour (juce::TabbedButtonBar::tabOutlineColourId, juce::Colour (rowsFrame));
-    tabs->onChange = [this] (const juce::String& name) { showRows (name); };
-    viewport.setWantsKeyboardFocus (false);              // its rows have the keyboard
-    viewport.setScrollBarThickness (13);
-    viewport.setScrollBarsShown (true, false);
-    viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (scrollThumb));
-    setUpLabel (hint, "修改参数可立即查看效果"_s, rangeColour, 16.0f);
-
-    for (auto* button : { &restoreButton, &okButton })
+public:
+    CFormulaParamter()
     {
-        button->setCornerSize (3.0f);
-        button->setFont (makeYaHeiFont (16.0f));
+        tabs.setColour (juce::TabbedButtonBar::tabOutlineColourId, juce::Colour (rowsFrame));
+        tabs.onChange = [this] (const juce::String& name) { showRows (name); };
+        viewport.setWantsKeyboardFocus (false);              // keys are for the numbers in it
+        viewport.setScrollBarThickness (13);
+        viewport.setScrollBarsShown (true, false);
+        viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (scrollThumb));
+        setUpLabel (hint, "修改参数可立即查看效果"_s, rangeColour, 16.0f);
+
+        for (auto* button : { &restoreButton, &okButton })
+        {
+            button->setCornerSize (3.0f);
+            button->setFont (makeYaHeiFont (16.0f));
+        }
+        for (const int id : { skin::button::text, skin::button::textHover, skin::button::textOn })
+            restoreButton.setColour (id, juce::Colour (textColour));
+        for (const int id : { skin::button::frame, skin::button::frameOn })
+            restoreButton.setColour (id, juce::Colour (frameColour));
+        restoreButton.setColour (skin::button::fill, juce::Colour (rowsBackground));
+        restoreButton.setColour (skin::button::fillHover, juce::Colour (rowsBackground).withMultipliedBrightness (0.9f));
+        restoreButton.onClick = [this]
+        {
+            if (rows != nullptr)
+                rows->restoreDefaults();
+        };
+        okButton.onClick = [this]
+        {
+            if (! CFormulaMgr::getInstance()->saveCustomParams())
+                showPrompt ("参数保存失败"_s);
+            endDialog (*this, dialogOk);
+        };
+        for (auto* child : std::initializer_list<juce::Component*> { &tabs, &viewport, &hint, &restoreButton, &okButton })
+            addAndMakeVisible (child);
     }
-    constexpr struct { int id; uint32_t colour; } restoreColours[] {
-        { skin::button::fill, rowGround }, { skin::button::text, textColour }, { skin::button::textHover, textColour },
-        { skin::button::textOn, textColour }, { skin::button::frame, frameColour }, { skin::button::frameOn, frameColour } };
-    for (const auto& [id, colour] : restoreColours)
-        restoreButton.setColour (id, juce::Colour (colour));
-    restoreButton.setColour (skin::button::fillHover, juce::Colour (rowGround).withMultipliedBrightness (0.9f));
-    restoreButton.onClick = [this]
-    {
-        if (rows != nullptr)
-            rows->restoreDefaults();
-    };
-    okButton.onClick = [this]
-    {
-        if (! CFormulaMgr::getInstance()->saveCustomParams())
-            showPrompt ("参数保存失败"_s);
-        endDialog (*this, dialogOk);
-    };
-    for (auto* child : std::initializer_list<juce::Component*> { tabs.get(), &viewport, &hint, &restoreButton, &okButton })
-        addAndMakeVisible (child);
-}
 
-CFormulaParamter::~CFormulaParamter() = default;
-
-void CFormulaParamter::setIndicatorTabs (const juce::StringArray& indicators)
-{
-    for (int i = 0; i < indicators.size(); ++i)
+    void setIndicatorTabs (const juce::StringArray& indicators)
     {
-        tabs->addTab (indicators[i], juce::Colours::white, i);
-        tabs->getTabButton (i)->setColour (juce::TabbedButtonBar::tabOutlineColourId, juce::Colour (rowsFrame));
+        for (int i = 0; i < indicators.size(); ++i)
+        {
+            tabs.addTab (indicators[i], juce::Colours::white, i);
+            tabs.getTabButton (i)->setColour (juce::TabbedButtonBar::tabOutlineColourId, juce::Colour (rowsFrame));
+        }
     }
-}
 
-// Shows the parameters of one indicator: the user has chosen its tab, or the dialog is about to open with it.
-void CFormulaParamter::showRows (const juce::String& indicator)
-{
-    rows = std::make_unique<Rows> (indicator, [this]
+    void resized() override
     {
-        if (onParamChanged)
-            onParamChanged();
-    });
-    viewport.setViewedComponent (rows.get(), false);
-    const bool isDialogOpen = isShowing();
-    if (isDialogOpen)
-        rows->grabKeyboardFocus();                       // the first number takes the keys, not the button that restores all
-}
+        auto area = getLocalBounds().reduced (20);
+        tabs.setBounds (area.removeFromTop (26));
+        auto buttons = area.removeFromBottom (26);
+        restoreButton.setBounds (buttons.removeFromLeft (100));
+        okButton.setBounds (buttons.removeFromRight (70));
+        hint.setBounds (area.removeFromBottom (30));
+        viewport.setBounds (area);
+    }
 
-void CFormulaParamter::resized()
-{
-    auto area = getLocalBounds().reduced (margin);
-    tabs->setBounds (area.removeFromTop (26));
-    auto buttons = area.removeFromBottom (26);
-    restoreButton.setBounds (buttons.removeFromLeft (100));
-    okButton.setBounds (buttons.removeFromRight (70));
-    hint.setBounds (area.removeFromBottom (30));
-    viewport.setBounds (area);
-}
-
-// Return confirms the dialog while the cursor is in one of the numbers. A button that has the keyboard takes the key itself.
-bool CFormulaParamter::keyPressed (const juce::KeyPress& key)
-{
-    const bool confirms = key == juce::KeyPress::returnKey;
-    if (confirms)
+    // Return confirms the dialog.
+    bool keyPressed (const juce::KeyPress& key) override
+    {
+        if (key != juce::KeyPress::returnKey)
+            return false;
         okButton.triggerClick();
-    return confirms;
-}
+        return true;
+    }
 
-void CFormulaParamter::paint (juce::Graphics& g)
-{
-    g.fillAll (juce::Colours::white);
-    g.setColour (juce::Colour (rowGround));
-    g.fillRect (viewport.getBounds());
-}
+    void paint (juce::Graphics& g) override
+    {
+        g.fillAll (juce::Colours::white);
+        g.setColour (juce::Colour (rowsBackground));
+        g.fillRect (viewport.getBounds());
+    }
 
-// The frame around the rows. Its upper edge is that of the tabs.
-void CFormulaParamter::paintOverChildren (juce::Graphics& g)
-{
-    const auto area = viewport.getBounds();
-    g.reduceClipRegion (area);
-    g.setColour (juce::Colour (rowsFrame));
-    g.drawRect (area.withTop (area.getY() - 1));
+    // Paints a frame around the rows at the left, right and bottom. At the top, the tabs have a line.
+    void paintOverChildren (juce::Graphics& g) override
+    {
+        const auto area = viewport.getBounds();
+        const auto frame = area.withTop (area.getY() - 1);
+        g.reduceClipRegion (area);                           // without the upper edge of the frame
+        g.setColour (juce::Colour (rowsFrame));
+        g.drawRect (frame);
+    }
+
+    std::function<void()> onParamChanged;
+
+private:
+    // Shows the parameters of one indicator: the user has chosen its tab, or the dialog is about to open with it.
+    void showRows (const juce::String& indicator)
+    {
+        rows = std::make_unique<Rows> (indicator, onParamChanged);
+        viewport.setViewedComponent (rows.get(), false);
+        const bool isDialogOpen = isShowing();
+        if (isDialogOpen)
+            rows->grabKeyboardFocus();                       // so that the user can type the first number at once
+    }
+
+    Tabs tabs;
+    juce::Viewport viewport;
+    std::unique_ptr<Rows> rows;
+    juce::Label hint;
+    CHvButton restoreButton { "恢复默认值"_s }, okButton { "确 定"_s };
+};
 }
 
 // Opens the dialog 指标参数设置 with a tab for each of the indicators, and returns when it is closed.
@@ -451,5 +465,5 @@ void showIndicatorParams (const juce::StringArray& indicators, std::function<voi
     content.setSize (398, 428);
     content.onParamChanged = std::move (onChanged);
     content.setIndicatorTabs (indicators);
-    runComponentInDialog (content, "指标参数设置"_s, { 400, 460 });
+    runComponentInDialog (content, "指标参数设置"_s);
 }

@@ -3,8 +3,9 @@
 
 #include <functional>
 
+#include <juce_core/juce_core.h>
+
 #include "formula/Formula.h"
-#include "widgets/Buttons.h"
 
 // onChanged: an indicator has other parameters now.
 void showIndicatorParams (const juce::StringArray& indicators, std::function<void()> onChanged);
@@ -12,43 +13,16 @@ void showIndicatorParams (const juce::StringArray& indicators, std::function<voi
 // What becomes of a text typed for a parameter.
 struct TypedNumber
 {
-    enum Result { accepted, ignored, refused };          // ignored: not finished yet
-    Result result = ignored;
+    enum Result { accepted, unfinished, refused };
+    Result result = unfinished;
     float value = 0;
     juce::String complaint {};
     juce::String replacement {};                         // for a refused text
 };
 TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text);
-TypedNumber stepNumber (const FormulaParam& param, const juce::String& text, int by);            // by its arrows. Never ignored
+TypedNumber changeNumber (const FormulaParam& param, const juce::String& text, int difference);  // by its arrows. Never unfinished
 
-// The lines of MA: those that are on are calculated, the others keep their days until they are on again.
-struct AverageRow { float days = 0; bool on = false; };
-std::vector<AverageRow> readAverages (const CFormula& formula);
-void writeAverages (CFormula& formula, const std::vector<AverageRow>& rows);
-
-class CFormulaParamter : public juce::Component
-{
-public:
-    CFormulaParamter();
-    ~CFormulaParamter() override;
-
-    void setIndicatorTabs (const juce::StringArray& indicators);
-    std::function<void()> onParamChanged;
-
-    void paint (juce::Graphics& g) override;
-    void paintOverChildren (juce::Graphics& g) override;
-    void resized() override;
-    bool keyPressed (const juce::KeyPress& key) override;
-
-private:
-    class Tabs;
-    class Rows;
-
-    void showRows (const juce::String& indicator);
-
-    std::unique_ptr<Tabs> tabs;
-    juce::Viewport viewport;
-    std::unique_ptr<Rows> rows;
-    juce::Label hint;
-    CHvButton restoreButton, okButton;
-};
+// A line of MA: those that are on are calculated, the others keep their days until they are on again.
+struct MovingAverage { float days = 0; bool isOn = false; };
+std::vector<MovingAverage> readAverages (const CFormula& formula);
+void writeAverages (CFormula& formula, const std::vector<MovingAverage>& averages);
