@@ -36,7 +36,7 @@ public:
     bool setFormulaByName (const juce::String& name);    // false: unknown, the present one stays
     bool calculate();                                    // false: nothing to run
     void syncVisibleRange();                             // after scrolling: without running the formula
-    bool needsRangeOnShow() const;                       // its formula asks which bars are on show
+    bool dependsOnScrolling() const;                     // its formula asks which bars are on show
 
     std::shared_ptr<CFormula> getFormula() const { return formula; }
     std::string getFormulaName() const { return formula != nullptr ? formula->getName() : std::string(); }
@@ -48,9 +48,9 @@ public:
     juce::Colour getColour (size_t output) const;
     std::vector<IndicatorValue> getLegend() const;       // at the bar under the cross-hair, else the last on show
 
-    int getValuationDays() const { return valuationDays; }           // how far 估值顶底 and 估值方位 look back
-    void setValuationDays (int days);
-    void reloadExtras();                                 // after the connection came back
+    int valuationDays = 240;                             // how far 估值顶底 and 估值方位 look back, from the next calculation on
+    bool lacksFigures() const { return areFiguresMissing; }          // an answer came, and no bar got a value of it
+    void reloadPublishedFigures();                       // after the connection came back
 
     int size() const override { return chartBars.size(); }
     int getFirstIndex() const override { return chartBars.getFirstIndex(); }
@@ -59,35 +59,35 @@ public:
     int getAnchorOffset() const override { return chartBars.getAnchorOffset(); }
     bool isShowingNewest() const override { return chartBars.isShowingNewest(); }
     bool isShowingOldest() const override { return chartBars.isShowingOldest(); }
-    bool getSeriesFlag() const override { return dataMissing; }      // an answer came, and no bar got a value of it
+    bool getSeriesFlag() const override { return lacksFigures(); }
     juce::Range<double> getMaxMin() const override;
     int getDecimal() const override;
 
 private:
     std::vector<v1::HisQuote> getBarSeries (const std::string& barsOf, int barsPeriod) override;
     ExtraSeries getExtraSeries (const std::string& seriesOf) override;
-    SecurityRecord getSecurityInfo (const std::string& infoOf) override;
-    double getSystemValue (int type) override;
+    SecurityRecord getSecurityInfo (const std::string& securityCode) override;
+    double getSystemValue (int number) override;
     int64_t getTime() override;
     bool mayRead (const std::string& other) override;
     void onResults (const CFormula& ran, const CResults& results) override;
 
-    void findRange();
-    void leaveRoomForTradesAfterClose (const char* field);
+    void findValueRange();
+    double findMostTradedAfterClose() const;
     juce::String getLegendName (size_t output) const;
+    IndicatorValue getLegendEntry (size_t output, int bar) const;
     std::string getRangeName() const;
-    void leaveCommonRange();
+    void leavePricePaneRange();
+    void moreDataArrived() { changed.call (newBars); }   // the formula has to run again
 
     CK_Data& chartBars;
-    CCalc_MaxMinValue* const commonRange;                // of all that lies in the price pane; null in a pane of its own
+    CCalc_MaxMinValue* const pricePaneRange;             // the values of all that lies over the candles; null in a pane of its own
     std::shared_ptr<CFormula> formula;
     CResults outputs;
-    std::unique_ptr<IndicatorExtras> figuresBeyondBars;  // null: the indicator needs nothing but bars
-    int valuationDays = 240;
-    juce::Range<double> range;
-    bool dataMissing = false;
-    CallbackHandle historyArrived;                       // set once the formula has read other bars than the chart's
-    bool awaitsOtherBars = false;
+    std::unique_ptr<PublishedFigures> publishedFigures;  // null: the indicator needs nothing but bars
+    juce::Range<double> valueRange;
+    bool areFiguresMissing = false;
+    CallbackHandle otherBarsArrived;                     // set once the formula has read other bars than the chart's
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CFormula_Data)
 };

@@ -6,16 +6,18 @@
 
 namespace
 {
-// Series of the drawings: 0 the condition, then the values in the order of the arguments.
-enum { condition = 0, firstValue = 1, secondValue = 2 };
+// The arguments that STICKLINE (condition, price, other price) and DRAWICON (condition, price, icon) keep as series.
+enum { condition = 0, price = 1, otherPrice = 2, icon = 2 };
 
-// 1 for each known value that passes the test, 0 for all others: so a drawing is told on which days it draws.
+bool hasAnyValue (const DayValues& values) { return values.firstValid >= 0; }
+
+// The condition of a drawing that shows the days whose value is known and passes the test: 1 on these days, 0 on all others.
 template <typename Test> DayValues markDays (const DayValues& values, Test test)
 {
-    auto result = values;
-    for (auto& value : result.values)
+    auto marks = values;
+    for (auto& value : marks.values)
         value = value > invalidValue && test (value) ? 1.0 : 0.0;
-    return result;
+    return marks;
 }
 
 DayValues markDaysNotBelowZero (const DayValues& values) { return markDays (values, [] (double value) { return value >= 0; }); }
@@ -23,269 +25,247 @@ DayValues markDaysBelowZero (const DayValues& values)    { return markDays (valu
 DayValues markKnownDays (const DayValues& values)        { return markDays (values, [] (double) { return true; }); }
 
 // Has STICKLINE draw a stick from zero to the value on each marked day.
-void setSticks (FormulaDraw& draw, const DayValues& markedDays, const DayValues& values)
+void showAsSticks (FormulaDraw& sticks, const DayValues& markedDays, const DayValues& values)
 {
     const DayValues zeros { std::vector<double> (values.values.size(), 0.0), values.firstValid };
-    markedDays.writeTo (draw.series[condition]);
-    values.writeTo (draw.series[firstValue]);
-    zeros.writeTo (draw.series[secondValue]);
+    markedDays.writeTo (sticks.series[condition]);
+    values.writeTo (sticks.series[price]);
+    zeros.writeTo (sticks.series[otherPrice]);
 }
 
-// Gives a line the same value at each of its bars, or removes all its values if the level is missing.
-void setLevel (CDataArray& line, double level)
+// Shows the figures as the line of an indicator. False: no day has a figure.
+bool showAsLine (const CResults& outputs, const DayValues& figures)
 {
-    if (level <= invalidValue)
-        line.firstValid = -1;
-    if (line.isValid())
-        std::fill (line.values.begin() + line.firstValid, line.values.begin() + line.size, level);
+    for (const auto& [line, draw] : outputs)
+        if (line != nullptr)
+            figures.writeTo (*line->data);
+    return hasAnyValue (figures);
 }
 
-template <typename Reader> class ExtrasOf : public IndicatorExtras
+// The values of the lines to which a formula gives this name.
+std::vector<CDataArray*> findLines (const CResults& outputs, const char* name)
+{
+    std::vector<CDataArray*> lines;
+    for (const auto& [line, draw] : outputs)
+        if (line != nullptr && line->name == name)
+            lines.push_back (line->data.get());
+    return lines;
+}
+
+// Gives the lines of this name the same value at each of their bars. If the value is missing, these lines vanish.
+void setLevel (const CResults& outputs, const char* name, double level)
+{
+    for (auto* line : findLines (outputs, name))
+    {
+        if (level <= invalidValue)
+            line->firstValid = -1;                       // no value at all
+        else if (line->isValid())
+            std::fill (line->values.begin() + line->firstValid, line->values.begin() + line->size, level);
+    }
+}
+
+// Most indicators ask the library for their figures. Some share what the chart has asked for.
+template <typename Reader> std::shared_ptr<Reader> findReader (CK_Data&)                     { return std::make_shared<Reader>(); }
+template <> std::shared_ptr<CExtend_MTrading> findReader<CExtend_MTrading> (CK_Data& bars)   { return bars.getMarginTradingData(); }
+template <> std::shared_ptr<CForecast_F10> findReader<CForecast_F10> (CK_Data& bars)         { return bars.getForecastData(); }
+
+template <typename Reader> class FiguresOf : public PublishedFigures
 {
 public:
-    ExtrasOf (std::shared_ptr<Reader> source, std::function<void()> onChanged)
-        : IndicatorExtras (source, std::move (onChanged)), data (std::move (source))
-    {
-    }
+    FiguresOf (CK_Data& bars, std::function<void()> onChanged) : PublishedFigures (findReader<Reader> (bars), std::move (onChanged)) {}
 
 protected:
-    const std::shared_ptr<Reader> data;
+    Reader& published = static_cast<Reader&> (*reader);
 };
 
 //======================================================================================================================
-class ValuationLevels final : public ExtrasOf<CExtend_Valuation>                 // 估值顶底
+class ValuationLevels final : public FiguresOf<CExtend_Valuation>                // 估值顶底
 {
-    using ExtrasOf::ExtrasOf;
-    void setValuationDays (int days) override { data->days = days; }
-    ExtraSeries getSeries (const Bars& bars) const override { return { .pe = data->align (bars).share }; }
+    using FiguresOf::FiguresOf;
+    void setValuationDays (int days) override { published.days = days; }
+    ExtraSeries getSeries (const Bars& bars) const override { return { .pe = published.align (bars).share }; }
 
-    // Draws three levels across the price-earnings ratios: the lowest, the middle, and a high one as far above the middle as the lowest is below.
+    // Draws level lines at the lowest price-earnings ratio, at the middle one, and as far above it as the lowest is below. False: no ratios.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto ratios = data->align (bars).share;
-        const auto [low, middle] = CExtend_Valuation::findLevels (ratios);
-        const double high = middle > invalidValue ? 2 * middle - low : invalidValue;
-        for (auto& [line, draw] : outputs)
-        {
-            if (line == nullptr)
-                continue;
-            if (line->name == "低位")
-                setLevel (*line->data, low);
-            else if (line->name == "中位")
-                setLevel (*line->data, middle);
-            else if (line->name == "高位")
-                setLevel (*line->data, high);
-        }
+        const auto ratios = published.align (bars).share;
+        const auto [lowest, middle] = CExtend_Valuation::findLevels (ratios);
+        const double high = middle > invalidValue ? 2 * middle - lowest : invalidValue;
+        setLevel (outputs, "低位", lowest);
+        setLevel (outputs, "中位", middle);
+        setLevel (outputs, "高位", high);
         return ! ratios.empty();
     }
 };
 
-class ValuationOfIndustry final : public ExtrasOf<CExtend_Valuation>             // 估值方位
+class ValuationOfIndustry final : public FiguresOf<CExtend_Valuation>            // 估值方位
 {
-    using ExtrasOf::ExtrasOf;
-    void setValuationDays (int days) override            { data->days = days; }
-    juce::String getIndustryName() const override        { return data->getIndustryName(); }
+    using FiguresOf::FiguresOf;
+    void setValuationDays (int days) override            { published.days = days; }
+    juce::String getIndustryName() const override        { return published.getIndustryName(); }
     ExtraSeries getSeries (const Bars& bars) const override
     {
-        auto series = data->align (bars);
+        auto series = published.align (bars);
         return { .pe = std::move (series.share), .industryPe = std::move (series.industry) };
     }
     // The formula has drawn the ratios already: getSeries gave them to it.
-    bool writeIntoOutputs (CResults&, const Bars& bars) const override { return ! data->align (bars).share.empty(); }
+    bool writeIntoOutputs (CResults&, const Bars& bars) const override { return ! published.align (bars).share.empty(); }
 };
 
 //======================================================================================================================
-class NorthboundBuying final : public ExtrasOf<CExtend_Northbound>               // 北向净买
+class NorthboundBuying final : public FiguresOf<CExtend_Northbound>              // 北向净买
 {
-    using ExtrasOf::ExtrasOf;
+    using FiguresOf::FiguresOf;
     // The formula of 北向净买 has no name for the shares held by northbound investors. It reads them as opening prices.
     void writeIntoBars (Bars& bars) const override
     {
-        const auto holdings = data->align (bars);
+        const auto holdings = published.align (bars).values;
         for (size_t i = 0; i < bars.size(); ++i)
-            bars[i].open = i < holdings.values.size() ? holdings.values[i] : invalidValue;
+            bars[i].open = holdings.empty() ? invalidValue : holdings[i];
     }
 
-    // Net buying is the change of the holdings since the bar before. Where one of the two is unknown, what the formula computed is removed.
+    // The formula has computed how the holdings changed from bar to bar. Changes from or to unknown holdings are removed. False: all are unknown.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto holdings = data->align (bars).values;
-        const auto isChangeKnown = [&holdings] (size_t bar)
-        {
-            return bar > 0 && bar < holdings.size() && holdings[bar] > invalidValue && holdings[bar - 1] > invalidValue;
-        };
-        const auto replaceUnknown = [&] (CDataArray& series, double replacement)
+        const auto holdings = published.align (bars).values;
+        const auto isKnown = [&] (size_t bar) { return bar < holdings.size() && holdings[bar] > invalidValue; };
+        const auto replaceUnknownChanges = [&] (CDataArray& series, double replacement)
         {
             for (size_t bar = 0; bar < static_cast<size_t> (series.size); ++bar)
-                if (! isChangeKnown (bar))
+                if (bar == 0 || ! isKnown (bar - 1) || ! isKnown (bar))
                     series.values[bar] = replacement;
         };
-        for (auto& [line, draw] : outputs)
+        for (const auto& [line, sticks] : outputs)
         {
             if (line != nullptr)
-                replaceUnknown (*line->data, invalidValue);
-            if (draw != nullptr)
+                replaceUnknownChanges (*line->data, invalidValue);
+            if (sticks != nullptr)
             {
-                replaceUnknown (draw->series[condition], 0.0);
-                replaceUnknown (draw->series[secondValue], invalidValue);
+                replaceUnknownChanges (sticks->series[condition], 0.0);          // no stick is drawn
+                replaceUnknownChanges (sticks->series[otherPrice], invalidValue);
             }
         }
         return ! holdings.empty();
     }
 };
 
-class NorthboundHolding final : public ExtrasOf<CExtend_Northbound>              // 北向持股
+class NorthboundHolding final : public FiguresOf<CExtend_Northbound>             // 北向持股
 {
-    using ExtrasOf::ExtrasOf;
-    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
-    {
-        const auto holdings = data->align (bars);
-        for (auto& output : outputs)
-            if (output.line != nullptr)
-                holdings.writeTo (*output.line->data);
-        return holdings.firstValid >= 0;
-    }
+    using FiguresOf::FiguresOf;
+    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override { return showAsLine (outputs, published.align (bars)); }
 };
 
 //======================================================================================================================
-class MarginBuying final : public ExtrasOf<CExtend_MTrading>                     // 融资净买
+class MarginBuying final : public FiguresOf<CExtend_MTrading>                    // 融资净买
 {
-    using ExtrasOf::ExtrasOf;
+    using FiguresOf::FiguresOf;
+    // Shows a line, and sticks of two kinds: the formula draws first those for days of net buying, then those for net selling. False: no figures.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto netBuying = data->align (bars).netBuying;
-        auto markedDays = markDaysNotBelowZero (netBuying);     // the formula's first drawing shows the days of net buying
-        for (auto& [line, draw] : outputs)
+        const auto netBuying = published.align (bars).netBuying;
+        bool areForBuying = true;
+        for (const auto& [line, sticks] : outputs)
         {
-            if (line != nullptr)
-                netBuying.writeTo (*line->data);
-            if (draw != nullptr)
-            {
-                setSticks (*draw, markedDays, netBuying);
-                markedDays = markDaysBelowZero (netBuying);     // the next drawing shows those of net selling
-            }
+            if (sticks == nullptr)
+                continue;
+            const auto shownDays = areForBuying ? markDaysNotBelowZero (netBuying) : markDaysBelowZero (netBuying);
+            showAsSticks (*sticks, shownDays, netBuying);
+            areForBuying = false;
         }
-        return netBuying.firstValid >= 0;
+        return showAsLine (outputs, netBuying);
     }
 };
 
-class MarginBalance final : public ExtrasOf<CExtend_MTrading>                    // 融资余额
+class MarginBalance final : public FiguresOf<CExtend_MTrading>                   // 融资余额
 {
-    using ExtrasOf::ExtrasOf;
-    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
-    {
-        const auto balance = data->align (bars).balance;
-        for (auto& output : outputs)
-            if (output.line != nullptr)
-                balance.writeTo (*output.line->data);
-        return balance.firstValid >= 0;
-    }
+    using FiguresOf::FiguresOf;
+    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override { return showAsLine (outputs, published.align (bars).balance); }
 };
 
 //======================================================================================================================
-class ForecastResults final : public ExtrasOf<CForecast_F10>                     // 预期业绩
+class ForecastResults final : public FiguresOf<CForecast_F10>                    // 预期业绩
 {
-    using ExtrasOf::ExtrasOf;
+    using FiguresOf::FiguresOf;
     enum Output : size_t { incomeLine, profitLine, incomeSticks, profitSticks, lossSticks };     // in the order of the formula
 
+    // Shows the forecasts of income and profit as lines, and as sticks on the days of their publication. False: no day has a forecast.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto [income, profit] = data->align (bars);
-        const auto writeLine = [&outputs] (Output output, const DayValues& values)
-        {
-            if (output < outputs.size() && outputs[output].line != nullptr)
-                values.writeTo (*outputs[output].line->data);
-        };
-        const auto writeSticks = [&outputs] (Output output, const DayValues& markedDays, const DayValues& values)
-        {
-            if (output < outputs.size() && outputs[output].draw != nullptr)
-                setSticks (*outputs[output].draw, markedDays, values);
-        };
-        writeLine (incomeLine, income);
-        writeLine (profitLine, profit);
-        writeSticks (incomeSticks, markKnownDays (income), income);
-        writeSticks (profitSticks, markDaysNotBelowZero (profit), profit);
-        writeSticks (lossSticks, markDaysBelowZero (profit), profit);
-        return income.firstValid >= 0;
+        const auto [income, profit] = published.align (bars);
+        writeLine (outputs, incomeLine, income);
+        writeLine (outputs, profitLine, profit);
+        writeSticks (outputs, incomeSticks, markKnownDays (income), income);
+        writeSticks (outputs, profitSticks, markDaysNotBelowZero (profit), profit);
+        writeSticks (outputs, lossSticks, markDaysBelowZero (profit), profit);
+        return hasAnyValue (income);
+    }
+    static void writeLine (const CResults& outputs, Output output, const DayValues& values)
+    {
+        if (output < outputs.size() && outputs[output].line != nullptr)
+            values.writeTo (*outputs[output].line->data);
+    }
+    static void writeSticks (const CResults& outputs, Output output, const DayValues& markedDays, const DayValues& values)
+    {
+        if (output < outputs.size() && outputs[output].draw != nullptr)
+            showAsSticks (*outputs[output].draw, markedDays, values);
     }
 };
 
-class ForecastGrowth final : public ExtrasOf<CForecast_F10>                      // 预期同比
+class ForecastGrowth final : public FiguresOf<CForecast_F10>                     // 预期同比
 {
-    using ExtrasOf::ExtrasOf;
+    using FiguresOf::FiguresOf;
+    // Shows by how many percent income and profit are expected to grow. False: no day has a forecast.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto [income, profit] = data->alignGrowth (bars);
-        for (auto& output : outputs)
-            if (output.line != nullptr)
-            {
-                if (output.line->name == "营收同比")
-                    income.writeTo (*output.line->data);
-                else if (output.line->name == "净利同比")
-                    profit.writeTo (*output.line->data);
-            }
-        return income.firstValid >= 0;
+        const auto [income, profit] = published.alignGrowth (bars);
+        for (auto* line : findLines (outputs, "营收同比"))
+            income.writeTo (*line);
+        for (auto* line : findLines (outputs, "净利同比"))
+            profit.writeTo (*line);
+        return hasAnyValue (income);
     }
 };
 
-class Rotation final : public ExtrasOf<CExtend_LDQK>                             // 轮动乾坤
+class Rotation final : public FiguresOf<CExtend_LDQK>                            // 轮动乾坤
 {
-    using ExtrasOf::ExtrasOf;
+    using FiguresOf::FiguresOf;
 
-    // 轮动乾坤 shows badges for the kinds of buyers of each day: the flags. They go where the formula's DRAWICON has its arguments.
+    // The pane shows the kinds of buyers of each day as badges. It reads them where DRAWICON has the number of its icon. False: no day has them.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto flags = data->align (bars);
-        for (auto& [line, draw] : outputs)
-            if (draw != nullptr && draw->drawCode == draw_codes::icons)
-            {
-                markKnownDays (flags).writeTo (draw->series[condition]);
-                draw->series[firstValue].firstValid = -1;            // no price: badges stand in columns at the bottom
-                flags.writeTo (draw->series[secondValue]);
-            }
-        return flags.firstValid >= 0;
+        const auto kindsOfBuyers = published.align (bars);
+        for (const auto& [line, drawing] : outputs)
+        {
+            if (drawing == nullptr || drawing->drawCode != draw_codes::icons)
+                continue;
+            markKnownDays (kindsOfBuyers).writeTo (drawing->series[condition]);
+            kindsOfBuyers.writeTo (drawing->series[icon]);
+            drawing->series[price].firstValid = -1;      // badges stand at no price
+        }
+        return hasAnyValue (kindsOfBuyers);
     }
 };
 
 //======================================================================================================================
-using Changed = std::function<void()>;
-
-// How an indicator gets its figures: it asks the library itself, or shares what the chart has asked for.
-template <typename Extras, typename Reader> std::unique_ptr<IndicatorExtras> withOwnData (CK_Data&, Changed changed)
+template <typename Figures> std::unique_ptr<PublishedFigures> make (CK_Data& bars, std::function<void()> onChanged)
 {
-    return std::make_unique<Extras> (std::make_shared<Reader>(), std::move (changed));
-}
-template <typename Extras> std::unique_ptr<IndicatorExtras> withMarginData (CK_Data& bars, Changed changed)
-{
-    return std::make_unique<Extras> (bars.getMarginTradingData(), std::move (changed));
-}
-template <typename Extras> std::unique_ptr<IndicatorExtras> withForecastData (CK_Data& bars, Changed changed)
-{
-    return std::make_unique<Extras> (bars.getForecastData(), std::move (changed));
+    return std::make_unique<Figures> (bars, std::move (onChanged));
 }
 
-struct Entry { const char* indicator; std::unique_ptr<IndicatorExtras> (*make) (CK_Data&, Changed); };
+struct Entry { const char* indicator; std::unique_ptr<PublishedFigures> (*make) (CK_Data&, std::function<void()>); };
 
 constexpr Entry entries[] {
-    { "估值顶底", withOwnData<ValuationLevels, CExtend_Valuation> },
-    { "估值方位", withOwnData<ValuationOfIndustry, CExtend_Valuation> },
-    { "北向净买", withOwnData<NorthboundBuying, CExtend_Northbound> },
-    { "北向持股", withOwnData<NorthboundHolding, CExtend_Northbound> },
-    { "融资净买", withMarginData<MarginBuying> },
-    { "融资余额", withMarginData<MarginBalance> },
-    { "预期业绩", withForecastData<ForecastResults> },
-    { "预期同比", withForecastData<ForecastGrowth> },
-    { "轮动乾坤", withOwnData<Rotation, CExtend_LDQK> }
+    { "估值顶底", make<ValuationLevels> },  { "估值方位", make<ValuationOfIndustry> }, { "北向净买", make<NorthboundBuying> },
+    { "北向持股", make<NorthboundHolding> }, { "融资净买", make<MarginBuying> },        { "融资余额", make<MarginBalance> },
+    { "预期业绩", make<ForecastResults> },  { "预期同比", make<ForecastGrowth> },      { "轮动乾坤", make<Rotation> }
 };
 }
 
-IndicatorExtras::IndicatorExtras (std::shared_ptr<ExtendReader> source, std::function<void()> onChanged)
-    : reader (std::move (source)), changes (reader->changed.subscribe (std::move (onChanged)))
-{
-}
+PublishedFigures::PublishedFigures (std::shared_ptr<ExtendReader> source, std::function<void()> onChanged)
+    : reader (std::move (source)), changes (reader->changed.subscribe (std::move (onChanged))) {}
 
 // The figures that an indicator needs beyond the bars of the chart, such as valuations. Null: it needs none.
-std::unique_ptr<IndicatorExtras> makeIndicatorExtras (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged)
+std::unique_ptr<PublishedFigures> makePublishedFigures (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged)
 {
     const auto* entry = findRow (entries, &Entry::indicator, indicator);
     return entry != nullptr ? entry->make (bars, std::move (onChanged)) : nullptr;

@@ -1,5 +1,5 @@
-// The indicators that need more than bars. Their formulas say how the figures are drawn; where these come from, and how they
-// get into the outputs, stands here.
+// Figures that are published for each day, such as valuations and margin balances. An indicator can't compute them from bars, but its
+// formula says how they are drawn.
 #pragma once
 
 #include <memory>
@@ -9,11 +9,11 @@
 
 class CK_Data;
 
-class IndicatorExtras
+class PublishedFigures
 {
 public:
-    IndicatorExtras (std::shared_ptr<ExtendReader> source, std::function<void()> onChanged);
-    virtual ~IndicatorExtras() = default;
+    PublishedFigures (std::shared_ptr<ExtendReader> source, std::function<void()> onChanged);
+    virtual ~PublishedFigures() = default;
 
     void request (const juce::String& code) { reader->request (code); }
     void reload()                           { reader->reload(); }
@@ -26,10 +26,12 @@ public:
     virtual ExtraSeries getSeries (const Bars&) const { return {}; } // for the formula's run
     virtual bool writeIntoOutputs (CResults& outputs, const Bars& bars) const = 0;       // after the formula has run; false: no bar got a value
 
+protected:
+    const std::shared_ptr<ExtendReader> reader;
+
 private:
-    std::shared_ptr<ExtendReader> reader;
     CallbackHandle changes;
 };
 
-// Null for an indicator that needs none of them.
-std::unique_ptr<IndicatorExtras> makeIndicatorExtras (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged);
+// Null for an indicator that needs nothing but bars.
+std::unique_ptr<PublishedFigures> makePublishedFigures (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged);

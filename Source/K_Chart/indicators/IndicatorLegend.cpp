@@ -24,35 +24,36 @@ LegendText makeLegendText (const juce::String& text, juce::Colour colour)
     return { text, colour, (int) std::ceil (run.getWidth()) + gap, run };
 }
 
-// "DIFF:0.12": the values of an indicator's lines in their colours; "DIFF:--" if the indicator isn't applicable to the chart.
-std::vector<LegendText> makeLegendValues (const CFormula_Data& data, bool applicable)
+// The values of an indicator's lines, each in the colour of its line: "DIFF:0.12". If the indicator has no figures for the chart: "DIFF:--".
+std::vector<LegendText> makeLegendValues (const CFormula_Data& data, bool hasFigures)
 {
     std::vector<LegendText> texts;
     for (const auto& [name, value, colour, decimals] : data.getLegend())
     {
-        const double shownValue = applicable ? value : invalidValue;
+        const double shownValue = hasFigures ? value : invalidValue;
         texts.push_back (makeLegendText (formatIndicatorValue (*data.getFormula(), name, shownValue, decimals), colour));
     }
     return texts;
 }
 
-// Draws texts side by side, as many as fit as a whole. Returns the x at which the next text could stand.
+// Draws texts side by side. A text that doesn't fit as a whole is left out with all that follow it: half a number would read as another number.
+// Returns the x at which further texts may begin.
 int drawLegendTexts (juce::Graphics& g, const std::vector<LegendText>& texts, juce::Rectangle<int> area)
 {
     for (const auto& text : texts)
     {
-        const bool fits = text.width - gap <= area.getWidth();
-        if (! fits)                                      // half a number would read as another number
+        const bool fits = text.widthWithGap - gap <= area.getWidth();
+        if (! fits)
             return area.getRight();
         g.setColour (text.colour);
-        text.run.draw (g, area.removeFromLeft (text.width).toFloat(), juce::Justification::centredLeft);
+        text.run.draw (g, area.removeFromLeft (text.widthWithGap).toFloat(), juce::Justification::centredLeft);
     }
     return area.getX();
 }
 
 CLegend::CLegend (const CFormula_Data& shown) : data (shown) { setInterceptsMouseClicks (false, false); }
 
-// Makes the title line of an indicator's pane: "MACD(12,26,9)  DIFF:0.12 ...". Trading systems and selections have only a name.
+// Makes the title of an indicator's pane: "MACD(12.00,26.00,9.00)  DIFF:0.12 ...". Trading systems and selections have only their name there.
 void CLegend::update()
 {
     repaint();
@@ -61,18 +62,18 @@ void CLegend::update()
     if (formula == nullptr)
         return;
 
-    const auto name = juce::String (formula->getName());
+    const juce::String name (formula->getName());
     if (formula->formulaType == formula_types::trading)
-        texts.push_back (makeLegendText (name, juce::Colours::yellow));
+        texts = { makeLegendText (name, juce::Colours::yellow) };
     else if (formula->formulaType == formula_types::selection)
-        texts.push_back (makeLegendText (name, juce::Colours::yellowgreen));
+        texts = { makeLegendText (name, juce::Colours::yellowgreen) };
     else
     {
         constexpr int decimalsOfParameters = 2;
-        const auto title = formatIndicatorTitle (*formula, decimalsOfParameters);
-        const bool hasFigures = getIndicatorNotice (data).isEmpty();             // else the pane says why there are none
+        const auto nameWithParameters = formatIndicatorTitle (*formula, decimalsOfParameters);
+        const bool hasFigures = getIndicatorNotice (data).isEmpty();             // else a notice in the pane says why there are none
         texts = makeLegendValues (data, hasFigures);
-        texts.insert (texts.begin(), makeLegendText (title, getSkinColour (skin::kline::legendCaption)));
+        texts.insert (texts.begin(), makeLegendText (nameWithParameters, getSkinColour (skin::kline::legendCaption)));
     }
 }
 

@@ -8,11 +8,11 @@ struct LegendText
 {
     juce::String text {};
     juce::Colour colour {};
-    int width = 0;                                       // with the gap behind it
+    int widthWithGap = 0;                                // the gap is behind the text
     TextRun run {};
 };
 LegendText makeLegendText (const juce::String& text, juce::Colour colour);
-std::vector<LegendText> makeLegendValues (const CFormula_Data& data, bool applicable = true);    // not applicable: "--"
+std::vector<LegendText> makeLegendValues (const CFormula_Data& data, bool hasFigures = true);    // false: "--" in place of each value
 int drawLegendTexts (juce::Graphics& g, const std::vector<LegendText>& texts, juce::Rectangle<int> area);    // returns where the last one ends
 
 class CLegend final : public juce::Component

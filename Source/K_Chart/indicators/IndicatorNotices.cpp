@@ -2,6 +2,7 @@
 
 #include "K_Chart/indicators/IndicatorData.h"
 #include "constants/Labels.h"
+#include "constants/Tables.h"
 
 namespace
 {
@@ -19,34 +20,34 @@ constexpr Rule rules[] {
 };
 }
 
-// Some indicators suit only certain securities or periods. What the user reads if the chart shows another one; empty if it suits.
+// Some indicators suit only certain securities or periods. This is what the user reads if the chart shows another one. Empty: the chart suits.
 juce::String getMisfitNotice (const CFormula_Data& data)
 {
     const auto& security = data.getBars().getSecurity();
-    for (const auto& rule : rules)
-    {
-        if (! data.isNamed (rule.indicator) || security.code.empty())
-            continue;
-        const bool suitsPeriod = rule.period == anyPeriod || rule.period == data.getBars().getPeriod();
-        const bool suitsSecurity = ! (rule.notForBShares && security.checkType (bShare)) && ! (rule.notForIndices && security.isIndex());
-        // If neither suits the indicator, the notice names the period over the candles, and the security in a pane below them.
-        const bool namesPeriodFirst = data.getFormula()->onMainChart;
-        if (! suitsPeriod && (suitsSecurity || namesPeriodFirst))
-            return "本指标不适用于当前周期"_s;
-        if (! suitsSecurity)
-            return "本指标不适用于当前品种"_s;
-        if (rule.onlyStockConnect && ! security.checkLuGuTong (stockConnect))
-            return "本指标不适用于非沪股通（深股通）成分股"_s;
-    }
-    return {};
+    const auto* rule = findRow (rules, &Rule::indicator, data.getFormulaName());
+    if (rule == nullptr || security.code.empty())
+        return {};
+
+    const bool suitsPeriod = rule->period == anyPeriod || rule->period == data.getBars().getPeriod();
+    const bool isUnsuitableBShare = rule->notForBShares && security.checkType (bShare);
+    const bool isUnsuitableIndex = rule->notForIndices && security.isIndex();
+    const bool suitsSecurity = ! isUnsuitableBShare && ! isUnsuitableIndex;
+
+    // The notice names one reason. If neither suits, it is the period over the candles, and the security in a pane below them.
+    const bool namesPeriod = ! suitsPeriod && (suitsSecurity || data.getFormula()->onMainChart);
+    if (namesPeriod)
+        return "本指标不适用于当前周期"_s;
+    if (! suitsSecurity)
+        return "本指标不适用于当前品种"_s;
+    const bool isInStockConnect = security.checkLuGuTong (stockConnect);
+    return rule->onlyStockConnect && ! isInStockConnect ? "本指标不适用于非沪股通（深股通）成分股"_s : juce::String();
 }
 
 // What the user reads in place of an indicator's lines: it doesn't suit the chart, or has no figures. Empty: the lines are shown.
 juce::String getIndicatorNotice (const CFormula_Data& data)
 {
     const auto misfitNotice = getMisfitNotice (data);
-    if (misfitNotice.isNotEmpty())
-        return misfitNotice;
-    const bool hasNoFigures = data.getSeriesFlag();
-    return hasNoFigures ? "本指标无相关数据"_s : juce::String();
+    if (misfitNotice.isEmpty() && data.lacksFigures())
+        return "本指标无相关数据"_s;
+    return misfitNotice;
 }

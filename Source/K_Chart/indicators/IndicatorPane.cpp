@@ -4,9 +4,9 @@
 #include "K_Chart/indicators/IndicatorNotices.h"
 #include "K_Chart/indicators/IndicatorTexts.h"
 #include "K_Chart/pane/FlagBadges.h"
+#include "constants/Tables.h"
 #include "formula/FormulaStore.h"
 #include "shell/framework/FeatureWindows.h"
-#include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
 #include "widgets/Pictures.h"
 #include "widgets/QuickRenderer.h"
@@ -16,7 +16,7 @@ namespace
 {
 constexpr uint32_t noticeColour = 0xff999999;
 constexpr int legendLeft = 10;                           // room for the handle that folds a page's parts
-constexpr int titleHeight = 20, chartLeft = 1, gap = 5, rangeChoiceWidth = 30;
+constexpr int titleHeight = 20, linesLeft = 1, gap = 5, rangeChoiceWidth = 30, separatorHeight = 1;
 constexpr int closePicture = 6, litClosePicture = 7;
 constexpr int sharesPerLot = 100;
 
@@ -24,134 +24,150 @@ constexpr int sharesPerLot = 100;
 struct ValuationRange { const char* text; int days; };
 constexpr ValuationRange valuationRanges[] { { "3年", 720 }, { "2年", 480 }, { "1年", 240 }, { "6月", 120 } };
 
+// 0: the text is none of these.
+int findValuationDays (const juce::String& text)
+{
+    const auto* range = findRow (valuationRanges, &ValuationRange::text, text.toStdString());
+    return range != nullptr ? range->days : 0;
+}
+
 bool isValuation (const CFormula_Data& data) { return data.isNamed ("估值顶底") || data.isNamed ("估值方位"); }
 bool isFundRadar (const CFormula_Data& data) { return data.isNamed ("资金雷达"); }
 }
 
-class CFormulaBlock::Surface final : public juce::Component
+class CFormulaBlock::Lines final : public juce::Component
 {
 public:
-    explicit Surface (CFormulaBlock& owner) : pane (owner) { setInterceptsMouseClicks (false, false); }
+    explicit Lines (CFormulaBlock& owner) : pane (owner) { setInterceptsMouseClicks (false, false); }
 
+    // Paints the indicator's lines, or a notice that says why there are none.
     void paint (juce::Graphics& g) override
     {
-        const auto notice = getIndicatorNotice (*pane.data);                     // why there are no lines
-        if (notice.isNotEmpty())
+        const auto notice = getIndicatorNotice (*pane.data);
+        if (notice.isEmpty())
         {
-            if (pane.overlay)                            // a notice would cover the candles
-                return;
+            if (! pane.isOverCandles())                  // the candles have a grid already
+                paintGrid (g);
+            pane.view->paint (g);
+        }
+        else if (! pane.isOverCandles())                 // a notice would cover the candles
+        {
             g.setColour (juce::Colour (noticeColour));
             g.setFont (makeYaHeiFont (18.0f));
-            return drawText (g, notice, getLocalBounds(), juce::Justification::centred, true);
+            drawText (g, notice, getLocalBounds(), juce::Justification::centred);
         }
-        if (pane.axis != nullptr)
-        {
-            g.setColour (findColour (skin::kline::grid));
-            for (const auto& tick : pane.axis->getTicks())
-                drawGridLine (g, { 0, getWidth() }, juce::roundToInt (tick.y));
-        }
-        pane.view->paint (g);
     }
     void resized() override { pane.view->setBounds (getLocalBounds()); }
 
 private:
+    void paintGrid (juce::Graphics& g)
+    {
+        g.setColour (findColour (skin::kline::grid));
+        for (const auto& tick : pane.axis->getTicks())
+            drawGridLine (g, { 0, getWidth() }, juce::roundToInt (tick.y));
+    }
+
     CFormulaBlock& pane;
 };
 
 //======================================================================================================================
-CFormulaBlock::CFormulaBlock()
-{
-    setInterceptsMouseClicks (false, true);
-}
+CFormulaBlock::CFormulaBlock() { setInterceptsMouseClicks (false, true); }
 
 CFormulaBlock::~CFormulaBlock()
 {
-    masterReference.clear();
-    if (listener != nullptr && data != nullptr && data->getFormula() != nullptr)
-        listener->indicatorChanged (getIndicatorName(), false);      // it is no longer on show
+    masterReference.clear();                             // weak references to this pane are null from now on
+    if (data != nullptr)
+        recordUsage (/*isShownNow*/ false);
 }
 
-void CFormulaBlock::attachFormula (CK_Data& bars, const std::shared_ptr<CFormula>& formula, CCalc_MaxMinValue* range)
+void CFormulaBlock::attachFormula (CK_Data& bars, const std::shared_ptr<CFormula>& formula, CCalc_MaxMinValue* pricePaneRange)
 {
-    build (bars, range);
+    build (bars, pricePaneRange);
     setFormula (formula);
 }
 
-bool CFormulaBlock::attachFormulaByName (CK_Data& bars, const juce::String& name, CCalc_MaxMinValue* range)
+bool CFormulaBlock::attachFormulaByName (CK_Data& bars, const juce::String& name, CCalc_MaxMinValue* pricePaneRange)
 {
-    build (bars, range);
-    setIndicatorName (name);
-    return data->getFormula() != nullptr;
+    build (bars, pricePaneRange);
+    return setIndicatorName (name);
 }
 
-// Makes what the pane consists of. An indicator over the candles has only its lines; the others have an axis, a title and buttons.
-void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* range)
+// Makes what the pane consists of. An indicator over the candles has only its lines. The others have an axis, a title and buttons, too.
+void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* pricePaneRange)
 {
-    data = std::make_unique<CFormula_Data> (bars, range);
-    data->changed.add ([this] (int event) { refresh (event); });     // more data to calculate with has come
+    data = std::make_unique<CFormula_Data> (bars, pricePaneRange);
+    data->changed.add ([this] (int event) { refresh (event); });
     view = std::make_unique<CFormula_View> (*data);
-    surface = std::make_unique<Surface> (*this);
-    addAndMakeVisible (*surface);
-    if (overlay)
+    lines = std::make_unique<Lines> (*this);
+    addAndMakeVisible (*lines);
+    if (isOverCandles())
         return;
 
     cachePaintedContent (*this);
-    setOpaque (true);                                    // so that nothing is drawn behind it
-    view->hasTitleBand = false;
+    setOpaque (true);
     axis = std::make_unique<CY_BasicCoordinate> (*data);
-    axis->hasTitleBand = false;
+    axis->hasTitleBand = false;                          // the title stands above the axis and the lines, not within
+    view->hasTitleBand = false;
     legend = std::make_unique<CLegend> (*data);
-    learnButton = std::make_unique<LearnFormulaButton> (LearnFormulaButton::learn);
-    learnButton->onClick = [this] { getFeatureWindows().showUsageFilms ({ getIndicatorName() }); };
-    changeButton = std::make_unique<LearnFormulaButton> (LearnFormulaButton::change);
-    changeButton->onClick = [this]
+    addAndMakeVisible (*axis);
+    addAndMakeVisible (*legend);
+    addButtons();
+}
+
+// Adds the buttons of the title: 学指标 (films about the indicator), 换指标 (another indicator in its place), and the close button.
+void CFormulaBlock::addButtons()
+{
+    loadCloseImages();
+    closeButton.onClick = [this]
+    {
+        const auto close = onClose;                      // a copy, because closing may delete this pane with its onClose
+        if (close)
+            close (*this);
+    };
+    learnButton.onClick = [this] { getFeatureWindows().showUsageFilms ({ getIndicatorName() }); };
+    changeButton.onClick = [this]
     {
         if (listener == nullptr)
             return;
         listener->paneSelected (*this);
         listener->changeRequested();
     };
-    closeButton.onClick = [this]
-    {
-        if (const auto close = onClose)                  // may delete this pane
-            close (*this);
-    };
-    loadCloseImages();
-
-    addAndMakeVisible (*axis);
-    addAndMakeVisible (*legend);
     addAndMakeVisible (closeButton);
-    addChildComponent (*learnButton);
-    addChildComponent (*changeButton);
+    addChildComponent (learnButton);
+    addChildComponent (changeButton);
 }
 
 void CFormulaBlock::loadCloseImages() { setPictures (closeButton, getEmbeddedImage (closePicture), getEmbeddedImage (litClosePicture)); }
 
 //======================================================================================================================
+// Shows another indicator in this pane, or the present one after its formula was edited. Null changes nothing.
 void CFormulaBlock::setFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr)
         return;
-    const auto formerName = getIndicatorName(), name = juce::String (formula->getName());
-    const bool isAnotherIndicator = name != formerName;
-    if (isAnotherIndicator && formerName.isNotEmpty() && listener != nullptr)
-        listener->indicatorChanged (formerName, false);  // it is no longer on show
-    data->setFormula (formula);
-    if (isAnotherIndicator && listener != nullptr)
-        listener->indicatorChanged (name, true);         // this one is from now on
+    const bool isAnotherIndicator = formula->getName() != getFormulaName();
     if (isAnotherIndicator)
+    {
+        recordUsage (/*isShownNow*/ false);              // the former indicator
         setLineSelected (false);
+    }
+    data->setFormula (formula);
+    if (isAnotherIndicator)
+        recordUsage (/*isShownNow*/ true);
     formulaChanged();
 }
 
-void CFormulaBlock::setIndicatorName (const juce::String& name)
+// Usage records tell how long an indicator is on show.
+void CFormulaBlock::recordUsage (bool isShownNow)
 {
-    setFormula (CFormulaMgr::getInstance()->getFormula (name.toStdString()));
+    if (listener != nullptr && data->getFormula() != nullptr)
+        listener->indicatorChanged (getIndicatorName(), isShownNow);
 }
 
-bool CFormulaBlock::reloadFormula()
+// Shows the indicator of this name. False: there is none, and the present one stays.
+bool CFormulaBlock::setIndicatorName (const juce::String& name)
 {
-    const auto formula = CFormulaMgr::getInstance()->getFormula (getFormulaName());
+    const auto formula = CFormulaMgr::getInstance()->getFormula (name.toStdString());
     setFormula (formula);
     return formula != nullptr;
 }
@@ -160,12 +176,13 @@ bool CFormulaBlock::reloadFormula()
 void CFormulaBlock::formulaChanged()
 {
     setUpBadges();
-    if (! overlay)
+    if (! isOverCandles())
     {
         setUpAxis();
-        const bool hasFilms = isOffered (getFeatureWindows().showUsageFilms);
-        learnButton->setVisible (data->getFormula()->isHouseIndicator() && hasFilms);        // there are films only on the program's own
-        changeButton->setVisible (! lite);               // a small chart has no room for it
+        const bool hasFilms = data->getFormula()->isHouseIndicator() && isOffered (getFeatureWindows().showUsageFilms);
+        learnButton.setVisible (hasFilms);
+        const bool isSmallChart = lite;                  // it has no room for the button
+        changeButton.setVisible (! isSmallChart);
         setUpRangeButton();
     }
     updateView();
@@ -175,8 +192,7 @@ void CFormulaBlock::formulaChanged()
 // Only the indicator 轮动乾坤 shows badges, in place of lines.
 void CFormulaBlock::setUpBadges()
 {
-    const bool hasBadges = data->isNamed ("轮动乾坤");
-    if (! hasBadges)
+    if (! data->isNamed ("轮动乾坤"))
         badges = nullptr;
     else if (badges == nullptr)
     {
@@ -186,36 +202,35 @@ void CFormulaBlock::setUpBadges()
     view->badges = badges;
 }
 
-// The axis writes volumes and amounts of money as whole numbers, and volumes in lots, as the pane's title does.
+// For volumes and amounts of money, the axis has whole numbers, and a round one at each end. It counts volumes in lots, as the pane's title does.
 void CFormulaBlock::setUpAxis()
 {
-    const auto numberKind = isSpecialDataIndicator (*data->getFormula());
-    axis->wholeNumbers = numberKind != NumberKind::plain;
-    axis->roundsRange = view->roundsRange = axis->wholeNumbers;
-    axis->lotSize = numberKind == NumberKind::volumes ? sharesPerLot : 1;
+    const NumberKind kindOfValues = isSpecialDataIndicator (*data->getFormula());
+    const bool areLargeNumbers = kindOfValues != NumberKind::plain;
+    axis->wholeNumbers = areLargeNumbers;
+    axis->roundsRange = areLargeNumbers;
+    view->roundsRange = areLargeNumbers;
+    axis->lotSize = kindOfValues == NumberKind::volumes ? sharesPerLot : 1;
 }
 
-// The chart has other bars, or has scrolled. After scrolling few formulas need to run again: their results cover all bars.
+// The chart has other bars, or the user has scrolled. The results cover all bars, so few formulas have to run again after scrolling.
 void CFormulaBlock::refresh (int event)
 {
-    if (data == nullptr)
-        return;
     const bool hasOnlyScrolled = event == CGraphBasicData::rangeMoved;
-    if (hasOnlyScrolled && ! data->needsRangeOnShow())
-        data->syncVisibleRange();
-    else
-        data->calculate();
-    relayoutAll();
+    if (! hasOnlyScrolled || data->dependsOnScrolling())
+        return updateView();
+    data->syncVisibleRange();
+    showResults();
 }
 
 void CFormulaBlock::updateView()
 {
     data->calculate();
-    relayoutAll();
+    showResults();
 }
 
 // Brings the axis, the lines and the title in line with what was calculated.
-void CFormulaBlock::relayoutAll()
+void CFormulaBlock::showResults()
 {
     if (axis != nullptr)
         axis->updateRange();
@@ -223,12 +238,13 @@ void CFormulaBlock::relayoutAll()
     refreshLegend();
 }
 
+// Finds the places of the indicator's lines and badges in the pane, and repaints them. Where a notice says why there are no lines, badges hide.
 void CFormulaBlock::relayoutView()
 {
     view->relayout();
     if (badges != nullptr)
         badges->setVisible (getIndicatorNotice (*data).isEmpty());
-    surface->repaint();
+    lines->repaint();
 }
 
 void CFormulaBlock::refreshLegend()
@@ -244,21 +260,20 @@ void CFormulaBlock::hideVernier()
         axis->hideCursorValue();
 }
 
+// The scale of the price pane is linear, logarithmic or in percent. The lines over the candles follow it.
 void CFormulaBlock::setScaleType (int type)
 {
     view->scaleType = type;
-    if (axis != nullptr)
-        axis->setCoordinateType (type);
     relayoutView();
 }
 
 void CFormulaBlock::setBarStyles (CandleStyles styles)
 {
     view->styles = styles;
-    surface->repaint();
+    lines->repaint();
 }
 
-void CFormulaBlock::reloadData() { data->reloadExtras(); }
+void CFormulaBlock::reloadData() { data->reloadPublishedFigures(); }
 
 // Shows marks on the indicator's lines: the user has clicked on one of them.
 void CFormulaBlock::setLineSelected (bool shouldBeSelected)
@@ -266,18 +281,18 @@ void CFormulaBlock::setLineSelected (bool shouldBeSelected)
     if (view->selected == shouldBeSelected)
         return;
     view->selected = shouldBeSelected;
-    surface->repaint();
+    lines->repaint();
 }
 
-// The next indicator that the user chooses goes into the selected pane. Its axis has a frame.
+// The next indicator that the user chooses goes into the selected pane. Its axis has a frame. Deselecting a pane deselects its lines, too.
 void CFormulaBlock::setSelected (bool shouldBeSelected)
 {
     if (! shouldBeSelected)
         setLineSelected (false);
-    const bool changes = selected != shouldBeSelected;
+    if (selected == shouldBeSelected)
+        return;
     selected = shouldBeSelected;
-    if (changes && ! overlay)
-        repaint();
+    repaint();
 }
 
 std::string CFormulaBlock::getFormulaName() const            { return data != nullptr ? data->getFormulaName() : std::string(); }
@@ -290,15 +305,18 @@ int CFormulaBlock::getFormulaType() const                    { return data->getF
 void CFormulaBlock::setUpRangeButton()
 {
     rangeButton = nullptr;
-    if (! isValuation (*data) && ! isFundRadar (*data))
+    juce::StringArray texts;
+    if (isValuation (*data))
+        texts = { "6月"_s, "1年"_s, "2年"_s, "3年"_s };
+    else if (isFundRadar (*data))
+        texts = { "60", "30", "20", "10", "5" };
+    else
         return;
 
     if (isValuation (*data) && listener != nullptr)
-        setRangeText (listener->findValuationPanes());   // they all look back equally far
-    const juce::StringArray texts = isFundRadar (*data) ? juce::StringArray ("60", "30", "20", "10", "5")
-                                                        : juce::StringArray ("6月"_s, "1年"_s, "2年"_s, "3年"_s);
+        data->valuationDays = findValuationDays (listener->findValuationPanes());        // all valuations look back equally far
     rangeButton = std::make_unique<NumberButton> (texts, getRangeText());
-    rangeWidth = rangeChoiceWidth * texts.size();
+    rangeButtonWidth = rangeChoiceWidth * texts.size();
     rangeButton->getChosenText = [this] { return getRangeText(); };
     rangeButton->onChosen = [this] (const juce::String& text)
     {
@@ -310,36 +328,33 @@ void CFormulaBlock::setUpRangeButton()
     addAndMakeVisible (*rangeButton);
 }
 
-// How far the indicator looks back, as its buttons write it: "1年", or days for 资金雷达, whose formula has them as its parameter.
+// How far the indicator looks back, as its buttons write it: "1年" for a valuation, "20" for the days of 资金雷达.
 juce::String CFormulaBlock::getRangeText() const
 {
     const auto& params = data->getFormula()->params;
     if (isFundRadar (*data) && ! params.empty())
         return juce::String ((int) params[0].getValue());
-    for (const auto& [text, days] : valuationRanges)
-        if (days == data->getValuationDays())
-            return juce::String::fromUTF8 (text);
-    return juce::String::fromUTF8 (defaultRange);
+    const auto* range = findRow (valuationRanges, &ValuationRange::days, data->valuationDays);
+    return juce::String::fromUTF8 (range != nullptr ? range->text : defaultRange);
 }
 
 // The user chose how far indicators look back: "1年" and the like are for valuations, mere numbers of days for 资金雷达.
 void CFormulaBlock::setRangeText (const juce::String& range)
 {
-    for (const auto& [text, days] : valuationRanges)
-        if (range == juce::String::fromUTF8 (text) && data->getValuationDays() != days)
-        {
-            data->setValuationDays (days);
-            if (isValuation (*data))
-                updateView();
-        }
-
-    const bool isNumberOfDays = range.isNotEmpty() && range.containsOnly ("0123456789");
-    if (isNumberOfDays && isFundRadar (*data) && ! data->getFormula()->params.empty())
+    const auto formula = data->getFormula();
+    const int valuationDays = findValuationDays (range);
+    const bool isForValuations = valuationDays > 0;
+    if (isForValuations)
+        data->valuationDays = valuationDays;             // in every pane, as the user may replace its indicator by a valuation later
+    else if (isFundRadar (*data) && ! formula->params.empty())
     {
-        data->getFormula()->params[0].userValue = range.getFloatValue();
-        data->getFormula()->changed = true;
-        updateView();
+        formula->params[0].userValue = range.getFloatValue();
+        formula->changed = true;
     }
+
+    const bool concernsIndicator = isForValuations ? isValuation (*data) : isFundRadar (*data);
+    if (concernsIndicator)
+        updateView();
     if (rangeButton != nullptr)
         rangeButton->refreshToggles();
 }
@@ -349,77 +364,75 @@ void CFormulaBlock::setRangeText (const juce::String& range)
 void CFormulaBlock::mouseMove (const juce::MouseEvent& event)
 {
     if (axis != nullptr)
-        axis->showCursorValueAt (event.position.translated (0, -(float) axis->getY()));
+        axis->showCursorValueAt (event.getEventRelativeTo (axis.get()).position);
     if (badges != nullptr && badges->getBounds().contains (event.getPosition()))
-        badges->mouseMove (event.getEventRelativeTo (badges.get()));
+        badges->mouseMove (event);
 }
 
+// The mouse has left the pane: the axis no longer shows the value beside it, and the badges that opened under it close.
 void CFormulaBlock::mouseExit (const juce::MouseEvent& event)
 {
     hideVernier();
     if (badges != nullptr)
-        badges->mouseExit (event.getEventRelativeTo (badges.get()));
+        badges->mouseExit (event);
 }
 
 // A click on one of the indicator's lines selects them, a click beside them ends that.
 void CFormulaBlock::mouseDown (const juce::MouseEvent& event)
 {
-    const bool hitsLine = view->hitTestLine (event.getEventRelativeTo (surface.get()).position) >= 0;
+    const bool hitsLine = view->hitTestLine (event.getEventRelativeTo (lines.get()).position) >= 0;
     setLineSelected (hitsLine);
 }
 
+// An indicator over the candles takes the whole area. The others have a title at the top, their lines below it, and the axis beside these.
 void CFormulaBlock::resized()
 {
-    if (surface == nullptr)
+    if (lines == nullptr)                                // no indicator yet
         return;
     auto area = getLocalBounds();
-    if (overlay)
-        surface->setBounds (area);
+    if (isOverCandles())
+        lines->setBounds (area);
     else
     {
-        auto title = area.removeFromTop (titleHeight);
-        area = area.withX (chartLeft).withWidth (std::max (getWidth() - axis->getAxisLabelWidth(), 0));  // lined up with the price pane's chart
-        surface->setBounds (area);
-        axis->setBounds (area.withLeft (std::min (area.getRight(), getWidth())).withRight (getWidth()));
-
-        closeButton.setBounds (title.removeFromRight (titleHeight));
-        for (auto* button : { learnButton.get(), changeButton.get() })
-            if (button->isVisible())
-            {
-                title.removeFromRight (gap);
-                button->setBounds (title.removeFromRight (button->getPreferredWidth()).withTrimmedTop (1));
-            }
-        if (rangeButton != nullptr)
-        {
-            title.removeFromRight (gap);
-            rangeButton->setBounds (title.removeFromRight (rangeWidth).withTrimmedTop (1));
-        }
-        legend->setBounds (title.withTrimmedLeft (legendLeft));
+        layOutTitle (area.removeFromTop (titleHeight));
+        const int linesWidth = std::max (getWidth() - axis->getAxisLabelWidth(), 0);
+        lines->setBounds (area.withX (linesLeft).withWidth (linesWidth));
+        axis->setBounds (area.withLeft (std::min (lines->getRight(), getWidth())));
     }
     if (badges != nullptr)
-        badges->setBounds (area);
+        badges->setBounds (lines->getBounds());
 }
 
-void CFormulaBlock::lookAndFeelChanged()
+// Places the buttons from the right end of the title. The legend gets what is left.
+void CFormulaBlock::layOutTitle (juce::Rectangle<int> title)
 {
-    if (axis == nullptr)
-        return;
-    loadCloseImages();
-    repaint();
+    closeButton.setBounds (title.removeFromRight (titleHeight));
+    const auto placeAtRight = [&title] (juce::Component& button, int width)
+    {
+        title.removeFromRight (gap);
+        button.setBounds (title.removeFromRight (width).withTrimmedTop (separatorHeight));
+    };
+    for (auto* button : { &learnButton, &changeButton })
+        if (button->isVisible())
+            placeAtRight (*button, button->getPreferredWidth());
+    if (rangeButton != nullptr)
+        placeAtRight (*rangeButton, rangeButtonWidth);
+    legend->setBounds (title.withTrimmedLeft (legendLeft));
 }
 
 void CFormulaBlock::paint (juce::Graphics& g)
 {
-    if (! overlay)
+    if (! isOverCandles())
         g.fillAll (findColour (skin::window::background));
 }
 
+// A line at the top separates the panes below the candles. The axis of the selected pane has a frame.
 void CFormulaBlock::paintOverChildren (juce::Graphics& g)
 {
-    if (overlay || axis == nullptr)
+    if (isOverCandles())
         return;
     g.setColour (findColour (skin::kline::grid));
-    g.fillRect (0, 0, getWidth(), 1);
+    g.fillRect (0, 0, getWidth(), separatorHeight);
     if (selected)
     {
         g.setColour (findColour (skin::kline::activeAxis));

@@ -4,12 +4,11 @@
 #include "K_Chart/indicators/IndicatorData.h"
 #include "K_Chart/indicators/IndicatorView.h"
 #include "K_Chart/pane/ValueAxis.h"
+#include "widgets/Buttons.h"
 #include "widgets/DoubleClicks.h"
 
 class CLegend;
 class CUniverseSymbol;
-class LearnFormulaButton;
-class NumberButton;
 
 class CFormulaBlock : public juce::Component
 {
@@ -35,13 +34,13 @@ public:
     CListener* listener = nullptr;
     std::function<void (CFormulaBlock& pane)> onClose;   // after a click on its close button. May delete the pane
 
-    // range: the price pane's common one, only over the candles.
-    void attachFormula (CK_Data& bars, const std::shared_ptr<CFormula>& formula, CCalc_MaxMinValue* range);
-    bool attachFormulaByName (CK_Data& bars, const juce::String& name, CCalc_MaxMinValue* range);    // false: unknown, drop the pane
+    // pricePaneRange: the values of all that lies over the candles; null in a pane below them.
+    void attachFormula (CK_Data& bars, const std::shared_ptr<CFormula>& formula, CCalc_MaxMinValue* pricePaneRange);
+    bool attachFormulaByName (CK_Data& bars, const juce::String& name, CCalc_MaxMinValue* pricePaneRange);       // false: unknown, drop the pane
 
     void setFormula (const std::shared_ptr<CFormula>& formula);
-    void setIndicatorName (const juce::String& name);    // unknown: nothing changes
-    bool reloadFormula();                                // after the store changed; false: the formula is gone
+    bool setIndicatorName (const juce::String& name);    // false: unknown, nothing changes
+    bool reloadFormula() { return setIndicatorName (getIndicatorName()); }       // after the store changed; false: the formula is gone
 
     // For events of the series and changes of the chart
     void refresh (int event);
@@ -70,32 +69,36 @@ public:
     void mouseMove (const juce::MouseEvent& event) override;         // passed on by the page, like the next two
     void mouseExit (const juce::MouseEvent& event) override;
     void mouseDown (const juce::MouseEvent& event) override;
-    void lookAndFeelChanged() override;
+    void lookAndFeelChanged() override { loadCloseImages(); }
     void paint (juce::Graphics& g) override;
     void paintOverChildren (juce::Graphics& g) override;
     void resized() override;
 
 private:
-    class Surface;                                       // grid, lines or the reason why there are none
+    class Lines;                                         // with the grid, or the reason why there are none
 
-    void build (CK_Data& bars, CCalc_MaxMinValue* range);
+    bool isOverCandles() const { return overlay; }
+    void build (CK_Data& bars, CCalc_MaxMinValue* pricePaneRange);
+    void addButtons();
+    void recordUsage (bool isShownNow);
     void formulaChanged();
     void setUpBadges();
     void setUpAxis();
-    void relayoutAll();
+    void showResults();
     void setUpRangeButton();
+    void layOutTitle (juce::Rectangle<int> title);
     void loadCloseImages();
 
     std::unique_ptr<CFormula_Data> data;
     std::unique_ptr<CFormula_View> view;
-    std::unique_ptr<Surface> surface;
+    std::unique_ptr<Lines> lines;
     std::shared_ptr<CUniverseSymbol> badges;             // of 轮动乾坤
     std::unique_ptr<CY_BasicCoordinate> axis;            // this and the following: only below the candles
     std::unique_ptr<CLegend> legend;
     DoubleClickCountsOnce<juce::ImageButton> closeButton;                // after a click, the next pane's button lies under the mouse
-    std::unique_ptr<LearnFormulaButton> learnButton, changeButton;
+    LearnFormulaButton learnButton { LearnFormulaButton::learn }, changeButton { LearnFormulaButton::change };
     std::unique_ptr<NumberButton> rangeButton;
-    int rangeWidth = 0;
+    int rangeButtonWidth = 0;
     bool selected = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CFormulaBlock)

@@ -140,7 +140,7 @@ void Title_Legend::resized()
     auto area = getLocalBounds().withTrimmedLeft (left);
     learnButton.setBounds (area.removeFromRight (learnButton.isVisible() ? learnButton.getPreferredWidth() : 0).withTrimmedTop (1));
     for (const auto& text : captionTexts)
-        area.removeFromLeft (text.width);
+        area.removeFromLeft (text.widthWithGap);
     for (const int type : titleOrder)
         if (auto* title = titles[(size_t) type].label.get())
         {
