@@ -55,7 +55,7 @@ public:
             y += paneHeight;
         }
         price.getData().changed.add ([this] (int event) { refresh (event); });
-        refresh (CGraphBasicData::newBars);
+        refresh (CGraphBasicData::barsChanged);
     }
 
     void refresh (int event)
@@ -125,8 +125,8 @@ int main (int argc, char** argv)
     {
         Chart chart;
         chart.paintAll();                                   // loads the fonts
-        measure ("a new quote, all painted", 200, [&] (int) { chart.refresh (CGraphBasicData::newBars); chart.paintAll(); });
-        measure ("a new quote, calculated only", 200, [&] (int) { chart.refresh (CGraphBasicData::newBars); });
+        measure ("a new quote, all painted", 200, [&] (int) { chart.refresh (CGraphBasicData::barsChanged); chart.paintAll(); });
+        measure ("a new quote, calculated only", 200, [&] (int) { chart.refresh (CGraphBasicData::barsChanged); });
         measure ("one bar further, all painted", 500, [&] (int) { chart.price.getData().scrollBy (-1); chart.paintAll(); });
         chart.leavePaintingToToolkit (true);
         measure ("the same, by the toolkit alone", 500, [&] (int) { chart.price.getData().scrollBy (1); chart.paintAll(); });

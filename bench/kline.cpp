@@ -94,7 +94,7 @@ void step (Chart& chart)
                               "SZ300059", "SH603944", "SH688100", "SZ399001", "SH600000" })
     {
         auto& history = *CK_HistoryDataMgr::getInstance();
-        history.askAhead ({ code }, dayBars);
+        history.preload ({ code }, dayBars);
         juce::MessageManager::getInstance()->runDispatchLoopUntil (500);
         const double start = now();
         chart.pane.setStockPeriod (code, dayBars);

@@ -35,7 +35,7 @@ static std::vector<double> closes (const HeldBars& bars)
 // ---------------------------------------------------------------------------------------------------------------------
 TEST (VisibleRange, zoomingKeepsTheNewestBarTheMiddleOrTheBarUnderTheCrossHair)
 {
-    struct Case { bool in; BarWindow before; int first, last, anchor; };
+    struct Case { bool in; BarWindow before; int first, last, crossHairSlot; };
     const Case cases[] = {
         { true,  { 420, 499, 80 },      450, 499, -1 },      // newest bar at the edge
         { true,  { 100, 179, 80 },      115, 164, -1 },
@@ -52,9 +52,9 @@ TEST (VisibleRange, zoomingKeepsTheNewestBarTheMiddleOrTheBarUnderTheCrossHair)
         CalcKRang zoom;
         auto window = test.before;
         EXPECT_TRUE (test.in ? zoom.zoomIn (window, 500) : zoom.zoomOut (window, 500, 80));
-        EXPECT_EQ (std::tie (window.first, window.last, window.anchor), std::tie (test.first, test.last, test.anchor))
+        EXPECT_EQ (std::tie (window.first, window.last, window.crossHairSlot), std::tie (test.first, test.last, test.crossHairSlot))
             << (test.in ? "in from " : "out from ") << test.before.first << "..." << test.before.last;
-        EXPECT_EQ (std::min (window.count, 500), window.size()) << "the next step starts there";
+        EXPECT_EQ (std::min (window.barCapacity, 500), window.size()) << "the next step starts there";
     }
 }
 
@@ -62,14 +62,14 @@ TEST (VisibleRange, aSpanThatWasZoomedToLeadsBack)
 {
     CalcKRang zoom;
     BarWindow window { 100, 179, 80, 7 };
-    ASSERT_TRUE (zoom.zoomToSlots (window, 3, 5, 500));      // at least ten bars
-    EXPECT_EQ (window.anchor, 4) << "the cross-hair stays on its bar";
-    EXPECT_EQ (std::tie (window.first, window.last, window.count), std::make_tuple (103, 112, 10));
-    zoom.moveWindows (600);                                  // earlier bars came
+    ASSERT_TRUE (zoom.zoomToSlots (window, 3, 5));           // at least ten bars
+    EXPECT_EQ (window.crossHairSlot, 4) << "the cross-hair stays on its bar";
+    EXPECT_EQ (std::tie (window.first, window.last, window.barCapacity), std::make_tuple (103, 112, 10));
+    zoom.earlierBarsAdded (600);
     window.first += 600;
     window.last += 600;
     ASSERT_TRUE (zoom.zoomOut (window, 1100, 80));
-    EXPECT_EQ (std::tie (window.first, window.last, window.count), std::make_tuple (700, 779, 80));
+    EXPECT_EQ (std::tie (window.first, window.last, window.barCapacity), std::make_tuple (700, 779, 80));
 }
 
 TEST (VisibleRange, theConfiguredCountIsAStep)
@@ -122,8 +122,8 @@ TEST (HeldBars, noticeThatEarlierOnesNoLongerFit)
 {
     HeldBars days;
     days.addNewest ({ bar (beijing (2024, 5, 7), 10), bar (beijing (2024, 5, 8), 10), bar (beijing (2024, 5, 9), 10) }, dayBars);
-    EXPECT_EQ (days.addNewest ({ bar (beijing (2024, 5, 8), 5), bar (beijing (2024, 5, 9), 5) }, dayBars), HeldBars::Merge::earlierOutdated);
-    EXPECT_THAT (closes (days), ElementsAre (10, 10, 10));   // until the earlier bars have come anew
+    EXPECT_FALSE (days.areContinuedBy ({ bar (beijing (2024, 5, 8), 5), bar (beijing (2024, 5, 9), 5) }, dayBars));
+    EXPECT_TRUE (days.areContinuedBy ({ bar (beijing (2024, 5, 8), 10), bar (beijing (2024, 5, 9), 5) }, dayBars));
 }
 
 // ---------------------------------------------------------------------------------------------------------------------
@@ -152,7 +152,7 @@ TEST (ValueRange, tellsOnceWhenWhatIsInItWidensOrNarrows)
     CCalc_MaxMinValue range;
     range.listener = &pane;
     range.reset (10, 8, 9);
-    range.applied();
+    range.cancelReport();
     for (const double maximum : { 11, 12, 9 })
     {
         pane.calls = 0;

@@ -64,7 +64,7 @@ TEST_F (BarSeriesTest, zoomingOutWaitsForMissingBarsAndFinishesWithoutMore)
     EXPECT_TRUE (bars.zoomOut());
     ASSERT_TRUE (waitUntil ([&] { return bars.getBarCount() == 550; }));
     EXPECT_EQ (bars.getLastIndex() - bars.getFirstIndex() + 1, 550);
-    EXPECT_EQ (events.back(), CGraphBasicData::zoomedOut);
+    EXPECT_EQ (events.back(), CGraphBasicData::barsChanged);
 
     EXPECT_TRUE (waitUntil ([&]
     {
@@ -157,8 +157,8 @@ TEST_F (HistoryBarsTest, twoAskersDontTakeEachOthersBars)
 
 TEST_F (HistoryBarsTest, theNextChartIsThereAtOnce)
 {
-    history.askAhead ({ "SZ000001", "" }, dayBars);
-    ASSERT_TRUE (waitUntil ([&] { return history.isAhead ({ "SZ000001", dayBars }); }));
+    history.preload ({ "SZ000001", "" }, dayBars);
+    ASSERT_TRUE (waitUntil ([&] { return history.isPreloaded ({ "SZ000001", dayBars }); }));
     CK_Data bars;
     bars.setCode ("SZ000001");
     EXPECT_TRUE (bars.subscribe (80));

@@ -221,7 +221,7 @@ std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& barsOf
 
     // The formula compares these bars with the chart's, so both are adjusted for dividends in the same way. Only daily bars can be adjusted.
     const int adjustMode = chartBars.getPeriod() == dayBars ? chartBars.getAdjustMode() : notAdjusted;
-    return histories->loadHistory ({ .requester = juce::String (getFormulaName()), .code = wanted, .period = barsPeriod, .adjustMode = adjustMode });
+    return histories->loadHistory ({ .code = wanted, .period = barsPeriod, .adjustMode = adjustMode });
 }
 
 // Published figures that a formula reads by a name, such as price-earnings ratios. They are there only for the chart's security.

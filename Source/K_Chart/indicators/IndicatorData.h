@@ -78,7 +78,7 @@ private:
     IndicatorValue getLegendEntry (size_t output, int bar) const;
     std::string getRangeName() const;
     void leavePricePaneRange();
-    void moreDataArrived() { changed.call (newBars); }   // the formula has to run again
+    void moreDataArrived() { changed.call (barsChanged); }   // the formula has to run again
 
     CK_Data& chartBars;
     CCalc_MaxMinValue* const pricePaneRange;             // the values of all that lies over the candles; null in a pane of its own

@@ -356,7 +356,7 @@ void QZ_KChart::stepSecurity (int step)
     setStockCode (code);
     tellLinkedPanels();
     // The user may go on, or back again: the bars of both neighbours are fetched before he does.
-    CK_HistoryDataMgr::getInstance()->askAhead ({ getNeighbourStock (params, step), getNeighbourStock (params, -step) }, getData().getPeriod());
+    CK_HistoryDataMgr::getInstance()->preload ({ getNeighbourStock (params, step), getNeighbourStock (params, -step) }, getData().getPeriod());
 }
 
 void QZ_KChart::handleCommandMessage (int) { title.updateOverlayNames(); }       // the securities over the candles changed

@@ -109,10 +109,10 @@ void CK_MainBlock::loadBars (Change change)
     data->subscribe (data->getConfiguredBarCount());
     changeOverlays (change);
     tellDrawingsWhatIsShown();
-    relayout (CGraphBasicData::newBars);
+    relayout (CGraphBasicData::barsChanged);
     const bool areBarsOnTheirWay = data->size() == 0;
     if (areBarsOnTheirWay)
-        data->changed.call (CGraphBasicData::newBars);   // takes the former bars off the chart meanwhile
+        data->changed.call (CGraphBasicData::barsChanged);       // takes the former bars off the chart meanwhile
 }
 
 void CK_MainBlock::setVisibleBarCount (int count) { data->setConfiguredBarCount (count); }
@@ -196,7 +196,7 @@ void CK_MainBlock::onMaxMinChanged (CCalc_MaxMinValue&)
 // Everything in the pane is laid out by the same range of values.
 void CK_MainBlock::updateScales()
 {
-    valueRange->applied();                               // its latest change needn't be reported any more
+    valueRange->cancelReport();                          // this pane uses the new range from now on
     priceAxis->updateRange();
     candleView->relayout();
     for (auto& overlay : overlays)

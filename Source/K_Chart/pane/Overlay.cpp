@@ -5,7 +5,7 @@ CShapeOverlay_Data::CShapeOverlay_Data (CCalc_MaxMinValue& rangeOfPane, CK_Data&
     loadedBarsChanged = loadedBars.changed.subscribe ([this] (int)
     {
         align();
-        changed.call (newBars);
+        changed.call (barsChanged);
     });
 }
 

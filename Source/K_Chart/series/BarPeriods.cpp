@@ -2,18 +2,20 @@
 
 #include "QZ_Common/BeijingTime.h"
 
-// Times with the same number belong to the same bar: the number of the day, week, month or quarter. Shorter bars have their time.
+// The number of the day, week, month or quarter in Beijing: times with the same number belong to the same bar. For the shorter bars within a day,
+// the time itself is the number.
 int64_t getPeriodNumber (int period, int64_t time)
 {
     if (period < dayBars)
         return time;
     if (period == dayBars)
         return getBeijingDayNumber (time);
-    if (period == weekBars)                              // from Sunday on. Days are counted from 1970, which began on a Thursday
-        return (getBeijingDayNumber (time) + 4) / 7;
+    constexpr int thursday = 4;                          // 1 January 1970, the day with the number 0, was a Thursday. Weeks begin on Sunday.
+    if (period == weekBars)
+        return (getBeijingDayNumber (time) + thursday) / 7;
 
-    const int date = getBeijingDate (time);              // 20240105
-    const int year = date / 10000, monthOfYear = date / 100 % 100;
-    const int month = year * 12 + monthOfYear - 1;
-    return period == monthBars ? month : month / 3;
+    const int date = getBeijingDate (time);              // such as 20240105
+    const int year = date / 10000, month = date / 100 % 100;
+    const int quarter = (month - 1) / 3;
+    return period == monthBars ? year * 12 + month : year * 4 + quarter;
 }

@@ -6,8 +6,7 @@
 
 namespace
 {
-constexpr int barsInReserve = 360;                       // fewer than these before the range on show: earlier bars are fetched
-constexpr int fewestRequested = 600;
+constexpr int barsInReserve = 360;                       // held before those on show, so that the user can scroll back without waiting
 }
 
 // The bars of an answer, with prices as traded or adjusted for dividends.
@@ -17,7 +16,7 @@ HeldBars::Bars readBars (const norvek::GluedK& answer, int adjustMode)
     {
         case notAdjusted:     return IKStock::to_none_kline (answer);
         case adjustedForward: return IKStock::to_former_kline (answer);
-        default:              return IKStock::to_latter_kline (answer);
+        default:              return IKStock::to_latter_kline (answer);          // adjustedBackward
     }
 }
 
@@ -25,6 +24,7 @@ CK_Data::CK_Data (CCalc_MaxMinValue* rangeOfPricePane) : commonRange (rangeOfPri
 
 CK_Data::~CK_Data() = default;
 
+// Chooses a security. All bars of the former one are dropped.
 void CK_Data::setCode (const juce::String& newCode)
 {
     if (newCode == code)
@@ -33,6 +33,7 @@ void CK_Data::setCode (const juce::String& newCode)
     CGraphBasicData::setCode (newCode);
 }
 
+// Chooses how long a bar is, from a minute to a quarter of a year. Anything else is ignored.
 void CK_Data::setPeriod (int newPeriod)
 {
     if (newPeriod == period || ! isBarPeriod (newPeriod))
@@ -41,6 +42,7 @@ void CK_Data::setPeriod (int newPeriod)
     reset();
 }
 
+// Chooses whether and how prices are adjusted for dividends.
 void CK_Data::setAdjustMode (int mode)
 {
     if (mode == adjustMode)
@@ -49,41 +51,47 @@ void CK_Data::setAdjustMode (int mode)
     reset();
 }
 
+// Drops all bars and stops loading. subscribe() begins anew.
 void CK_Data::reset()
 {
     live.reset();
-    request.ignoreAnswers();
-    requestRuns = isFailing = false;
-    earlierExist = true;
-    neededFrom = std::numeric_limits<int64_t>::max();
-    postponedMove = PostponedMove::none;
+    hasSubscriptionFailed = false;
+    earlierRequest.ignoreAnswers();
+    isWaitingForEarlier = false;
+    earlierBarsExist = true;
+    earliestNeededTime = std::numeric_limits<int64_t>::max();
+    postponedMove = nullptr;
     bars.clear();
     replacement.clear();
-    shownRange = {};
     zoom.clearWindows();
     CGraphBasicData::reset();
     findExtremes();
 }
 
-// Begins to load the bars of the security that was set, and to follow its trades. False: the library doesn't know the security.
+// Begins to load the bars of the chosen security, and to follow its trades. `count` is the number of bars that fit into the chart. False: the
+// library doesn't know the security.
 bool CK_Data::subscribe (int count)
 {
     reset();
     if (code.isEmpty())
         return false;
+
     setBarCount (count);
     const LabelExK label { code.toStdString(), period };
-    live = std::make_unique<LiveObject<IKStock>> (label, [this] (const norvek::GluedK& answer) { liveBarsArrived (convert (answer)); }, [this]
-    {
-        const bool isFirstFailure = ! isFailing;
-        isFailing = true;
-        if (isFirstFailure && bars.isEmpty())
-            changed.call (newBars);                      // the chart asks hasFailed(), and tells the user
-    });
-    if (auto* history = CK_HistoryDataMgr::getInstance())
-        if (const auto answer = history->takeAhead (label); answer.message != nullptr)
-            liveBarsArrived (convert (answer));          // until the subscription's own bars come
+    live = std::make_unique<LiveObject<IKStock>> (label, [this] (const norvek::GluedK& answer) { liveBarsArrived (convert (answer)); },
+                                                  [this] { subscriptionFailed(); });
+    const auto preloaded = CK_HistoryDataMgr::getInstance()->takePreloaded (label);
+    liveBarsArrived (convert (preloaded));               // the chart shows these until the subscription brings its own
     return live->isKnownToLibrary();
+}
+
+// The subscription is repeated until it succeeds. Only the first failure is reported: the chart then says that there are no bars.
+void CK_Data::subscriptionFailed()
+{
+    const bool isFirstFailure = ! hasSubscriptionFailed;
+    hasSubscriptionFailed = true;
+    if (isFirstFailure && bars.isEmpty())
+        changed.call (Event::barsChanged);
 }
 
 // The bars of an answer. Only daily prices are adjusted for dividends.
@@ -95,280 +103,276 @@ HeldBars::Bars CK_Data::convert (const norvek::GluedK& answer) const
 // ---------------------------------------------------------------------------------------------------------------------
 // Arriving bars
 
-// The subscription sends the newest bars, at first and after each trade. If the bars held before them no longer fit, for instance after a
+// The library sends the newest bars after subscribe(), and again after each trade. If they don't continue the bars held, for instance after a
 // dividend, all bars are loaded anew. The former ones stay on show until then.
-void CK_Data::liveBarsArrived (HeldBars::Bars newest)
+void CK_Data::liveBarsArrived (const HeldBars::Bars& newest)
 {
     if (newest.empty())
         return;
 
-    const bool isLoadingAnew = ! replacement.isEmpty();
-    if (! isLoadingAnew && bars.addNewest (newest, period) == HeldBars::Merge::merged)
-        return barsReplaced();
+    if (! isLoadingAnew() && bars.areContinuedBy (newest, period))
+    {
+        const bool wasNewestOnShow = isShowingNewest();
+        const auto firstTimeOnShow = getBarTime (firstIndex);
+        bars.addNewest (newest, period);
+        return barsReplaced (wasNewestOnShow, firstTimeOnShow);
+    }
 
-    if (replacement.addNewest (std::move (newest), period) == HeldBars::Merge::earlierOutdated)
-        replacement.clear();                             // the next bars begin another replacement
-    else
-        requestEarlier (std::max (bars.size(), fewestRequested));
+    if (! replacement.areContinuedBy (newest, period))
+        return replacement.clear();                      // the next live bars begin another replacement
+    replacement.addNewest (newest, period);
+    requestAsManyEarlier();
 }
 
-// The answer to requestEarlier(). The bars on show stay the same, only their indices change.
-void CK_Data::earlierBarsArrived (HeldBars::Bars earlier, dvex::getter_indicator status)
+// Takes the answer to requestEarlier(). The same bars stay on show, unless the user has scrolled or zoomed out and waits for earlier ones.
+void CK_Data::earlierBarsArrived (const HeldBars::Bars& earlier, dvex::getter_indicator status)
 {
-    requestRuns = false;
+    isWaitingForEarlier = false;
     const bool isOldestReached = status == dvex::getter_indicator::complete;
-    if (status != dvex::getter_indicator::data && ! isOldestReached)             // the request failed
+    const bool hasRequestFailed = status != dvex::getter_indicator::data && ! isOldestReached;
+    if (hasRequestFailed)
     {
-        postponedMove = PostponedMove::none;             // the user's next step asks again
+        postponedMove = nullptr;
         return;
     }
 
-    earlierExist = ! isOldestReached;
-    const bool isLoadingAnew = ! replacement.isEmpty();
-    if (isLoadingAnew)
-        return earlierReplacementArrived (std::move (earlier));
+    earlierBarsExist = ! isOldestReached;
+    if (isLoadingAnew())
+        return earlierReplacementArrived (earlier);
 
-    const int count = bars.addEarlier (std::move (earlier), period);
-    if (count > 0 && ! isEmptyRange())
-    {
-        firstIndex += count;
-        lastIndex += count;
-        highestIndex += count;
-        lowestIndex += count;
-        zoom.moveWindows (count);
-    }
-    if (postponedMove != PostponedMove::none)
+    const int count = bars.addEarlier (earlier, period);
+    firstIndex += count;                                 // the same bars have higher indices now
+    lastIndex += count;
+    highestIndex += count;
+    lowestIndex += count;
+    zoom.earlierBarsAdded (count);
+
+    if (postponedMove != nullptr)
         finishPostponedMove();
     else if (count > 0)
-        changed.call (barsChanged);
-    loadBackTo (neededFrom);
+        changed.call (Event::barsChanged);
+    loadBackTo (earliestNeededTime);
 }
 
-// All bars are loaded anew, from the newest to the oldest. They take the place of the former ones once they reach back to those on show.
-void CK_Data::earlierReplacementArrived (HeldBars::Bars earlier)
+// All bars are loaded anew, from the newest to the oldest. They replace the former bars as soon as they reach back to the first bar on show.
+void CK_Data::earlierReplacementArrived (const HeldBars::Bars& earlier)
 {
-    replacement.addEarlier (std::move (earlier), period);
-    const bool reachesRangeOnShow = bars.isEmpty() || replacement.get().front().time <= getBarTime (firstIndex);
-    if (earlierExist && ! reachesRangeOnShow)
-        return requestEarlier (bars.size());
-    std::swap (bars, replacement);
+    replacement.addEarlier (earlier, period);
+    const auto firstTimeOnShow = getBarTime (firstIndex);
+    const bool reachesFirstOnShow = replacement.get().front().time <= firstTimeOnShow;
+    if (! reachesFirstOnShow && earlierBarsExist)
+        return requestAsManyEarlier();
+
+    const bool wasNewestOnShow = isShowingNewest();
+    bars = std::move (replacement);
     replacement.clear();
     zoom.clearWindows();
-    barsReplaced();
+    barsReplaced (wasNewestOnShow, firstTimeOnShow);
     finishPostponedMove();
 }
 
-// The bars were replaced or followed by others. A chart that showed the newest bar shows the new one; any other stays where it was.
-void CK_Data::barsReplaced()
+// Live bars were added, or all bars were replaced. A chart that showed the newest bar shows the new one. Any other chart goes on showing the same
+// days, which may have other indices now.
+void CK_Data::barsReplaced (bool wasNewestOnShow, int64_t firstTimeOnShow)
 {
-    BarWindow window = getRange();
-    if (! shownRange.hasNewest)
-    {
-        window.first = std::max (bars.indexCovering (shownRange.firstTime, period), 0);
-        window.last = std::clamp (window.first + getRange().size() - 1, 0, bars.size() - 1);
-        return setRange (window, barsChanged);
-    }
-
-    window.last = bars.size() - 1;
-    window.first = std::max (0, bars.size() - barCount);
-    const bool hasCrossHair = anchorOffset >= 0 && ! isEmptyRange();
-    if (hasCrossHair)                                    // it stays on its bar, until that leaves the chart at the left
-    {
-        const int barUnderCrossHair = bars.indexCovering (shownRange.firstTime, period) + anchorOffset;
-        window.anchor = std::max (-1, barUnderCrossHair - window.first);
-    }
-    setRange (window, newBars);
+    auto window = getRange();
+    const int numberOnShow = window.size();
+    window.first = std::max (bars.indexCovering (firstTimeOnShow, period), 0);
+    window.last = std::min (window.first + numberOnShow, bars.size()) - 1;
+    if (wasNewestOnShow)
+        window.show (std::max (bars.size() - barCapacity, 0), bars.size() - 1);
+    setRange (window, Event::barsChanged);
 }
 
-// Asks the library for so many bars before the oldest one. While all bars are loaded anew, that is the oldest of the new ones.
+// Asks the library for so many bars that are earlier than those loaded.
 void CK_Data::requestEarlier (int count)
 {
-    const auto& held = replacement.isEmpty() ? bars : replacement;
-    if (requestRuns || held.isEmpty())
+    const auto& loaded = isLoadingAnew() ? replacement : bars;
+    if (isWaitingForEarlier || loaded.isEmpty())
         return;
-    requestRuns = true;
-    IKStock::GetKline ({ code.toStdString(), period }, static_cast<unsigned> (count), held.get().front().time,
-                       toMessageThread (*this, [number = request.startNew()]
-                           (CK_Data& self, const norvek::GluedK& answer, dvex::getter_indicator status)
+
+    isWaitingForEarlier = true;
+    auto takeAnswer = [number = earlierRequest.startNew()] (CK_Data& self, const norvek::GluedK& answer, dvex::getter_indicator status)
     {
-        if (self.request.isLatest (number))
+        if (self.earlierRequest.isLatest (number))
             self.earlierBarsArrived (self.convert (answer), status);
-    }));
+    };
+    const auto oldestTime = loaded.get().front().time;
+    IKStock::GetKline ({ code.toStdString(), period }, static_cast<unsigned> (count), oldestTime, toMessageThread (*this, takeAnswer));
+}
+
+// Asks for as many earlier bars as the chart has already: so few requests lead back to the very first bar.
+void CK_Data::requestAsManyEarlier()
+{
+    constexpr int fewestRequested = 600;
+    requestEarlier (std::max (bars.size(), fewestRequested));
 }
 
 // Asks for earlier bars before the user has scrolled back to the oldest one held.
-void CK_Data::fetchAhead()
+void CK_Data::refillReserve()
 {
-    if (earlierExist && firstIndex < barsInReserve + 2 * barCount)
-        requestEarlier (std::max (bars.size(), fewestRequested));
+    const int barsOnTwoPages = 2 * barCapacity;
+    if (earlierBarsExist && firstIndex < barsInReserve + barsOnTwoPages)
+        requestAsManyEarlier();
 }
 
-// Loads bars until they reach back to a time at which the user has drawn something.
+// Loads bars until they reach back to this time, at which the user may have drawn something.
 void CK_Data::loadBackTo (int64_t time)
 {
-    neededFrom = std::min (neededFrom, time);
-    if (earlierExist && ! bars.isEmpty() && bars.get().front().time > neededFrom)
-        requestEarlier (std::max (bars.size(), fewestRequested));
+    earliestNeededTime = std::min (earliestNeededTime, time);
+    if (earlierBarsExist && ! bars.isEmpty() && bars.get().front().time > earliestNeededTime)
+        requestAsManyEarlier();
 }
 
 // ---------------------------------------------------------------------------------------------------------------------
 // The range on show
 
-// The user has set how many bars a chart shows at first. Zooming stops at this number, too.
+// Sets how many bars fit into the chart when it opens. Zooming stops at this number, too.
 void CK_Data::setConfiguredBarCount (int count)
 {
     configuredBarCount = count;
     zoom.addStep (count);
 }
 
-// Moves the range on show to newer bars, or to older ones with a count below 0. False: it is at the end already.
+// Scrolls by so many bars: to newer ones, or to older ones if the number is below 0. False: the chart stays where it is.
 bool CK_Data::scrollBy (int count)
 {
-    if (bars.isEmpty() || count == 0)
+    if (bars.isEmpty())
         return false;
-
-    postponedMove = PostponedMove::none;
-    const auto window = count > 0 ? findNewerWindow (count) : findOlderWindow (-count);
-    const bool moves = window.first != firstIndex || window.last != lastIndex;
-    if (moves)
-        setRange (window, rangeMoved);
-    if (count < 0)
-        fetchAhead();
-    return moves;
+    postponedMove = nullptr;
+    return count > 0 ? scrollToNewer (count) : scrollToOlder (-count);
 }
 
-BarWindow CK_Data::findNewerWindow (int distance) const
+// False: the newest bar is on show already.
+bool CK_Data::scrollToNewer (int distance)
 {
+    if (isShowingNewest())
+        return false;
     auto window = getRange();
     window.last = std::min (lastIndex + distance, bars.size() - 1);
-    window.first = std::max (firstIndex, window.last - barCount + 1);
-    return window;
-}
-
-// The range on show goes back as far as there are bars. If earlier ones exist, the chart scrolls the rest when they have come.
-BarWindow CK_Data::findOlderWindow (int distance)
-{
-    const int missingBars = distance - firstIndex;
-    if (missingBars > 0 && earlierExist)
-    {
-        postponedMove = PostponedMove::scroll;
-        postponedLeft = missingBars;
-    }
-    auto window = getRange();
-    window.first = std::max (0, firstIndex - distance);
-    window.last = window.first + lastIndex - firstIndex; // as many bars as before, also at the oldest one
-    return window;
-}
-
-bool CK_Data::zoomIn()
-{
-    auto window = getRange();
-    if (bars.isEmpty() || ! zoom.zoomIn (window, bars.size()))
-        return false;
-    postponedMove = PostponedMove::none;                 // it was meant for the former range
-    setRange (window, rangeMoved);
+    window.first = std::max (firstIndex, window.last - barCapacity + 1);
+    setRange (window, Event::rangeMoved);
     return true;
 }
 
-// Shows more bars at a time, or leads back from a span that the user had zoomed to. False: all bars are on show already.
+// Scrolls back as far as there are bars. If earlier ones exist, the chart scrolls on when they have come.
+bool CK_Data::scrollToOlder (int distance)
+{
+    const int missingBars = distance - firstIndex;
+    if (missingBars > 0 && earlierBarsExist)
+        postponedMove = [this, missingBars] { scrollToLoadedBars (missingBars); };
+
+    const bool canScroll = firstIndex > 0;
+    if (canScroll)
+    {
+        const int moved = std::min (distance, firstIndex);
+        auto window = getRange();
+        window.first -= moved;
+        window.last -= moved;
+        setRange (window, Event::rangeMoved);
+    }
+    refillReserve();
+    return canScroll;
+}
+
+// The earlier bars have come to which the user wanted to scroll.
+void CK_Data::scrollToLoadedBars (int distance)
+{
+    auto window = getRange();
+    window.first = std::max (firstIndex - distance, 0);
+    window.last = std::min (window.first + barCapacity, bars.size()) - 1;
+    setRange (window, Event::barsChanged);
+    refillReserve();
+}
+
+// Shows fewer bars. False: there are only a few on show already.
+bool CK_Data::zoomIn()
+{
+    auto window = getRange();
+    if (! zoom.zoomIn (window, bars.size()))
+        return false;
+    postponedMove = nullptr;
+    setRange (window, Event::rangeMoved);
+    return true;
+}
+
+// Shows more bars. If too few are held, the chart zooms out when earlier ones have come. False: all bars are on show already.
 bool CK_Data::zoomOut()
 {
     if (bars.isEmpty())
         return false;
-    const bool leadsBack = zoom.hasWindows();            // these bars were on show before
-    const int missingBars = zoom.nextStep (barCount) - bars.size();
-    if (earlierExist && ! leadsBack && missingBars > 0)
+
+    const int missingBars = zoom.nextStep (barCapacity) - bars.size();
+    const bool returnsToFormerBars = zoom.leadsBack();
+    if (missingBars > 0 && earlierBarsExist && ! returnsToFormerBars)
     {
-        postponedMove = PostponedMove::zoomOut;
+        postponedMove = [this] { zoomOutOverHeldBars (Event::barsChanged); };
         requestEarlier (missingBars + barsInReserve);
         return true;
     }
+    return zoomOutOverHeldBars (Event::rangeMoved);
+}
+
+// Shows more of the bars that are held. `event` tells the chart whether some of them have just been loaded.
+bool CK_Data::zoomOutOverHeldBars (Event event)
+{
     auto window = getRange();
-    if (! zoom.zoomOut (window, bars.size(), configuredBarCount))
-        return false;
-    setRange (window, rangeMoved);
-    return true;
+    const bool hasChanged = zoom.zoomOut (window, bars.size(), configuredBarCount);
+    if (hasChanged)
+        setRange (window, event);
+    return hasChanged;
 }
 
 // Shows so many more bars to the left and to the right of those on show.
 void CK_Data::widenVisible (int left, int right)
 {
-    const bool hasFreeRoom = getRange().size() < barCount;                       // so all bars are on show already
-    if (bars.isEmpty() || hasFreeRoom)
-        return;
-    if (left > firstIndex && earlierExist)
-    {
-        postponedMove = PostponedMove::widen;
-        postponedLeft = left;
-        postponedRight = right;
-        return requestEarlier (std::max (left + barsInReserve, fewestRequested));
-    }
-
     auto window = getRange();
-    window.first = std::max (0, firstIndex - left);
-    window.last = std::min (bars.size() - 1, lastIndex + right);
-    window.count = window.size();
-    if (anchorOffset >= 0)                               // the cross-hair stays on its bar
-        window.anchor = anchorOffset + firstIndex - window.first;
-    setRange (window, rangeMoved);
+    const bool hasFreeRoom = window.size() < barCapacity;
+    if (hasFreeRoom)                                     // all bars are on show already
+        return;
+    window.show (std::max (firstIndex - left, 0), std::min (lastIndex + right, bars.size() - 1));
+    window.barCapacity = window.size();
+    setRange (window, Event::rangeMoved);
 }
 
-void CK_Data::zoomToSlots (int first, int last)
+// Shows only the bars that the user has marked. They are counted from the first bar on show.
+void CK_Data::zoomToSlots (int firstSlot, int lastSlot)
 {
     auto window = getRange();
-    if (! bars.isEmpty() && zoom.zoomToSlots (window, first, last, bars.size()))
-        setRange (window, rangeMoved);
+    if (zoom.zoomToSlots (window, firstSlot, lastSlot))
+        setRange (window, Event::rangeMoved);
 }
 
-// The user had scrolled or zoomed out beyond the oldest bar held. Now that earlier bars have come, the chart follows.
+// The user has scrolled or zoomed out beyond the oldest bar held. Now that earlier bars have come, the chart follows.
 void CK_Data::finishPostponedMove()
 {
-    auto window = getRange();
     const auto move = postponedMove;
-    postponedMove = PostponedMove::none;
-    switch (move)
-    {
-        case PostponedMove::none: break;
-        case PostponedMove::zoomOut:
-            if (zoom.zoomOut (window, bars.size(), configuredBarCount))
-                setRange (window, zoomedOut);
-            break;
-        case PostponedMove::scroll:
-            window.first = std::max (0, firstIndex - postponedLeft);
-            window.last = std::min (bars.size() - 1, window.first + std::max (barCount, 1) - 1);
-            setRange (window, scrolledBack);
-            fetchAhead();
-            break;
-        case PostponedMove::widen:
-            window.first = std::max (0, firstIndex - postponedLeft);
-            window.last = std::min (bars.size() - 1, lastIndex + postponedRight);
-            window.count = window.size();
-            setRange (window, widened);
-            break;
-    }
+    postponedMove = nullptr;
+    if (move != nullptr)
+        move();
 }
 
-// Shows other bars and tells the chart. event: why, one of CGraphBasicData::Event.
-void CK_Data::setRange (const BarWindow& window, int event)
+// Shows these bars, and tells the chart so.
+void CK_Data::setRange (const BarWindow& window, Event event)
 {
     firstIndex = window.first;
     lastIndex = window.last;
-    anchorOffset = window.anchor;
-    setBarCount (window.count);
-    shownRange = { getBarTime (firstIndex), lastIndex == bars.size() - 1 };
+    barCapacity = window.barCapacity;
+    crossHairSlot = window.crossHairSlot;
     findExtremes();
     changed.call (event);
 }
 
-// Finds the bars with the highest and the lowest price on show. The price pane's range begins with these prices.
+// Finds the bars with the highest and the lowest price on show. The price pane needs room for both.
 void CK_Data::findExtremes()
 {
     highestIndex = lowestIndex = -1;
     highest = lowest = invalidValue;
-    for (int i = firstIndex; i <= lastIndex && i < bars.size(); ++i)
+    for (int i = firstIndex; i <= lastIndex; ++i)
     {
         const auto& bar = bars.get()[static_cast<size_t> (i)];
-        if (bar.high <= invalidValue || bar.low <= invalidValue)
+        const bool hasPrices = bar.high > invalidValue && bar.low > invalidValue;
+        if (! hasPrices)
             continue;
         if (highestIndex < 0 || bar.high > highest)
         {
@@ -381,14 +385,19 @@ void CK_Data::findExtremes()
             lowestIndex = i;
         }
     }
-    const bool isFlat = highestIndex >= 0 && highest <= lowest;
-    if (isFlat)                                          // room above and below, so that the line stands in the middle
+
+    const bool isLevelLine = highestIndex >= 0 && highest <= lowest;
+    if (isLevelLine)                                     // the line stands in the middle of the pane
     {
-        highest += 0.2 * std::abs (highest);
-        lowest -= 0.2 * std::abs (lowest);
+        constexpr double roomOnEachSide = 0.2;           // in proportion to the price
+        highest += roomOnEachSide * std::abs (highest);
+        lowest -= roomOnEachSide * std::abs (lowest);
     }
     if (commonRange != nullptr)
-        commonRange->reset (highest, lowest, getValue (firstIndex, "ShouPanJia"));
+    {
+        const double firstClose = getValue (firstIndex, "ShouPanJia");
+        commonRange->reset (highest, lowest, firstClose);
+    }
 }
 
 // The prices from the bottom to the top of the pane. Indicators over the candles may need more room than the candles.
@@ -415,7 +424,7 @@ const v1::HisQuote& CK_Data::lastBar() const
     return bars.isEmpty() ? none : bars.get().back();
 }
 
-// 1: the price has risen within the bar, -1: it has fallen. 0: there is no such bar.
+// 1: the bar is drawn as a rise, -1: as a fall, 0: there is no such bar. If it opened and closed at the same price, the bar before decides.
 int CK_Data::barDirection (int index) const
 {
     if (index < 0 || index >= bars.size())
@@ -425,7 +434,8 @@ int CK_Data::barDirection (int index) const
         return 1;
     if (bar.close < bar.open)
         return -1;
-    return bar.previousClose > bar.open ? -1 : 1;        // open and close are the same: compared with the bar before
+    const bool isBelowBarBefore = bar.previousClose > bar.open;
+    return isBelowBarBefore ? -1 : 1;
 }
 
 double CK_Data::getValue (int index, const juce::String& key) const

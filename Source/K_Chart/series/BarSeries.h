@@ -26,13 +26,13 @@ public:
     void setAdjustMode (int mode);
     int getAdjustMode() const { return adjustMode; }
     bool subscribe (int count);                          // count: how many are on show at first. False: unknown security
-    bool hasFailed() const { return isFailing && bars.isEmpty(); }               // no bars could be had; they are asked for again
+    bool hasFailed() const { return hasSubscriptionFailed && bars.isEmpty(); }   // no bars could be had; they are asked for again
     void reset() override;
 
     int size() const override { return bars.size(); }
     bool isShowingNewest() const override { return bars.isEmpty() || lastIndex == bars.size() - 1; }
     bool isShowingOldest() const override { return bars.isEmpty() || firstIndex < 1; }
-    bool hasEarlierBars() const { return earlierExist; }                         // than those held
+    bool hasEarlierBars() const { return earlierBarsExist; }                     // than those held
     juce::Range<double> getMaxMin() const override;      // the common range, if there is one
     double getValue (int index, const juce::String& key) const override;
 
@@ -44,18 +44,18 @@ public:
     int indexOfTime (int64_t time) const { return bars.indexOfTime (time); }     // exactly this time, else -1
     int indexCovering (int64_t time) const { return bars.indexCovering (time, period); }      // the bar whose span the time lies in
     int barDirection (int index) const;                  // 1 up, -1 down, 0 no bar
-    int getHighestIndex() const { return highestIndex; } // on show; -1 none
+    int getHighestIndex() const { return highestIndex; } // of the bars on show; -1: there are none
     int getLowestIndex() const { return lowestIndex; }
 
     // The range on show. It keeps its bars when others arrive, and so does the bar under the cross-hair.
     void setConfiguredBarCount (int count);              // how many are on show at first; also a zoom step
     int getConfiguredBarCount() const { return configuredBarCount; }
-    void setAnchorOffset (int offset) { anchorOffset = offset; }
+    void setAnchorOffset (int slot) { crossHairSlot = slot; }
     bool scrollBy (int count);                           // below 0: to older bars
     bool zoomIn();
     bool zoomOut();
     void widenVisible (int left, int right);             // by so many bars
-    void zoomToSlots (int first, int last);              // from the first on show; zooming out leads back
+    void zoomToSlots (int firstSlot, int lastSlot);      // counted from the first bar on show; zooming out leads back
     void loadBackTo (int64_t time);                      // what is drawn there needs its bars
 
     // Shared by the indicators that use them, and deleted with the last one.
@@ -63,35 +63,35 @@ public:
     std::shared_ptr<CExtend_MTrading> getMarginTradingData();
 
 private:
-    enum class PostponedMove { none, zoomOut, scroll, widen };                   // until its bars have come
-    struct Shown { int64_t firstTime = 0; bool hasNewest = true; };
-
     HeldBars::Bars convert (const norvek::GluedK& answer) const;
-    void liveBarsArrived (HeldBars::Bars newest);
-    void earlierBarsArrived (HeldBars::Bars earlier, dvex::getter_indicator status);
-    void barsReplaced();
+    void liveBarsArrived (const HeldBars::Bars& newest);
+    void subscriptionFailed();
+    void earlierBarsArrived (const HeldBars::Bars& earlier, dvex::getter_indicator status);
+    void earlierReplacementArrived (const HeldBars::Bars& earlier);
+    void barsReplaced (bool wasNewestOnShow, int64_t firstTimeOnShow);
+    bool isLoadingAnew() const { return ! replacement.isEmpty(); }
     void requestEarlier (int count);
-    void fetchAhead();                                   // when the range on show comes near the oldest bar
-    void earlierReplacementArrived (HeldBars::Bars earlier);
+    void requestAsManyEarlier();
+    void refillReserve();
+
+    bool scrollToNewer (int distance);
+    bool scrollToOlder (int distance);
+    void scrollToLoadedBars (int distance);
+    bool zoomOutOverHeldBars (Event event);
     void finishPostponedMove();
-    BarWindow findNewerWindow (int distance) const;
-    BarWindow findOlderWindow (int distance);
-    void setRange (const BarWindow& window, int event);
-    bool isEmptyRange() const { return lastIndex < firstIndex; }
-    BarWindow getRange() const { return { firstIndex, lastIndex, barCount, anchorOffset }; }
+    void setRange (const BarWindow& window, Event event);
+    BarWindow getRange() const { return { firstIndex, lastIndex, barCapacity, crossHairSlot }; }
     void findExtremes();
 
     CCalc_MaxMinValue* const commonRange;
     HeldBars bars;
-    HeldBars replacement;                                // of bars that no longer fit; empty: none
-    Shown shownRange;                                    // finds the range again when the bars were replaced
+    HeldBars replacement;                                // while all bars are loaded anew; else empty
     std::unique_ptr<LiveObject<IKStock>> live;
-    RequestNumber request;
-    bool requestRuns = false, earlierExist = true, isFailing = false;
-    int64_t neededFrom = std::numeric_limits<int64_t>::max();
+    RequestNumber earlierRequest;
+    bool isWaitingForEarlier = false, earlierBarsExist = true, hasSubscriptionFailed = false;
+    int64_t earliestNeededTime = std::numeric_limits<int64_t>::max();
     CalcKRang zoom;
-    PostponedMove postponedMove = PostponedMove::none;
-    int postponedLeft = 0, postponedRight = 0;           // bars by which the range moves or widens then
+    std::function<void()> postponedMove;                 // scrolls or zooms out once earlier bars have come; may be empty
 
     int adjustMode = adjustedForward, configuredBarCount = 0;
     int highestIndex = -1, lowestIndex = -1;

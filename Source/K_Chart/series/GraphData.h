@@ -11,8 +11,8 @@
 class CGraphBasicData                                    // indices count from the oldest bar
 {
 public:
-    // What `changed` tells its listeners.
-    enum Event { rangeMoved = 1, newBars = 2, zoomedOut = 3, scrolledBack = 4, widened = 5, barsChanged = 6 };
+    // What `changed` tells its listeners: whether only other bars than before are on show, or the bars themselves are others.
+    enum Event { rangeMoved, barsChanged };
 
     CGraphBasicData() = default;
     virtual ~CGraphBasicData() = default;
@@ -29,9 +29,9 @@ public:
     virtual int size() const { return lastIndex + 1; }
     virtual int getFirstIndex() const { return firstIndex; }                     // first bar on show
     virtual int getLastIndex() const { return lastIndex; }
-    virtual int getBarCount() const { return barCount; }                         // bars that fit
-    virtual int setBarCount (int count);                                         // returns how many bars to load for it
-    virtual int getAnchorOffset() const { return anchorOffset; }                 // bar under the cross-hair, from the first on show; -1 none
+    virtual int getBarCount() const { return barCapacity; }
+    void setBarCount (int count) { barCapacity = count; }
+    virtual int getAnchorOffset() const { return crossHairSlot; }
     virtual bool isShowingNewest() const { return true; }
     virtual bool isShowingOldest() const { return false; }
     virtual bool getSeriesFlag() const { return false; }                         // true: no data
@@ -46,7 +46,9 @@ protected:
     juce::String code;
     v1::ObjInfo security;
     int period = 0;
-    int firstIndex = 0, lastIndex = -1, barCount = 0, anchorOffset = -1;
+    int firstIndex = 0, lastIndex = -1;                  // of the bars on show
+    int barCapacity = 0;                                 // how many bars fit into the chart
+    int crossHairSlot = -1;                              // where the cross-hair is, counted from the first bar on show; below 0: nowhere
 
     JUCE_DECLARE_NON_COPYABLE (CGraphBasicData)
 };

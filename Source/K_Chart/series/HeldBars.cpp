@@ -18,52 +18,51 @@ auto findPeriod (const HeldBars::Bars& bars, int64_t number, int period)
 }
 }
 
-// Puts new bars behind those held, and in place of those of the same periods. earlierOutdated: the bars held must be loaded anew.
-HeldBars::Merge HeldBars::addNewest (Bars newest, int period)
+// Whether new bars can follow those held, or replace the latest of them. If not, all bars must be loaded anew.
+bool HeldBars::areContinuedBy (const Bars& newest, int period) const
+{
+    const auto firstReplaced = findPeriod (bars, getPeriodNumber (period, newest.front().time), period);
+    if (firstReplaced == bars.begin())                   // all bars held are replaced
+        return true;
+
+    // After a lost connection the library sends a full snapshot. If it doesn't reach back to the bars held, some bars are missing between.
+    const bool areAllKept = firstReplaced == bars.end();
+    if (areAllKept)
+        return newest.size() < snapshotBars;
+
+    // A dividend changes the adjusted prices of all earlier bars. The latest bar can't show that, as its prices change anyway.
+    const bool isLatestBar = newest.size() == 1 || std::next (firstReplaced) == bars.end();
+    const bool hasSamePrice = std::abs (firstReplaced->open - newest.front().open) <= 0.00001;
+    return isLatestBar || hasSamePrice;
+}
+
+// Puts new bars behind those held. A bar that is held already, such as that of the present day, is replaced.
+void HeldBars::addNewest (const Bars& newest, int period)
 {
     if (newest.empty())
-        return Merge::merged;
-
+        return;
     const auto firstReplaced = findPeriod (bars, getPeriodNumber (period, newest.front().time), period);
     const auto numberKept = static_cast<size_t> (firstReplaced - bars.begin());
-    if (numberKept > 0)
-    {
-        // A full snapshot that begins after all held bars: some bars are missing between, as after a lost connection.
-        const bool hasGap = firstReplaced == bars.end() && newest.size() >= snapshotBars;
-
-        // A dividend changes the adjusted prices of all earlier bars. The latest bar doesn't show it: its prices change anyway.
-        const auto numberInBoth = std::min (std::ssize (newest), bars.end() - firstReplaced);
-        const bool havePricesChanged = numberInBoth > 1 && firstReplaced->time == newest.front().time
-                                    && std::abs (firstReplaced->open - newest.front().open) > 0.00001;
-        if (hasGap || havePricesChanged)
-            return Merge::earlierOutdated;
-    }
-
     bars.resize (numberKept);
     bars.insert (bars.end(), newest.begin(), newest.end());
-    setPreviousCloses (numberKept, bars.size());
-    return Merge::merged;
+    setPreviousCloses (numberKept);
 }
 
-// Puts bars in front of those held. Returns how many of them were new.
-int HeldBars::addEarlier (Bars earlier, int period)
+// Puts earlier bars in front of those held. Some of them may be held already, and are left out. Returns how many were new.
+int HeldBars::addEarlier (const Bars& earlier, int period)
 {
+    auto endOfNew = earlier.end();
     if (! bars.empty())
-        earlier.erase (findPeriod (earlier, getPeriodNumber (period, bars.front().time), period), earlier.end());
-    const auto count = earlier.size();
-    if (count == 0)
-        return 0;
-
-    earlier.insert (earlier.end(), bars.begin(), bars.end());
-    bars = std::move (earlier);
-    setPreviousCloses (0, count + 1);                    // also of the bar that was the first before
-    return static_cast<int> (count);
+        endOfNew = findPeriod (earlier, getPeriodNumber (period, bars.front().time), period);
+    bars.insert (bars.begin(), earlier.begin(), endOfNew);
+    setPreviousCloses (0);
+    return static_cast<int> (endOfNew - earlier.begin());
 }
 
-// Each bar also tells the close of the bar before it. The very first bar has its own open in that place.
-void HeldBars::setPreviousCloses (size_t first, size_t end)
+// Tells each bar from the given index on the close of the bar before. The very first bar has its own open in that place.
+void HeldBars::setPreviousCloses (size_t first)
 {
-    for (size_t i = first; i < std::min (end, bars.size()); ++i)
+    for (size_t i = first; i < bars.size(); ++i)
         bars[i].previousClose = i == 0 ? bars[0].open : bars[i - 1].close;
 }
 
@@ -74,7 +73,7 @@ int HeldBars::indexOfTime (int64_t time) const
     return found != bars.end() && found->time == time ? static_cast<int> (found - bars.begin()) : -1;
 }
 
-// The bar to which a time belongs, for instance the month of a day. -1: there is none.
+// The index of the bar to which a time belongs, such as the bar of a month for one of its days. -1: there is none.
 int HeldBars::indexCovering (int64_t time, int period) const
 {
     const auto number = getPeriodNumber (period, time);
@@ -82,8 +81,8 @@ int HeldBars::indexCovering (int64_t time, int period) const
     if (found == bars.end())
         return -1;
 
-    // A bar within a day has the time of its end, and begins where the bar before it ends. So nobody knows where the first bar begins.
-    const bool isBetweenTwoEnds = period < dayBars && found != bars.begin();
-    const bool covers = isBetweenTwoEnds || getPeriodNumber (period, found->time) == number;
-    return covers ? static_cast<int> (found - bars.begin()) : -1;
+    // The bars of hours and minutes have the time of their end. A time between the ends of two bars belongs to the later bar.
+    const bool isBetweenTwoBars = period < dayBars && found != bars.begin();
+    const bool isInSamePeriod = getPeriodNumber (period, found->time) == number;
+    return isBetweenTwoBars || isInSamePeriod ? static_cast<int> (found - bars.begin()) : -1;
 }

@@ -13,13 +13,12 @@ JUCE_IMPLEMENT_SINGLETON (CK_HistoryDataMgr)
 
 namespace
 {
-constexpr int64_t afterAllBars = 0x7fffffff;             // a time, to ask for the newest bars
-constexpr juce::uint32 keepsFor = 60'000;                // then the last bars are asked for again
-constexpr juce::uint32 triesFor = 600'000;               // a failed request is repeated until nobody has read the bars for so long
-constexpr unsigned barsAhead = 500;                      // as many as a subscription begins with
+constexpr int64_t afterAllBars = 0x7fffffff;             // a time in the future, to ask for the newest bars
+constexpr int allBars = 0;                               // in place of a number of bars
+constexpr juce::uint32 oneMinute = 60'000;               // in milliseconds
 }
 
-// The bars of one code, period, length and adjustment. Several askers share them.
+// The bars of one security, period, number and adjustment. All who need the same bars share them.
 struct CK_HistoryDataMgr::History
 {
     History (CallbackList<>& listeners, LabelExK barLabel, int barCount, int mode)
@@ -27,138 +26,146 @@ struct CK_HistoryDataMgr::History
     {
     }
 
-    // What is held so far. Bars that are missing or older than a minute are asked for again; `arrived` tells when they come.
-    const HeldBars::Bars& read()
+    // The bars that are held so far. If they are older than a minute, or missing, they are requested, and `arrived` is called when they come.
+    const HeldBars::Bars& readOrRequest()
     {
-        readAt = juce::Time::getMillisecondCounter();
-        const bool isOutdated = std::abs (dvex::marketTime() - answeredAt) > keepsFor / 1000;
-        if (! requestRuns && isOutdated)
+        constexpr int64_t secondsUntilOutdated = 60;
+        lastReadTime = juce::Time::getMillisecondCounter();
+        const auto secondsSinceAnswer = std::abs (dvex::marketTime() - timeOfAnswer);        // the exchange's clock may have been set back
+        const bool isOutdated = secondsSinceAnswer > secondsUntilOutdated;
+        if (isOutdated && ! isWaitingForAnswer)
             request();
         return bars.get();
     }
 
+    // Asks the library for the bars.
     void request()
     {
         retry.cancel();
-        requestRuns = true;
-        auto answer = toMessageThread (*this, [] (History& self, const norvek::GluedK& message, dvex::getter_indicator status)
+        isWaitingForAnswer = true;
+        auto takeAnswer = toMessageThread (*this, [] (History& self, const norvek::GluedK& answer, dvex::getter_indicator status)
         {
-            self.accept (message, status);
+            self.answerArrived (answer, status);
         });
-        if (count > 0)
-            IKStock::GetKline (label, static_cast<unsigned> (count), afterAllBars, std::move (answer));
+        if (count == allBars)
+            IKStock::GetAllKline (label, std::move (takeAnswer));
         else
-            IKStock::GetAllKline (label, std::move (answer));
+            IKStock::GetKline (label, static_cast<unsigned> (count), afterAllBars, std::move (takeAnswer));
     }
 
-    void accept (const norvek::GluedK& message, dvex::getter_indicator status)
+    // Takes the answer to request(). After a failure, the library is asked again later.
+    void answerArrived (const norvek::GluedK& answer, dvex::getter_indicator status)
     {
-        requestRuns = false;
+        isWaitingForAnswer = false;
         if (status == dvex::getter_indicator::failed)
             return retry.schedule();
         retry.resetPause();
-        answeredAt = dvex::marketTime();
+        timeOfAnswer = dvex::marketTime();
         bars.clear();
-        bars.addNewest (readBars (message, adjustMode), label.period);
+        bars.addNewest (readBars (answer, adjustMode), label.period);
         if (! bars.isEmpty())
             arrived.call();
     }
 
+    // A failed request is repeated, unless nobody has read the bars for ten minutes.
+    void requestAgain()
+    {
+        const auto timeSinceRead = juce::Time::getMillisecondCounter() - lastReadTime;
+        if (timeSinceRead < 10 * oneMinute)
+            request();
+    }
+
     CallbackList<>& arrived;
     const LabelExK label;
-    const int count;                                     // 0: all
+    const int count;                                     // may be allBars
     const int adjustMode;
     HeldBars bars;
-    int64_t answeredAt = 0;                              // by the exchange's clock: another day may move all prices
-    juce::uint32 readAt = 0;
-    bool requestRuns = false;
-    Renewal retry { [this]
-    {
-        if (juce::Time::getMillisecondCounter() - readAt < triesFor)
-            request();
-    } };
+    int64_t timeOfAnswer = 0;                            // by the exchange's clock: another day may move all prices
+    juce::uint32 lastReadTime = 0;
+    bool isWaitingForAnswer = false;
+    Renewal retry { [this] { requestAgain(); } };
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (History)
 };
 
-// Stepping through a list leaves bars of many securities behind, some megabytes of each. When new ones arrive, every listener
-// reads again what it still needs; what none has read for a minute then is dropped.
+// When bars arrive, all listeners read those that they still need. Afterwards, bars that nobody reads any more are dropped.
 CK_HistoryDataMgr::CK_HistoryDataMgr()
 {
-    arrived.add ([this]
-    {
-        callLater (*this, [this]
-        {
-            const auto now = juce::Time::getMillisecondCounter();
-            std::erase_if (histories, [now] (const auto& entry) { return now - entry.second->readAt > keepsFor; });
-        });
-    });
+    arrived.add ([this] { callLater (*this, [this] { dropUnreadHistories(); }); });
 }
 
 CK_HistoryDataMgr::~CK_HistoryDataMgr() { clearSingletonInstance(); }
 
-// The newest bars of a security that are held, or all with a count of 0. Missing ones are asked for, and a callback tells when they come.
-std::vector<v1::HisQuote> CK_HistoryDataMgr::find (const LabelExK& label, int barCount, int adjustMode)
+// The bars of a security take some megabytes, and the user may step through a long list of securities.
+void CK_HistoryDataMgr::dropUnreadHistories()
+{
+    const auto now = juce::Time::getMillisecondCounter();
+    std::erase_if (histories, [now] (const auto& entry) { return now - entry.second->lastReadTime > oneMinute; });
+}
+
+// The newest bars of a security, as far as they are held. Missing ones are requested, and the listeners are called when they come.
+std::vector<v1::HisQuote> CK_HistoryDataMgr::readOrRequest (const LabelExK& label, int barCount, int adjustMode)
 {
     auto& history = histories[{ label.code, label.period, barCount, adjustMode }];
     if (history == nullptr)
         history = std::make_unique<History> (arrived, label, barCount, adjustMode);
-    return history->read();
+    return history->readOrRequest();
 }
 
 // The newest daily bars of a security, for web pages.
 std::vector<v1::HisQuote> CK_HistoryDataMgr::requestHistory (const juce::String& code, int barCount)
 {
-    return barCount > 0 ? find ({ code.toStdString(), dayBars }, barCount, notAdjusted) : std::vector<v1::HisQuote>();
+    return barCount > 0 ? readOrRequest ({ code.toStdString(), dayBars }, barCount, notAdjusted) : std::vector<v1::HisQuote>();
 }
 
 // All bars of a security, for formulas that read another security or period than the chart's.
 std::vector<v1::HisQuote> CK_HistoryDataMgr::loadHistory (const HistoryRequest& request)
 {
-    constexpr int allBars = 0;
-    return find ({ request.code.toStdString(), request.period }, allBars, request.adjustMode);
+    return readOrRequest ({ request.code.toStdString(), request.period }, allBars, request.adjustMode);
 }
 
-// The user steps through a list of securities: asks for the bars of the neighbours that he may see next.
-void CK_HistoryDataMgr::askAhead (const juce::StringArray& codes, int period)
+// The user steps through a list of securities. The bars of those that he may see next are loaded now, so that their charts open at once.
+void CK_HistoryDataMgr::preload (const juce::StringArray& codes, int period)
 {
     const auto now = juce::Time::getMillisecondCounter();
-    std::erase_if (ahead, [&] (const auto& entry)        // answers for former neighbours would pile up
+    std::erase_if (preloadedCharts, [&] (const auto& entry)
     {
-        const auto& [code, askedPeriod] = entry.first;
-        return now - entry.second.askedAt > keepsFor || askedPeriod != period || ! codes.contains (juce::String (code));
+        const auto& [code, periodOfChart] = entry.first;
+        const bool isOutdated = now - entry.second.requestTime > oneMinute;
+        return isOutdated || periodOfChart != period || ! codes.contains (juce::String (code));
     });
+
     for (const auto& code : codes)
     {
-        const LabelExK label { code.toStdString(), period };
-        const auto [entry, isNew] = ahead.try_emplace ({ label.code, label.period });
-        if (! isNew || code.isEmpty())
+        const std::pair chart (code.toStdString(), period);
+        if (code.isEmpty() || preloadedCharts.contains (chart))
             continue;
-        entry->second.askedAt = now;
-        IKStock::GetKline (label, barsAhead, afterAllBars, toMessageThread (*this,
-            [label] (CK_HistoryDataMgr& self, const norvek::GluedK& answer, dvex::getter_indicator status)
-            {
-                if (const auto asked = self.ahead.find ({ label.code, label.period });
-                    asked != self.ahead.end() && status != dvex::getter_indicator::failed)
-                    asked->second.answer = answer;
-            }));
+
+        preloadedCharts[chart].requestTime = now;
+        auto takeAnswer = [chart] (CK_HistoryDataMgr& self, const norvek::GluedK& answer, dvex::getter_indicator status)
+        {
+            const auto waiting = self.preloadedCharts.find (chart);
+            if (waiting != self.preloadedCharts.end() && status != dvex::getter_indicator::failed)
+                waiting->second.answer = answer;
+        };
+        constexpr unsigned barCount = 500;               // as many as a subscription begins with
+        IKStock::GetKline ({ chart.first, period }, barCount, afterAllBars, toMessageThread (*this, takeAnswer));
     }
 }
 
-// The bars that askAhead() asked for have come.
-bool CK_HistoryDataMgr::isAhead (const LabelExK& label) const
+bool CK_HistoryDataMgr::isPreloaded (const LabelExK& label) const
 {
-    const auto asked = ahead.find ({ label.code, label.period });
-    return asked != ahead.end() && asked->second.answer.message != nullptr;
+    const auto found = preloadedCharts.find ({ label.code, label.period });
+    return found != preloadedCharts.end() && found->second.answer.message != nullptr;
 }
 
-// Hands out what askAhead() was answered for a chart that opens now. An answer without a message: there is none, or it is too old.
-norvek::GluedK CK_HistoryDataMgr::takeAhead (const LabelExK& label)
+// Hands out the bars that were loaded ahead for a chart. The answer is empty if there are none, or if they are older than a minute.
+norvek::GluedK CK_HistoryDataMgr::takePreloaded (const LabelExK& label)
 {
-    const auto taken = ahead.extract ({ label.code, label.period });
+    const auto taken = preloadedCharts.extract ({ label.code, label.period });
     if (taken.empty())
         return {};
-    const bool isOutdated = juce::Time::getMillisecondCounter() - taken.mapped().askedAt > keepsFor;
+    const bool isOutdated = juce::Time::getMillisecondCounter() - taken.mapped().requestTime > oneMinute;
     return isOutdated ? norvek::GluedK() : taken.mapped().answer;
 }
 

@@ -10,7 +10,7 @@
 
 #include "QZ_Common/CallbackList.h"
 
-struct HistoryRequest { juce::String requester {}, code {}; int period = 5, adjustMode = 0; };
+struct HistoryRequest { juce::String code {}; int period = 5, adjustMode = 0; };
 
 class CK_HistoryDataMgr
 {
@@ -22,10 +22,10 @@ public:
     std::vector<v1::HisQuote> requestHistory (const juce::String& code, int barCount);           // the newest daily bars
     std::vector<v1::HisQuote> loadHistory (const HistoryRequest& request);                       // all bars, for indicators
 
-    // While the user steps through a list, the next charts are asked for ahead: (codes, period) of the neighbours.
-    void askAhead (const juce::StringArray& codes, int period);
-    bool isAhead (const LabelExK& label) const;          // the answer is there
-    norvek::GluedK takeAhead (const LabelExK& label);    // without a message when there is none, or an old one
+    // Loads the bars of charts that the user will probably open next.
+    void preload (const juce::StringArray& codes, int period);
+    bool isPreloaded (const LabelExK& label) const;
+    norvek::GluedK takePreloaded (const LabelExK& label);
 
     int addCallback (std::function<void()> onBarsArrived) { return arrived.add (std::move (onBarsArrived)); }
     [[nodiscard]] CallbackHandle subscribeToNewBars (std::function<void()> onBarsArrived) { return arrived.subscribe (std::move (onBarsArrived)); }
@@ -35,13 +35,13 @@ public:
 
 private:
     struct History;
-    using Key = std::tuple<std::string, int, int, int>;  // code, period, bar count (0: all), adjustment
-    std::vector<v1::HisQuote> find (const LabelExK& label, int barCount, int adjustMode);
+    struct Preloaded { norvek::GluedK answer {}; juce::uint32 requestTime = 0; };
 
-    struct Ahead { norvek::GluedK answer {}; juce::uint32 askedAt = 0; };
+    std::vector<v1::HisQuote> readOrRequest (const LabelExK& label, int barCount, int adjustMode);
+    void dropUnreadHistories();
 
-    std::map<Key, std::unique_ptr<History>> histories;
-    std::map<std::pair<std::string, int>, Ahead> ahead;
+    std::map<std::tuple<std::string, int, int, int>, std::unique_ptr<History>> histories;    // by code, period, number of bars and adjustment
+    std::map<std::pair<std::string, int>, Preloaded> preloadedCharts;            // by code and period
     CallbackList<> arrived;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CK_HistoryDataMgr)

@@ -1,4 +1,4 @@
-// The common value range of everything in the price pane: candles, indicators over them, other securities.
+// The range of values that the price pane needs for everything in it: candles, indicators over them, other securities.
 #pragma once
 
 #include <string>
@@ -8,15 +8,15 @@
 
 #include "formula/Results.h"
 
-// The range of one contributor in the bars on show.
+// What the candles, an indicator or another security need in the bars on show.
 struct ValueSeries
 {
-    enum Type { values = 1, changes = 2 };               // changes: of another security, against its base
+    enum Type { values = 1, changes = 2 };               // changes: of another security, compared with its first close on show
 
-    std::string name {};                                 // formulas of one type, or a code; empty: the candles
+    std::string name {};                                 // the code of a security, or a name for the formulas of one type
     int type = values;
     double maximum = invalidValue, minimum = invalidValue;
-    double base = invalidValue;                          // close of the first bar on show
+    double base = invalidValue;                          // the first close on show
 };
 
 class CCalc_MaxMinValue : private juce::AsyncUpdater
@@ -28,23 +28,19 @@ public:
         virtual void onMaxMinChanged (CCalc_MaxMinValue& range) = 0;             // soon after the change, once for several
     };
 
-    void reset (double maximum, double minimum, double base);                    // of the candles; all other series report again
+    void reset (double maximum, double minimum, double base);                    // of the candles
     void setSeries (const ValueSeries& series);
     void removeSeries (const std::string& name);
+    void cancelReport() { cancelPendingUpdate(); }       // the listener knows of the latest change
 
-    void applied();                                      // the pane has just used the range: nothing to tell it
-
-    juce::Range<double> getRange() const;                                        // empty: none
-    double getBase() const;                                                      // of the candles
+    juce::Range<double> getRange() const;                                        // empty: no candles are on show
+    double getBase() const { return candles.base; }
 
     Listener* listener = nullptr;
 
 private:
     void handleAsyncUpdate() override;
-    void widenBy (const ValueSeries& series);
-    void recompute();
 
-    std::vector<ValueSeries> entries;
-    double highest = invalidValue, lowest = invalidValue;
-    bool isResetUnreported = false;
+    ValueSeries candles;
+    std::vector<ValueSeries> seriesOverCandles;
 };

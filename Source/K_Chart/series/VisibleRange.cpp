@@ -4,146 +4,106 @@
 
 namespace
 {
-constexpr int fewestOnShow = 10;
-
 int roundUpHalf (int count) { return count - count / 2; }
-}
 
-// The number of bars that the user has set becomes one of the steps at which zooming stops.
-void CalcKRang::addStep (int count)
+// Shows as many bars as fit into the chart, beginning at the wanted one. If too few bars follow, earlier bars are shown, too.
+void showBarsFrom (BarWindow& window, int wantedFirst, int barsHeld)
 {
-    const auto place = std::lower_bound (steps.begin(), steps.end(), count);
-    if (count > 0 && (place == steps.end() || *place != count))
-        steps.insert (place, count);
+    const int count = std::min (window.barCapacity, barsHeld);
+    const int first = std::clamp (wantedFirst, 0, barsHeld - count);
+    window.show (first, first + count - 1);
 }
 
-// How many bars the chart shows after zooming out from so many. The largest step stays.
+// Finds the first bar to show when the user zooms in to so many bars. The bar under the cross-hair comes as close to the middle as the bars on
+// show allow. Without a cross-hair, the newest bar stays at the right edge, and any other range keeps its middle.
+int findFirstBarForZoomIn (const BarWindow& window, int count, int barsHeld)
+{
+    const int firstIfLastStays = window.last - count + 1;
+    if (window.crossHairSlot >= 0)
+    {
+        const int firstIfCentred = window.first + window.crossHairSlot - (count - 1) / 2;
+        return std::max (window.first, std::min (firstIfCentred, firstIfLastStays));
+    }
+    const bool isNewestOnShow = window.last == barsHeld - 1;
+    return isNewestOnShow ? firstIfLastStays : window.first + roundUpHalf (window.size() - count);
+}
+}
+
+// Shows other bars. The cross-hair stays on its bar, even if that bar leaves the chart.
+void BarWindow::show (int newFirst, int newLast)
+{
+    const bool hasCrossHair = crossHairSlot >= 0 && size() > 0;
+    if (hasCrossHair)
+        crossHairSlot += first - newFirst;
+    first = newFirst;
+    last = newLast;
+}
+
+// How many bars fit into the chart after zooming out, if so many fit now. At the largest step, the number stays the same.
 int CalcKRang::nextStep (int count) const
 {
-    const auto next = std::upper_bound (steps.begin(), steps.end(), count);
+    const auto next = steps.upper_bound (count);
     return next != steps.end() ? *next : count;
 }
 
-// So many earlier bars have come in front of all others, which moves the indices.
-void CalcKRang::moveWindows (int bars)
+// So many earlier bars were put in front of those held. The bars to which zooming out leads back have higher indices now.
+void CalcKRang::earlierBarsAdded (int count)
 {
     for (auto& window : windowsToReturnTo)
     {
-        window.first += bars;
-        window.last += bars;
+        window.first += count;
+        window.last += count;
     }
 }
 
-// Shows fewer bars at a time: the next smaller step. Zooming out won't lead back to an earlier window after that.
+// Shows fewer bars. Their number goes down in steps, for instance from 80 to 50. False: it is at the smallest step.
 bool CalcKRang::zoomIn (BarWindow& window, int barsHeld)
 {
-    if (window.size() <= steps.front())
+    const int smallestStep = *steps.begin();
+    if (window.size() <= smallestStep)
         return false;
-    clearWindows();
-    const auto step = std::lower_bound (steps.begin(), steps.end(), window.count);
-    if (step != steps.begin())
-        window = narrower (window, *std::prev (step), barsHeld);
+
+    const int nextSmallerStep = *std::prev (steps.lower_bound (window.barCapacity));
+    const int first = findFirstBarForZoomIn (window, nextSmallerStep, barsHeld);
+    window.barCapacity = nextSmallerStep;
+    showBarsFrom (window, first, barsHeld);
+    clearWindows();                                      // zooming out now follows the steps again
     return true;
 }
 
-// Shows more bars at a time: the window before the user zoomed to a span, else the next larger step.
-bool CalcKRang::zoomOut (BarWindow& window, int barsHeld, int configuredCount)
+// Leads back from bars that the user had marked and zoomed to, or shows the next larger number of bars. False: all bars are on show, and the chart
+// has room for at least as many as when it was opened (configuredBarCount).
+bool CalcKRang::zoomOut (BarWindow& window, int barsHeld, int configuredBarCount)
 {
-    const bool hasFreeRoom = window.count > barsHeld;    // as for a young share
-    const bool isAsWideAsUserWants = window.count >= configuredCount;
-    if (hasFreeRoom && isAsWideAsUserWants)
+    const bool hasFreeRoom = window.barCapacity > barsHeld;
+    if (hasFreeRoom && window.barCapacity >= configuredBarCount)
         return false;
-    if (hasWindows())
+
+    if (leadsBack())
     {
         const auto former = windowsToReturnTo.back();
-        const int anchor = window.anchor >= 0 ? window.anchor + window.first - former.first : -1;          // stays on its bar
-        window = former;
-        window.anchor = anchor;
         windowsToReturnTo.pop_back();
+        window.barCapacity = former.barCapacity;
+        window.show (former.first, former.last);
+        return true;
     }
-    else
-        window = wider (window, nextStep (window.count), barsHeld);
+    window.barCapacity = nextStep (window.barCapacity);
+    const int additionalBars = window.barCapacity - window.size();
+    showBarsFrom (window, window.first - roundUpHalf (additionalBars), barsHeld);
     return true;
 }
 
-// Shows only the slots that the user has marked with the mouse, counted from the first bar on show. Too few of them are made more.
-bool CalcKRang::zoomToSlots (BarWindow& window, int first, int last, int barsHeld)
+// Shows only the bars that the user has marked, but at least ten. Zooming out leads back. False: the chart shows no more than ten anyway.
+bool CalcKRang::zoomToSlots (BarWindow& window, int firstSlot, int lastSlot)
 {
+    constexpr int fewestOnShow = 10;
     if (window.size() <= fewestOnShow)
         return false;
-    if (first > last)                                    // marked from right to left
-        std::swap (first, last);
-    if (last - first + 1 < fewestOnShow)
-    {
-        last = std::min (first + fewestOnShow, window.size()) - 1;
-        first = last - fewestOnShow + 1;
-    }
 
     windowsToReturnTo.push_back (window);
-    const int start = window.first;
-    window.first = std::clamp (start + first, 0, barsHeld - 1);
-    window.last = std::clamp (start + last, 0, barsHeld - 1);
-    window.count = window.size();
-    if (window.anchor >= 0)
-        window.anchor += start - window.first;
+    const int count = std::max (lastSlot - firstSlot + 1, fewestOnShow);
+    const int first = window.first + std::min (firstSlot, window.size() - count);
+    window.barCapacity = count;
+    window.show (first, first + count - 1);
     return true;
-}
-
-// The window with fewer bars: around the bar under the cross-hair, at the newest bar, or around the middle.
-BarWindow CalcKRang::narrower (const BarWindow& window, int count, int barsHeld)
-{
-    BarWindow result = window;
-    result.count = count;
-    if (count >= barsHeld)
-    {
-        result.first = 0;
-        result.last = barsHeld - 1;
-    }
-    else if (window.anchor < 0 && window.last == barsHeld - 1)                      // the newest bar stays at the edge
-        result.first = std::max (0, barsHeld - count);
-    else
-    {
-        // Bars go first from the longer side of the cross-hair, until both sides are alike. Then they go from both sides.
-        const int surplus = std::max (window.size() - count, 0);
-        const int barsLeft = window.anchor, barsRight = window.size() - 1 - window.anchor;
-        const int moreOnRight = window.anchor < 0 ? 0 : barsRight - barsLeft;
-        const int offLongerSide = std::min (std::abs (moreOnRight), surplus);
-        const int offBothSides = surplus - offLongerSide;
-        result.first = window.first + roundUpHalf (offBothSides) + (moreOnRight < 0 ? offLongerSide : 0);
-        result.last = window.last - offBothSides / 2 - (moreOnRight > 0 ? offLongerSide : 0);
-    }
-    if (window.anchor >= 0)
-        result.anchor = window.first + window.anchor - result.first;
-    return result;
-}
-
-// The window with more bars: half of them on each side, as long as there are some. The rest goes to the other side.
-BarWindow CalcKRang::wider (const BarWindow& window, int count, int barsHeld)
-{
-    BarWindow result = window;
-    result.count = count;
-    const int more = std::max (count - window.size(), 0);
-    if (count >= barsHeld)
-    {
-        result.first = 0;
-        result.last = barsHeld - 1;
-    }
-    else if (window.last + more / 2 > barsHeld - 1)
-    {
-        result.last = barsHeld - 1;
-        result.first = std::max (0, barsHeld - count);
-    }
-    else if (window.first - roundUpHalf (more) < 0)
-    {
-        result.first = 0;
-        result.last = count - 1;
-    }
-    else
-    {
-        result.first = window.first - roundUpHalf (more);
-        result.last = window.last + more / 2;
-    }
-    if (window.anchor >= 0)
-        result.anchor = window.first + window.anchor - result.first;
-    return result;
 }
