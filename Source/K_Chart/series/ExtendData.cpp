@@ -13,17 +13,22 @@
 
 namespace
 {
-constexpr int64_t secondsPerDay = 86400;
 constexpr int stockConnect = 3;                          // what v1::ObjInfo::connect is for its shares
 
-// Days since 1970; -1: no date. Texts are "2024-01-05", perhaps with a time behind it.
+int64_t dayOf (const v1::HisQuote& bar) { return getBeijingDayNumber (bar.time); }
+
+// Reads a date such as "2024-01-05", perhaps with a time behind it. The result counts days since 1970; -1: there is no date.
 int64_t readDay (const juce::var& object, const juce::Identifier& key)
 {
     const auto text = readText (object, key).trim();
-    const int year = text.substring (0, 4).getIntValue(), month = text.substring (5, 7).getIntValue(), date = text.substring (8, 10).getIntValue();
-    if (text.length() < 10 || ! juce::isPositiveAndBelow (month - 1, 12) || ! juce::isPositiveAndBelow (date - 1, 31) || year < 1970)
+    const int year = text.substring (0, 4).getIntValue();
+    const int month = text.substring (5, 7).getIntValue();
+    const int day = text.substring (8, 10).getIntValue();
+    const bool isDate = text.length() >= 10 && year >= 1970 && month >= 1 && month <= 12 && day >= 1 && day <= 31;
+    if (! isDate)
         return -1;
-    return juce::Time (year, month - 1, date, 0, 0, 0, 0, /*useLocalTime*/ false).toMilliseconds() / 1000 / secondsPerDay;
+    constexpr int64_t millisecondsPerDay = 86'400'000;
+    return juce::Time (year, month - 1, day, 0, 0, 0, 0, /*useLocalTime*/ false).toMilliseconds() / millisecondsPerDay;
 }
 
 // The server writes missing figures as the smallest double, shortened.
@@ -33,23 +38,26 @@ double readFigure (const juce::var& object, const juce::Identifier& key)
     return std::isfinite (value) && value > -1.797693e308 ? value : invalidValue;
 }
 
-// One value for each bar. valueOf gets the record of the bar's day, or null, and whether the bar is later than all records.
-template <typename Record, typename Value> DayValues alignDays (const Bars& bars, const std::map<int64_t, Record>& records, Value valueOf)
+// Finds one value for each bar. getValue computes it from the record of the bar's day, which is null if that day has none. Bars after the last
+// record have no value: their records aren't published yet.
+template <typename Record, typename Function> DayValues alignDays (const Bars& bars, const std::map<int64_t, Record>& records, Function getValue)
 {
     DayValues result;
     if (bars.empty() || records.empty())
         return result;
 
     result.values.assign (bars.size(), invalidValue);
-    auto record = records.lower_bound (getBeijingDayNumber (bars.front().time));
+    auto record = records.lower_bound (dayOf (bars.front()));
     for (size_t i = 0; i < bars.size(); ++i)
     {
-        const auto barDay = getBeijingDayNumber (bars[i].time);
-        while (record != records.end() && record->first < barDay)
+        const auto day = dayOf (bars[i]);
+        while (record != records.end() && record->first < day)
             ++record;
-        const bool isAfterAllRecords = record == records.end();
-        const bool hasRecord = ! isAfterAllRecords && record->first == barDay;
-        result.values[i] = valueOf (hasRecord ? &record->second : nullptr, isAfterAllRecords);
+        if (record == records.end())
+            break;
+
+        const bool hasRecord = record->first == day;
+        result.values[i] = getValue (hasRecord ? &record->second : nullptr);
         if (hasRecord && result.firstValid < 0)
             result.firstValid = static_cast<int> (i);
     }
@@ -82,31 +90,24 @@ void CExtend_MTrading::ask()
     question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::getMarginTrading (asked, std::move (callback)); });
 }
 
-// The margin trading of each day. The library calls net buying netMarginTradingSellAmt. An empty answer changes nothing.
-void CExtend_MTrading::take (const juce::var& answer)
+// Reads the margin trading of each day. The library calls net buying netMarginTradingSellAmt. After an empty answer, the former figures stay.
+void CExtend_MTrading::answerArrived (const juce::var& answer)
 {
-    std::map<int64_t, Record> arrived;
+    std::map<int64_t, Record> newRecords;
     for (const auto& entry : readElements (answer, "data"))
-        if (const auto date = readDay (entry, "tdDate"); date >= 0)
-            arrived[date] = { readDouble (entry, "netMarginTradingSellAmt"), readDouble (entry, "marginTradingBalance") };
-    if (! arrived.empty())
-        records = std::move (arrived);
+        if (const auto day = readDay (entry, "tdDate"); day >= 0)
+            newRecords[day] = { readDouble (entry, "netMarginTradingSellAmt"), readDouble (entry, "marginTradingBalance") };
+    if (! newRecords.empty())
+        records = std::move (newRecords);
     changed.call();
 }
 
-// The margin trading on each bar's day. A day without a record had none. After the last record, figures aren't published yet.
+// The margin trading on each bar's day. On a day without a record there was none.
 CExtend_MTrading::Aligned CExtend_MTrading::align (const Bars& bars) const
 {
-    const auto values = [&] (double Record::* field)
-    {
-        return alignDays (bars, records, [field] (const Record* record, bool isAfterAllRecords)
-        {
-            if (record != nullptr)
-                return record->*field;
-            return isAfterAllRecords ? invalidValue : 0.0;
-        });
-    };
-    return { values (&Record::netBuying), values (&Record::balance) };
+    const auto getNetBuying = [] (const Record* record) { return record != nullptr ? record->netBuying : 0.0; };
+    const auto getBalance = [] (const Record* record) { return record != nullptr ? record->balance : 0.0; };
+    return { alignDays (bars, records, getNetBuying), alignDays (bars, records, getBalance) };
 }
 
 //======================================================================================================================
@@ -118,141 +119,139 @@ void CForecast_F10::ask()
 void CForecast_F10::clear()
 {
     forecasts.clear();
-    yearlyResults.clear();
+    growth.clear();
 }
 
-// The answer has the yearly results of a company, and forecasts of the next ones.
-void CForecast_F10::take (const juce::var& answer)
+// Reads a list of the answer: yearly results or forecasts. The keys are abbreviated Chinese. Entries without a date are left out.
+std::vector<CForecast_F10::Report> CForecast_F10::readReports (const juce::var& answer, const char* list)
 {
-    if (! answer.isObject())
-        return changed.call();
-
-    // The exchange's names are abbreviated Chinese. A year is given by its last day.
-    constexpr auto incomeKey = "zysr", profitKey = "jlr", yearKey = "sj", publishedKey = "dt", annualReports = "nianbao", forecastList = "yuce";
-    clear();
-    const auto forEachRecord = [&] (const char* list, auto store)
+    constexpr auto lastDayOfYear = "sj", publicationDay = "dt", income = "zysr", profit = "jlr";
+    std::vector<Report> reports;
+    for (const auto& entry : readElements (answer, list))
     {
-        for (const auto& entry : readElements (answer, list))
+        const Figures figures { readFigure (entry, income), readFigure (entry, profit) };
+        const Report report { readDay (entry, lastDayOfYear), readDay (entry, publicationDay), figures };
+        if (report.year >= 0 && report.publicationDay >= 0)
+            reports.push_back (report);
+    }
+    return reports;
+}
+
+// By how many percent a figure grows. There is no such number between a profit and a loss.
+static double getGrowth (double value, double formerValue)
+{
+    const bool areKnown = value > invalidValue && formerValue > invalidValue && formerValue != 0.0;
+    const bool haveSameSign = (value < 0) == (formerValue < 0);
+    return areKnown && haveSameSign ? (value - formerValue) / std::abs (formerValue) * 100.0 : invalidValue;
+}
+
+// The answer has a company's results of past years, and forecasts. Each forecast names the year with whose results it is compared.
+void CForecast_F10::answerArrived (const juce::var& answer)
+{
+    if (answer.isObject())
+    {
+        clear();
+        std::map<int64_t, Figures> results;              // by year
+        for (const auto& report : readReports (answer, "nianbao"))
+            results.emplace (report.year, report.figures);       // the newest report of a year comes first, and stays
+        for (const auto& forecast : readReports (answer, "yuce"))
         {
-            const auto year = readDay (entry, yearKey), published = readDay (entry, publishedKey);
-            if (year >= 0 && published >= 0)
-                store (published, Record { { readFigure (entry, incomeKey), readFigure (entry, profitKey) }, year });
+            const auto& [income, profit] = forecast.figures;
+            const auto& former = results[forecast.year];
+            forecasts[forecast.publicationDay] = forecast.figures;
+            growth[forecast.publicationDay] = { getGrowth (income, former.income), getGrowth (profit, former.profit) };
         }
-    };
-    // The newest report comes first. If a year has two, emplace keeps the newer one.
-    forEachRecord (annualReports, [this] (int64_t, const Record& record) { yearlyResults.emplace (record.baseYear, record); });
-    forEachRecord (forecastList, [this] (int64_t published, const Record& record) { forecasts[published] = record; });
+    }
     changed.call();
 }
 
-// Income and profit on the days on which a forecast was published. figuresOf computes them from the forecast.
-CForecast_F10::Aligned CForecast_F10::alignFigures (const Bars& bars, const std::function<Figures (const Record&)>& figuresOf) const
+// Puts income and profit on the bars of their days. All other bars have no value.
+CForecast_F10::Aligned CForecast_F10::alignFigures (const Bars& bars, const std::map<int64_t, Figures>& figuresOfDays)
 {
-    const auto values = [&] (double Figures::* figure)
-    {
-        return alignDays (bars, forecasts, [&] (const Record* record, bool)
-        {
-            return record != nullptr ? figuresOf (*record).*figure : invalidValue;
-        });
-    };
-    return { values (&Figures::income), values (&Figures::profit) };
+    const auto getIncome = [] (const Figures* figures) { return figures != nullptr ? figures->income : invalidValue; };
+    const auto getProfit = [] (const Figures* figures) { return figures != nullptr ? figures->profit : invalidValue; };
+    return { alignDays (bars, figuresOfDays, getIncome), alignDays (bars, figuresOfDays, getProfit) };
 }
 
-// The income and profit that are forecast, on the days on which a forecast was published.
-CForecast_F10::Aligned CForecast_F10::align (const Bars& bars) const
-{
-    return alignFigures (bars, [] (const Record& forecast) { return forecast.figures; });
-}
-
-// By how many percent income and profit will grow, on the days of a forecast. Between a profit and a loss there is no such number.
-CForecast_F10::Aligned CForecast_F10::alignGrowth (const Bars& bars) const
-{
-    const auto growth = [] (double value, double base)
-    {
-        const bool areKnown = value > invalidValue && base > invalidValue && base != 0.0;
-        const bool haveSameSign = (value < 0) == (base < 0);
-        return areKnown && haveSameSign ? (value - base) / std::abs (base) * 100.0 : invalidValue;
-    };
-    return alignFigures (bars, [&] (const Record& forecast)
-    {
-        const auto found = yearlyResults.find (forecast.baseYear);
-        if (found == yearlyResults.end())
-            return Figures();
-        const auto& base = found->second.figures;
-        return Figures { growth (forecast.figures.income, base.income), growth (forecast.figures.profit, base.profit) };
-    });
-}
+CForecast_F10::Aligned CForecast_F10::align (const Bars& bars) const       { return alignFigures (bars, forecasts); }
+CForecast_F10::Aligned CForecast_F10::alignGrowth (const Bars& bars) const { return alignFigures (bars, growth); }
 
 //======================================================================================================================
-// 轮动乾坤: which kinds of buyers a share had on each day, as flags. The library has the history and the newest day apart.
+// The indicator 轮动乾坤 shows which kinds of buyers a share had on each day. The server tells when there are new results.
 CExtend_LDQK::CExtend_LDQK()
-    : history ([this] (const juce::var& answer)
-      {
-          flags.clear();
-          for (const auto& entry : readElements (answer, "data"))
-              if (const auto date = readDay (entry, "dt"); date >= 0)
-                  flags[date] = readInt (entry, "flag");
-          changed.call();
-      }),
-      newest ([this] (const juce::var& answer)
-      {
-          if (const auto record = readNested (answer, "data"); readDay (record, "dt") >= 0)
-              newestFlags[readDay (record, "dt")] = readInt (record, "flag");
-          changed.call();
-      })
 {
-    newerFlagsExist = rotationFeed().subscribe ([this] (const std::string& json, const std::string&)
+    newResults = rotationFeed().subscribe ([this] (const std::string& json, const std::string&)
     {
-        const bool isAboutFlags = parsePush (json).path.contains ("zijin_bs");
-        if (isAboutFlags)
-            newest.askAgain();
+        const bool isAboutBuyers = parsePush (json).path.contains ("zijin_bs");
+        if (isAboutBuyers)
+            newestDay.askAgain();
     });
-    resumptions = rotationFeed().resumed.subscribe ([this] { newest.askAgain(); }); // messages may have been lost before
+    // While the connection was interrupted, the server may have told of new results.
+    resumptions = rotationFeed().resumed.subscribe ([this] { newestDay.askAgain(); });
 }
 
 CExtend_LDQK::~CExtend_LDQK() = default;
 
+// The library has the results of past days and those of the newest day apart.
 void CExtend_LDQK::ask()
 {
     history.ask ([asked = code.toStdString()] (JsonCallback callback) { fundRotation::getHistoryResult (asked, std::move (callback)); });
-    newest.ask ([asked = code.toStdString()] (JsonCallback callback) { fundRotation::getNewestResult (asked, std::move (callback)); });
+    newestDay.ask ([asked = code.toStdString()] (JsonCallback callback) { fundRotation::getNewestResult (asked, std::move (callback)); });
 }
 
 void CExtend_LDQK::reload()
 {
     history.askAgain();
-    newest.askAgain();
+    newestDay.askAgain();
 }
 
 void CExtend_LDQK::clear()
 {
-    flags.clear();
-    newestFlags.clear();
+    pastBuyers.clear();
+    newestBuyers.clear();
 }
 
-// The kinds of buyers of each bar's day, as flags; 0 without any.
+void CExtend_LDQK::historyArrived (const juce::var& answer)
+{
+    pastBuyers.clear();
+    for (const auto& entry : readElements (answer, "data"))
+        if (const auto day = readDay (entry, "dt"); day >= 0)
+            pastBuyers[day] = readInt (entry, "flag");
+    changed.call();
+}
+
+void CExtend_LDQK::newestDayArrived (const juce::var& answer)
+{
+    const auto record = readNested (answer, "data");
+    if (const auto day = readDay (record, "dt"); day >= 0)
+        newestBuyers[day] = readInt (record, "flag");
+    changed.call();
+}
+
+// The kinds of buyers on each bar's day, as bits. 0: there were none.
 DayValues CExtend_LDQK::align (const Bars& bars) const
 {
-    auto all = newestFlags;                              // on days that both have, the newest count
-    all.insert (flags.begin(), flags.end());
-    return alignDays (bars, all, [] (const int* flag, bool) { return flag != nullptr ? *flag : 0.0; });
+    auto buyers = newestBuyers;
+    buyers.insert (pastBuyers.begin(), pastBuyers.end());        // leaves the days that are there already as they are
+    return alignDays (bars, buyers, [] (const int* buyersOfDay) { return buyersOfDay != nullptr ? *buyersOfDay : 0.0; });
 }
 
 //======================================================================================================================
-// Asks for the price-earnings ratios of a share and its industry, and follows the industry's change of today. Only A shares have them.
+// Asks for the price-earnings ratios of an A share and of its industry, and follows today's prices of the industry. Other securities have no ratios.
 void CExtend_Valuation::ask()
 {
-    const auto share = code.toStdString();
     if (! findSecurity (code).checkType (aShare))
         return;
-    shareQuestion.ask ([share] (JsonCallback callback) { dvex::QZdata_getPE (share, heldDays, std::move (callback)); });
+    constexpr int numDays = 800;
+    const auto share = code.toStdString();
+    shareQuestion.ask ([share] (JsonCallback callback) { dvex::QZdata_getPE (share, numDays, std::move (callback)); });
 
     const auto industry = dvex::QZdata_getIndustryBlockWithObj (share);
     industryName = juce::String (industry.name);
-    const auto block = findSecurity (juce::String (industry.code));
-    if (block.shortCode.empty())
+    const auto shortCode = findSecurity (juce::String (industry.code)).shortCode;
+    if (shortCode.empty())                               // the library doesn't know the industry
         return;
-    industryQuestion.ask ([asked = block.shortCode] (JsonCallback callback) { dvex::QZdata_getMedianPE (asked, heldDays, std::move (callback)); });
+    industryQuestion.ask ([shortCode] (JsonCallback callback) { dvex::QZdata_getMedianPE (shortCode, numDays, std::move (callback)); });
     industryQuote = std::make_unique<LiveObject<IFullQuoteStock>> (industry.code, [this] (const auto& message)
     {
         industryChange = IFullQuoteStock::to_dyna (message).changePercent / 100.0;
@@ -276,42 +275,44 @@ void CExtend_Valuation::reload()
     industryQuestion.askAgain();
 }
 
-// The answer has a price-earnings ratio for each day, under the key. An empty answer changes nothing.
-void CExtend_Valuation::take (Ratios& ratios, const juce::var& answer, const char* key)
+// Reads the price-earnings ratio of each day. After an empty answer, the former ratios stay.
+void CExtend_Valuation::ratiosArrived (Ratios& ratios, const juce::var& answer, const char* nameOfRatio)
 {
-    Ratios arrived;
+    Ratios newRatios;
     for (const auto& entry : readElements (answer, "data"))
-        if (const auto date = readDay (entry, "tdDate"); date >= 0)
-            arrived[date] = readFigure (entry, key);
-    if (! arrived.empty())
-        ratios = std::move (arrived);
+        if (const auto day = readDay (entry, "tdDate"); day >= 0)
+            newRatios[day] = readFigure (entry, nameOfRatio);
+    if (! newRatios.empty())
+        ratios = std::move (newRatios);
     changed.call();
 }
 
 struct DayRatio { int64_t day; double ratio; };
 
-static int64_t dayOf (const v1::HisQuote& bar) { return getBeijingDayNumber (bar.time); }
-
-// Without days of a suspension: they have ratios, but no bars. Before the chart's first bar nobody can tell them apart, so all are taken.
+// Leaves out days on which the share wasn't traded: they have a ratio, but no bar. Nothing is known of the days before the chart's first bar, so
+// all of them are taken.
 static std::vector<DayRatio> ratiosOfTradedDays (const std::map<int64_t, double>& published, const Bars& bars)
 {
     std::vector<DayRatio> ratios;
     if (bars.empty())
         return ratios;
+    const auto firstDay = dayOf (bars.front());
     for (const auto& [day, ratio] : published)
-        if (day < dayOf (bars.front()) || std::ranges::binary_search (bars, day, {}, dayOf))
+        if (day < firstDay || std::ranges::binary_search (bars, day, {}, dayOf))
             ratios.push_back ({ day, ratio });
     return ratios;
 }
 
-// Ratios are published after the close. On bars after the last published one, the ratio changes as the price does.
-static void followPrices (std::vector<DayRatio>& ratios, const Bars& bars)
+// Ratios are published after the close. On the bars after the last published one, the ratio changes by the same percentage as the price.
+static void addUnpublishedRatios (std::vector<DayRatio>& ratios, const Bars& bars)
 {
-    for (auto bar = std::ranges::upper_bound (bars, ratios.back().day, {}, dayOf); bar != bars.end(); ++bar)
+    const auto firstUnpublished = std::ranges::upper_bound (bars, ratios.back().day, {}, dayOf);
+    for (auto bar = firstUnpublished; bar != bars.end(); ++bar)
     {
-        const double former = ratios.back().ratio;
+        const double formerRatio = ratios.back().ratio;
         const double change = bar->previousClose > 0 ? (bar->close - bar->previousClose) / bar->previousClose : 0.0;
-        ratios.push_back ({ dayOf (*bar), former > invalidValue ? former * (1.0 + change) : invalidValue });
+        const double ratio = formerRatio > invalidValue ? formerRatio * (1.0 + change) : invalidValue;
+        ratios.push_back ({ dayOf (*bar), ratio });
     }
 }
 
@@ -322,33 +323,36 @@ static double latestRatio (const std::map<int64_t, double>& published, int64_t d
     return firstLater != published.begin() ? std::prev (firstLater)->second : invalidValue;
 }
 
-// The newest price-earnings ratios of the share, and the medians of its industry on the same days. Both go on to the newest bar.
+// The newest price-earnings ratios of the share, as many as the member `days` says, and the medians of its industry on the same days.
 CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
 {
     auto ratios = ratiosOfTradedDays (shareRatios, bars);
     if (ratios.empty())
         return {};
-    const auto lastPublished = ratios.back().day;
-    followPrices (ratios, bars);
-    const auto newest = ratios.back().day;
-    if (const auto surplus = std::ssize (ratios) - days; surplus > 0)
+
+    const auto lastPublishedDay = ratios.back().day;
+    addUnpublishedRatios (ratios, bars);
+    const auto surplus = std::ssize (ratios) - days;
+    if (surplus > 0)
         ratios.erase (ratios.begin(), ratios.begin() + surplus);
 
     Series result;
     for (const auto& [day, ratio] : ratios)
-    {
         result.share.push_back (ratio);
-        if (industryRatios.empty())
-            continue;
-        const double median = latestRatio (industryRatios, day);
-        // Today's median isn't published yet: it follows the prices of the industry.
-        const bool isOfToday = day == newest && day > lastPublished;
-        result.industry.push_back (isOfToday && median > invalidValue ? median * (1.0 + industryChange) : median);
-    }
+    if (industryRatios.empty())
+        return result;
+
+    for (const auto& [day, ratio] : ratios)
+        result.industry.push_back (latestRatio (industryRatios, day));
+    auto& newestMedian = result.industry.back();
+    const bool isUnpublished = ratios.back().day > lastPublishedDay;
+    if (isUnpublished && newestMedian > invalidValue)    // it follows today's prices of the industry
+        newestMedian *= 1.0 + industryChange;
     return result;
 }
 
-// The lowest price-earnings ratio, and the one in the middle of all. Shares that make a loss have a negative ratio, which says nothing.
+// The lowest and the middle price-earnings ratio. Negative ratios, those of a company that makes a loss, don't count. The middle of two ratios is
+// their mean. In a longer list it is always one of the ratios; if two are in the middle, the higher one. A single ratio has no middle.
 CExtend_Valuation::Levels CExtend_Valuation::findLevels (std::vector<double> ratios)
 {
     std::erase_if (ratios, [] (double ratio) { return ratio <= 0; });
@@ -357,14 +361,15 @@ CExtend_Valuation::Levels CExtend_Valuation::findLevels (std::vector<double> rat
     Levels levels;
     if (! ratios.empty())
         levels.low = ratios.front();
-    if (ratios.size() == 2)                              // neither is in the middle
+    if (ratios.size() == 2)
         levels.middle = (ratios[0] + ratios[1]) / 2.0;
     else if (ratios.size() > 2)
-        levels.middle = ratios[ratios.size() / 2];       // of an even number: the upper one of the two in the middle
+        levels.middle = ratios[ratios.size() / 2];
     return levels;
 }
 
 //======================================================================================================================
+// Asks how many shares northbound investors hold. They can only buy shares of the Stock Connect.
 void CExtend_Northbound::ask()
 {
     if (findSecurity (code).checkLuGuTong (stockConnect))
@@ -373,32 +378,31 @@ void CExtend_Northbound::ask()
         question.cancel();
 }
 
-void CExtend_Northbound::take (const juce::var& answer)
+// Reads the number of shares held on each day. After an empty answer, the former numbers stay.
+void CExtend_Northbound::answerArrived (const juce::var& answer)
 {
-    std::map<int64_t, double> arrived;
+    std::map<int64_t, double> newHoldings;
     for (const auto& entry : readElements (readNested (answer, "data"), "holdings"))
-        arrived[getBeijingDayNumber (readInt64 (entry, "unix_time"))] = readFigure (entry, "holding_vol");
-    if (! arrived.empty())
-        holdings = std::move (arrived);
+        newHoldings[getBeijingDayNumber (readInt64 (entry, "unix_time"))] = readFigure (entry, "holding_vol");
+    if (! newHoldings.empty())
+        holdings = std::move (newHoldings);
     changed.call();
 }
 
-// How many shares northbound investors held on each bar's day. Days between two records keep the former one, later days have none yet.
+// How many shares northbound investors held on each bar's day. If a day has no record, they held as many as on the day before.
 DayValues CExtend_Northbound::align (const Bars& bars) const
 {
     double latestHolding = invalidValue;
-    return alignDays (bars, holdings, [&latestHolding] (const double* holding, bool isAfterAllRecords)
+    return alignDays (bars, holdings, [&latestHolding] (const double* holding)
     {
         if (holding != nullptr)
             latestHolding = *holding;
-        else if (isAfterAllRecords)
-            latestHolding = invalidValue;
         return latestHolding;
     });
 }
 
 //======================================================================================================================
-// Several indicators of a chart use the same figures. The first one creates their reader, which ends with the last one.
+// Several indicators of a chart share the reader of their figures. It is created for the first of them, and deleted with the last.
 template <typename Reader> static std::shared_ptr<Reader> getOrCreate (std::weak_ptr<Reader>& held)
 {
     auto reader = held.lock();

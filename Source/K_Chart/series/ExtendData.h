@@ -55,10 +55,10 @@ private:
 
     void clear() override { records.clear(); }
     void ask() override;
-    void take (const juce::var& answer);
+    void answerArrived (const juce::var& answer);
 
     std::map<int64_t, Record> records;                   // by day
-    LibraryQuestion question { [this] (const juce::var& answer) { take (answer); } };
+    LibraryQuestion question { [this] (const juce::var& answer) { answerArrived (answer); } };
 };
 
 class CForecast_F10 final : public ExtendReader          // 预期业绩, 预期同比
@@ -66,22 +66,23 @@ class CForecast_F10 final : public ExtendReader          // 预期业绩, 预期
 public:
     struct Aligned { DayValues income, profit; };
     Aligned align (const Bars& bars) const;              // on the days of publication only
-    Aligned alignGrowth (const Bars& bars) const;        // in percent of the year it builds on; none between a profit and a loss
+    Aligned alignGrowth (const Bars& bars) const;        // in percent of the last finished year; none between a profit and a loss
 
     void reload() override { question.askAgain(); }
     bool isAnswered() const override { return question.isAnswered(); }
 
 private:
     struct Figures { double income = invalidValue, profit = invalidValue; };
-    struct Record { Figures figures; int64_t baseYear = 0; };
+    struct Report { int64_t year, publicationDay; Figures figures; };            // year: its last day
 
     void clear() override;
     void ask() override;
-    void take (const juce::var& answer);
-    Aligned alignFigures (const Bars& bars, const std::function<Figures (const Record& forecast)>& figuresOf) const;
+    void answerArrived (const juce::var& answer);
+    static std::vector<Report> readReports (const juce::var& answer, const char* list);
+    static Aligned alignFigures (const Bars& bars, const std::map<int64_t, Figures>& figuresOfDays);
 
-    std::map<int64_t, Record> forecasts, yearlyResults;  // by day of publication, by the last day of their year
-    LibraryQuestion question { [this] (const juce::var& answer) { take (answer); } };
+    std::map<int64_t, Figures> forecasts, growth;        // by day of publication; growth: in percent
+    LibraryQuestion question { [this] (const juce::var& answer) { answerArrived (answer); } };
 };
 
 class CExtend_LDQK final : public ExtendReader           // 轮动乾坤
@@ -90,7 +91,7 @@ public:
     CExtend_LDQK();
     ~CExtend_LDQK() override;
 
-    DayValues align (const Bars& bars) const;            // flags; 0 without any
+    DayValues align (const Bars& bars) const;            // the kinds of buyers as bits
 
     void reload() override;
     bool isAnswered() const override { return history.isAnswered(); }
@@ -98,17 +99,19 @@ public:
 private:
     void clear() override;
     void ask() override;
+    void historyArrived (const juce::var& answer);
+    void newestDayArrived (const juce::var& answer);
 
-    std::map<int64_t, int> flags, newestFlags;           // by day
-    LibraryQuestion history, newest;
-    CallbackHandle newerFlagsExist, resumptions;
+    std::map<int64_t, int> pastBuyers, newestBuyers;     // kinds of buyers as bits, by day
+    LibraryQuestion history { [this] (const juce::var& answer) { historyArrived (answer); } };
+    LibraryQuestion newestDay { [this] (const juce::var& answer) { newestDayArrived (answer); } };
+    CallbackHandle newResults, resumptions;
 };
 
 // 估值顶底, 估值方位: the price-earnings ratios of a share and the medians of its industry, to the newest bar.
 class CExtend_Valuation final : public ExtendReader
 {
 public:
-    static constexpr int heldDays = 800;
     int days = 240;                                      // that the indicators look back
 
     struct Series { std::vector<double> share, industry; };
@@ -124,14 +127,14 @@ private:
     using Ratios = std::map<int64_t, double>;            // by day
     void clear() override;
     void ask() override;
-    void take (Ratios& ratios, const juce::var& answer, const char* key);
+    void ratiosArrived (Ratios& ratios, const juce::var& answer, const char* nameOfRatio);
 
     Ratios shareRatios, industryRatios;
     juce::String industryName;
     double industryChange = 0;                           // today
     std::unique_ptr<LiveObject<IFullQuoteStock>> industryQuote;
-    LibraryQuestion shareQuestion { [this] (const juce::var& answer) { take (shareRatios, answer, "ttmpe"); } };
-    LibraryQuestion industryQuestion { [this] (const juce::var& answer) { take (industryRatios, answer, "medianTtmpe"); } };
+    LibraryQuestion shareQuestion { [this] (const juce::var& answer) { ratiosArrived (shareRatios, answer, "ttmpe"); } };
+    LibraryQuestion industryQuestion { [this] (const juce::var& answer) { ratiosArrived (industryRatios, answer, "medianTtmpe"); } };
 };
 
 class CExtend_Northbound final : public ExtendReader     // 北向净买, 北向持股
@@ -145,8 +148,8 @@ public:
 private:
     void clear() override { holdings.clear(); }
     void ask() override;
-    void take (const juce::var& answer);
+    void answerArrived (const juce::var& answer);
 
     std::map<int64_t, double> holdings;                  // by day
-    LibraryQuestion question { [this] (const juce::var& answer) { take (answer); } };
+    LibraryQuestion question { [this] (const juce::var& answer) { answerArrived (answer); } };
 };
