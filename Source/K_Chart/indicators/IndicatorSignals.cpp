@@ -3,91 +3,112 @@
 
 namespace
 {
-constexpr float arrowLength = 14.0f, triangleHeight = 5.0f, flagLength = 20.0f, flagWidth = 10.0f;
-
 // The upper end of a mark below a candle. It touches the candle's lowest price, or stands higher where the pane's edge would cut the mark.
 float getTopOfMarkBelow (const IndicatorCanvas& canvas, double lowestPrice, float markLength)
 {
     return std::min (canvas.getY (lowestPrice), canvas.pane.getBottom() - markLength);
 }
 
-// At which price a trading system trades: choices 0 to 4 are prices of the bar with the signal, 5 to 9 those of the next bar.
-constexpr int pricesOfBar = 5;
+enum PriceChoice { averagePrice, openPrice, highPrice, lowPrice, closePrice, numPricesPerBar };
 
+// The price at which a trading system trades. Choices 0 to 4 are prices of the bar with the signal, 5 to 9 are the same prices of the next bar.
 double getChosenPrice (const v1::HisQuote& bar, int priceChoice)
 {
-    switch (priceChoice % pricesOfBar)
+    switch (priceChoice % numPricesPerBar)
     {
-        case 0:  return (bar.high + bar.low + bar.close) / 3.0;
-        case 1:  return bar.open;
-        case 2:  return bar.high;
-        case 3:  return bar.low;
-        default: return bar.close;
+        case averagePrice: return (bar.high + bar.low + bar.close) / 3.0;
+        case openPrice:    return bar.open;
+        case highPrice:    return bar.high;
+        case lowPrice:     return bar.low;
+        default:           return bar.close;
     }
+}
+
+// Adds an arrow or a triangle that points at a candle: from below for a purchase, from above for a sale. ENTERLONG buys a share, and EXITLONG sells
+// the share again. ENTERSHORT sells a borrowed share, and EXITSHORT buys the share back.
+void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::string& signal, int bar)
+{
+    const bool isPurchase = signal == "ENTERLONG" || signal == "EXITSHORT";
+    const bool isArrow = signal == "ENTERLONG" || signal == "EXITLONG";
+    constexpr float arrowLength = 14, triangleHeight = 5, halfWidth = 5;
+    const float length = isArrow ? arrowLength : triangleHeight;
+    const float toBase = isPurchase ? length : -length;
+
+    const auto& candle = canvas.indicator.getBars().getBars()[(size_t) bar];
+    const float edgeOfCandle = isPurchase ? getTopOfMarkBelow (canvas, candle.low, length) : canvas.getY (candle.high);
+    const juce::Point<float> tip (canvas.getX (bar), edgeOfCandle);
+    if (isArrow)
+    {
+        constexpr float shaftWidth = 5, headWidth = 10, headLength = 10;
+        marks.addArrow ({ tip.translated (0, toBase), tip }, shaftWidth, headWidth, headLength);
+    }
+    else
+        marks.addTriangle (tip.translated (-halfWidth, toBase), tip, tip.translated (halfWidth, toBase));
+}
+
+// Adds a small triangle that points from the left at the price of a trade. The user chooses at which price a trading system trades: choices from 5
+// on are prices of the bar after the signal.
+void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, int priceChoice, int barOfSignal)
+{
+    float x = canvas.getX (barOfSignal);
+    int barOfTrade = barOfSignal;
+    const bool tradesAtNextBar = priceChoice >= numPricesPerBar;
+    if (tradesAtNextBar)
+    {
+        x += canvas.slots.getStep();
+        barOfTrade = std::min (barOfSignal + 1, canvas.lastBar);    // the next bar may still have to come
+    }
+    const double price = getChosenPrice (canvas.indicator.getBars().getBars()[(size_t) barOfTrade], priceChoice);
+    const juce::Point<float> tip (x, canvas.getY (price));
+    marks.addTriangle (tip, tip.translated (-5, -5), tip.translated (-5, 5));
 }
 }
 
-// Marks the bars at which a trading system buys or sells. A signal has an arrow or a triangle at its candle, and a small triangle that
-// points at the price of the trade. ENTERLONG and EXITLONG buy and sell a share, ENTERSHORT and EXITSHORT sell and buy back one that is lent.
+// Marks the bars at which a trading system buys or sells, and the price of each trade.
 void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, const CFormula& system)
 {
     const auto* trader = dynamic_cast<const CTrader*> (&system);
     if (trader == nullptr)
         return;
 
-    const bool isPurchase = line.name == "ENTERLONG" || line.name == "EXITSHORT";        // these stand below the candle, sales above it
-    const float length = line.name == "ENTERLONG" ? arrowLength : triangleHeight;
-    const int priceChoice = trader->getSignalPrice (line.name);
-    const auto colour = (uint32_t) trader->getSignalColour (line.name);          // 0xBBGGRR
-    const auto& bars = canvas.indicator.getBars();
-
     juce::Path marks;
-    for (int i = canvas.firstBar; i <= canvas.lastBar; ++i)
+    const int priceChoice = trader->getSignalPrice (line.name);
+    for (int bar = canvas.firstBar; bar <= canvas.lastBar; ++bar)
     {
-        const auto bar = bars.getBar (i);
-        const bool hasSignal = line.data->getValue (i) >= 1;
-        if (! hasSignal || ! bar.has_value())
+        const bool hasSignal = line.data->getValue (bar) >= 1;
+        if (! hasSignal)
             continue;
-
-        const float edgeOfCandle = isPurchase ? getTopOfMarkBelow (canvas, bar->low, length) : canvas.getY (bar->high);
-        const juce::Point<float> tip (canvas.getX (i), edgeOfCandle);
-        if (line.name == "ENTERLONG")
-            marks.addArrow ({ tip.translated (0, arrowLength), tip }, 5, 10, 10);
-        else if (line.name == "EXITLONG")
-            marks.addArrow ({ tip.translated (0, -arrowLength), tip }, 5, 10, 10);
-        else
-        {
-            const float toBase = line.name == "ENTERSHORT" ? -triangleHeight : triangleHeight;
-            marks.addTriangle (tip.translated (-5, toBase), tip, tip.translated (5, toBase));
-        }
-
-        const bool tradesAtNextBar = priceChoice >= pricesOfBar;
-        const bool isNextBarOnShow = i < canvas.lastBar;                         // without it, the signal's own bar gives the price
-        const auto barOfTrade = tradesAtNextBar && isNextBarOnShow ? bars.getBar (i + 1) : bar;
-        const juce::Point<float> trade (tip.x + (tradesAtNextBar ? canvas.slots.getStep() : 0),
-                                        canvas.getY (getChosenPrice (barOfTrade.value_or (*bar), priceChoice)));
-        marks.addTriangle (trade, trade.translated (-5, -5), trade.translated (-5, 5));
+        addSignal (marks, canvas, line.name, bar);
+        addPriceOfTrade (marks, canvas, priceChoice, bar);
     }
-    g.setColour (juce::Colour ((uint8_t) colour, (uint8_t) (colour >> 8), (uint8_t) (colour >> 16)));
+
+    const int colour = trader->getSignalColour (line.name);                      // 0xBBGGRR
+    const auto red = (uint8_t) colour, green = (uint8_t) (colour >> 8), blue = (uint8_t) (colour >> 16);
+    g.setColour (juce::Colour (red, green, blue));
     g.fillPath (marks);
 }
 
 // Plants a small flag below each candle that a selection formula picks out.
 void paintSelectorMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, juce::Colour colour)
 {
+    constexpr float poleLength = 20, clothWidth = 10, clothTop = 2, clothBottom = 12;
     juce::Path flags;
-    for (int i = canvas.firstBar; i <= canvas.lastBar; ++i)
+    for (int bar = canvas.firstBar; bar <= canvas.lastBar; ++bar)
     {
-        const auto bar = canvas.indicator.getBars().getBar (i);
-        const bool isSelected = line.data->getValue (i) >= 1;
-        if (! isSelected || ! bar.has_value())
+        const bool isSelected = line.data->getValue (bar) >= 1;
+        if (! isSelected)
             continue;
-        const juce::Point<float> top (std::floor (canvas.getX (i)) + 0.5f, getTopOfMarkBelow (canvas, bar->low, flagLength));
-        flags.addRectangle (top.x - 0.5f, top.y, 1.0f, flagLength);              // the pole
+
+        const double lowestPrice = canvas.indicator.getBars().getBars()[(size_t) bar].low;
+        const float poleLeft = std::floor (canvas.getX (bar)), poleTop = getTopOfMarkBelow (canvas, lowestPrice, poleLength);
+        flags.addRectangle (poleLeft, poleTop, 1.0f, poleLength);
 
         // The cloth flies to the right, or to the left at the right edge of the pane.
-        const bool hasRoom = top.x + flagWidth <= canvas.pane.getRight();
-        flags.addTriangle (top.translated (0, 2), top.translated (hasRoom ? flagWidth : 0, 12), top.translated (hasRoom ? 0 : -flagWidth, 12));
+        const juce::Point<float> top (poleLeft + 0.5f, poleTop);
+        const bool hasRoom = top.x + clothWidth <= canvas.pane.getRight();
+        const float clothLeft = hasRoom ? 0 : -clothWidth;
+        const auto bottomLeft = top.translated (clothLeft, clothBottom);
+        flags.addTriangle (top.translated (0, clothTop), bottomLeft.translated (clothWidth, 0), bottomLeft);
     }
     g.setColour (colour);
     g.fillPath (flags);

@@ -11,10 +11,11 @@
 namespace
 {
 constexpr float fontHeight = 18.0f;
-constexpr int overlap = 6, textMargin = 30;
+constexpr int overlap = 6, textMargin = 30;              // overlap: how far a tab reaches over the next one
+constexpr int slopeWidth = 14;                           // of a tab's right edge
 constexpr int filmIcon = 28, filmIconOver = 27, levelBadge = 26;
 
-const juce::StringArray usualIndicators { "MACD", "KDJ", "RSI", "BOLL", "MA", "DMI", "BIAS", "ARBR", "BBI", "OBV", "CCI", "TRIX", "VR", "VOL" };
+const juce::StringArray defaultIndicators { "MACD", "KDJ", "RSI", "BOLL", "MA", "DMI", "BIAS", "ARBR", "BBI", "OBV", "CCI", "TRIX", "VR", "VOL" };
 
 juce::StringArray getGroups()
 {
@@ -37,13 +38,25 @@ juce::StringArray getNamesOfGroup (const juce::String& group)
     return getNames (CFormulaMgr::getInstance()->getFormulasOfGroup (group.toStdString()));
 }
 
-// Indicators that accounts of the lowest level can't use carry a badge.
+// An indicator has a badge if accounts of the lowest level can't use it.
 juce::Image getBadge (const juce::String& name)
 {
-    constexpr int everyLevel = 0, lowestLevel = 1;       // bits of the account levels that may use an indicator
+    constexpr int lowestLevel = 1;                       // each account level has a bit
     const int levels = CFormulaMgr::getInstance()->getFormulaLevel (name.toStdString());
-    const bool needsHigherLevel = levels != everyLevel && (levels & lowestLevel) == 0;
-    return needsHigherLevel ? getEmbeddedImage (levelBadge) : juce::Image();
+    const bool isForEverybody = levels == 0 || (levels & lowestLevel) != 0;
+    return isForEverybody ? juce::Image() : getEmbeddedImage (levelBadge);
+}
+
+bool isKLineIndicator (const std::string& name)
+{
+    return CFormulaMgr::getInstance()->getFormula (name) != nullptr && ! CFormulaMgr::isMinuteChartFormula (name);
+}
+
+// Takes out the indicators or groups that the user's account doesn't have.
+juce::StringArray keepListed (juce::StringArray names)
+{
+    names.strings.removeIf ([] (const auto& name) { return checkIndicatorPermission (name) == FunctionRight::notListed; });
+    return names;
 }
 }
 
@@ -54,7 +67,8 @@ public:
         : juce::TextButton (caption), kind (newKind), width (getTextWidth (font, caption) + textMargin)
     {
         setClickingTogglesState (true);
-        setRadioGroupId (34567);                         // the same for all tabs: choosing one turns the others off
+        constexpr int groupOfTabs = 34567;               // choosing one tab turns off the others of its group
+        setRadioGroupId (groupOfTabs);
     }
 
     const Kind kind;
@@ -62,9 +76,10 @@ public:
     const int width;
     bool isLast = false;
 
-    // The right edge of a tab slopes outwards, over the next tab. Only the chosen tab shows all of it.
+    // The right edge of a tab slopes outwards, over the next tab. Unless the tab is chosen, the next one covers the lower end of the slope.
     void resized() override
     {
+        constexpr float coveredWidth = 8;
         const auto area = getLocalBounds().toFloat();
         const auto makeOutline = [&] (std::initializer_list<juce::Point<float>> rightEdge)
         {
@@ -76,26 +91,30 @@ public:
             path.closeSubPath();
             return path;
         };
-        const float right = area.getRight();
-        const juce::Point<float> topRight { right - 14, area.getY() };
-        wholeOutline = makeOutline ({ topRight, { right, area.getBottom() } });
-        coveredOutline = isLast ? wholeOutline : makeOutline ({ topRight, { right - 8, area.getCentreY() }, { right - 8, area.getBottom() } });
+        const auto slopeTop = area.getTopRight().translated (-slopeWidth, 0);
+        const float coveredFrom = area.getRight() - coveredWidth;
+        wholeOutline = makeOutline ({ slopeTop, area.getBottomRight() });
+        coveredOutline = makeOutline ({ slopeTop, { coveredFrom, area.getCentreY() }, { coveredFrom, area.getBottom() } });
     }
 
     bool hitTest (int x, int y) override { return getOutline().contains ((float) x, (float) y); }
 
-    void paintButton (juce::Graphics& g, bool over, bool) override
+    void paintButton (juce::Graphics& g, bool isMouseOver, bool) override
     {
-        const bool on = getToggleState();
-        g.setColour (findColour (on ? skin::indicatorTabs::tabOn : skin::indicatorTabs::tab));
+        const bool isChosen = getToggleState();
+        int textColour = isMouseOver ? skin::indicatorTabs::textHover : skin::indicatorTabs::text;
+        if (isChosen)
+            textColour = skin::indicatorTabs::textOn;
+
+        g.setColour (findColour (isChosen ? skin::indicatorTabs::tabOn : skin::indicatorTabs::tab));
         g.fillPath (getOutline());
-        g.setColour (findColour (on ? skin::indicatorTabs::textOn : over ? skin::indicatorTabs::textHover : skin::indicatorTabs::text));
+        g.setColour (findColour (textColour));
         g.setFont (font);
-        drawText (g, getButtonText(), getLocalBounds().withTrimmedLeft (6).withTrimmedRight (14), juce::Justification::centred, true);
+        drawText (g, getButtonText(), getLocalBounds().withTrimmedLeft (overlap).withTrimmedRight (slopeWidth), juce::Justification::centred, true);
     }
 
 private:
-    const juce::Path& getOutline() const { return getToggleState() ? wholeOutline : coveredOutline; }
+    const juce::Path& getOutline() const { return getToggleState() || isLast ? wholeOutline : coveredOutline; }
 
     juce::Path wholeOutline, coveredOutline;             // covered: by the next tab
 };
@@ -103,7 +122,7 @@ private:
 //======================================================================================================================
 CK_FormulaTools::CK_FormulaTools()
 {
-    addTab (Kind::usual, "默认"_s);
+    addTab (Kind::defaults, "默认"_s);
     addTab (Kind::common, "常用"_s);
     if (! CFormulaMgr::getInstance()->getListedFormulas().empty())
         addTab (Kind::house, "秋泽特色"_s);
@@ -121,18 +140,24 @@ CK_FormulaTools::CK_FormulaTools()
 
 CK_FormulaTools::~CK_FormulaTools() = default;
 
-// The user's rights were read anew, as happens every day. If they have changed, the tab with the program's own indicators opens.
+// The program has read what the user may use, as it does every day. If his rights have changed, the tab with the house indicators (秋泽特色) opens.
+// After he has just signed in, he stays on his tab.
 void CK_FormulaTools::rightsRead()
 {
-    constexpr int houseTab = 2;
-    const auto formerRights = std::exchange (knownRights, listRights());
-    if (formerRights == knownRights)
+    const auto formerRights = knownRights;
+    knownRights = listRights();
+    if (knownRights == formerRights)
         return;
-    const bool hasJustSignedIn = formerRights.isEmpty(); // then the user stays on his tab, which is brought up to date
-    selectTab (hasJustSignedIn ? getSelectedIndex() : houseTab);
+
+    constexpr int houseTab = 2;
+    const bool hasJustSignedIn = formerRights.isEmpty();
+    if (hasJustSignedIn)
+        showEntriesOfActiveTab();
+    else
+        selectTab (houseTab);
 }
 
-// What the user may use and what not, in a form that can be compared with a later list.
+// The user's rights as texts: "+" marks what he may use, "-" what he may not use.
 juce::StringArray CK_FormulaTools::listRights()
 {
     juce::StringArray rights;
@@ -146,7 +171,7 @@ void CK_FormulaTools::addTab (Kind kind, const juce::String& text)
     auto& tab = *tabs.emplace_back (std::make_unique<TrapezoidBtn> (kind, text));
     tab.onClick = [this, &tab]
     {
-        const bool isChosen = tab.getToggleState();      // the former tab is called, too, when it goes off
+        const bool isChosen = tab.getToggleState();      // the toolkit also calls the former tab, which it has turned off
         if (! isChosen)
             return;
         tab.toFront (false);
@@ -157,6 +182,7 @@ void CK_FormulaTools::addTab (Kind kind, const juce::String& text)
     addAndMakeVisible (tab);
 }
 
+// Selects the tab with this index, or the last one if there are fewer tabs.
 void CK_FormulaTools::selectTab (int index)
 {
     auto& tab = *tabs[(size_t) juce::jlimit (0, (int) tabs.size() - 1, index)];
@@ -189,34 +215,28 @@ void CK_FormulaTools::refreshTabs()
 }
 
 //======================================================================================================================
-// The names of the indicators or combinations that a tab offers to the present user.
+// The names of the indicators or groups of indicators that a tab offers to the present user. Those that he got as a gift are listed, too.
 juce::StringArray CK_FormulaTools::listEntries (Kind kind)
 {
-    if (kind == Kind::usual)
-        return usualIndicators;
+    const auto* store = CFormulaMgr::getInstance();
+    if (kind == Kind::defaults)
+        return defaultIndicators;
+    if (kind == Kind::common)
+        return keepListed (getNames (store->collectCommonFormulas()));
 
-    auto* store = CFormulaMgr::getInstance();
-    auto names = kind == Kind::common ? getNames (store->collectCommonFormulas())
-               : kind == Kind::house  ? getNames (store->getListedFormulas())
-                                      : getGroups();
-    for (int i = names.size(); --i >= 0;)
-        if (checkIndicatorPermission (names[i]) == FunctionRight::notListed)
-            names.remove (i);
-
-    // Also those that the user got as presents, if they belong to the K-line chart.
-    if (kind != Kind::common)
-        for (const auto& function : Function_Mgr::getInstance()->collectFunctions())
-        {
-            const auto name = function.name.toStdString();
-            const bool fits = kind == Kind::groups ? store->hasGroup (name)
-                                                   : store->getFormula (name) != nullptr && ! CFormulaMgr::isMinuteChartFormula (name);
-            if (fits)
-                names.addIfNotAlreadyThere (function.name, true);
-        }
+    const bool listsGroups = kind == Kind::groups;
+    auto names = keepListed (listsGroups ? getGroups() : getNames (store->getListedFormulas()));
+    for (const auto& gift : Function_Mgr::getInstance()->collectFunctions())
+    {
+        const auto name = gift.name.toStdString();
+        const bool belongsHere = listsGroups ? store->hasGroup (name) : isKLineIndicator (name);
+        if (belongsHere)
+            names.addIfNotAlreadyThere (gift.name, /*ignoreCase*/ true);
+    }
     return names;
 }
 
-// Shows what the chosen tab offers, with one more button at the end: for films, more indicators, or the choice of common ones.
+// Shows what the chosen tab offers. The last button opens films about indicators, more indicators, or the choice of common indicators.
 void CK_FormulaTools::showEntriesOfActiveTab()
 {
     const auto* tab = getActiveTab();
@@ -227,10 +247,9 @@ void CK_FormulaTools::showEntriesOfActiveTab()
     for (const auto& name : listEntries (tab->kind))
         items.push_back ({ .id = name, .text = name, .badge = getBadge (name) });
 
-    const auto& windows = getFeatureWindows();
-    if (tab->kind == Kind::groups && windows.showUsageFilms != nullptr)
+    if (tab->kind == Kind::groups && isOffered (getFeatureWindows().showUsageFilms))
         content.setContent (items, "指标视频"_s, getEmbeddedImage (filmIcon), getEmbeddedImage (filmIconOver));
-    else if (tab->kind == Kind::usual)
+    else if (tab->kind == Kind::defaults)
         content.setContent (items, "更多指标"_s);
     else if (tab->kind == Kind::common)
         content.setContent (items, "设置常用"_s);
@@ -239,7 +258,7 @@ void CK_FormulaTools::showEntriesOfActiveTab()
     updateTabs();
 }
 
-// Marks the indicators that the chart shows, or the combination of them.
+// Marks the indicators that the chart shows, or their group.
 void CK_FormulaTools::updateTabs()
 {
     const auto* tab = getActiveTab();
@@ -251,54 +270,54 @@ void CK_FormulaTools::updateTabs()
         content.updateToggles (listener->getShownFormulaNames());
 }
 
-// The combination whose indicators are exactly those on show. Empty: there is none.
+// The group that consists of exactly the indicators on show. Empty: there is none.
 juce::String CK_FormulaTools::findShownGroup() const
 {
-    const juce::StringArray groupsWithoutMainIndicator { "陆股通"_s, "盈利预期"_s, "融资透视"_s };
+    const juce::StringArray groupsBelowCandles { "陆股通"_s, "盈利预期"_s, "融资透视"_s };
     const auto shown = listener->getShownFormulaNames();
+    if (shown.isEmpty())
+        return {};
+
     for (const auto& group : getGroups())
     {
         auto names = getNamesOfGroup (group);
-        // These combinations leave the indicator over the candles as it is, so any is right there.
-        if (! shown.isEmpty() && names.size() == shown.size() - 1 && groupsWithoutMainIndicator.contains (group))
+        // These groups leave the indicator over the candles as it is. That indicator is the first on show.
+        if (groupsBelowCandles.contains (group) && names.size() == shown.size() - 1)
             names.add (shown[0]);
         const bool areAllShown = std::all_of (names.begin(), names.end(), [&shown] (const auto& name) { return shown.contains (name, true); });
-        if (areAllShown && ! names.isEmpty() && names.size() == shown.size())
+        if (areAllShown && names.size() == shown.size())
             return group;
     }
     return {};
 }
 
-// Opens the films on the combination that the chart shows and on its indicators; without one, on the first combination.
+// Opens the films about the group of indicators on show, or about the first group if there is none.
 void CK_FormulaTools::showFilmsOfGroup()
 {
-    const auto groups = getGroups();
-    auto group = groups[0];
-    for (const auto& text : content.getToggledTexts())
-        if (groups.contains (text))
-            group = text;
+    auto group = findShownGroup();
+    if (group.isEmpty())
+        group = getGroups()[0];
     auto names = getNamesOfGroup (group);
     names.insert (0, group);
     getFeatureWindows().showUsageFilms (names);
 }
 
-// The user clicked on an indicator, on a combination, or on the button behind them. `id` is its text.
+// The user clicked on an indicator, on a group, or on the additional button behind them. `id` is the text of what he clicked on.
 void CK_FormulaTools::btnContentClicked (const juce::String& id)
 {
     if (id == "指标视频"_s)
         return showFilmsOfGroup();
-    if (listener == nullptr)
-        return;
 
     if (id == "更多指标"_s || id == "设置常用"_s)
         listener->chooseIndicator();
     else if (getGroups().contains (id))
         listener->groupChosen (id);
     else
-        listener->formulaChosen (id, true);
-    updateTabs();                                        // a click has marked the entry, even if the chart refused it
+        listener->formulaChosen (id, /*fromTabBar*/ true);
+    updateTabs();                                        // the click has marked the entry, but the chart may have refused it
 }
 
+// Places the tabs side by side, and behind them what the chosen tab offers.
 void CK_FormulaTools::resized()
 {
     int x = 0;

@@ -33,13 +33,13 @@ public:
 
 private:
     class TrapezoidBtn;
-    enum class Kind { usual, common, house, groups };
+    enum class Kind { defaults, common, house, groups };             // house: the indicators of this program's maker
 
     void addTab (Kind kind, const juce::String& text);
     TrapezoidBtn* getActiveTab() const;
     void showEntriesOfActiveTab();
     static juce::StringArray listEntries (Kind kind);
-    static juce::StringArray listRights();               // each with "+" if the user may use it, else with "-"
+    static juce::StringArray listRights();
     juce::String findShownGroup() const;
     void showFilmsOfGroup();
     void rightsRead();

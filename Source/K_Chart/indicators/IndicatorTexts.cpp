@@ -27,33 +27,38 @@ NumberFormat findNumberFormat (const CFormula& formula)
 NumberKind isSpecialDataIndicator (const CFormula& formula) { return findNumberFormat (formula).kind; }
 int getIndicatorDecimals (const CFormula& formula)          { return findNumberFormat (formula).decimals; }
 
-// "DIFF:0.12", "VOL:5万"; "DEA:--" without a value. decimals: those that the formula asks for; below 0: as usual for the indicator.
+// A value of an indicator with its name: "DIFF:0.12", "VOL:5万", or "DEA:--" if there is no value. With decimals below 0, the number gets as many
+// as is usual for the indicator.
 juce::String formatIndicatorValue (const CFormula& formula, const juce::String& name, double value, int decimals)
 {
     constexpr double sharesPerLot = 100.0;
     const auto format = findNumberFormat (formula);
-    juce::String text = "--";
     const bool hasValue = std::abs (value) < DBL_MAX;
-    if (hasValue)
-    {
-        if (format.kind == volumes)
-            text = formatAmount (value / sharesPerLot, format.decimals);
-        else if (format.kind == amounts)
-            text = formatAmount (value);
-        else
-            text = formatFixed (value, decimals >= 0 ? decimals : format.decimals);
-        if (name == "营收同比"_s || name == "净利同比"_s)
-            text += "%";
-    }
+    juce::String text;
+    if (! hasValue)
+        text = "--";
+    else if (format.kind == volumes)
+        text = formatAmount (value / sharesPerLot, format.decimals);
+    else if (format.kind == amounts)
+        text = formatAmount (value);
+    else
+        text = formatFixed (value, decimals >= 0 ? decimals : format.decimals);
+
+    const bool isPercentage = name == "营收同比"_s || name == "净利同比"_s;
+    if (isPercentage && hasValue)
+        text += "%";
     return name.isEmpty() ? text : name + ":" + text;
 }
 
-// "MACD(12,26,9)": the name of an indicator with its parameters. decimals: 0 means as many as each parameter has.
+// The name of an indicator with its parameters, such as "MACD(12,26,9)". With 0 decimals, each parameter gets as many as it needs.
 juce::String formatIndicatorTitle (const CFormula& formula, int decimals)
 {
-    auto title = juce::String (formula.getName());
-    juce::StringArray values;
-    for (const auto& param : formula.params)
-        values.add (decimals > 0 ? formatFixed (param.getValue(), decimals) : juce::String (formatParamValue (param.getValue())));
-    return values.isEmpty() ? title : title + "(" + values.joinIntoString (",") + ")";
+    juce::StringArray parameters;
+    for (const auto& parameter : formula.params)
+    {
+        const auto value = parameter.getValue();
+        parameters.add (decimals > 0 ? formatFixed (value, decimals) : juce::String (formatParamValue (value)));
+    }
+    const auto name = juce::String (formula.getName());
+    return parameters.isEmpty() ? name : name + "(" + parameters.joinIntoString (",") + ")";
 }

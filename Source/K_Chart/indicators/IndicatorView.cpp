@@ -6,7 +6,31 @@
 
 namespace
 {
-constexpr float reach = 3.0f;                            // how many pixels a click may miss a line by
+// Whether the user has clicked on a straight line. He may miss it by a few pixels.
+bool isNearLine (juce::Point<float> position, juce::Point<float> start, juce::Point<float> end)
+{
+    constexpr float reach = 3.0f;
+    juce::Point<float> nearestPoint;
+    return juce::Line<float> (start, end).getDistanceFromPoint (position, nearestPoint) < reach;
+}
+
+// Whether the position is on what an indicator's line shows for this bar: a column, a stick, or a stretch of the line to the next bars.
+bool isOnLine (juce::Point<float> position, const IndicatorCanvas& canvas, const FormulaLine& line, int bar)
+{
+    const auto point = canvas.getPoint (bar, *line.data);
+    if (! point.has_value())
+        return false;
+
+    if (line.style == line_styles::volumeColumn)
+        return canvas.getPixels (bar).contains ((int) position.x) && position.y >= point->y;
+    if (line.style == line_styles::stick)
+        return isNearLine (position, *point, point->withY ((float) canvas.area.getBottom()));
+    if (line.style == line_styles::colourStick)
+        return isNearLine (position, *point, point->withY (canvas.getY (0)));
+
+    const auto before = canvas.getPoint (bar - 1, *line.data), after = canvas.getPoint (bar + 1, *line.data);
+    return (before.has_value() && isNearLine (position, *point, *before)) || (after.has_value() && isNearLine (position, *point, *after));
+}
 }
 
 void CFormula_View::relayout()
@@ -18,16 +42,18 @@ void CFormula_View::relayout()
 // Paints the lines, signals and drawings of an indicator's formula, each in its colour.
 void CFormula_View::paint (juce::Graphics& g)
 {
-    const auto& outputs = series.getResults();
     const auto formula = series.getFormula();
     const IndicatorCanvas canvas (*this, series);
-    if (formula == nullptr || canvas.lastBar < canvas.firstBar)
+    const bool areBarsOnShow = canvas.lastBar >= canvas.firstBar;
+    if (formula == nullptr || ! areBarsOnShow)
         return;
 
+    const auto& outputs = series.getResults();
     for (size_t i = 0; i < outputs.size(); ++i)
     {
+        const auto& [line, drawing] = outputs[i];
         const auto colour = series.getColour (i);
-        if (const auto& line = outputs[i].line; line != nullptr && canvas.hasValueScale())
+        if (line != nullptr && canvas.hasValueScale())
         {
             if (formula->formulaType == formula_types::trading)
                 paintTradeSignals (g, canvas, *line, *formula);
@@ -36,9 +62,9 @@ void CFormula_View::paint (juce::Graphics& g)
             else
                 paintLine (g, canvas, *line, colour);
         }
-        const bool isShownByBadges = badges != nullptr;
-        if (outputs[i].draw != nullptr && ! isShownByBadges)
-            paintDrawing (g, canvas, *outputs[i].draw, colour);
+        const bool isReplacedByBadges = badges != nullptr;
+        if (drawing != nullptr && ! isReplacedByBadges)
+            paintDrawing (g, canvas, *drawing, colour);
     }
 }
 
@@ -48,56 +74,38 @@ void CFormula_View::layOutBadges()
     if (badges == nullptr)
         return;
 
-    std::map<float, int> buyersOfBars;                   // kinds of buyers as bits, by the x of their bar
+    enum { condition = 0, kindsOfBuyers = 2 };           // arguments of the formula's drawing. Kinds of buyers are bits.
+    std::map<float, int> buyersByX;
     const IndicatorCanvas canvas (*this, series);
-    for (const auto& output : series.getResults())
+    for (const auto& [line, drawing] : series.getResults())
     {
-        if (output.draw == nullptr)
+        if (drawing == nullptr)
             continue;
-        const auto& buyerFlags = output.draw->series[2];
-        canvas.forEachBarMeeting (output.draw->series[0], [&] (int bar)
+        const auto& buyersOfBars = drawing->series[kindsOfBuyers];
+        canvas.forEachBarMeeting (drawing->series[condition], [&] (int bar)
         {
-            const int buyers = (int) std::ceil (std::max (0.0, buyerFlags.getValue (bar)));
+            const int buyers = (int) std::max (0.0, buyersOfBars.getValue (bar));
             if (buyers > 0)
-                buyersOfBars[canvas.getX (bar)] = buyers;
+                buyersByX[canvas.getX (bar)] = buyers;
         });
     }
-    badges->setSymbols ((int) slots.getStep(), buyersOfBars);
+    badges->setSymbols ((int) slots.getStep(), buyersByX);
 }
 
-// Finds the line of the indicator that the user clicks on, as the index of its output. -1: there is none.
+// Finds the line of the indicator that the user has clicked on, as the index of its output. -1: there is none.
 int CFormula_View::hitTestLine (juce::Point<float> position) const
 {
     const IndicatorCanvas canvas (*this, series);
     const int bar = canvas.firstBar + slots.getSlot (position.x);
-    if (bar < canvas.firstBar || bar > canvas.lastBar || ! canvas.hasValueScale())
+    const bool isBarOnShow = bar >= canvas.firstBar && bar <= canvas.lastBar;
+    if (! isBarOnShow || ! canvas.hasValueScale())
         return -1;
 
-    const auto isNear = [position] (juce::Point<float> from, juce::Point<float> to)
-    {
-        juce::Point<float> nearest;
-        return juce::Line<float> (from, to).getDistanceFromPoint (position, nearest) < reach;
-    };
     const auto& outputs = series.getResults();
     for (size_t i = 0; i < outputs.size(); ++i)
     {
         const auto& line = outputs[i].line;
-        const auto point = line != nullptr ? canvas.getPoint (bar, *line->data) : std::nullopt;
-        if (! point.has_value())
-            continue;
-
-        bool hit = false;
-        if (line->style == line_styles::volumeColumn)
-            hit = canvas.getPixels (bar).contains ((int) position.x) && position.y >= point->y;
-        else if (line->style == line_styles::stick)
-            hit = isNear (*point, point->withY ((float) getArea().getBottom()));
-        else if (line->style == line_styles::colourStick)
-            hit = isNear (*point, point->withY (canvas.getY (0)));
-        else
-            for (const int neighbour : { bar - 1, bar + 1 })
-                if (const auto end = canvas.getPoint (neighbour, *line->data))
-                    hit = hit || isNear (*point, *end);
-        if (hit)
+        if (line != nullptr && isOnLine (position, canvas, *line, bar))
             return (int) i;
     }
     return -1;

@@ -12,22 +12,27 @@
 namespace
 {
 using formula_types::indicator, formula_types::selection, formula_types::trading;
-constexpr int titleOrder[] { trading, selection, indicator };
-constexpr int titleGap = 15, left = 10;                  // left: like the titles of the panes below
+constexpr int titleGap = 15, leftMargin = 10, topOfButton = 1;
 
-// What stands above the candles for a formula: "BOLL(20,2)", or only the name of a selection or trading system.
+// Some indicators are made for certain securities and periods only.
+bool suitsChart (const CFormula_Data& data) { return getMisfitNotice (data).isEmpty(); }
+
+// The title of a formula above the candles: "BOLL(20,2)", or only the name of a selection or trading system.
 juce::String makeFormulaTitle (const CFormula& formula)
 {
     if (formula.formulaType == selection || formula.formulaType == trading)
         return juce::String (formula.getName());
 
-    // The averages that come with the program need no title: each of their values tells its days, as in "MA5:10.32".
+    // The program's own averages need no title: their values have names such as "MA5".
     const bool isShippedAverage = formula.getName() == "MA" && CFormulaMgr::getInstance()->hasShippedText (formula);
+    if (isShippedAverage)
+        return {};
     constexpr int asManyDecimalsAsNeeded = 0;
-    return isShippedAverage ? juce::String() : formatIndicatorTitle (formula, asManyDecimalsAsNeeded);
+    return formatIndicatorTitle (formula, asManyDecimalsAsNeeded);
 }
 }
 
+// The button opens films about indicators.
 Title_Legend::Title_Legend()
 {
     setInterceptsMouseClicks (false, true);
@@ -43,23 +48,30 @@ Title_Legend::~Title_Legend() = default;
 
 void Title_Legend::setCaption (const juce::String& name)
 {
-    caption = name;
+    securityName = name;
     resized();
 }
 
 void Title_Legend::setSubCaption (const juce::String& period)
 {
-    subCaption = period;
+    periodName = period;
     resized();
 }
 
 void Title_Legend::setItems (const std::vector<Item>& newItems)
 {
-    items = newItems;
+    otherSecurities = newItems;
     resized();
 }
 
 //======================================================================================================================
+Title_Legend::Title::Title()
+{
+    label.setFont (makeYaHeiFont (15.0f));
+    label.setJustificationType (juce::Justification::centredLeft);
+    label.setBorderSize ({});
+}
+
 // Shows the title of a formula over the candles, in place of the former formula of its type.
 void Title_Legend::showFormulaTitle (CFormula_Data& shown)
 {
@@ -67,43 +79,37 @@ void Title_Legend::showFormulaTitle (CFormula_Data& shown)
     if (formula == nullptr)
         return;
 
-    const int type = formula->formulaType == trading || formula->formulaType == selection ? formula->formulaType : indicator;
-    auto& title = titles[(size_t) type];
-    if (title.label == nullptr)
-    {
-        title.label = std::make_unique<QZLabel>();
-        title.label->listener = this;
-        title.label->setFont (makeYaHeiFont (15.0f));
-        title.label->setJustificationType (juce::Justification::centredLeft);
-        title.label->setBorderSize ({});
-        addAndMakeVisible (*title.label);
-    }
+    const bool givesSignals = formula->formulaType == trading || formula->formulaType == selection;
+    auto& title = titles[givesSignals ? formula->formulaType : indicator];
     title.data = &shown;
+    title.label.listener = this;
+    addChildComponent (title.label);
     updateLegend();
 }
 
 void Title_Legend::removeTitle (int formulaType)
 {
-    if (! juce::isPositiveAndBelow (formulaType, (int) titles.size()))
-        return;
-    titles[(size_t) formulaType] = {};
+    titles.erase (formulaType);
     updateLegend();
 }
 
-// An indicator that isn't made for the present security or period has no title until they suit it again.
+// Writes the titles and the indicator's values anew. An indicator that doesn't suit the present security or period has neither.
 void Title_Legend::updateLegend()
 {
-    for (const auto& [label, data] : titles)
-        if (data != nullptr)
-            label->setText (getMisfitNotice (*data).isEmpty() ? makeFormulaTitle (*data->getFormula()) : juce::String(), juce::dontSendNotification);
-
     valueTexts.clear();
-    if (const auto& data = titles[indicator].data; data != nullptr && isIndicatorVisible && getMisfitNotice (*data).isEmpty())
-        valueTexts = makeLegendValues (*data);
+    for (auto& [type, title] : titles)
+    {
+        if (title.data == nullptr)                       // the formula is gone
+            continue;
+        const bool isSuitable = suitsChart (*title.data);
+        title.label.setText (isSuitable ? makeFormulaTitle (*title.data->getFormula()) : juce::String(), juce::dontSendNotification);
+        if (type == indicator && isSuitable && isIndicatorVisible)
+            valueTexts = makeLegendValues (*title.data);
+    }
     resized();
 }
 
-// The user hides the indicator over the candles, or shows it again: so do its title and values.
+// Shows or hides the title and the values of the indicator over the candles. The user has shown or hidden the indicator itself.
 void Title_Legend::setValuesVisible (bool visible)
 {
     isIndicatorVisible = visible;
@@ -118,49 +124,52 @@ void Title_Legend::setButtonVisible (bool visible)
 }
 
 // The user clicked on the close mark of a formula's title.
-void Title_Legend::iconClicked (QZLabel& label)
+void Title_Legend::iconClicked (QZLabel& clicked)
 {
-    for (size_t type = 0; type < titles.size(); ++type)
-        if (titles[type].label.get() == &label && listener != nullptr)
-            return listener->titleClicked ((int) type);  // may delete the label
+    for (const auto& [type, title] : titles)
+        if (&title.label == &clicked)
+            return listener->titleClicked (type);        // which may delete the title
 }
 
 //======================================================================================================================
-// From left to right: the security, the titles of the formulas, the values of the indicator, and other securities in the chart.
+// Places, from left to right: the security and its period, the titles of formulas, the indicator's values, the names of other securities.
 void Title_Legend::resized()
 {
     captionTexts.clear();
-    for (const auto& [text, colour] : { std::pair (caption, skin::kline::legendCaption), std::pair (subCaption, skin::kline::legendSubCaption) })
-        if (text.isNotEmpty())
-            captionTexts.push_back (makeLegendText (text, getSkinColour (colour)));
-    itemTexts.clear();
-    for (const auto& [text, colourId] : items)
-        itemTexts.push_back (makeLegendText (text, findColour (colourId)));
+    if (securityName.isNotEmpty())
+        captionTexts.push_back (makeLegendText (securityName, getSkinColour (skin::kline::legendCaption)));
+    if (periodName.isNotEmpty())
+        captionTexts.push_back (makeLegendText (periodName, getSkinColour (skin::kline::legendSubCaption)));
+    otherSecurityTexts.clear();
+    for (const auto& [text, colourId] : otherSecurities)
+        otherSecurityTexts.push_back (makeLegendText (text, findColour (colourId)));
 
-    auto area = getLocalBounds().withTrimmedLeft (left);
-    learnButton.setBounds (area.removeFromRight (learnButton.isVisible() ? learnButton.getPreferredWidth() : 0).withTrimmedTop (1));
+    auto area = getLocalBounds().withTrimmedLeft (leftMargin);
+    const int buttonWidth = learnButton.isVisible() ? learnButton.getPreferredWidth() : 0;
+    learnButton.setBounds (area.removeFromRight (buttonWidth).withTrimmedTop (topOfButton));
     for (const auto& text : captionTexts)
         area.removeFromLeft (text.widthWithGap);
-    for (const int type : titleOrder)
-        if (auto* title = titles[(size_t) type].label.get())
-        {
-            const auto text = title->getText();
-            const bool isHidden = type == indicator && ! isIndicatorVisible;     // only indicators can be hidden, no signals
-            title->setVisible (text.isNotEmpty() && ! isHidden);
-            if (title->isVisible())
-                title->setBounds (area.removeFromLeft (getTextWidth (title->getFont(), text) + titleGap));
-        }
-    valuesLeft = area.getX();
+    for (auto& [type, title] : titles)
+    {
+        const auto text = title.label.getText();
+        const bool isHidden = type == indicator && ! isIndicatorVisible;
+        title.label.setVisible (text.isNotEmpty() && ! isHidden);
+        if (title.label.isVisible())
+            title.label.setBounds (area.removeFromLeft (getTextWidth (title.label.getFont(), text) + titleGap));
+    }
+    startOfValues = area.getX();
     repaint();
 }
 
+// Draws the name of the security, the indicator's values, and other securities. The titles of formulas are labels, which draw themselves.
 void Title_Legend::paint (juce::Graphics& g)
 {
-    const auto area = getLocalBounds().withTrimmedLeft (left).withRight (learnButton.isVisible() ? learnButton.getX() : getWidth());
+    const int right = learnButton.isVisible() ? learnButton.getX() : getWidth();
+    const auto area = getLocalBounds().withTrimmedLeft (leftMargin).withRight (right);
     g.reduceClipRegion (area);
     drawLegendTexts (g, captionTexts, area);
-    const int endOfValues = drawLegendTexts (g, valueTexts, area.withLeft (valuesLeft));
-    drawLegendTexts (g, itemTexts, area.withLeft (endOfValues));
+    const int endOfValues = drawLegendTexts (g, valueTexts, area.withLeft (startOfValues));
+    drawLegendTexts (g, otherSecurityTexts, area.withLeft (endOfValues));
 }
 
 void Title_Legend::lookAndFeelChanged() { updateLegend(); }

@@ -2,7 +2,7 @@
 // cross-hair, and the securities laid over the chart.
 #pragma once
 
-#include <array>
+#include <map>
 
 #include "K_Chart/indicators/IndicatorLegend.h"
 #include "K_Chart/pane/LegendLabel.h"
@@ -14,7 +14,7 @@ public:
     struct Listener
     {
         virtual ~Listener() = default;
-        virtual void titleClicked (int formulaType) = 0; // after a click on its close mark: 0 indicator, 1 selection, 2 trading
+        virtual void titleClicked (int formulaType) = 0; // the user wants this formula off the chart
         virtual void learnButtonClicked() {}
     };
 
@@ -41,16 +41,18 @@ public:
 private:
     void iconClicked (QZLabel& label) override;
 
-    juce::String caption, subCaption;
+    juce::String securityName, periodName;
     struct Title
     {
-        std::unique_ptr<QZLabel> label;
+        Title();
+
+        QZLabel label;
         juce::WeakReference<CFormula_Data> data;
     };
-    std::array<Title, 3> titles;                         // by formula type
-    std::vector<Item> items;
-    std::vector<LegendText> captionTexts, valueTexts, itemTexts;
-    int valuesLeft = 0;
+    std::map<int, Title, std::greater<>> titles;         // by formula type, from left to right: trading, selection, indicator
+    std::vector<Item> otherSecurities;
+    std::vector<LegendText> captionTexts, valueTexts, otherSecurityTexts;
+    int startOfValues = 0;
     LearnFormulaButton learnButton { LearnFormulaButton::learn };
     bool isIndicatorVisible = true;
 };
