@@ -4,13 +4,14 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
+#include "widgets/Callback.h"
 #include "widgets/Pictures.h"
 
 namespace
 {
 constexpr int slideInterval = 3000, slideDuration = 500, dotSize = 18, backgroundPicture = 71;
 const char* const archiveKey = "SellComponent";
-const juce::Identifier nameKey ("pictureName"), linkKey ("pictureLink");
+const juce::Identifier addressKey ("pictureName"), linkKey ("pictureLink");
 }
 
 class CSellComponent::Picture final : public juce::Component
@@ -60,17 +61,16 @@ public:
     }
 };
 
+// Asks the server which adverts there are now. Until their pictures are here, the first advert of last time is shown.
 CSellComponent::CSellComponent() : cache (userFolder().getChildFile ("carousel"))
 {
     setMouseClickGrabsKeyboardFocus (false);
-
-    // Until the new pictures are here, the first advert that the user saw last time is shown.
-    const auto advertsOfLastTime = readElements (UserSettings::getInstance()->getValue (archiveKey));
-    if (! advertsOfLastTime.isEmpty())
+    const auto keptAdverts = readElements (UserSettings::getInstance()->getValue (archiveKey));
+    if (! keptAdverts.isEmpty())
     {
-        const auto& first = advertsOfLastTime[0];
-        const auto address = readText (first, nameKey);
-        substitute = { .address = address, .link = readText (first, linkKey), .image = cache.find (address) };
+        const auto& first = keptAdverts[0];
+        const auto address = readText (first, addressKey);
+        advertOfLastTime = { .address = address, .link = readText (first, linkKey), .image = cache.find (address) };
     }
     setSize (200, 300);
     data.listener = this;
@@ -79,42 +79,40 @@ CSellComponent::CSellComponent() : cache (userFolder().getChildFile ("carousel")
 
 CSellComponent::~CSellComponent() = default;
 
-// The server has named the adverts to show. Pictures that were kept from last time are shown at once, the others are fetched.
+// The server has told which adverts there are. Pictures that were kept from last time are shown at once, the others are fetched.
 void CSellComponent::dataArrived()
 {
-    const auto part = data.getPartForUserLevel();
-    auto* entries = part.getDynamicObject();
-    if (entries == nullptr)
-        return;
-
-    adverts.clear();
-    picturesOnTheirWay = 0;
-    for (const auto& advert : readAdverts (entries->getProperties()))
+    for (const auto& advert : readAdverts (data.getPartForUserLevel()))
+    {
         if (advert.image.isValid())
             adverts.push_back (advert);
         else
             fetchPicture (advert);
+    }
     showAdverts();
     if (picturesOnTheirWay == 0)
         rememberAdverts();
 }
 
-std::vector<CSellComponent::Advert> CSellComponent::readAdverts (const juce::NamedValueSet& entries) const
+// Reads the adverts from the server's answer. They have an image if their picture was kept from last time.
+std::vector<CSellComponent::Advert> CSellComponent::readAdverts (const juce::var& answer) const
 {
     std::vector<Advert> result;
-    for (const auto& entry : entries)
-        if (const auto address = readText (entry.value, "image"); address.isNotEmpty())
-            result.push_back ({ .address = address, .link = readText (entry.value, "link"), .image = cache.find (address) });
+    if (auto* entries = answer.getDynamicObject())
+        for (const auto& entry : entries->getProperties())
+            if (const auto address = readText (entry.value, "image"); address.isNotEmpty())
+                result.push_back ({ .address = address, .link = readText (entry.value, "link"), .image = cache.find (address) });
     return result;
 }
 
-// Fetches the picture of an advert. Until it is here, the first advert of last time is shown in its place.
+// Fetches the picture of an advert. Until the picture is here, the first advert of last time is shown in its place.
 void CSellComponent::fetchPicture (const Advert& advert)
 {
-    if (substitute.image.isValid())
+    if (advertOfLastTime.image.isValid())
     {
-        adverts.push_back (substitute);
-        adverts.back().standsInFor = advert.address;
+        auto standIn = advertOfLastTime;
+        standIn.standsInFor = advert.address;
+        adverts.push_back (standIn);
     }
     ++picturesOnTheirWay;
     cache.fetch (advert.address, [self = SafePointer (this), advert] (const juce::Image& image)
@@ -124,7 +122,7 @@ void CSellComponent::fetchPicture (const Advert& advert)
     });
 }
 
-// The picture of an advert has arrived, or can't be had: then it isn't valid.
+// The picture of an advert has arrived. If the server didn't send the picture, the advert has no valid image, and is left out.
 void CSellComponent::pictureArrived (const Advert& advert)
 {
     --picturesOnTheirWay;
@@ -140,23 +138,23 @@ void CSellComponent::pictureArrived (const Advert& advert)
         rememberAdverts();
 }
 
-// Keeps the adverts on show for the next start, and deletes the pictures of all others.
+// Keeps the adverts that are shown now until the next start of the program, and deletes the pictures of all others.
 void CSellComponent::rememberAdverts() const
 {
+    if (adverts.empty())
+        return;
     juce::Array<juce::var> list;
     juce::StringArray addresses;
     for (const auto& advert : adverts)
     {
-        list.add (makeObject ({ { nameKey, advert.address }, { linkKey, advert.link } }));
+        list.add (makeObject ({ { addressKey, advert.address }, { linkKey, advert.link } }));
         addresses.add (advert.address);
     }
-    if (addresses.isEmpty())
-        return;                                          // the pictures kept before may still serve
     cache.deleteAllExcept (addresses);
     UserSettings::getInstance()->setValue (archiveKey, list);
 }
 
-// Makes a picture for each advert. If there are several, each has a dot below with which the user can go to it.
+// Makes a picture for each advert. If there are several, each has a dot at the bottom, with which the user can go to the picture.
 void CSellComponent::showAdverts()
 {
     animator.cancelAllAnimations (false);
@@ -164,16 +162,16 @@ void CSellComponent::showAdverts()
     dots.clear();
     for (const auto& advert : adverts)
         addAndMakeVisible (*pictures.emplace_back (std::make_unique<Picture> (*this, advert)));
-    const int numDots = getNumPictures() > 1 ? getNumPictures() : 0;
-    for (int i = 0; i < numDots; ++i)
-    {
-        auto& dot = *dots.emplace_back (std::make_unique<Dot>());
-        dot.onClick = [this, i] { showPicture (i); };
-        addAndMakeVisible (dot);
-    }
+    if (getNumPictures() > 1)
+        for (int i = 0; i < getNumPictures(); ++i)
+        {
+            auto& dot = *dots.emplace_back (std::make_unique<Dot>());
+            dot.onClick = [this, i] { showPicture (i); };
+            addAndMakeVisible (dot);
+        }
     resized();
-    if (! pictures.empty() && onPictures)
-        onPictures();
+    if (! pictures.empty())
+        runCallback (onAdvertsShown);
 }
 
 // Puts the pictures side by side, with the first in sight, and the dots in the middle below.
@@ -224,13 +222,13 @@ void CSellComponent::timerCallback()
         showPicture ((shownPicture + 1) % juce::jmax (1, getNumPictures()));
 }
 
+// The user has clicked an advert: records this, and opens the web page of the advert.
 void CSellComponent::open (const juce::String& link)
 {
-    const auto place = std::ranges::find (adverts, link, &Advert::link);
-    trackAdClick ({ .sourcePage = "轮播图"_s, .title = "轮播图"_s, .position = "首页弹窗"_s, .type = "轮播"_s,
-                    .number = static_cast<int> (place - adverts.begin()) + 1 });
-    if (onLink)
-        onLink (juce::String (link));                    // may destroy this component
+    const auto clicked = std::ranges::find (adverts, link, &Advert::link);
+    const int number = static_cast<int> (clicked - adverts.begin()) + 1;
+    trackAdClick ({ .sourcePage = "轮播图"_s, .title = "轮播图"_s, .position = "首页弹窗"_s, .type = "轮播"_s, .number = number });
+    runCallback (onLink, link);
 }
 
 void CSellComponent::paint (juce::Graphics& g)

@@ -1,5 +1,5 @@
-// Advertisements for the user's level, one picture after the other. New ones are fetched while the first one of last time
-// stands in for them.
+// Advertisements for the user's level, one picture after the other. While a new picture is on its way, the first advert of last time is
+// shown in its place.
 #pragma once
 
 #include "QZ_Common/MarketingData.h"
@@ -11,7 +11,7 @@ public:
     CSellComponent();
     ~CSellComponent() override;
 
-    std::function<void()> onPictures;                    // there is something to show; also each time it changes
+    std::function<void()> onAdvertsShown;                // also each time they change
     std::function<void (const juce::String& link)> onLink;
 
     int getNumPictures() const { return static_cast<int> (pictures.size()); }
@@ -24,7 +24,7 @@ public:
 private:
     struct Advert
     {
-        juce::String address {}, link {};
+        juce::String address {}, link {};                // of the picture, and of the web page that a click opens
         juce::Image image {};
         juce::String standsInFor {};                     // the address of a picture that is on its way
     };
@@ -32,7 +32,7 @@ private:
     class Dot;
 
     void dataArrived() override;
-    std::vector<Advert> readAdverts (const juce::NamedValueSet& entries) const;
+    std::vector<Advert> readAdverts (const juce::var& answer) const;
     void fetchPicture (const Advert& advert);
     void pictureArrived (const Advert& advert);
     void rememberAdverts() const;
@@ -42,7 +42,7 @@ private:
 
     CSellPageData data;
     const WebImageCache cache;
-    Advert substitute;                                   // the first advert of last time, shown while the new pictures are on their way
+    Advert advertOfLastTime;                             // shown in place of pictures that are on their way
     std::vector<Advert> adverts;
     int picturesOnTheirWay = 0;
 

@@ -19,7 +19,7 @@ public:
 
         // The small window is a part of the main window. So it moves with the main window and never has the keyboard. It is made
         // visible before it becomes a part: in the other order it would take the keyboard.
-        window->carousel.onPictures = [this, place = juce::Component::SafePointer (&owner)]
+        window->carousel.onAdvertsShown = [this, place = juce::Component::SafePointer (&owner)]
         {
             auto& dialog = window->dialog;
             const bool isShown = dialog.getParentComponent() != nullptr;
