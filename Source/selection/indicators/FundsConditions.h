@@ -15,20 +15,18 @@ public:
 
     CAppendCondition();
 
-    void show (int fundsType, const State& state);                               // reports nothing
+    void show (int kindOfFunds, const State& state);                             // reports nothing
     std::function<void (const State& state)> onChange;                           // by the user
 
-    static juce::StringArray getNames (int fundsType, const State& state);       // of the conditions that are on
+    static juce::StringArray getNamesOfChosen (int kindOfFunds, const State& state);
 
     void paint (juce::Graphics& g) override;
     void resized() override;
     void lookAndFeelChanged() override;
 
 private:
-    void reportUserChoice();
-
     CImageButton serverChoice;
     juce::Label serverChoiceCaption, otherConditionsCaption;
-    QuestionComponent question;
+    QuestionComponent explanation;
     CToggleButton first { {} }, second { {} };
 };

@@ -8,28 +8,59 @@
 
 namespace
 {
-constexpr int sidebarWidth = 26, conditionsHeight = 50;
-constexpr int upperHeight = 424, leastUpperHeight = 200;
+constexpr int sidebarWidth = 26, conditionsHeight = 50, lineWidth = 1;
+constexpr int largestUpperHeight = 424, leastUpperHeight = 200;
 const auto pageTitle = "资金揭秘"_s, contestedTitle = "抢筹股票池"_s;
 
-struct FundsKind { const char *function, *amount; };     // in the order of sharePools::StrategyPool; the names are the server's own
-constexpr FundsKind fundsKinds[] { { "gaoguan", "executiveFunds" }, { "longhu", "seatFouds" }, { "zhuli", "daDanFouds" } };
+// The server's names for the kinds of funds, and for the sum that each kind has spent on a share. The numbers are those of
+// sharePools::StrategyPool.
+struct FundsKind { int number; const char *name, *sum; FundsRecord::Buyer buyer; };
+constexpr FundsKind fundsKinds[] { { 0, "gaoguan", "executiveFunds", FundsRecord::executives }, { 1, "longhu", "seatFouds", FundsRecord::seats },
+                                   { 2, "zhuli", "daDanFouds", FundsRecord::mainForce } };
+
+// Reads from a pool who buys each share, and for how much. `sum` is the server's name for the sum.
+FundsTable readPurchases (const PoolData& pool, const juce::Identifier& sum)
+{
+    FundsTable purchases;
+    for (const auto& code : pool.getCodes())
+    {
+        const auto record = pool.getItem (code);
+        int buyers = 0;
+        for (const auto& kind : fundsKinds)
+            if (readInt (record, kind.name) == 1)
+                buyers |= kind.buyer;
+        const bool isInTargetPool = readInt (record, "msjcMb") > 0, isInChoicePool = readInt (record, "msjcJx") > 0;
+        purchases[juce::String (code)] = { .amount = readDouble (record, sum), .buyers = buyers, .isInStrategy = isInTargetPool || isInChoicePool };
+    }
+    return purchases;
 }
 
+// The numbers that the exchange gives to the conditions that are on.
+std::vector<int> numberConditions (const CAppendCondition::State& state)
+{
+    const bool areOn[] { state.first, state.second, state.serverChooses };
+    std::vector<int> numbers;
+    for (int number = 0; number < 3; ++number)
+        if (areOn[number])
+            numbers.push_back (number);
+    return numbers;
+}
+}
+
+// The upper list shows what the chosen kind of funds buys, the lower list what several kinds buy.
 CFundsRevealed::CFundsRevealed (const PanelContext& context)
     : BaseComponent (context), sidebar ({ .componentName = "siderBar", .groupName = pageTitle })
 {
-    signals.createConditionRow (true);
+    constexpr bool allowsOneSignalOnly = true;
+    signals.createConditionRow (allowsOneSignalOnly);
     signals.setRestoreText ("清空已选"_s);
     signals.onConfirm = [this]
     {
         userChoice.signal = signals.getSelectedConditions();
-        request();
+        requestBothLists();
     };
     signals.onRestoreDefault = [this] { clearSignal(); };
     addAndMakeVisible (signals);
-
-    sidebar.onItemSelected = [this] (const juce::String& function, const juce::String&) { return chooseKind (function); };
     addAndMakeVisible (sidebar);
     conditions.onChange = [this] (const CAppendCondition::State& state) { changeConditions (state); };
     addAndMakeVisible (conditions);
@@ -40,36 +71,42 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
                     [kind] (const PanelContext& inner) { return std::make_unique<CExtendSelectStockResult> (inner, kind); });
         return static_cast<CExtendSelectStockResult*> (panel.get());
     };
-    lists = { makeList (upperPanel, "Funds", pageTitle, ListKind::fundsRevealed),
-              makeList (lowerPanel, "Contested", contestedTitle, ListKind::contested) };
-    lists[contestedList]->getHead().setCaption (contestedTitle);
-    lists[contestedList]->onFundsTopChanged = [this] (bool) { requestContested(); };
-    for (size_t i = 0; i < lists.size(); ++i)
-        showSelectionInPanelsLinkedTo (*this, lists[i]->getShareList(), [this, i]
+    fundsList = makeList (upperPanel, "Funds", pageTitle, ListKind::fundsRevealed);
+    contestedList = makeList (lowerPanel, "Contested", contestedTitle, ListKind::contested);
+    lastUsedList = fundsList;
+    for (auto* list : { fundsList, contestedList })
+        showSelectionInPanelsLinkedTo (*this, list->getShareList(), [this, list]
         {
-            // Without the keyboard it wasn't the user who selected the share: the list selects its first share when new ones come.
-            if (lists[i]->hasKeyboardFocus (true))
-                lastUsedList = i;
+            // A list without the keyboard has selected its first share by itself, because new shares have come.
+            if (list->hasKeyboardFocus (true))
+                lastUsedList = list;
         });
-    lists[fundsList]->offerPastResults ([this]
+
+    contestedList->getHead().setCaption (contestedTitle);
+    contestedList->onFundsTopChanged = [this] (bool)
     {
-        return PastResultsSource { .pool = static_cast<sharePools::StrategyPool> (userChoice.kind),
-                                   .conditions = CAppendCondition::getNames (userChoice.kind, userChoice.conditions[userChoice.kind]) };
+        showChoice();
+        requestContested();
+    };
+    contestedList->offerPastResults ([] { return PastResultsSource { .pool = sharePools::StrategyPool::contested }; });
+    fundsList->offerPastResults ([this]
+    {
+        const int kind = userChoice.kind;
+        return PastResultsSource { .pool = static_cast<sharePools::StrategyPool> (kind),
+                                   .conditions = CAppendCondition::getNamesOfChosen (kind, userChoice.conditions[kind]) };
     });
-    lists[contestedList]->offerPastResults ([] { return PastResultsSource { .pool = sharePools::StrategyPool::contested }; });
 
     for (int kind = 0; kind < kinds; ++kind)
     {
-        auto& pool = fundsPools[kind];
-        callbacks.push_back (pool.changed.subscribe ([this, kind] { showFunds (kind); }));
-        callbacks.push_back (pool.failed.subscribe ([this, kind]
+        callbacks.push_back (fundsPools[kind].changed.subscribe ([this, kind] { showFunds (kind); }));
+        callbacks.push_back (fundsPools[kind].failed.subscribe ([this, kind]
         {
             if (kind == userChoice.kind)
-                lists[fundsList]->showFailure();
+                fundsList->showFailure();
         }));
     }
     callbacks.push_back (contestedPool.changed.subscribe ([this] { showContested(); }));
-    callbacks.push_back (contestedPool.failed.subscribe ([this] { lists[contestedList]->showFailure(); }));
+    callbacks.push_back (contestedPool.failed.subscribe ([this] { contestedList->showFailure(); }));
     callbacks.push_back (contestedPool.updateTimeChanged.subscribe ([this] { showUpdateTime(); }));
 }
 
@@ -78,71 +115,68 @@ CFundsRevealed::~CFundsRevealed()
 {
     if (auto* records = UsageRecords::getInstance())
     {
-        records->setPageStockInfo (pageTitle, { lists[fundsList]->getStockCode(), lists[fundsList]->getStockName() });
-        records->setPageStockInfo (contestedTitle, { lists[contestedList]->getStockCode(), lists[contestedList]->getStockName() });
+        records->setPageStockInfo (pageTitle, { fundsList->getStockCode(), fundsList->getStockName() });
+        records->setPageStockInfo (contestedTitle, { contestedList->getStockCode(), contestedList->getStockName() });
         records->leaveAllPages();
     }
 }
 
+// Opens the page as the user left it. A usage record begins for each of the two lists.
 void CFundsRevealed::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     UsageRecords::getInstance()->enterPage (pageTitle);
     UsageRecords::getInstance()->enterPage (contestedTitle);
-    lists[contestedList]->getHead().setShowFundsTop (readBool (settings, "ShowFundsTop"));
+    contestedList->getHead().setShowFundsTop (readBool (settings, "ShowFundsTop"));
 
     const auto state = getStateToRestore();
     restoreChoice (state);
-    markChosenKind (settings["siderBar"]);
-    request();
+    fillSidebar (settings["siderBar"]);
+    requestBothLists();
     const auto listStates = readElements (state, "Lists");
-    lists[fundsList]->getShareList().restoreListState (listStates[fundsList]);
-    lists[contestedList]->getShareList().restoreListState (listStates[contestedList]);
+    fundsList->getShareList().restoreListState (listStates[0]);
+    contestedList->getShareList().restoreListState (listStates[1]);
 }
 
-// Brings back what the user had chosen when he left the page.
 void CFundsRevealed::restoreChoice (const juce::var& state)
 {
-    userChoice.signal = readText (state, "choiceFormula");
-    for (const auto& set : readElements (state, "conditions"))
-        if (const int kind = readInt (set, "fundsType"); kind >= 0 && kind < kinds)
-            userChoice.conditions[kind] = { readBool (set, "firstCondition"), readBool (set, "secondCondition"), readBool (set, "complex") };
-    lists[contestedList]->getHead().setFundsTop (readBool (state, "FundsTop"));
     userChoice.kind = juce::jlimit (0, kinds - 1, readInt (state, "curFundsType", userChoice.kind));
-    lastUsedList = readInt (state, "Chosen") == contestedList ? contestedList : fundsList;
+    userChoice.signal = readText (state, "choiceFormula");
+    for (const auto& entry : readElements (state, "conditions"))
+        if (const int kind = readInt (entry, "fundsType"); juce::isPositiveAndBelow (kind, kinds))
+            userChoice.conditions[kind] = { readBool (entry, "firstCondition"), readBool (entry, "secondCondition"), readBool (entry, "complex") };
+    contestedList->getHead().setFundsTop (readBool (state, "FundsTop"));
+    lastUsedList = readInt (state, "Chosen") == 1 ? contestedList : fundsList;
 }
 
-// Fills the sidebar and marks the kind of funds on show. Meanwhile the sidebar reports nothing, as the user has chosen nothing.
-void CFundsRevealed::markChosenKind (const juce::var& sidebarSettings)
-{
-    const auto reportChoice = sidebar.onItemSelected;
-    sidebar.onItemSelected = [] (const juce::String&, const juce::String&) { return true; };
-
-    sidebar.applyLayoutParams (sidebarSettings);
-    const auto entries = readElements (sidebarSettings, "FUNCLIST");
-    for (int i = 0; i < entries.size(); ++i)
-        if (readText (entries[i], "function") == fundsKinds[userChoice.kind].function)
-            sidebar.selectItem (i);
-
-    sidebar.onItemSelected = reportChoice;
-}
-
+// What the user has chosen, and the place in both lists, for when he comes back to the page.
 juce::var CFundsRevealed::getPageState() const
 {
-    juce::Array<juce::var> sets;
+    juce::Array<juce::var> conditionsOfKinds;
     for (int kind = 0; kind < kinds; ++kind)
     {
         const auto& [first, second, serverChooses] = userChoice.conditions[kind];
-        sets.add (makeObject ({ { "fundsType", kind }, { "firstCondition", first }, { "secondCondition", second }, { "complex", serverChooses } }));
+        conditionsOfKinds.add (makeObject ({ { "fundsType", kind }, { "firstCondition", first }, { "secondCondition", second },
+                                             { "complex", serverChooses } }));
     }
-    juce::NamedValueSet state {
-        { "conditions", sets },
-        { "Lists", juce::Array<juce::var> { lists[fundsList]->getShareList().getListState(), lists[contestedList]->getShareList().getListState() } },
-        { "FundsTop", lists[contestedList]->getHead().isFundsTopOn() }, { "curFundsType", userChoice.kind },
-        { "Chosen", static_cast<int> (lastUsedList) } };
+    const juce::Array<juce::var> listStates { fundsList->getShareList().getListState(), contestedList->getShareList().getListState() };
+    juce::NamedValueSet state { { "conditions", conditionsOfKinds }, { "Lists", listStates },
+                                { "FundsTop", contestedList->getHead().isFundsTopOn() }, { "curFundsType", userChoice.kind },
+                                { "Chosen", lastUsedList == contestedList ? 1 : 0 } };
     if (userChoice.signal.isNotEmpty())
         state.set ("choiceFormula", userChoice.signal);
     return makeObject (state);
+}
+
+// Lists the kinds of funds in the sidebar and selects the chosen kind. Only afterwards does the sidebar report what is selected.
+void CFundsRevealed::fillSidebar (const juce::var& settings)
+{
+    sidebar.setEntries (settings["FUNCLIST"]);
+    const auto entries = readElements (settings, "FUNCLIST");
+    for (int i = 0; i < entries.size(); ++i)
+        if (readText (entries[i], "function") == fundsKinds[userChoice.kind].name)
+            sidebar.selectItem (i);
+    sidebar.onItemSelected = [this] (const juce::String& function, const juce::String&) { return chooseKind (function); };
 }
 
 void CFundsRevealed::reloadData()
@@ -153,16 +187,15 @@ void CFundsRevealed::reloadData()
     contestedPool.reload();
 }
 
-//======================================================================================================================
-// The user has chosen executives, seats or the main force in the sidebar. False: there is no such entry.
-bool CFundsRevealed::chooseKind (const juce::String& function)
+// The user has chosen a kind of funds in the sidebar, by the server's name. False: there is no such kind.
+bool CFundsRevealed::chooseKind (const juce::String& name)
 {
-    const auto* chosenKind = findRow (fundsKinds, &FundsKind::function, function);
+    const auto* chosenKind = findRow (fundsKinds, &FundsKind::name, name);
     if (chosenKind == nullptr)
         return false;
-    userChoice.kind = static_cast<int> (chosenKind - fundsKinds);
+    userChoice.kind = chosenKind->number;
 
-    // 综合优选, with which the server chooses the shares, ends when the user chooses a kind.
+    // With 综合优选 the server chooses the shares of one kind of funds. This ends when the user goes on to another kind.
     for (auto& conditionsOfKind : userChoice.conditions)
         if (conditionsOfKind.serverChooses)
             conditionsOfKind = {};
@@ -170,7 +203,7 @@ bool CFundsRevealed::chooseKind (const juce::String& function)
     return true;
 }
 
-// The user has changed the conditions of the kind on show. If the server is to choose the shares, all other conditions and the signal end.
+// The user has changed the conditions of the kind on show. If the server is to choose the shares, all other conditions and the signal are cleared.
 void CFundsRevealed::changeConditions (const CAppendCondition::State& state)
 {
     if (state.serverChooses)
@@ -183,7 +216,7 @@ void CFundsRevealed::changeConditions (const CAppendCondition::State& state)
     requestChosenFunds();
 }
 
-// 清空已选: after a question, no signal is chosen.
+// 清空已选: the chosen signal is cleared, if the user confirms this.
 void CFundsRevealed::clearSignal()
 {
     if (signals.getSelectedConditions().isEmpty())
@@ -192,10 +225,41 @@ void CFundsRevealed::clearSignal()
     if (! confirmClearing() || self == nullptr)
         return;
     userChoice.signal.clear();
-    request();
+    requestBothLists();
 }
 
-// The buttons show what counts. A signal that the user hasn't confirmed is no longer marked.
+// The user has made a choice for the upper list. If the page has the keyboard, this list gets it.
+void CFundsRevealed::requestChosenFunds()
+{
+    lastUsedList = fundsList;
+    if (hasKeyboardFocus (true))
+        fundsList->getShareList().grabKeyboardFocus();
+    requestBothLists();
+}
+
+void CFundsRevealed::requestBothLists()
+{
+    fundsList->setFundsType (userChoice.kind);
+    fundsList->refreshList();
+    const auto wanted = buildRequest();
+    for (auto& pool : fundsPools)
+        pool.request (wanted);
+    showChoice();
+    requestContested();
+}
+
+// Asks for the shares of the lower list, which several kinds of funds buy. The switch 资金Top puts the largest sums first. While the switch
+// is off, the shares that rise most come first.
+void CFundsRevealed::requestContested()
+{
+    const auto& head = contestedList->getHead();
+    const bool isFundsTopOff = head.isFundsTopShown() && ! head.isFundsTopOn();
+    contestedList->keepServerOrder (! isFundsTopOff);
+    contestedList->refreshList();
+    contestedPool.request (buildRequest());
+}
+
+// Marks the signal and the conditions with which the page asks for shares. A signal that the user hasn't confirmed loses its mark.
 void CFundsRevealed::showChoice()
 {
     const auto& conditionsOfKind = userChoice.conditions[userChoice.kind];
@@ -204,70 +268,13 @@ void CFundsRevealed::showChoice()
     conditions.show (userChoice.kind, conditionsOfKind);
 }
 
-// The user has chosen other funds or conditions for the upper list. So this list gets the keyboard.
-void CFundsRevealed::requestChosenFunds()
-{
-    lastUsedList = fundsList;
-    if (hasKeyboardFocus (true))
-        lists[fundsList]->getShareList().grabKeyboardFocus();
-    request();
-}
-
-// Asks for both lists anew. Each begins in its own order, even if the user had sorted the former shares by a column.
-void CFundsRevealed::request()
-{
-    lists[fundsList]->setFundsType (userChoice.kind);
-    lists[fundsList]->refreshList();
-    const auto wanted = buildRequest();
-    for (auto& pool : fundsPools)
-        pool.request (wanted);
-    requestContested();
-}
-
-// Asks for the lower list: the shares that several kinds of funds are buying. With 资金Top the server sends the largest sums first.
-void CFundsRevealed::requestContested()
-{
-    showChoice();
-    const auto& head = lists[contestedList]->getHead();
-    const bool isSortedByServer = head.isFundsTopOn() || ! head.isFundsTopShown();
-    lists[contestedList]->keepServerOrder (isSortedByServer);
-    lists[contestedList]->refreshList();
-    contestedPool.request (buildRequest());
-}
-
+// All pools of funds are asked for with the signal and the conditions of all kinds.
 PoolRequest CFundsRevealed::buildRequest() const
 {
-    enum ConditionNumber { firstCondition, secondCondition, serverChoice };      // as the exchange numbers them
-    PoolRequest wanted { .signal = userChoice.signal, .largestSumFirst = lists[contestedList]->getHead().isFundsTopOn() };
+    PoolRequest wanted { .signal = userChoice.signal, .largestSumFirst = contestedList->getHead().isFundsTopOn() };
     for (int kind = 0; kind < kinds; ++kind)
-    {
-        const auto& [isFirstOn, isSecondOn, serverChooses] = userChoice.conditions[kind];
-        auto& numbers = wanted.fundConditions[kind];
-        if (isFirstOn)
-            numbers.push_back (firstCondition);
-        if (isSecondOn)
-            numbers.push_back (secondCondition);
-        if (serverChooses)
-            numbers.push_back (serverChoice);
-    }
+        wanted.fundConditions[kind] = numberConditions (userChoice.conditions[kind]);
     return wanted;
-}
-
-//======================================================================================================================
-// Who buys each share of a pool, and for how much. `amount` is the server's name for the sum.
-FundsTable CFundsRevealed::readPurchases (const PoolData& pool, const juce::Identifier& amount) const
-{
-    FundsTable table;
-    for (const auto& code : pool.getCodes())
-    {
-        const auto item = pool.getItem (code);
-        const auto findBuyer = [&item] (const char* key, FundsRecord::Buyer buyer) { return readInt (item, key) == 1 ? buyer : 0; };
-        const int buyers = findBuyer ("longhu", FundsRecord::seats) | findBuyer ("zhuli", FundsRecord::mainForce)
-                           | findBuyer ("gaoguan", FundsRecord::executives);
-        const bool isInTargetPool = readInt (item, "msjcMb") > 0, isInChoicePool = readInt (item, "msjcJx") > 0;
-        table[juce::String (code)] = { readDouble (item, amount), buyers, isInTargetPool || isInChoicePool };
-    }
-    return table;
 }
 
 // New shares of a kind of funds have come. The upper list shows them if the user has chosen this kind.
@@ -276,34 +283,35 @@ void CFundsRevealed::showFunds (int kind)
     if (kind != userChoice.kind)
         return;
     const auto& pool = fundsPools[kind];
-    lists[fundsList]->showFundsStocks (readPurchases (pool, fundsKinds[kind].amount), pool.getCodes());
+    fundsList->showFundsStocks (readPurchases (pool, fundsKinds[kind].sum), pool.getCodes());
     showUpdateTime();
 }
 
 void CFundsRevealed::showContested()
 {
-    lists[contestedList]->showFundsStocks (readPurchases (contestedPool, "amount"), contestedPool.getCodes());
+    contestedList->showFundsStocks (readPurchases (contestedPool, "amount"), contestedPool.getCodes());
     showUpdateTime();
 }
 
-// Both lists show when the shares of the lower one were picked.
+// The server updates the pools of both lists together, so both show the same time.
 void CFundsRevealed::showUpdateTime()
 {
-    for (auto* list : lists)
+    for (auto* list : { fundsList, contestedList })
         list->setUpdateTime (contestedPool.getUpdateTime());
 }
 
-//======================================================================================================================
 void CFundsRevealed::resized()
 {
     auto area = getLocalBounds();
-    area.removeFromTop (signals.setBoundsForWidth (0, 0, getWidth()) + 1);
-    auto top = area.removeFromTop (juce::jlimit (leastUpperHeight, upperHeight, area.getHeight() * 3 / 5));
-    sidebar.setBounds (top.removeFromLeft (sidebarWidth));
-    top.removeFromLeft (1);
-    conditions.setBounds (top.removeFromTop (conditionsHeight));
-    upperPanel.setBounds (top);
-    area.removeFromTop (1);
+    const int signalsHeight = signals.setBoundsForWidth (0, 0, getWidth());
+    area.removeFromTop (signalsHeight + lineWidth);
+
+    auto upperArea = area.removeFromTop (juce::jlimit (leastUpperHeight, largestUpperHeight, area.getHeight() * 3 / 5));
+    sidebar.setBounds (upperArea.removeFromLeft (sidebarWidth));
+    upperArea.removeFromLeft (lineWidth);
+    conditions.setBounds (upperArea.removeFromTop (conditionsHeight));
+    upperPanel.setBounds (upperArea);
+    area.removeFromTop (lineWidth);
     lowerPanel.setBounds (area);
 }
 

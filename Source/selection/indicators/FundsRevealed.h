@@ -1,8 +1,6 @@
-// 资金揭秘: what seats, main force and executives are buying. The upper list shows one of them, narrowed by a signal and two
-// conditions or left to the server's choice; the lower one ticks who buys which share.
+// 资金揭秘: what executives, seats at the exchange and the main force are buying. The upper list shows the shares that one of these kinds of
+// funds buys, narrowed by a signal and by conditions. The lower list shows the shares that several of them buy.
 #pragma once
-
-#include <array>
 
 #include "selection/ConditionPanel.h"
 #include "selection/PoolData.h"
@@ -19,13 +17,12 @@ public:
     void applyLayoutParams (const juce::var& settings) override;                 // "siderBar", "ShowFundsTop"
     void reloadData() override;
     juce::var getPageState() const override;
-    void showWarmPrompt (std::function<void()> onClick) override { lists[contestedList]->showWarmPrompt (std::move (onClick)); }
+    void showWarmPrompt (std::function<void()> onClick) override { contestedList->showWarmPrompt (std::move (onClick)); }
 
     void paint (juce::Graphics& g) override;
     void resized() override;
 
 private:
-    enum { fundsList = 0, contestedList = 1 };           // places of the lists
     static constexpr int kinds = 3;                      // as sharePools::StrategyPool: 0 executives, 1 seats, 2 main force
 
     // All that the user has chosen. The controls only show it.
@@ -36,20 +33,19 @@ private:
         juce::String signal {};
     };
 
-    BaseComponent* getMainInnerPanel() const override { return lists[lastUsedList]; }
-    bool chooseKind (const juce::String& function);
+    BaseComponent* getMainInnerPanel() const override { return lastUsedList; }
+    bool chooseKind (const juce::String& name);
     void changeConditions (const CAppendCondition::State& state);
     void requestChosenFunds();
     void restoreChoice (const juce::var& state);
-    void markChosenKind (const juce::var& sidebarSettings);
+    void fillSidebar (const juce::var& settings);
     void clearSignal();
     void showChoice();
-    void request();
+    void requestBothLists();
     void requestContested();
     PoolRequest buildRequest() const;
     void showFunds (int kind);
     void showContested();
-    FundsTable readPurchases (const PoolData& pool, const juce::Identifier& amount) const;
     void showUpdateTime();
 
     Choice userChoice;
@@ -57,8 +53,8 @@ private:
     SidebarComponent sidebar;
     CAppendCondition conditions;
     InnerPanel upperPanel { *this }, lowerPanel { *this };
-    std::array<CExtendSelectStockResult*, 2> lists {};
-    size_t lastUsedList = fundsList;                     // the list used last, which has the page's keys
+    CExtendSelectStockResult *fundsList = nullptr, *contestedList = nullptr;     // the upper and the lower list
+    CExtendSelectStockResult* lastUsedList = nullptr;                            // has the page's keys
 
     PoolData fundsPools[kinds] { PoolData { Pool::executives }, PoolData { Pool::seats }, PoolData { Pool::mainForce } };
     PoolData contestedPool { Pool::contested };

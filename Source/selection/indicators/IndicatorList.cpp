@@ -17,12 +17,13 @@ CFormulaList::CFormulaList()
 // Lists the indicators under their groups. Groups stay open and can't be selected.
 void CFormulaList::setTable (const std::vector<IndicatorGroup>& table)
 {
-    auto root = makeTreeItemNode ("特色指标"_s, true, rootLevel, {}, false, false);
+    constexpr bool isOpen = true, staysOpen = true, isSelectable = true;
+    auto root = makeTreeItemNode ("特色指标"_s, isOpen, rootLevel, {}, ! staysOpen, ! isSelectable);
     for (const auto& group : table)
     {
-        auto groupNode = makeTreeItemNode (group.name, true, groupLevel, {}, true, false);
+        auto groupNode = makeTreeItemNode (group.name, isOpen, groupLevel, {}, staysOpen, ! isSelectable);
         for (const auto& indicator : group.items)
-            groupNode.appendChild (makeTreeItemNode (indicator.name, false, entryLevel), nullptr);
+            groupNode.appendChild (makeTreeItemNode (indicator.name, ! isOpen, entryLevel), nullptr);
         root.appendChild (groupNode, nullptr);
     }
     tree.setRoot (std::make_unique<CTreeListItem> (root));

@@ -7,6 +7,7 @@
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
+#include "constants/AccountLevels.h"
 #include "constants/Blocks.h"
 #include "selection/PastResults.h"
 #include "web/WebPanel.h"
@@ -17,13 +18,13 @@
 
 namespace
 {
-constexpr int listWidth = 140, explanationHeight = 130, historyWidth = 180, activityPicture = 80;
-constexpr int runningActivity = 2, endedActivity = 3, trialLevel = 4;
-constexpr int usualDays = 10, bullStartDays = 6;         // so many days without the signal, and it counts as new
-const auto pageTitle = "特色指标选股"_s, bullStart = "多头启动"_s;
+constexpr int listWidth = 140, explanationHeight = 130, historyWidth = 180, lineWidth = 1, activityPicture = 80;
+const auto pageTitle = "特色指标选股"_s;
 const juce::String wholeMarket (AllSharesBlock);
 
-// The indicators, grouped by the state of the market in which they help. Each has the number of the right to use it.
+bool isTrialUser() { return CUserMgr::getInstance()->getUserLevel() == account_levels::trial; }
+
+// The indicators, grouped by the state of the market in which they help. Each has the code of the right that the user needs for it.
 const std::vector<IndicatorGroup>& allIndicators()
 {
     static const std::vector<IndicatorGroup> groups { { "上涨状态"_s, { { "20040", "放量上攻"_s }, { "20041", "趋势共振"_s } } },
@@ -35,23 +36,17 @@ const std::vector<IndicatorGroup>& allIndicators()
 const auto historyTip = "1、盘中展示昨日收盘股票，昨日收盘股票的区间涨幅和振幅信息会在当日收盘后更新；\n2、进入历史表现的股票均为当前股池收盘的股票再经过塔恩特殊算法计算进入当前历史表现。"_s;
 }
 
+// The page shows what a feature indicator means, and the shares that show its signal.
 CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
-    : BaseComponent (context), eventId (context.eventId), indicatorGroups (allIndicators()), historyButton ("历史表现"_s)
+    : BaseComponent (context), activityId (context.eventId), indicatorGroups (allIndicators()), historyButton ("历史表现"_s)
 {
-    indicators.onSelect = [this] (const juce::String& indicator)
-    {
-        callLater (*this, [this, indicator]              // once the list has marked it
-        {
-            if (isUsable (indicator))
-                showIndicator (indicator);
-            indicators.mark (shownIndicator);            // an indicator that can't be used isn't marked either
-        });
-    };
+    // The list must have finished its selection before the page may change this selection.
+    indicators.onSelect = [this] (const juce::String& indicator) { callLater (*this, [this, indicator] { chooseIndicator (indicator); }); };
     addChildComponent (indicators);
 
     explanation.show ({ .componentName = "WebBrowser", .groupName = pageTitle }, {},
                       [] (const PanelContext& inner) { return std::make_unique<Web_Component> (inner); });
-    explanation.followsCommands = false;
+    explanation.followsCommands = false;                 // The page explains the indicator, whatever share the user selects.
 
     conditions.createRangeRow();
     conditions.createSTRow();
@@ -59,11 +54,10 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
     conditions.onRestoreDefault = [this] { restoreDefault(); };
     addAndMakeVisible (conditions);
 
-    listPanel.show ({ .componentName = getComponentName() + "List", .groupName = pageTitle }, {}, [] (const PanelContext& inner)
-    {
-        return std::make_unique<CSelectStockResult> (inner, ListKind::featureIndicator);
-    });
-    list = static_cast<CSelectStockResult*> (listPanel.get());
+    const auto makeList = [] (const PanelContext& inner) { return std::make_unique<CSelectStockResult> (inner, ListKind::featureIndicator); };
+    listPanel.show ({ .componentName = getComponentName() + "List", .groupName = pageTitle }, {}, makeList);
+    results = static_cast<CSelectStockResult*> (listPanel.get());
+    callbacks = results->subscribeTo (shares);
 
     historyButton.styleAsAction();
     historyButton.setFont (makeYaHeiFont (20.0f));
@@ -71,7 +65,11 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
     historyButton.onClick = [this] { showPastResults ({ .indicator = shownIndicator }, "历史表现"_s, historyTip); };
     addAndMakeVisible (historyButton);
 
-    callbacks = list->subscribeTo (shares);
+    activityButton.onClick = [this]
+    {
+        WebDialog::getInstance()->open (Activities::getInstance()->getEventLink (activityId), { .width = 402, .height = 602 });
+    };
+    addChildComponent (activityButton);
 }
 
 CFormulaSelectStock::~CFormulaSelectStock() { leaveUsagePage(); }
@@ -90,26 +88,28 @@ void CFormulaSelectStock::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
 
-    // A page for a single indicator has no list to choose from.
-    const IndicatorItem onlyIndicator { .formulaId = readText (settings, "formulaId"), .name = readText (settings, "signalFormula") };
-    if (onlyIndicator.name.isNotEmpty())
+    const juce::String openToEverybody ("0");
+    const IndicatorItem onlyIndicator { .formulaId = settings.getProperty ("formulaId", openToEverybody),
+                                        .name = readText (settings, "signalFormula") };
+    const bool isPageOfOneIndicator = onlyIndicator.name.isNotEmpty();
+    if (isPageOfOneIndicator)
         indicatorGroups = { IndicatorGroup { .items = { onlyIndicator } } };
     else
         indicators.setVisible (true);
 
     stateToRestore = getStateToRestore();
-    callbacks.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { offerUsableIndicators(); }));
-    offerUsableIndicators();
+    callbacks.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { offerIndicators(); }));
+    offerIndicators();
 
-    const bool isTrial = CUserMgr::getInstance()->getUserLevel() == trialLevel;
-    if (readBool (settings, "shareButton") && eventId.isNotEmpty() && isTrial)
+    const bool offersActivity = readBool (settings, "shareButton") && activityId.isNotEmpty() && isTrialUser();
+    if (offersActivity)
     {
         callbacks.push_back (Activities::getInstance()->subscribeToChanges ([this] (const juce::String& id, int state)
         {
-            if (id == eventId)
-                showActivityButton (state);
+            if (id == activityId)
+                showOrHideActivity (state);
         }));
-        showActivityButton (Activities::getInstance()->getEventState (eventId));
+        showOrHideActivity (Activities::getInstance()->getEventState (activityId));
     }
 }
 
@@ -120,80 +120,91 @@ void CFormulaSelectStock::reloadData()
         shares.reload();
 }
 
+// The indicator on show, the confirmed conditions and the place in the list, for when the user comes back to the page.
 juce::var CFormulaSelectStock::getPageState() const
 {
     if (shownIndicator.isEmpty())
         return stateToRestore;
-    const auto& committed = conditions.getCommittedChoices();
-    constexpr bool isFundsTop = true;                    // the list always begins with what the main force buys most
-    return makeObject ({ { "eventId", eventId }, { "curFormula", shownIndicator },
-                         { "isIncludeSt", committed.includeST }, { "isFundsTop", isFundsTop },
-                         { "range", committed.ranges }, { "List", list->getShareList().getListState() } });
+    const auto& confirmed = conditions.getCommittedChoices();
+    constexpr bool areLargestPurchasesFirst = true;
+    return makeObject ({ { "eventId", activityId }, { "curFormula", shownIndicator },
+                         { "isIncludeSt", confirmed.includeST }, { "isFundsTop", areLargestPurchasesFirst },
+                         { "range", confirmed.ranges }, { "List", results->getShareList().getListState() } });
 }
 
-//======================================================================================================================
+// The page was opened, or the user's rights have changed. The indicator on show stays while the user may use it.
+void CFormulaSelectStock::offerIndicators()
+{
+    indicators.setTable (findListedIndicators());
+    if (! isUsable (shownIndicator))
+        showUsableIndicator();
+    indicators.mark (shownIndicator);
+}
+
+// The indicators that the user's rights list. He may not use all of them.
+std::vector<IndicatorGroup> CFormulaSelectStock::findListedIndicators() const
+{
+    auto groups = indicatorGroups;
+    for (auto& group : groups)
+        std::erase_if (group.items, [] (const IndicatorItem& indicator)
+        {
+            return Function_Mgr::getInstance()->checkPermission (indicator.formulaId) == FunctionRight::notListed;
+        });
+    std::erase_if (groups, [] (const IndicatorGroup& group) { return group.items.empty(); });
+    return groups;
+}
+
 bool CFormulaSelectStock::isUsable (const juce::String& indicator) const
 {
     for (const auto& group : indicatorGroups)
         for (const auto& item : group.items)
             if (item.name == indicator)
-                return item.formulaId.isEmpty() || Function_Mgr::getInstance()->checkPermission (item.formulaId) == FunctionRight::usable;
+                return Function_Mgr::getInstance()->checkPermission (item.formulaId) == FunctionRight::usable;
     return false;
 }
 
-// Lists the indicators that the user's rights allow, when the page is opened and when his rights have changed. The indicator on show
-// stays while he may use it. Otherwise the indicator of his last visit is shown, or the first that he may use.
-void CFormulaSelectStock::offerUsableIndicators()
+// Shows the indicator of the user's last visit, or else the first that he may use.
+void CFormulaSelectStock::showUsableIndicator()
 {
-    std::vector<IndicatorGroup> listed;
-    juce::String firstUsable;
-    for (auto group : indicatorGroups)
-    {
-        std::erase_if (group.items, [] (const IndicatorItem& item)
-        {
-            return item.formulaId.isNotEmpty()
-                   && Function_Mgr::getInstance()->checkPermission (item.formulaId) == FunctionRight::notListed;
-        });
-        for (const auto& item : group.items)
-            if (firstUsable.isEmpty() && isUsable (item.name))
-                firstUsable = item.name;
-        if (! group.items.empty())
-            listed.push_back (group);
-    }
-    indicators.setTable (listed);
+    const auto indicatorOfLastVisit = readText (stateToRestore, "curFormula");
+    if (isUsable (indicatorOfLastVisit))
+        return showIndicator (indicatorOfLastVisit);
 
-    if (! isUsable (shownIndicator))
-    {
-        const auto indicatorOfLastVisit = readText (stateToRestore, "curFormula");
-        if (shownIndicator.isEmpty() && isUsable (indicatorOfLastVisit))
-            showIndicator (indicatorOfLastVisit);
-        else if (firstUsable.isNotEmpty())
-            showIndicator (firstUsable);
-        else if (shownIndicator.isNotEmpty())
-            showNoIndicator();
-    }
+    for (const auto& group : indicatorGroups)
+        for (const auto& indicator : group.items)
+            if (isUsable (indicator.name))
+                return showIndicator (indicator.name);
+
+    if (shownIndicator.isNotEmpty())
+        showNoIndicator();
+}
+
+// The user has clicked an indicator in the list. If he may not use it, the indicator on show is marked again.
+void CFormulaSelectStock::chooseIndicator (const juce::String& indicator)
+{
+    if (isUsable (indicator))
+        showIndicator (indicator);
     indicators.mark (shownIndicator);
 }
 
-// Shows what an indicator means and the shares with its signal. The first indicator gets the conditions of the last visit.
+// Shows what an indicator means and the shares with its signal. When the page opens, conditions and list are as the user left them.
 void CFormulaSelectStock::showIndicator (const juce::String& indicator)
 {
     leaveUsagePage();
     shownIndicator = indicator;
     UsageRecords::getInstance()->enterPage (shownIndicator);
 
+    const auto explanationAddress = "#addr#/tszbComponent?tszbName=" + urlEncode (shownIndicator) + "&pid=" + (isTrialUser() ? "1" : "0");
+    const juce::String loadsAgainEachDay ("#newEachDay#");
+    static_cast<Web_Component*> (explanation.get())->setUrlTemplate (explanationAddress + loadsAgainEachDay);
+    historyButton.setEnabled (true);
+
     SelectStockChoices choices { .ranges = readTexts (stateToRestore["range"]), .includeST = readBool (stateToRestore, "isIncludeSt") };
     if (choices.ranges.isEmpty())
         choices.ranges.add (wholeMarket);
     conditions.setCommittedChoices (choices);
-
-    historyButton.setEnabled (true);
-    const bool isTrial = CUserMgr::getInstance()->getUserLevel() == trialLevel;
-    const auto address = "#addr#/tszbComponent?tszbName=" + urlEncode (shownIndicator) + "&pid=" + (isTrial ? "1" : "0");
-    static_cast<Web_Component*> (explanation.get())->setUrlTemplate (address + "#newEachDay#");       // the mark: it loads again each day
-
     requestShares();
-    list->getShareList().restoreListState (stateToRestore["List"]);
+    results->getShareList().restoreListState (stateToRestore["List"]);
     stateToRestore = juce::var();
 }
 
@@ -204,11 +215,12 @@ void CFormulaSelectStock::showNoIndicator()
     leaveUsagePage();
     shownIndicator.clear();
     shares.cancelRequest();
-    list->clearResults();
+    results->clearResults();
     historyButton.setEnabled (false);
 }
 
-// Asks for the shares with a new signal of the indicator. If the user has chosen no range, the last confirmed one is used and marked.
+// Asks for the shares that show the signal of the indicator today, but didn't show it on the 10 days before (多头启动: 6 days). If the user has
+// chosen no range, the range that he confirmed last is marked again.
 void CFormulaSelectStock::requestShares()
 {
     if (shownIndicator.isEmpty())
@@ -221,40 +233,35 @@ void CFormulaSelectStock::requestShares()
         conditions.setChoices (choices);
     }
 
-    const int daysWithoutSignal = shownIndicator == bullStart ? bullStartDays : usualDays;
-    list->keepServerOrder (true);                        // the server sends first what the main force buys most
-    list->refreshList();
+    results->keepServerOrder (true);                     // The server sends the shares first that the main force buys most.
+    results->refreshList();
     shares.request ({ .signal = shownIndicator, .blocks = toStdStrings (choices.ranges), .includesST = choices.includeST,
-                      .daysWithoutSignal = daysWithoutSignal });
+                      .daysWithoutSignal = shownIndicator == "多头启动"_s ? 6 : 10 });
 }
 
+// 恢复默认: the shares are looked for in the whole market, without those in special treatment (ST).
 void CFormulaSelectStock::restoreDefault()
 {
     conditions.setCommittedChoices ({ .ranges = { wholeMarket } });
     requestShares();
 }
 
-//======================================================================================================================
-// The button that opens an activity for trial users shows while the activity runs.
-void CFormulaSelectStock::showActivityButton (int state)
+// Shows a picture while an activity for trial users runs. A click on the picture opens the activity.
+void CFormulaSelectStock::showOrHideActivity (int state)
 {
-    if (state == runningActivity && activityButton == nullptr)
+    enum { running = 2, ended = 3 };
+    if (state == running)
     {
-        activityButton = std::make_unique<juce::ImageButton>();
+        constexpr bool takesSizeOfPicture = true;
+        constexpr float opaque = 1.0f;
         const auto picture = findPicture (activityPicture);
-        const auto over = juce::Colours::black.withAlpha (0.1f);
-        activityButton->setImages (false, true, false, picture, 1.0f, {}, picture, 1.0f, over, picture, 1.0f, over);
-        activityButton->onClick = [this]
-        {
-            WebDialog::getInstance()->open (Activities::getInstance()->getEventLink (eventId), { .width = 402, .height = 602 });
-        };
-        addChildComponent (*activityButton);
+        const auto shade = juce::Colours::black.withAlpha (0.1f);
+        activityButton.setImages (takesSizeOfPicture, true, false, picture, opaque, {}, picture, opaque, shade, picture, opaque, shade);
+        activityButton.setVisible (true);
         resized();
     }
-
-    const bool isStateKnown = state == runningActivity || state == endedActivity;
-    if (activityButton != nullptr && isStateKnown)
-        activityButton->setVisible (state == runningActivity);
+    else if (state == ended)
+        activityButton.setVisible (false);
 }
 
 void CFormulaSelectStock::resized()
@@ -263,24 +270,22 @@ void CFormulaSelectStock::resized()
     if (indicators.isVisible())
         indicators.setBounds (area.removeFromLeft (listWidth));
     explanation.setBounds (area.removeFromTop (explanationHeight));
-    area.removeFromTop (1);
+    area.removeFromTop (lineWidth);
 
-    const int height = conditions.setBoundsForWidth (area.getX(), area.getY(), area.getWidth() - historyWidth);
-    areaOfHistoryButton = area.removeFromTop (height).removeFromRight (historyWidth);
-    historyButton.setBounds (areaOfHistoryButton.withSizeKeepingCentre (100, 40));
-    area.removeFromTop (1);
+    const int conditionsHeight = conditions.setBoundsForWidth (area.getX(), area.getY(), area.getWidth() - historyWidth);
+    const auto areaBesideConditions = area.removeFromTop (conditionsHeight).removeFromRight (historyWidth);
+    historyButton.setBounds (areaBesideConditions.withSizeKeepingCentre (100, 40));
+    area.removeFromTop (lineWidth);
     listPanel.setBounds (area);
-    if (activityButton != nullptr)                       // in the bottom right corner, over the list
-    {
-        const auto picture = findPicture (activityPicture);
-        activityButton->setBounds (area.getRight() - picture.getWidth() - 10, area.getBottom() - picture.getHeight() - 10,
-                                   picture.getWidth(), picture.getHeight());
-    }
+
+    const auto cornerOfList = area.reduced (10).getBottomRight();
+    activityButton.setTopLeftPosition (cornerOfList - juce::Point (activityButton.getWidth(), activityButton.getHeight()));
 }
 
 void CFormulaSelectStock::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::pageGaps));
+    const auto stripOfConditionsAndButton = conditions.getBounds().withRight (getWidth());
     g.setColour (findColour (skin::window::background));
-    g.fillRect (areaOfHistoryButton);
+    g.fillRect (stripOfConditionsAndButton);
 }

@@ -16,23 +16,26 @@ public:
     void applyLayoutParams (const juce::var& settings) override;                 // "signalFormula" with "formulaId"; "shareButton"
     void reloadData() override;
     juce::var getPageState() const override;
-    void showWarmPrompt (std::function<void()> onClick) override { list->showWarmPrompt (std::move (onClick)); }
+    void showWarmPrompt (std::function<void()> onClick) override { results->showWarmPrompt (std::move (onClick)); }
 
     void paint (juce::Graphics& g) override;
     void resized() override;
 
 private:
-    BaseComponent* getMainInnerPanel() const override { return list; }
-    void offerUsableIndicators();
+    BaseComponent* getMainInnerPanel() const override { return results; }
+    void offerIndicators();
+    std::vector<IndicatorGroup> findListedIndicators() const;
     bool isUsable (const juce::String& indicator) const;
+    void chooseIndicator (const juce::String& indicator);
+    void showUsableIndicator();
     void showIndicator (const juce::String& indicator);
     void showNoIndicator();
     void requestShares();
     void restoreDefault();
-    void showActivityButton (int state);
+    void showOrHideActivity (int state);
     void leaveUsagePage();
 
-    const juce::String eventId;
+    const juce::String activityId;
     std::vector<IndicatorGroup> indicatorGroups;         // all there are, whatever the rights
     juce::String shownIndicator;                         // the indicator on show; empty: none may be used
     juce::var stateToRestore;                            // the page as it was left, until its indicator may be used
@@ -41,9 +44,8 @@ private:
     InnerPanel explanation { *this }, listPanel { *this };
     CSelectStockCondition conditions;
     CHvButton historyButton;
-    CSelectStockResult* list = nullptr;
-    std::unique_ptr<juce::ImageButton> activityButton;
-    juce::Rectangle<int> areaOfHistoryButton;            // behind the button of past results
+    CSelectStockResult* results = nullptr;
+    juce::ImageButton activityButton;
     PoolData shares { Pool::featureIndicator };
     std::vector<CallbackHandle> callbacks;
 };

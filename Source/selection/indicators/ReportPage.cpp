@@ -5,8 +5,8 @@
 #include "web/WebPanel.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
-#include "widgets/TabBars.h"
 
+// The page has a tab for each kind of research papers, and shows when the papers were updated.
 ReportComponent::ReportComponent (const PanelContext& context) : BaseComponent (context)
 {
     timeLabel.setFont (makeYaHeiFont (17.0f));
@@ -25,9 +25,9 @@ void ReportComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     for (const auto& item : readElements (settings["TabBar"], "item"))
-        allTabs.push_back ({ readText (item, "id"), readText (item, "text") });
-    tabOfLastVisit = readInt (getStateToRestore(), "curTabIndex", -1);
-    showTabs();
+        allTabs.push_back ({ .id = readText (item, "id"), .text = readText (item, "text") });
+    const int tabOfLastVisit = readInt (getStateToRestore(), "curTabIndex", -1);
+    showTabs (tabOfLastVisit);
     callbacks.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { showTabs(); }));
 }
 
@@ -51,43 +51,37 @@ juce::var ReportComponent::getPageState() const
     return state;
 }
 
-// Offers the tabs that the user's rights list. The tab on show stays while he may use it. Otherwise the tab of his last visit is shown, or
-// the first that he may use.
-void ReportComponent::showTabs()
+// Offers the tabs that the user's rights list. The tab on show stays while he may use it. Otherwise the preferred tab is shown, or the first
+// that he may use.
+void ReportComponent::showTabs (int preferredTab)
 {
     if (tabBar == nullptr)
         return;
 
     const auto rightTo = [] (const juce::String& id) { return Function_Mgr::getInstance()->checkPermission (id); };
-    std::vector<TabItem> listed;
-    for (const auto& tab : allTabs)
-        if (rightTo (tab.id) != FunctionRight::notListed)
-            listed.push_back ({ .id = tab.id, .text = tab.text });
+    auto listed = allTabs;
+    std::erase_if (listed, [&] (const TabItem& tab) { return rightTo (tab.id) == FunctionRight::notListed; });
     const int firstUsable = tabBar->setTabs (listed);
-
-    const bool isLastVisitedUsable = tabOfLastVisit >= 0 && tabOfLastVisit < static_cast<int> (listed.size())
-                                     && rightTo (listed[static_cast<size_t> (tabOfLastVisit)].id) == FunctionRight::usable;
-    const int wantedTab = isLastVisitedUsable ? tabOfLastVisit : firstUsable;
-    tabOfLastVisit = -1;                                 // it counts only when the page is opened
 
     const bool isShownTabUsable = rightTo (shownTab) == FunctionRight::usable && tabBar->findTab (shownTab) >= 0;
     if (isShownTabUsable)
-        tabBar->selectTabByName (shownTab);
-    else if (! listed.empty())
-    {
-        const auto& id = listed[static_cast<size_t> (wantedTab)].id;
-        tabBar->selectTabByName (id);
-        showTab (id, wantedTab);
-    }
+        return tabBar->selectTabByName (shownTab);
+    if (listed.empty())
+        return;
+
+    const bool isPreferredUsable = juce::isPositiveAndBelow (preferredTab, static_cast<int> (listed.size()))
+                                   && rightTo (listed[static_cast<size_t> (preferredTab)].id) == FunctionRight::usable;
+    const int index = isPreferredUsable ? preferredTab : firstUsable;
+    const auto& id = listed[static_cast<size_t> (index)].id;
+    tabBar->selectTabByName (id);
+    showTab (id, index);
 }
 
 // The user has clicked a tab. If he has no right to it, the tab on show is marked again.
 void ReportComponent::tabChanged (const TabEvent& tab)
 {
     showTab (tab.id, tab.index);
-    const bool isRefused = tab.id.isNotEmpty() && tab.id != shownTab;
-    if (isRefused)
-        tabBar->selectTabByName (shownTab);
+    tabBar->selectTabByName (shownTab);
 }
 
 // Loads the web page of a tab, unless the user has no right to it.
@@ -97,23 +91,24 @@ void ReportComponent::showTab (const juce::String& id, int index)
         return;
     shownTab = id;
     if (! webPage)
-        webPage.show ({ .componentName = "WebBrowser_2", .groupName = "研报策略"_s, .pageParams = callback }, {},
-                   [] (const PanelContext& inner) { return std::make_unique<Web_Component> (inner); });
+        webPage.show ({ .componentName = "WebBrowser_2", .groupName = "研报策略"_s, .pageParams = [this] { return getStateToRestore(); } }, {},
+                      [] (const PanelContext& inner) { return std::make_unique<Web_Component> (inner); });
 
-    // The marks at the end tell the panel that the page loads again each day, and that Return opens what is marked in it.
-    static_cast<Web_Component*> (webPage.get())->setUrlTemplate ("#addr#/newYbcl/" + juce::String (index) + "#newEachDay##takesReturn#");
+    const juce::String loadsAgainEachDay ("#newEachDay#"), opensMarkedPaperByReturn ("#takesReturn#");
+    const auto address = "#addr#/newYbcl/" + juce::String (index);
+    static_cast<Web_Component*> (webPage.get())->setUrlTemplate (address + loadsAgainEachDay + opensMarkedPaperByReturn);
     resized();
 }
 
 void ReportComponent::resized()
 {
+    constexpr int timeWidth = 200;
     webPage.setBounds (placeTabBarAndGetRest());
-    if (tabBar != nullptr)
-    {
-        constexpr int timeWidth = 200;
-        timeLabel.setBounds (tabBar->getBounds().removeFromRight (timeWidth));
-        tabBar->setBounds (tabBar->getBounds().withTrimmedRight (timeWidth));
-    }
+    if (tabBar == nullptr)
+        return;
+    auto areaOfTabs = tabBar->getBounds();
+    timeLabel.setBounds (areaOfTabs.removeFromRight (timeWidth));
+    tabBar->setBounds (areaOfTabs);
 }
 
 void ReportComponent::lookAndFeelChanged()

@@ -3,6 +3,7 @@
 
 #include "selection/PoolData.h"
 #include "shell/framework/InnerPanel.h"
+#include "widgets/TabBars.h"
 
 class ReportComponent : public BaseComponent
 {
@@ -23,12 +24,10 @@ public:
 private:
     BaseComponent* getMainInnerPanel() const override { return webPage.get(); }
     void showTab (const juce::String& id, int index);
-    void showTabs();                                     // those that the user may see
+    void showTabs (int preferredTab = -1);               // -1: none is preferred
 
-    struct Tab { juce::String id, text; };
-    std::vector<Tab> allTabs;
+    std::vector<TabItem> allTabs;                        // also those that the user may not see
     juce::String shownTab;                               // its id
-    int tabOfLastVisit = -1;                             // the tab that was on when the page was left
     juce::Label timeLabel;
     InnerPanel webPage { *this };
     PoolData papers { Pool::researchPages };
