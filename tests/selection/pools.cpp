@@ -259,7 +259,7 @@ TEST_F (Pools, CombinationsChangeOnTheServerFirst)
         return names.joinIntoString (",");
     };
     for (const auto& group : groups->getGroups())                                // of an earlier run
-        groups->remove (group.key, [] (const auto&, const auto&) {});
+        groups->remove (group.key);
     ASSERT_TRUE (waitUntil ([&] { return own().isEmpty(); }));
 
     EXPECT_EQ (groups->checkName ({}), GroupNameFault::empty);
@@ -270,30 +270,31 @@ TEST_F (Pools, CombinationsChangeOnTheServerFirst)
 
     const SelectStockChoices conditions { .ranges = { "SHind365", "SZI00131" }, .signals = { "orva蓝变粉"_s, "量能黄金放量金柱"_s } };
     juce::String refusal, entry;
-    const auto finished = [&] (const juce::String& why, const juce::String& id) { refusal = why; entry = id; };
+    const auto onSaved = [&] (const juce::String& id) { entry = id; };
+    const auto onRefused = [&] (const juce::String& reason) { refusal = reason; };
     const auto noReason = juce::File::getCurrentWorkingDirectory().getChildFile ("next.json");
     noReason.replaceWithText (R"({"code":500})");
     for (const auto& answer : { std::string ("fail"), "json=" + noReason.getFullPathName().toStdString() })
     {
         refusal = {};
         control ("next yjsd::add " + answer);
-        groups->add ("A", conditions, finished);
+        groups->add ("A", conditions, onSaved, onRefused);
         EXPECT_TRUE (waitUntil ([&] { return refusal.isNotEmpty(); })) << answer;
         EXPECT_EQ (own(), "");
     }
 
-    groups->add ("A", conditions, finished);
+    groups->add ("A", conditions, onSaved, onRefused);
     ASSERT_TRUE (waitUntil ([&] { return entry.isNotEmpty(); }));
     EXPECT_EQ (own(), "A");
     const auto kept = groups->find (entry);
     ASSERT_TRUE (kept.has_value());
     EXPECT_TRUE (kept->hasConditions ({ .ranges = { "SZI00131", "SHind365" }, .signals = { "量能黄金放量金柱"_s, "orva蓝变粉"_s } })) << "in any order";
-    groups->rename (kept->key, "B", finished);
+    groups->rename (kept->key, "B", onRefused);
     ASSERT_TRUE (waitUntil ([&] { return own() == "B"; }));
 
     refusal = {};
     control ("next yjsd::add fail delay=300");
-    groups->add ("C", conditions, finished);
+    groups->add ("C", conditions, onSaved, onRefused);
     changeUser ({ .userName = "another", .userId = "4712" });
     EXPECT_EQ (own(), "") << "they are somebody else's";
     runMessageLoop (600);
@@ -403,8 +404,8 @@ TEST_F (Pools, ASavedCombinationIsMarkedOnlyWhileItsSharesAreOnShow)
     ASSERT_TRUE (waitUntil ([&] { return groups->isLoaded(); }));
     for (const auto& group : groups->getGroups())
         if (! group.isBuiltIn())                         // of an earlier run
-            groups->remove (group.key, [] (const auto&, const auto&) {});
-    groups->add ("First", { .ranges = { "SHind365" }, .signals = { "x" } }, [] (const auto&, const auto&) {});
+            groups->remove (group.key);
+    groups->add ("First", { .ranges = { "SHind365" }, .signals = { "x" } }, {}, {});
     ASSERT_TRUE (waitUntil ([&] { return groups->checkName ("First") == GroupNameFault::taken; }));
 
     CYIJianSanDiao page (PanelContext { .componentName = "OneKey" });

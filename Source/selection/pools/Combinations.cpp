@@ -10,30 +10,29 @@
 #include "QZ_Common/UserManager.h"
 #include "constants/Blocks.h"
 #include "constants/Literals.h"
+#include "widgets/Callback.h"
 
 namespace
 {
-constexpr size_t mostGroups = 11;                        // ready-made ones included
+constexpr size_t mostCombinations = 11;                  // built-in ones included
 constexpr int longestName = 12;
-const juce::String noRefusal, noNewEntry;
 
-// The ready-made combinations. Each looks for shares that show all of its signals, and needs the right to its function.
-const std::vector<Selector_Group>& getBuiltInGroups()
+// The built-in combinations. A share meets a combination if it shows all of the signals. The user needs the right to the function.
+const std::vector<Combination>& getBuiltInCombinations()
 {
-    const auto make = [] (const char* funcId, const juce::String& name, juce::StringArray signals)
-    {
-        return Selector_Group { .funcId = funcId, .name = name, .conditions = { .ranges = { AllSharesBlock }, .signals = std::move (signals) } };
+    static const juce::StringArray allShares { juce::String (AllSharesBlock) };
+    static const std::vector<Combination> combinations {
+        { .funcId = "20046", .name = "蓝变粉"_s, .conditions = { .ranges = allShares, .signals = { "orva蓝变粉"_s } } },
+        { .funcId = "20047", .name = "二合一"_s, .conditions = { .ranges = allShares, .signals = { "orva蓝变粉"_s, "操盘提醒站上中轨"_s } } },
+        { .funcId = "20048", .name = "主升浪"_s,
+          .conditions = { .ranges = allShares, .signals = { "orva蓝变粉"_s, "操盘提醒站上中轨"_s, "底部出击吸筹完毕"_s } } },
+        { .funcId = "20049", .name = "一箭三雕"_s,
+          .conditions = { .ranges = allShares, .signals = { "orva蓝变粉"_s, "操盘提醒站上中轨"_s, "多空资金开始进场"_s } } },
+        { .funcId = "20050", .name = "蓝粉买点"_s,
+          .conditions = { .ranges = allShares, .signals = { "orva蓝变粉"_s, "多空资金开始进场"_s, "底部出击吸筹完毕"_s } } },
+        { .funcId = "20051", .name = "短中结合"_s, .conditions = { .ranges = allShares, .signals = { "orva蓝变粉"_s, "中期彩带蓝变粉"_s } } },
     };
-    const auto turnsPink = "orva蓝变粉"_s, aboveMiddle = "操盘提醒站上中轨"_s, gathered = "底部出击吸筹完毕"_s, fundsEnter = "多空资金开始进场"_s;
-    static const std::vector<Selector_Group> groups {
-        make ("20046", "蓝变粉"_s, { turnsPink }),
-        make ("20047", "二合一"_s, { turnsPink, aboveMiddle }),
-        make ("20048", "主升浪"_s, { turnsPink, aboveMiddle, gathered }),
-        make ("20049", "一箭三雕"_s, { turnsPink, aboveMiddle, fundsEnter }),
-        make ("20050", "蓝粉买点"_s, { turnsPink, fundsEnter, gathered }),
-        make ("20051", "短中结合"_s, { turnsPink, "中期彩带蓝变粉"_s }),
-    };
-    return groups;
+    return combinations;
 }
 
 juce::StringArray sorted (juce::StringArray texts)
@@ -49,20 +48,33 @@ juce::StringArray splitNames (const juce::String& text)
     return names;
 }
 
-// The server's names: "bkmc" are the sectors to search, "tszb" the signals.
-SelectStockChoices readConditions (const juce::var& record)
+// Reads a combination that the server has kept for the user. "bkmc" are the sectors to search, "tszb" the signals that a share must show.
+Combination readCombination (const juce::String& key, const juce::var& record)
 {
-    SelectStockChoices conditions { .ranges = splitNames (readText (record, "bkmc")), .signals = splitNames (readText (record, "tszb")) };
-    for (auto& signal : conditions.signals)
-        if (signal == "多空资金主力进场"_s)              // the former name of this signal
-            signal = "多空资金开始进场"_s;
-    conditions.includeST = readBool (record, "isST");
-    return conditions;
+    auto signals = splitNames (readText (record, "tszb"));
+    const auto formerName = "多空资金主力进场"_s, presentName = "多空资金开始进场"_s;     // The signal was renamed.
+    for (auto& signal : signals)
+        if (signal == formerName)
+            signal = presentName;
+    return { .key = key, .name = readText (record, "customName"),
+             .conditions = { .ranges = splitNames (readText (record, "bkmc")), .signals = signals, .includeST = readBool (record, "isST") } };
+}
+
+// Reads an object whose members are combinations. Each member has the combination's key as its name.
+std::vector<Combination> readCombinations (const juce::var& records)
+{
+    std::vector<Combination> combinations;
+    if (auto* object = records.getDynamicObject())
+        for (const auto& [key, record] : object->getProperties())
+            combinations.push_back (readCombination (key.toString(), record));
+    return combinations;
 }
 
 // The server wants names and lists of names as they stand in a web address.
 std::string encode (const juce::String& text) { return urlEncode (text).toStdString(); }
+std::string encode (const juce::StringArray& names) { return encode (names.joinIntoString (",")); }
 
+// The name of a combination may have Latin letters, digits, Chinese characters and underscores.
 bool isAllowedInName (juce::juce_wchar character)
 {
     const bool isLatinLetterOrDigit = character < 128 && juce::CharacterFunctions::isLetterOrDigit (character);
@@ -84,26 +96,28 @@ bool Selector_Group::hasConditions (const SelectStockChoices& others) const
            && conditions.includeST == others.includeST;
 }
 
-//======================================================================================================================
+// The combinations that all pages share. They are loaded for the first page, and dropped with the last.
 std::shared_ptr<SelectStockGroupMgr> SelectStockGroupMgr::getShared()
 {
-    static std::weak_ptr<SelectStockGroupMgr> shared;
-    auto manager = shared.lock();
-    if (manager == nullptr)
-        shared = manager = std::shared_ptr<SelectStockGroupMgr> (new SelectStockGroupMgr);
-    return manager;
+    static std::weak_ptr<SelectStockGroupMgr> combinationsInUse;
+    auto combinations = combinationsInUse.lock();
+    if (combinations == nullptr)
+    {
+        combinations.reset (new SelectStockGroupMgr);
+        combinationsInUse = combinations;
+    }
+    return combinations;
 }
 
+// The combinations of the user who is signed in. They are loaded anew when another user signs in.
 SelectStockGroupMgr::SelectStockGroupMgr()
 {
     userCallback = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { loadCombinationsOfUser(); });
-    rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { changed.call(); });
+    rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { listChanged.call(); });
     loadCombinationsOfUser();
 }
 
-SelectStockGroupMgr::~SelectStockGroupMgr() = default;
-
-// Drops the combinations of the former user and asks the server for those of the present one. Nothing happens while he is the same.
+// Drops the combinations of the former user, and asks the server for those of the present user, if somebody is signed in.
 void SelectStockGroupMgr::loadCombinationsOfUser()
 {
     const auto presentUserId = getPresentUserId();
@@ -114,40 +128,45 @@ void SelectStockGroupMgr::loadCombinationsOfUser()
     ownCombinations.clear();
     combinationsQuestion.cancel();
     serverChanges = nullptr;
-
     if (userId.isNotEmpty())
-    {
-        const auto user = userId.toStdString();
-        serverChanges = std::make_unique<JsonFeed> ([user] (auto callback) { oneKeyCombinations::subscribe (user, std::move (callback)); },
-                                              [user] { oneKeyCombinations::unsubscribe (user); });
-        changesCallback = serverChanges->subscribe ([this] (const std::string& json, const std::string&) { takeServerChange (json); });
-        resumptions = serverChanges->resumed.subscribe ([this] { combinationsQuestion.askAgain(); });
-        combinationsQuestion.ask ([user] (JsonCallback callback) { oneKeyCombinations::get (user, std::move (callback)); });
-    }
-    changed.call();
+        followServer();
+    listChanged.call();
 }
 
-//======================================================================================================================
-std::vector<Selector_Group> SelectStockGroupMgr::getGroups() const
+// Asks the server for the user's combinations, and to be told when he changes them on any machine.
+void SelectStockGroupMgr::followServer()
 {
-    std::vector<Selector_Group> groups;
-    for (const auto& group : getBuiltInGroups())
-        if (Function_Mgr::getInstance()->checkPermission (group.funcId) != FunctionRight::notListed)
-            groups.push_back (group);
-    groups.insert (groups.end(), ownCombinations.begin(), ownCombinations.end());
-    return groups;
+    const auto user = userId.toStdString();
+    serverChanges = std::make_unique<JsonFeed> ([user] (auto callback) { oneKeyCombinations::subscribe (user, std::move (callback)); },
+                                                [user] { oneKeyCombinations::unsubscribe (user); });
+    changesCallback = serverChanges->subscribe ([this] (const std::string& json, const std::string&) { takeServerChange (json); });
+
+    // After an interruption, changes may have been missed.
+    resumptionCallback = serverChanges->resumed.subscribe ([this] { combinationsQuestion.askAgain(); });
+    combinationsQuestion.ask ([user] (JsonCallback callback) { oneKeyCombinations::get (user, std::move (callback)); });
 }
 
-std::optional<Selector_Group> SelectStockGroupMgr::find (const juce::String& entryId) const
+// The combinations that the user sees: the built-in ones that his rights list, and his own.
+std::vector<Combination> SelectStockGroupMgr::getGroups() const
 {
-    for (const auto& group : getGroups())
-        if (group.getEntryId() == entryId)
-            return group;
+    std::vector<Combination> combinations;
+    for (const auto& combination : getBuiltInCombinations())
+        if (Function_Mgr::getInstance()->checkPermission (combination.funcId) != FunctionRight::notListed)
+            combinations.push_back (combination);
+    combinations.insert (combinations.end(), ownCombinations.begin(), ownCombinations.end());
+    return combinations;
+}
+
+std::optional<Combination> SelectStockGroupMgr::find (const juce::String& entryId) const
+{
+    for (const auto& combination : getGroups())
+        if (combination.getEntryId() == entryId)
+            return combination;
     return {};
 }
 
 // Whether the user can't save another combination.
-bool SelectStockGroupMgr::isLimitReached() const { return getGroups().size() >= mostGroups; }
+bool SelectStockGroupMgr::isLimitReached() const { return getGroups().size() >= mostCombinations; }
 
 // What is wrong with a name that the user has typed for a combination.
 GroupNameFault SelectStockGroupMgr::checkName (const juce::String& name) const
@@ -159,128 +178,121 @@ GroupNameFault SelectStockGroupMgr::checkName (const juce::String& name) const
     for (const auto character : name)
         if (! isAllowedInName (character))
             return GroupNameFault::badFormat;
-    for (const auto& groups : { getBuiltInGroups(), ownCombinations })
-        for (const auto& group : groups)
-            if (group.name == name)
+    for (const auto& combinations : { getBuiltInCombinations(), ownCombinations })
+        for (const auto& combination : combinations)
+            if (combination.name == name)
                 return GroupNameFault::taken;
     return GroupNameFault::none;
 }
 
-//======================================================================================================================
-// The server's answer with all combinations of the user, by their keys.
+// Takes the server's answer with all combinations of the user.
 void SelectStockGroupMgr::takeAllCombinations (const juce::var& answer)
 {
-    // The server refuses with an object, too: its members are a code and a text.
-    auto* records = answer.getDynamicObject();
-    if (records == nullptr || ! std::ranges::all_of (records->getProperties(), [] (const auto& record) { return record.value.isObject(); }))
+    // The answer is an object with a combination in each member. A refusal is an object, too, but has a code and a text.
+    const auto isCombination = [] (const auto& member) { return member.value.isObject(); };
+    auto* object = answer.getDynamicObject();
+    const bool isRefusal = object == nullptr || ! std::ranges::all_of (object->getProperties(), isCombination);
+    if (isRefusal)
         return combinationsQuestion.askAgainLater();
-    ownCombinations.clear();
-    for (const auto& [key, record] : records->getProperties())
-        addOrReplace (key.toString(), record);
-    changed.call();
+
+    ownCombinations = readCombinations (answer);
+    listChanged.call();
 }
 
-void SelectStockGroupMgr::addOrReplace (const juce::String& key, const juce::var& record)
+void SelectStockGroupMgr::addOrReplace (const Combination& combination)
 {
-    Selector_Group group { .key = key, .name = readText (record, "customName"), .conditions = readConditions (record) };
-    const auto existing = std::ranges::find (ownCombinations, key, &Selector_Group::key);
+    const auto existing = std::ranges::find (ownCombinations, combination.key, &Combination::key);
     if (existing != ownCombinations.end())
-        *existing = std::move (group);
+        *existing = combination;
     else
-        ownCombinations.push_back (std::move (group));
+        ownCombinations.push_back (combination);
 }
 
 void SelectStockGroupMgr::removeFromList (const juce::String& key)
 {
-    std::erase_if (ownCombinations, [&] (const Selector_Group& group) { return group.key == key; });
+    std::erase_if (ownCombinations, [&] (const Combination& combination) { return combination.key == key; });
 }
 
-// The server tells that combinations of the user were added, changed or deleted, here or on another machine. The path of the
-// message ends with the combination's key; without a key the message has all combinations.
+// The server tells that the user has changed his combinations, here or on another machine. The path in its message ends with the key of
+// the combination that was changed or deleted. Without a key, the message has several combinations.
 void SelectStockGroupMgr::takeServerChange (const std::string& json)
 {
+    const juce::String folder ("YiJianSanDiao");
     const auto push = parsePush (json);
-    if (push.kind == NodePush::none || ! push.path.contains ("YiJianSanDiao"))
+    if (! push.path.contains (folder))
         return;
 
-    const auto key = push.path.fromLastOccurrenceOf ("YiJianSanDiao", false, false).trimCharactersAtStart ("/");
+    const auto key = push.path.fromLastOccurrenceOf (folder, false, false).trimCharactersAtStart ("/");
     if (push.kind == NodePush::deleted)
         removeFromList (key);
-    else if (push.value.isObject() && key.isNotEmpty())
-        addOrReplace (key, push.value);
+    else if (key.isEmpty())
+    {
+        for (const auto& combination : readCombinations (push.value))
+            addOrReplace (combination);
+    }
     else if (push.value.isObject())
-        for (const auto& [newKey, record] : push.value.getDynamicObject()->getProperties())
-            addOrReplace (newKey.toString(), record);
-
-    changed.call();
+        addOrReplace (readCombination (key, push.value));
+    listChanged.call();
 }
 
-//======================================================================================================================
-// A callback for the server's answer to a change of the user's combinations. If the server accepts the change, `changeList` makes it
-// in the list here, too, and returns the entry of a new combination. If the server refuses, `finished` gets the reason.
-template <typename ChangeList> JsonCallback SelectStockGroupMgr::changeWhenAccepted (Finished finished, ChangeList changeList)
+// Makes the callback for the server's answer to a change of the user's combinations. If the server accepts the change, `changeList` makes
+// the same change in the list here. If the server refuses, `onRefused` gets the reason, even when all pages with the list have closed.
+JsonCallback SelectStockGroupMgr::changeWhenAccepted (std::function<void (const juce::var& answer)> changeList, OnRefused onRefused)
 {
-    return toMessageThread (getProgramReceiver(), [self = juce::WeakReference (this), finished = std::move (finished),
-                                                   changeList = std::move (changeList), userWhoAsked = userId]
+    return toMessageThread (getProgramReceiver(), [self = juce::WeakReference (this), userWhoAsked = userId, changeList, onRefused]
         (auto&, const std::string& json, const std::string&, dvex::getter_indicator status)
     {
         if (getPresentUserId() != userWhoAsked)
             return;
 
         const auto answer = parseJson (json);
+        const auto reason = readText (answer, "msg");
         const bool isAccepted = status != dvex::getter_indicator::failed && readInt (answer, "code") == 200;
         if (! isAccepted)
-        {
-            const auto refusal = readText (answer, "msg");
-            return finished (refusal.isNotEmpty() ? refusal : "操作失败，请稍后重试"_s, {});
-        }
-
-        // Without an open page there is no list to change: the next page asks the server for it.
-        if (self == nullptr)
-            return;
-        const juce::String newEntryId = changeList (*self, answer);
-        self->changed.call();
-        if (self != nullptr)
-            finished (noRefusal, newEntryId);
+            runCallback (onRefused, reason.isNotEmpty() ? reason : "操作失败，请稍后重试"_s);
+        else if (self != nullptr)
+            changeList (answer);
     });
 }
 
-void SelectStockGroupMgr::add (const juce::String& name, const SelectStockChoices& conditions, Finished finished)
+void SelectStockGroupMgr::add (const juce::String& name, const SelectStockChoices& conditions, OnSaved onSaved, OnRefused onRefused)
 {
-    oneKeyCombinations::add (userId.toStdString(), encode (name), encode (conditions.ranges.joinIntoString (",")),
-                             encode (conditions.signals.joinIntoString (",")), conditions.includeST,
-                             changeWhenAccepted (std::move (finished), [name, conditions] (SelectStockGroupMgr& self, const juce::var& answer)
-                             {
-                                 const Selector_Group group { .key = readText (answer["data"], "key"), .name = name, .conditions = conditions };
-                                 self.removeFromList (group.key);    // the server may have told of the new combination already
-                                 self.ownCombinations.push_back (group);
-                                 return group.getEntryId();
-                             }));
-}
-
-void SelectStockGroupMgr::rename (const juce::String& key, const juce::String& newName, Finished finished)
-{
-    const auto group = std::ranges::find (ownCombinations, key, &Selector_Group::key);
-    if (group == ownCombinations.end())
-        return finished ("没有这个组合"_s, {});
-    const auto& conditions = group->conditions;
-    oneKeyCombinations::rename (userId.toStdString(), key.toStdString(), encode (conditions.ranges.joinIntoString (",")),
-                                encode (conditions.signals.joinIntoString (",")), encode (newName), conditions.includeST,
-                                changeWhenAccepted (std::move (finished), [key, newName] (SelectStockGroupMgr& self, const juce::var&)
-                                {
-                                    for (auto& entry : self.ownCombinations)
-                                        if (entry.key == key)
-                                            entry.name = newName;
-                                    return noNewEntry;
-                                }));
-}
-
-void SelectStockGroupMgr::remove (const juce::String& key, Finished finished)
-{
-    oneKeyCombinations::remove (userId.toStdString(), key.toStdString(), changeWhenAccepted (std::move (finished), [key]
-        (SelectStockGroupMgr& self, const juce::var&)
+    const auto addToList = [this, name, conditions, onSaved] (const juce::var& answer)
     {
-        self.removeFromList (key);
-        return noNewEntry;
-    }));
+        const Combination combination { .key = readText (answer["data"], "key"), .name = name, .conditions = conditions };
+        addOrReplace (combination);
+        listChanged.call();
+        runCallback (onSaved, combination.getEntryId());
+    };
+    oneKeyCombinations::add (userId.toStdString(), encode (name), encode (conditions.ranges), encode (conditions.signals),
+                             conditions.includeST, changeWhenAccepted (addToList, onRefused));
+}
+
+void SelectStockGroupMgr::rename (const juce::String& key, const juce::String& newName, OnRefused onRefused)
+{
+    const auto combination = std::ranges::find (ownCombinations, key, &Combination::key);
+    if (combination == ownCombinations.end())
+        return onRefused ("没有这个组合"_s);
+
+    const auto renameInList = [this, key, newName] (const juce::var&)
+    {
+        for (auto& own : ownCombinations)
+            if (own.key == key)
+                own.name = newName;
+        listChanged.call();
+    };
+    const auto& conditions = combination->conditions;
+    oneKeyCombinations::rename (userId.toStdString(), key.toStdString(), encode (conditions.ranges), encode (conditions.signals),
+                                encode (newName), conditions.includeST, changeWhenAccepted (renameInList, onRefused));
+}
+
+void SelectStockGroupMgr::remove (const juce::String& key, std::function<void()> onRemoved, OnRefused onRefused)
+{
+    const auto removeHere = [this, key, onRemoved] (const juce::var&)
+    {
+        removeFromList (key);
+        listChanged.call();
+        runCallback (onRemoved);
+    };
+    oneKeyCombinations::remove (userId.toStdString(), key.toStdString(), changeWhenAccepted (removeHere, onRefused));
 }

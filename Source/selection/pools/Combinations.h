@@ -1,4 +1,4 @@
-// Ready-made and own combinations of conditions. The user's own are kept on the server, so that he finds them on every machine:
+// Combinations of conditions, built-in ones and the user's own. His own are kept on the server, so that he finds them on every machine:
 // each change is made there first, and the list follows.
 #pragma once
 
@@ -8,16 +8,17 @@
 
 struct Selector_Group
 {
-    juce::String key {};                                 // on the server; empty: ready-made
-    juce::String funcId {};                              // the function that a ready-made one needs, and the id of its entry
+    juce::String key {};                                 // on the server; empty: built-in
+    juce::String funcId {};                              // of a built-in one: the function that the user needs the right to
     juce::String name {};
     SelectStockChoices conditions {};
 
     bool isBuiltIn() const { return key.isEmpty(); }
-    juce::String getEntryId() const { return isBuiltIn() ? funcId : "qzp_" + key; }
+    juce::String getEntryId() const { return isBuiltIn() ? funcId : "qzp_" + key; }      // in the sidebar
     static bool isOwnEntry (const juce::String& id) { return id.startsWith ("qzp_"); }       // of the user's combinations
     bool hasConditions (const SelectStockChoices& others) const;                 // in any order
 };
+using Combination = Selector_Group;
 
 enum class GroupNameFault { none, taken, empty, badFormat };
 
@@ -26,38 +27,38 @@ class SelectStockGroupMgr
 public:
     // Shared by all pages: there is one subscription for a user.
     static std::shared_ptr<SelectStockGroupMgr> getShared();
-    ~SelectStockGroupMgr();
 
-    std::vector<Selector_Group> getGroups() const;       // those the user may see, ready-made ones first
-    std::optional<Selector_Group> find (const juce::String& entryId) const;
+    std::vector<Combination> getGroups() const;          // those the user may see, built-in ones first
+    std::optional<Combination> find (const juce::String& entryId) const;
     bool isLimitReached() const;
     bool isLoaded() const { return combinationsQuestion.isAnswered(); } // whether the user's own combinations are there
     GroupNameFault checkName (const juce::String& name) const;
     void reload() { combinationsQuestion.askAgain(); }
 
-    // `finished` gets the reason why the change failed; empty: done. It runs on the message thread, when the list has changed. A new
-    // combination comes with the id of its entry.
-    using Finished = std::function<void (const juce::String& refusal, const juce::String& entryId)>;
-    void add (const juce::String& name, const SelectStockChoices& conditions, Finished finished);
-    void rename (const juce::String& key, const juce::String& newName, Finished finished);
-    void remove (const juce::String& key, Finished finished);
+    // One of the functions is called on the message thread: when the list has changed, or with the server's reason why nothing changes.
+    using OnRefused = std::function<void (const juce::String& reason)>;
+    using OnSaved = std::function<void (const juce::String& entryId)>;
+    void add (const juce::String& name, const SelectStockChoices& conditions, OnSaved onSaved, OnRefused onRefused);
+    void rename (const juce::String& key, const juce::String& newName, OnRefused onRefused);
+    void remove (const juce::String& key, std::function<void()> onRemoved = {}, OnRefused onRefused = {});
 
-    CallbackList<> changed;                              // the user's own combinations or his rights, here or on another machine
+    CallbackList<> listChanged;                          // by the user, here or on another machine, or by new rights
 
 private:
     SelectStockGroupMgr();
     void loadCombinationsOfUser();
+    void followServer();
     void takeAllCombinations (const juce::var& answer);
     void takeServerChange (const std::string& json);
-    void addOrReplace (const juce::String& key, const juce::var& record);
+    void addOrReplace (const Combination& combination);
     void removeFromList (const juce::String& key);
-    template <typename ChangeList> JsonCallback changeWhenAccepted (Finished finished, ChangeList changeList);
+    JsonCallback changeWhenAccepted (std::function<void (const juce::var& answer)> changeList, OnRefused onRefused);
 
-    std::vector<Selector_Group> ownCombinations;
+    std::vector<Combination> ownCombinations;
     juce::String userId;
     LibraryQuestion combinationsQuestion { [this] (const juce::var& answer) { takeAllCombinations (answer); } };
     std::unique_ptr<JsonFeed> serverChanges;
-    CallbackHandle changesCallback, resumptions, userCallback, rightsCallback;
+    CallbackHandle changesCallback, resumptionCallback, userCallback, rightsCallback;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (SelectStockGroupMgr)
     JUCE_DECLARE_NON_COPYABLE (SelectStockGroupMgr)

@@ -25,7 +25,7 @@ CIntroduceButton::CIntroduceButton (ConstantText strategy) : SubHvButton ("查�
     {
         WebDialog::getInstance()->showUrl ("#addr#/celueIntro?clName=" + urlEncode (name) + "&clType=cl", BaseAddress::none, "策略介绍"_s);
     };
-    CIntroduceButton::lookAndFeelChanged();
+    lookAndFeelChanged();
 }
 
 void CIntroduceButton::lookAndFeelChanged()
@@ -38,13 +38,12 @@ void CIntroduceButton::lookAndFeelChanged()
     setColour (skin::button::textHover, getSkinColour (skin::selection::accent));
 }
 
-void CIntroduceButton::placeIn (juce::Rectangle<int> strip)
+void CIntroduceButton::placeAtRightEndOf (juce::Rectangle<int> strip)
 {
     const int width = getPreferredWidth();
     setBounds (strip.removeFromRight (width + 20).withSizeKeepingCentre (width, 36));
 }
 
-//======================================================================================================================
 void CTeacherChoiceIntroduce::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::background));
@@ -58,12 +57,11 @@ void CTeacherChoiceIntroduce::paint (juce::Graphics& g)
     drawText (g, "策略精选"_s, getLocalBounds().withTrimmedLeft (35), juce::Justification::centredLeft);
 }
 
-void CTeacherChoiceIntroduce::resized() { introduction.placeIn (getLocalBounds()); }
+void CTeacherChoiceIntroduce::resized() { introduction.placeAtRightEndOf (getLocalBounds()); }
 
-//======================================================================================================================
 namespace
 {
-// The names of the strategies' authors, each with his certificates below.
+// The names of the teachers who have made the strategies. Each has his certificates below his name.
 class TeacherInfo_View : public juce::Component
 {
 public:
@@ -102,11 +100,12 @@ public:
 private:
     static constexpr int lineHeight = 24;
 
-    // The server's answer with the authors; after a refusal the same is asked again later.
+    // The server has told who the teachers are. If the server refuses, the question is asked again later.
     void takeTeachers (const juce::var& answer)
     {
         const auto entries = readNested (answer, "data");
-        if (! readBool (answer, "success", true) || ! entries.isArray())
+        const bool isRefusal = ! readBool (answer, "success", true) || ! entries.isArray();
+        if (isRefusal)
             return question.askAgainLater();
         teachers.clear();
         for (const auto& teacher : readElements (entries))

@@ -1,4 +1,4 @@
-// What the strategy pages say of themselves: the strip on top of them, the page that explains a strategy, and its authors.
+// What the strategy pages say of themselves: the strip on top of them, the page that explains a strategy, and its teachers.
 #pragma once
 
 #include "constants/ConstantText.h"
@@ -9,7 +9,7 @@ class CIntroduceButton : public SubHvButton
 {
 public:
     explicit CIntroduceButton (ConstantText strategy);
-    void placeIn (juce::Rectangle<int> strip);           // at its right end
+    void placeAtRightEndOf (juce::Rectangle<int> strip);
     void lookAndFeelChanged() override;
 };
 

@@ -13,25 +13,17 @@
 
 namespace
 {
-constexpr int sidebarWidth = 120, entryHeight = 36;
-const auto nameHint = "组合名称为汉字、字母、数字，12个字符"_s;
+constexpr int sidebarWidth = 120, entryHeight = 36, lineWidth = 1;
+const auto pageTitle = "一箭三雕"_s, nameHint = "组合名称为汉字、字母、数字，12个字符"_s;
+const juce::Colour darkText (0xff333333), blueText (0xff169dff);
 
 // Shows a message with one button and waits until the user has closed it.
-void showMessageBox (const juce::String& message, const juce::String& button)
+void showMessageBox (const juce::String& message, const juce::String& button = "知道了"_s)
 {
-    showResizableMsgDialog ({ .message = message, .okText = button, .textHeight = 20.0f, .textColour = juce::Colour (0xff333333) });
+    showResizableMsgDialog ({ .message = message, .okText = button, .textHeight = 20.0f, .textColour = darkText });
 }
 
-// The combinations as the sidebar reads its entries.
-juce::var writeEntries (const std::vector<Selector_Group>& combinations)
-{
-    juce::Array<juce::var> entries;
-    for (const auto& group : combinations)
-        entries.add (makeObject ({ { "id", group.getEntryId() }, { "title", group.name } }));
-    return entries;
-}
-
-// The kept state of a page has a list of names as objects with a "name".
+// The state that a page keeps has an object for each name: [{"name":"A"},{"name":"B"}]
 juce::var writeNames (const juce::StringArray& names)
 {
     juce::Array<juce::var> list;
@@ -49,39 +41,49 @@ juce::StringArray readNames (const juce::var& list)
 }
 }
 
+// The page has a sidebar with combinations of conditions, the conditions of the selected combination, and the shares that meet them.
 CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
-    : BaseComponent (context), sidebar ({ .componentName = "siderBar", .groupName = "一箭三雕"_s })
+    : BaseComponent (context), sidebar ({ .componentName = "siderBar", .groupName = pageTitle })
 {
     sidebar.entryHeight = entryHeight;
     sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return chooseEntry (id); };
     sidebar.onItemMouse = [this] (const juce::MouseEvent& event)
     {
+        // The menu can delete the entry. So the menu opens after the entry has handled the click.
         const auto id = event.eventComponent->getComponentID();
-        if (event.mods.isPopupMenu() && Selector_Group::isOwnEntry (id))
+        if (event.mods.isPopupMenu() && Combination::isOwnEntry (id))
             callLater (*this, [this, id] { showGroupMenu (id); });
     };
     addAndMakeVisible (sidebar);
 
+    constexpr bool allowsOneSignalOnly = false;
     conditions.createRangeRow();
-    conditions.createConditionRow (false);
+    conditions.createConditionRow (allowsOneSignalOnly);
     conditions.createSTRow();
     conditions.createSaveButton();
     conditions.setSaveButtonVisible (false);
-    conditions.onConfirm = [this] { confirm(); };
+    conditions.onConfirm = [this]
+    {
+        requestShares();
+        conditions.setSaveButtonVisible (! hasCombinationWith (shownConditions));
+    };
     conditions.onRestoreDefault = [this] { restoreDefault(); };
     conditions.onSaveCombination = [this] { saveCombination (conditions.getChoices()); };
     addAndMakeVisible (conditions);
 
-    listPanel.show ({ .componentName = getComponentName() + "List", .groupName = "一箭三雕"_s }, {}, [] (const PanelContext& inner)
+    const auto makeList = [] (const PanelContext& inner) { return std::make_unique<CExtendSelectStockResult> (inner, ListKind::signalCombination); };
+    listPanel.show ({ .componentName = getComponentName() + "List", .groupName = pageTitle }, {}, makeList);
+    results = static_cast<CExtendSelectStockResult*> (listPanel.get());
+    results->offerPastResults ([this]
     {
-        return std::make_unique<CExtendSelectStockResult> (inner, ListKind::signalCombination);
+        // Only built-in combinations have past results. The exchange numbers them from 0, in the order of their functions.
+        constexpr int firstFunction = 20046;
+        const int function = sidebar.getSelectedId().getIntValue();
+        return PastResultsSource { .kind = ListKind::signalCombination, .combination = function - firstFunction };
     });
-    list = static_cast<CExtendSelectStockResult*> (listPanel.get());
 
-    list->offerPastResults ([this] { return PastResultsSource { .kind = ListKind::signalCombination, .combination = findPastResultsNumber() }; });
-
-    callbacks = list->subscribeTo (shares);
-    callbacks.push_back (combinations->changed.subscribe ([this] { showEntries(); }));
+    callbacks = results->subscribeTo (shares);
+    callbacks.push_back (combinations->listChanged.subscribe ([this] { showEntries(); }));
 }
 
 // Ends the record of how long the page was used, with the share that was selected last.
@@ -94,41 +96,40 @@ CYIJianSanDiao::~CYIJianSanDiao()
     }
 }
 
-//======================================================================================================================
+// Opens the page as the user left it, or else with the first combination that he may use.
 void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     UsageRecords::getInstance()->enterPage ("股票池-一箭三雕"_s);
 
     constexpr int usualFrozenColumns = 3;                // these stay while the other columns scroll sideways
-    list->getShareList().getTable().getView().freezeColumns (readInt (settings, "columnIdStartScroll", usualFrozenColumns));
+    results->getShareList().getTable().getView().freezeColumns (readInt (settings, "columnIdStartScroll", usualFrozenColumns));
 
-    sidebar.setEntries (writeEntries (combinations->getGroups()));
     const auto state = getStateToRestore();
-    const auto entry = readText (state, "curId");
-    if (entry.isEmpty())
-        return selectFirstUsableEntry();
+    entryToSelect = readText (state, "curId");
+    const bool isPageReopened = entryToSelect.isNotEmpty();
+    if (! isPageReopened)
+        return showEntries();
 
-    // The page shows the conditions with which it was left, even if the combination has been changed since.
+    // The user may have confirmed other conditions than those of the selected combination.
     conditions.setCommittedChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
                                       .includeST = readBool (state, "hasST") });
     conditions.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
-    list->getShareList().restoreListState (state["List"]);
-    entryToSelect = entry;
+    results->getShareList().restoreListState (state["List"]);
     showEntries();
     requestShares();
 }
 
-// The selected combination, its conditions and the state of the list, for when the user comes back to the page.
+// The selected combination, the confirmed conditions and the state of the list, for when the user comes back to the page.
 juce::var CYIJianSanDiao::getPageState() const
 {
     const auto selectedEntry = entryToSelect.isNotEmpty() ? entryToSelect : sidebar.getSelectedId();
     if (selectedEntry.isEmpty())
         return {};
-    const auto& committed = conditions.getCommittedChoices();
-    return makeObject ({ { "curId", selectedEntry }, { "range", writeNames (committed.ranges) }, { "formula", writeNames (committed.signals) },
-                         { "hasST", committed.includeST }, { "isSaveBtnVisible", conditions.isSaveButtonVisible() },
-                         { "List", list->getShareList().getListState() } });
+    const auto& confirmed = conditions.getCommittedChoices();
+    return makeObject ({ { "curId", selectedEntry }, { "range", writeNames (confirmed.ranges) }, { "formula", writeNames (confirmed.signals) },
+                         { "hasST", confirmed.includeST }, { "isSaveBtnVisible", conditions.isSaveButtonVisible() },
+                         { "List", results->getShareList().getListState() } });
 }
 
 void CYIJianSanDiao::reloadData()
@@ -138,249 +139,247 @@ void CYIJianSanDiao::reloadData()
     shares.reload();
 }
 
-//======================================================================================================================
-// An entry of the sidebar was selected: the page shows the shares that meet its combination. False: the user has no right to it.
-bool CYIJianSanDiao::chooseEntry (const juce::String& id)
-{
-    const auto group = combinations->find (id);
-    if (! group || ! isUsable (id))
-        return false;
-
-    // When the page is opened again, and after a combination was saved, the shares are requested before the entry is selected.
-    const bool areSharesRequested = id == entryToSelect;
-    entryToSelect.clear();
-    if (! areSharesRequested)
-    {
-        conditions.setCommittedChoices (group->conditions);
-        conditions.setSaveButtonVisible (false);
-        requestShares();
-    }
-    showOrHideControls();
-    return true;
-}
-
-// Lists the combinations that there are now in the sidebar, at first and when combinations or rights have changed. The selected entry
-// and the conditions that the user is choosing stay.
+// Fills the sidebar with the combinations, when the page opens and when combinations or the user's rights have changed. The selected entry
+// stays. If it is gone, the first usable one is selected.
 void CYIJianSanDiao::showEntries()
 {
-    sidebar.setEntries (writeEntries (combinations->getGroups()));
+    juce::Array<juce::var> entries;
+    for (const auto& combination : combinations->getGroups())
+        entries.add (makeObject ({ { "id", combination.getEntryId() }, { "title", combination.name } }));
+    sidebar.setEntries (entries);
 
-    const int entry = sidebar.findItem (entryToSelect);
-    if (entry >= 0 && isUsable (entryToSelect))
-        sidebar.selectItem (entry);
-    else if (! canEntryToSelectArrive())
+    // When the user comes back to the page, the entry that he had selected may come later than the others.
+    if (sidebar.findItem (entryToSelect) >= 0 && isUsable (entryToSelect))
+        selectEntry (entryToSelect);
+    else if (! isEntryToSelectOnItsWay())
         entryToSelect.clear();
 
-    if (sidebar.getSelectedIndex() < 0 && entryToSelect.isEmpty())
+    if (entryToSelect.isEmpty() && sidebar.getSelectedId().isEmpty())
         selectFirstUsableEntry();
     showOrHideControls();
 }
 
-bool CYIJianSanDiao::isUsable (const juce::String& id) const { return Function_Mgr::getInstance()->checkPermission (id) == FunctionRight::usable; }
-
-// Whether the entry may still appear in the sidebar. The user's own combinations come from the server, and the ready-made ones appear
-// when his rights have come. After that, a missing entry was deleted, or the user has lost the right to it.
-bool CYIJianSanDiao::canEntryToSelectArrive() const
+// Whether the sidebar may still get the entry to select. The user's own combinations and his rights come from the server.
+bool CYIJianSanDiao::isEntryToSelectOnItsWay() const
 {
-    if (Selector_Group::isOwnEntry (entryToSelect))
+    if (Combination::isOwnEntry (entryToSelect))
         return ! combinations->isLoaded();
     return Function_Mgr::getInstance()->getFunctions().empty();
 }
 
+bool CYIJianSanDiao::isUsable (const juce::String& id) const { return Function_Mgr::getInstance()->checkPermission (id) == FunctionRight::usable; }
+
+void CYIJianSanDiao::selectEntry (const juce::String& id) { sidebar.selectItem (sidebar.findItem (id)); }
+
 void CYIJianSanDiao::selectFirstUsableEntry()
 {
-    for (const auto& group : combinations->getGroups())
-        if (isUsable (group.getEntryId()))
-        {
-            sidebar.selectItem (sidebar.findItem (group.getEntryId()));
-            break;
-        }
-    showOrHideControls();
+    for (const auto& combination : combinations->getGroups())
+        if (isUsable (combination.getEntryId()))
+            return selectEntry (combination.getEntryId());
 }
 
-// The conditions show while there is a combination. The button for past results shows while the combination is a ready-made one.
+// An entry of the sidebar was selected, so the page shows its combination. False: the user has no right to this combination.
+bool CYIJianSanDiao::chooseEntry (const juce::String& id)
+{
+    const auto combination = combinations->find (id);
+    if (! combination || ! isUsable (id))
+        return false;
+
+    // The page asks for the shares of `entryToSelect` before the sidebar has this entry.
+    const bool areSharesRequested = id == entryToSelect;
+    entryToSelect.clear();
+    if (! areSharesRequested)
+        showCombination (*combination);
+    showOrHideControls();
+    return true;
+}
+
+// Shows the conditions only while there is a combination, and the button for past results only for a built-in combination.
 void CYIJianSanDiao::showOrHideControls()
 {
-    const bool hasCombination = sidebar.getSelectedIndex() >= 0 || entryToSelect.isNotEmpty();
+    const auto selectedEntry = sidebar.getSelectedId();
+    const bool hasCombination = selectedEntry.isNotEmpty() || entryToSelect.isNotEmpty();
+    const bool isBuiltIn = selectedEntry.isNotEmpty() && ! Combination::isOwnEntry (selectedEntry);
     conditions.setContentVisible (hasCombination);
-    list->getHead().setHistoryButtonVisible (findPastResultsNumber() != noPastResults);
+    results->getHead().setHistoryButtonVisible (isBuiltIn);
 }
 
-// The exchange numbers the past results of the ready-made combinations from 0, in the order of their functions.
-int CYIJianSanDiao::findPastResultsNumber() const
+void CYIJianSanDiao::showCombination (const Combination& combination)
 {
-    constexpr int firstFunction = 20046, lastFunction = 20051;
-    const int function = sidebar.getSelectedId().getIntValue();
-    const bool isReadyMade = function >= firstFunction && function <= lastFunction;
-    return isReadyMade ? function - firstFunction : noPastResults;
-}
-
-//======================================================================================================================
-// Asks for the shares that meet the chosen conditions. If the user has chosen no range or no signal, the last confirmed ones are
-// used and marked again.
-void CYIJianSanDiao::requestShares()
-{
-    shownConditions = conditions.getChoices();
-    const auto& committed = conditions.getCommittedChoices();
-    if (shownConditions.ranges.isEmpty())
-        shownConditions.ranges = committed.ranges;
-    if (shownConditions.signals.isEmpty())
-        shownConditions.signals = committed.signals;
-    conditions.setChoices (shownConditions);
-
-    list->refreshList();
-    shares.request ({ .conditions = shownConditions.signals, .blocks = toStdStrings (shownConditions.ranges),
-                      .includesST = shownConditions.includeST });
-}
-
-// The user has confirmed his conditions. He can save them unless a combination has the same.
-void CYIJianSanDiao::confirm()
-{
-    requestShares();
-    const auto existing = combinations->getGroups();
-    const bool isSaved = std::ranges::any_of (existing, [this] (const Selector_Group& group) { return group.hasConditions (shownConditions); });
-    conditions.setSaveButtonVisible (! isSaved);
-}
-
-// The conditions of the selected combination count again, instead of those that the user has chosen since.
-void CYIJianSanDiao::restoreDefault()
-{
-    const auto group = combinations->find (sidebar.getSelectedId());
-    if (! group)
-        return;
-    conditions.setCommittedChoices (group->conditions);
+    conditions.setCommittedChoices (combination.conditions);
     conditions.setSaveButtonVisible (false);
     requestShares();
 }
 
-//======================================================================================================================
-// Asks for the name of a combination until the user types a valid one. Empty: he has cancelled, or the page is gone.
-juce::String CYIJianSanDiao::askForName (CInputComponent& input, const juce::String& title, const juce::String& typed)
+// 恢复默认: the selected combination gets back the conditions with which it was saved.
+void CYIJianSanDiao::restoreDefault()
+{
+    if (const auto combination = combinations->find (sidebar.getSelectedId()))
+        showCombination (*combination);
+}
+
+// Asks for the shares that meet the chosen conditions. Where the user has chosen no range or no signal, those that he confirmed last are
+// marked again.
+void CYIJianSanDiao::requestShares()
+{
+    auto wanted = conditions.getChoices();
+    const auto& confirmed = conditions.getCommittedChoices();
+    if (wanted.ranges.isEmpty())
+        wanted.ranges = confirmed.ranges;
+    if (wanted.signals.isEmpty())
+        wanted.signals = confirmed.signals;
+    conditions.setChoices (wanted);
+    shownConditions = wanted;
+
+    results->refreshList();
+    shares.request ({ .conditions = wanted.signals, .blocks = toStdStrings (wanted.ranges), .includesST = wanted.includeST });
+}
+
+bool CYIJianSanDiao::hasCombinationWith (const SelectStockChoices& wanted) const
+{
+    const auto existing = combinations->getGroups();
+    return std::ranges::any_of (existing, [&] (const Combination& combination) { return combination.hasConditions (wanted); });
+}
+
+// Asks for the name of a combination until the user types a valid one. Empty: he has cancelled, or the page was closed.
+juce::String CYIJianSanDiao::askForName (CInputComponent& input, const juce::String& title)
 {
     const SafePointer self (this);
-    input.setText (typed);
-    while (self != nullptr && runComponentInDialog (input, title) == dialogOk && self != nullptr)
+    while (self != nullptr)
+    {
+        if (runComponentInDialog (input, title) != dialogOk || self == nullptr)
+            return {};
         switch (combinations->checkName (input.getText()))
         {
             case GroupNameFault::none: return input.getText();
-            case GroupNameFault::taken: showMessageBox ("该组合名称已存在"_s, "知道了"_s); break;
-            case GroupNameFault::empty: showMessageBox ("组合名称不能为空"_s, "知道了"_s); break;
-            case GroupNameFault::badFormat: showMessageBox ("该组合名称格式不正确"_s, "知道了"_s); break;
+            case GroupNameFault::taken: showMessageBox ("该组合名称已存在"_s); break;
+            case GroupNameFault::empty: showMessageBox ("组合名称不能为空"_s); break;
+            case GroupNameFault::badFormat: showMessageBox ("该组合名称格式不正确"_s); break;
         }
+    }
     return {};
 }
 
-// Asks for a name and saves the conditions under it. If the server refuses, the user is asked again, with the name that he has typed.
-void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const juce::String& typed)
+// Saves conditions under a name for which the user is asked. If the server refuses, he is asked again and finds this name in the box.
+void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const juce::String& refusedName)
 {
     if (combinations->isLimitReached())
         return showMessageBox ("最多可保存5个自定义组合"_s, "确定"_s);
-    for (const auto& group : combinations->getGroups())
-        if (group.hasConditions (wanted))
-            return showMessageBox ("该筛选条件您已保存，请变更筛选条件后再保存"_s, "知道了"_s);
+    if (hasCombinationWith (wanted))
+        return showMessageBox ("该筛选条件您已保存，请变更筛选条件后再保存"_s);
 
     const SafePointer self (this);
     CInputComponent input ("保存"_s, nameHint);
-    input.setLabelColour (juce::Colour (0xff169dff));
+    input.setLabelColour (blueText);
     input.setOkText ("保存"_s);
-    const auto name = askForName (input, "提示"_s, typed);
+    input.setText (refusedName);
+    const auto name = askForName (input, "提示"_s);
     if (name.isEmpty() || self == nullptr)
         return;
-    combinations->add (name, wanted, [self, name, wanted] (const juce::String& refusal, const juce::String& entry)
+
+    const auto onSaved = [self, wanted] (const juce::String& entry)
     {
-        const bool isSaved = refusal.isEmpty();
-        const bool hasLeftPage = self == nullptr;
-        if (isSaved && ! hasLeftPage)
+        if (self != nullptr)
             self->showSavedCombination (wanted, entry);
-        else if (! isSaved && hasLeftPage)
-            MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("组合没有保存"_s, name + "："_s + refusal, {}), true);
-        else if (! isSaved)
+    };
+    const auto onRefused = [self, wanted, name] (const juce::String& reason)
+    {
+        const bool hasPageClosed = self == nullptr;
+        if (hasPageClosed)
         {
-            showMessageBox (refusal, "知道了"_s);
-            if (self != nullptr)
-                self->saveCombination (wanted, name);
+            constexpr bool closesWhenUserLeaves = true;
+            const auto notice = buildNoticeHtml ("组合没有保存"_s, name + "："_s + reason, {});
+            return MessagePostDialog::getInstance()->showMessage ("提示"_s, notice, closesWhenUserLeaves);
         }
-    });
+        showMessageBox (reason);
+        if (self != nullptr)
+            self->saveCombination (wanted, name);
+    };
+    combinations->add (name, wanted, onSaved, onRefused);
 }
 
-// Selects the entry of a combination that was just saved, unless the user has gone on to other conditions meanwhile.
+// The server has saved a combination. Its entry is selected, unless the user has gone on to other conditions meanwhile.
 void CYIJianSanDiao::showSavedCombination (const SelectStockChoices& saved, const juce::String& entry)
 {
     if (conditions.getChoices() == saved)
     {
-        const bool areSharesShown = shownConditions == saved;
-        if (areSharesShown)
-            entryToSelect = entry;                       // so chooseEntry doesn't request the same shares again
-        sidebar.selectItem (sidebar.findItem (entry));
+        if (shownConditions == saved)
+            entryToSelect = entry;                       // chooseEntry doesn't ask for the shares of this entry again.
+        selectEntry (entry);
         conditions.setSaveButtonVisible (false);
     }
     showBubbleOver (*this, "已添加组合"_s, BubbleIcon::success);
 }
 
-// The menu of one of the user's own combinations: to delete or rename it.
+// The user can delete or rename one of his own combinations in a menu.
 void CYIJianSanDiao::showGroupMenu (const juce::String& id)
 {
     enum { remove = 1, rename };
     const SafePointer self (this);
-    sidebar.selectItem (sidebar.findItem (id));
+    selectEntry (id);
     PopupMenu menu (this);
     menu.addItem (remove, "删除"_s);
     menu.addItem (rename, "名称修改"_s);
     const int chosen = menu.show();
-    if (chosen == 0 || self == nullptr)
+    if (self == nullptr)
         return;
 
-    const auto group = combinations->find (id);
-    if (group && chosen == remove)
-        removeCombination (*group);
-    else if (group)
-        renameCombination (group->key);
+    const auto combination = combinations->find (id);
+    if (combination && chosen == remove)
+        removeCombination (combination->key);
+    else if (combination && chosen == rename)
+        renameCombination (combination->key);
 }
 
-void CYIJianSanDiao::removeCombination (const Selector_Group& group)
+void CYIJianSanDiao::removeCombination (const juce::String& key)
 {
     const SafePointer self (this);
     const int answer = showResizableMsgDialog ({ .message = "确定要删除自定义组合吗 ?"_s, .cancelText = "取消"_s,
-                                                 .textHeight = 20.0f, .textColour = juce::Colour (0xff333333) });
+                                                 .textHeight = 20.0f, .textColour = darkText });
     if (answer != dialogOk || self == nullptr)
         return;
 
-    combinations->remove (group.key, [self] (const juce::String& refusal, const juce::String&)
+    const auto onRemoved = [self]
     {
-        if (self == nullptr)
-            return;
-        if (refusal.isNotEmpty())
-            return showMessageBox (refusal, "知道了"_s);
-        showBubbleOver (*self, "已删除组合"_s, BubbleIcon::warning);
-    });
+        if (self != nullptr)
+            showBubbleOver (*self, "已删除组合"_s, BubbleIcon::warning);
+    };
+    const auto onRefused = [self] (const juce::String& reason)
+    {
+        if (self != nullptr)
+            showMessageBox (reason);
+    };
+    combinations->remove (key, onRemoved, onRefused);
 }
 
-// Asks for a new name. If the server refuses, the user is asked again, with the name that he has typed.
-void CYIJianSanDiao::renameCombination (const juce::String& key, const juce::String& typed)
+// Asks for a new name for a combination. If the server refuses, the user is asked again and finds this name in the box.
+void CYIJianSanDiao::renameCombination (const juce::String& key, const juce::String& refusedName)
 {
     const SafePointer self (this);
     CInputComponent input ("请输入新自定义组合名称"_s, nameHint);
-    input.setLabelColour (juce::Colour (0xff333333));
-    const auto name = askForName (input, "名称修改"_s, typed);
+    input.setLabelColour (darkText);
+    input.setText (refusedName);
+    const auto name = askForName (input, "名称修改"_s);
     if (name.isEmpty() || self == nullptr)
         return;
-    combinations->rename (key, name, [self, key, name] (const juce::String& refusal, const juce::String&)
+
+    combinations->rename (key, name, [self, key, name] (const juce::String& reason)
     {
-        if (refusal.isEmpty() || self == nullptr)
+        if (self == nullptr)
             return;
-        showMessageBox (refusal, "知道了"_s);
+        showMessageBox (reason);
         if (self != nullptr)
             self->renameCombination (key, name);
     });
 }
 
-//======================================================================================================================
 void CYIJianSanDiao::resized()
 {
     auto area = getLocalBounds();
     sidebar.setBounds (area.removeFromLeft (sidebarWidth));
-    area.removeFromLeft (1);
-    area.removeFromTop (conditions.setBoundsForWidth (area.getX(), area.getY(), area.getWidth()) + 1);
+    area.removeFromLeft (lineWidth);
+    const int conditionsHeight = conditions.setBoundsForWidth (area.getX(), area.getY(), area.getWidth());
+    area.removeFromTop (conditionsHeight + lineWidth);
     listPanel.setBounds (area);
 }
 

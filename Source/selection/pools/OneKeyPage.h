@@ -1,4 +1,4 @@
-// 一箭三雕: combinations of signals, ready-made ones and the user's own, and the shares that meet the one on show.
+// 一箭三雕: combinations of signals, built-in ones and the user's own, and the shares that meet the selected combination.
 #pragma once
 
 #include "selection/PoolData.h"
@@ -17,40 +17,40 @@ public:
     void applyLayoutParams (const juce::var& settings) override;
     void reloadData() override;
     juce::var getPageState() const override;
-    void showWarmPrompt (std::function<void()> onClick) override { list->showWarmPrompt (std::move (onClick)); }
+    void showWarmPrompt (std::function<void()> onClick) override { results->showWarmPrompt (std::move (onClick)); }
 
     void paint (juce::Graphics& g) override;
     void resized() override;
 
 private:
-    BaseComponent* getMainInnerPanel() const override { return list; }
-    bool chooseEntry (const juce::String& id);           // false: the user has no right to it
+    BaseComponent* getMainInnerPanel() const override { return results; }
     void showEntries();
-    bool isUsable (const juce::String& id) const;
-    bool canEntryToSelectArrive() const;
+    bool chooseEntry (const juce::String& id);           // false: the user has no right to it
+    void selectEntry (const juce::String& id);
     void selectFirstUsableEntry();
+    bool isUsable (const juce::String& id) const;
+    bool isEntryToSelectOnItsWay() const;
     void showOrHideControls();
-    static constexpr int noPastResults = -1;             // the user's own combinations have none
-    int  findPastResultsNumber() const;                  // of the ready-made combination on show
+    void showCombination (const Combination& combination);
     void requestShares();
-    void confirm();
     void restoreDefault();
 
-    // What the user does with his own combinations
-    void saveCombination (const SelectStockChoices& wanted, const juce::String& name = {});      // name: typed already, but refused
+    // What the user does with his own combinations. refusedName: typed already, but the server has refused it
+    void saveCombination (const SelectStockChoices& wanted, const juce::String& refusedName = {});
     void showSavedCombination (const SelectStockChoices& saved, const juce::String& entry);
+    bool hasCombinationWith (const SelectStockChoices& wanted) const;
     void showGroupMenu (const juce::String& id);
-    void renameCombination (const juce::String& key, const juce::String& name = {});
-    void removeCombination (const Selector_Group& group);
-    juce::String askForName (CInputComponent& input, const juce::String& title, const juce::String& typed);      // empty: cancelled
+    void renameCombination (const juce::String& key, const juce::String& refusedName = {});
+    void removeCombination (const juce::String& key);
+    juce::String askForName (CInputComponent& input, const juce::String& title); // empty: cancelled
 
     std::shared_ptr<SelectStockGroupMgr> combinations = SelectStockGroupMgr::getShared();
     CSideBarComponentHorizontal sidebar;
     CSelectStockCondition conditions;
     InnerPanel listPanel { *this };
-    CExtendSelectStockResult* list = nullptr;
+    CExtendSelectStockResult* results = nullptr;
     PoolData shares { Pool::signalCombination };
     SelectStockChoices shownConditions;                  // which the listed shares meet
-    juce::String entryToSelect;                          // its shares are requested already, but the sidebar has yet to select it
+    juce::String entryToSelect;                          // its shares are requested already, but the sidebar may not have it yet
     std::vector<CallbackHandle> callbacks;
 };

@@ -13,7 +13,7 @@ namespace
 using Conditions = PoolStyle::Conditions;
 using Past = sharePools::StrategyPool;
 
-constexpr PoolStyle styles[] =                           // the last four: strategy, has dates, names authors, past results
+constexpr PoolStyle styles[] =                           // the last four: strategy, has dates, has teachers, past results
 {
     { Pool::marginTrading, "融资策略", ListKind::marginTrading },
     { Pool::northbound, "北向优选", ListKind::northbound },
@@ -32,41 +32,43 @@ constexpr PoolStyle styles[] =                           // the last four: strat
     { Pool::combined, "综合", ListKind::combined, Conditions::signalAndOverlay, "", false, false, Past::combined },
 };
 
+constexpr const char *strategiesColumn = "LeiXing", *paperDateColumn = "YanBaoRiQi", *paperTitleColumn = "YanBaoBiaoTi";
+
 // Columns that show a member of the pool's record as it is.
-constexpr std::pair<const char*, const char*> columnMembers[] =
+struct PlainColumn { const char *key, *member; };
+constexpr PlainColumn plainColumns[] =
 {
     { "NetMarginTradingSellAmt", "netMarginTradingSellAmt" }, { "MarginTradingSellAmtRatio", "marginTradingSellAmtRatio" },
     { "NetMarginTradingSellAmt5", "netMarginTradingSellAmt5" }, { "NetMarginTradingSellAmt10", "netMarginTradingSellAmt10" },
     { "NetMarginTradingSellAmt20", "netMarginTradingSellAmt20" }, { "NetMarginTradingSellAmt30", "netMarginTradingSellAmt30" },
     { "HoldingAll", "endHeldNum" }, { "ZhanLiuTongBi%", "heldRatio" }, { "ZengJianGuShu", "inorderNum" },
     { "YuQiYingShou", "erevenue" }, { "YuQiJingLi", "enet" }, { "YuQiMeiGuShouYi", "eps" }, { "YuQiShiYingLv", "epe" },
-    { "TouZiPingJi", "compreRatingCn" }, { "YanBaoBiaoTi", "research_title" },
+    { "TouZiPingJi", "compreRatingCn" }, { paperTitleColumn, "research_title" },
 };
 
-constexpr int pastResultsWidth = 160;
+constexpr int pastResultsWidth = 160, lineWidth = 1;
+constexpr bool fromTop = true;
 
-// The strategies that have picked a share, as users read them. A share that three strategies agree on is 优选 instead. 基础 is told
-// only if no other strategy has picked the share.
-juce::StringArray getStrategyTags (int strategies)
+// The names of the strategies that have picked a share. If research, white horses and forecasts agree on it, the only name is 优选. The
+// basic strategy is named only if no other strategy has picked the share.
+std::vector<juce::String> getStrategyNames (int strategies)
 {
     enum Strategy { research = 1, basic = 2, whiteHorse = 4, forecast = 8 };
     constexpr int preferred = research | whiteHorse | forecast;
     if ((strategies & preferred) == preferred)
         return { "优选"_s };
-
-    juce::StringArray tags;
-    if ((strategies & research) != 0)
-        tags.add ("研报"_s);
-    if ((strategies & whiteHorse) != 0)
-        tags.add ("白马"_s);
-    if ((strategies & forecast) != 0)
-        tags.add ("预期"_s);
     if (strategies == basic)
-        tags.add ("基础"_s);
-    return tags;
-}
+        return { "基础"_s };
 
-std::string getShareCode (const juce::var& record) { return readText (record, "market_code").toStdString(); }
+    std::vector<juce::String> names;
+    if ((strategies & research) != 0)
+        names.push_back ("研报"_s);
+    if ((strategies & whiteHorse) != 0)
+        names.push_back ("白马"_s);
+    if ((strategies & forecast) != 0)
+        names.push_back ("预期"_s);
+    return names;
+}
 
 // The day of the research paper for which a share was picked. The server tells it in milliseconds.
 Day getPaperDay (const juce::var& record) { return toDay (readInt64 (record, "research_create_timestamp") / 1000); }
@@ -74,10 +76,10 @@ Day getPaperDay (const juce::var& record) { return toDay (readInt64 (record, "re
 
 const PoolStyle& findPoolStyle (Pool pool) { return *findRow (styles, &PoolStyle::pool, pool); }
 
-//======================================================================================================================
+// A page with the shares of one pool. Above them are an introduction and conditions, if the pool has these.
 PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : BaseComponent (context), style (itsStyle)
 {
-    if (const juce::String strategy (style.strategy); strategy.isNotEmpty())
+    if (style.strategy.isNotEmpty())
     {
         introduction = std::make_unique<CTeacherChoiceIntroduce> (style.strategy);
         addAndMakeVisible (*introduction);
@@ -85,82 +87,74 @@ PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : Ba
     if (style.conditions != Conditions::none)
         createConditions();
 
-    listPanel.show ({ .componentName = getComponentName() + "List", .groupName = style.title }, {}, [this] (const PanelContext& inner)
-    {
-        return std::make_unique<CExtendSelectStockResult> (inner, style.listKind);
-    });
-    list = static_cast<CExtendSelectStockResult*> (listPanel.get());
+    const auto makeList = [this] (const PanelContext& inner) { return std::make_unique<CExtendSelectStockResult> (inner, style.listKind); };
+    listPanel.show ({ .componentName = getComponentName() + "List", .groupName = style.title }, {}, makeList);
+    results = static_cast<CExtendSelectStockResult*> (listPanel.get());
     offerPastResults();
-    auto& view = list->getShareList();
-    view.getModel().valueProvider = [this] (const std::string& code, const std::string& key, quote_data::stUserDefineItem& item)
+
+    auto& shareList = results->getShareList();
+    shareList.getModel().valueProvider = [this] (auto& code, auto& columnKey, auto& cell) { return fillCell (code, columnKey, cell); };
+    shareList.doubleClickHook = [this] (auto& code, auto& columnKey) { return openClickedPaper (code, columnKey); };
+    shareList.codeColourHook = [this] (const juce::String& code, juce::Colour& colour)
     {
-        return provideValue (code, key, item);
-    };
-    view.codeColourHook = [this] (const juce::String& code, juce::Colour& colour)
-    {
+        const juce::Colour orange (0xffff802b);
         const bool isBoughtByFunds = readInt (findRecord (code.toStdString()), "zjjmQc") > 0;
         if (isBoughtByFunds)
-            colour = juce::Colour (0xffff802b);
-    };
-    view.doubleClickHook = [this] (const juce::String& code, const juce::String& key)
-    {
-        if (key != "YanBaoBiaoTi")                       // only the title of a research paper leads to a page of its own
-            return false;
-        if (const auto address = readText (findRecord (code.toStdString()), "research_pdf_pc"); address.isNotEmpty())
-            WebDialog::getInstance()->showUrl (address);
-        return true;
+            colour = orange;
     };
 }
 
-PoolPage::~PoolPage() = default;
-
-// The button for the past results of the pool: beside the conditions for 融资策略, otherwise in the head of the list.
+// Adds the button 历史表现, which opens the past results of the pool. For 融资策略 the button is beside the conditions, otherwise over the list.
 void PoolPage::offerPastResults()
 {
+    const auto getSource = [this]
+    {
+        PastResultsSource source { .pool = style.pastResults, .kind = style.listKind };
+        if (conditions != nullptr)
+            source.conditions = conditions->getCommittedChoices().overlays;
+        return source;
+    };
     if (style.listKind == ListKind::marginTrading)
     {
         pastResultsButton = std::make_unique<CHvButton> ("历史表现"_s);
         pastResultsButton->styleAsAction();
         pastResultsButton->setFont (makeYaHeiFont (20.0f));
-        pastResultsButton->onClick = [] { openPastResults ({ .kind = ListKind::marginTrading }, "历史表现"_s); };
+        pastResultsButton->onClick = [getSource] { openPastResults (getSource(), "历史表现"_s); };
         addAndMakeVisible (*pastResultsButton);
     }
-    else if (style.listKind == ListKind::northbound)
-        list->offerPastResults ([] { return PastResultsSource { .kind = ListKind::northbound }; });
-    else if (style.pastResults)
-        list->offerPastResults ([this]
-        {
-            return PastResultsSource { .pool = style.pastResults,
-                                       .conditions = conditions != nullptr ? conditions->getCommittedChoices().overlays
-                                                                           : juce::StringArray() };
-        });
+    else if (style.listKind == ListKind::northbound || style.pastResults)
+        results->offerPastResults (getSource);
 }
 
-// The rows of conditions over the list; which ones there are depends on the pool.
+// Creates the conditions over the list. Each pool has a row with signals, and some have a second row with other conditions.
 void PoolPage::createConditions()
 {
     if (style.hasDates)
     {
-        auto withDate = std::make_unique<CTargetSelectStockCondition>();
-        datedConditions = withDate.get();
-        datedConditions->onDateChanged = [this] { showShares (true); };
-        conditions = std::move (withDate);
+        auto conditionsWithDate = std::make_unique<CTargetSelectStockCondition>();
+        datedConditions = conditionsWithDate.get();
+        datedConditions->onDateChanged = [this] { showShares (fromTop); };
+        conditions = std::move (conditionsWithDate);
     }
     else
         conditions = std::make_unique<CSelectStockCondition>();
 
-    if (style.conditions == Conditions::signalAndTechnique)
-        conditions->setToggleCellWidth (185);
-    conditions->createConditionRow (true);
+    constexpr bool allowsOneOnly = true;
+    conditions->createConditionRow (allowsOneOnly);
     if (style.conditions == Conditions::signalAndOverlay)
     {
-        conditions->createOverlayRow (true);
+        conditions->createOverlayRow (allowsOneOnly);
         conditions->setOverlayPerLine();
     }
     else if (style.conditions == Conditions::signalAndFunds)
-        conditions->createOverlayRow (true, { { "快速增持"_s }, { "火速增持"_s }, { "极速增持"_s } });
+        conditions->createOverlayRow (allowsOneOnly, { { "快速增持"_s }, { "火速增持"_s }, { "极速增持"_s } });
     else if (style.conditions == Conditions::signalAndTechnique)
-        conditions->createOverlayRow (false, { { "顺藤摸瓜"_s }, { "空中加油"_s } });
+    {
+        conditions->setToggleCellWidth (185);
+        conditions->createOverlayRow (! allowsOneOnly, { { "顺藤摸瓜"_s }, { "空中加油"_s } });
+    }
+
+    // On the page 融资策略 the link keeps its usual name 恢复默认.
     if (style.listKind != ListKind::marginTrading)
         conditions->setRestoreText ("清空已选"_s);
     conditions->onConfirm = [this] { requestShares(); };
@@ -168,61 +162,59 @@ void PoolPage::createConditions()
     addAndMakeVisible (*conditions);
 }
 
-//======================================================================================================================
 void PoolPage::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
 
-    // One page serves all lists of what funds hold. The layout says by its title which of these lists is wanted.
+    // All lists of fund holdings open the same page. "realName" is the title of the list that the user has chosen.
     auto pool = style.pool;
-    const auto* wantedList = findRow (styles, &PoolStyle::title, settings["realName"].toString());
-    const bool isListOfHoldings = wantedList != nullptr && wantedList->listKind == ListKind::holdings;
-    if (isListOfHoldings && style.listKind == ListKind::holdings)
+    const auto* chosenList = findRow (styles, &PoolStyle::title, settings["realName"].toString());
+    if (chosenList != nullptr && chosenList->listKind == ListKind::holdings)
     {
-        holdingsTitle = wantedList->title;
-        pool = wantedList->pool;
+        fundHoldingsTitle = chosenList->title;
+        pool = chosenList->pool;
     }
 
     poolData = std::make_unique<PoolData> (pool);
-    dataCallbacks.clear();
     dataCallbacks.push_back (poolData->changed.subscribe ([this] { showShares(); }));
-    dataCallbacks.push_back (poolData->failed.subscribe ([this] { list->showFailure(); }));
-    dataCallbacks.push_back (poolData->updateTimeChanged.subscribe ([this] { list->setUpdateTime (poolData->getUpdateTime()); }));
+    dataCallbacks.push_back (poolData->failed.subscribe ([this] { results->showFailure(); }));
+    dataCallbacks.push_back (poolData->updateTimeChanged.subscribe ([this] { results->setUpdateTime (poolData->getUpdateTime()); }));
     restoreState();
     requestShares();
 }
 
-// Brings back the conditions and the place in the list with which the user has left the page.
+// The user has come back to the page. Conditions and list become as he left them.
 void PoolPage::restoreState()
 {
+    // All lists of fund holdings open the same page, so the state may be that of another list.
     const auto state = getStateToRestore();
-    const bool isOfThisList = readText (state, "name") == holdingsTitle;
+    const bool isOfThisList = readText (state, "name") == fundHoldingsTitle;
     if (! state.isObject() || ! isOfThisList)
         return;
 
-    list->getShareList().restoreListState (state["List"]);
+    results->getShareList().restoreListState (state["List"]);
     if (conditions == nullptr)
         return;
 
-    SelectStockChoices choices;
+    SelectStockChoices choices { .overlays = readTexts (state["overlay"]) };
     if (const auto signal = readText (state, "formula"); signal.isNotEmpty())
         choices.signals.add (signal);
-    choices.overlays = readTexts (state["overlay"]);
     conditions->setCommittedChoices (choices);
     if (datedConditions != nullptr)
         datedConditions->setDate (toDay (readText (state, "reportDate")));
 }
 
+// The confirmed conditions and the place in the list, for when the user comes back to the page.
 juce::var PoolPage::getPageState() const
 {
-    juce::NamedValueSet state { { "List", list->getShareList().getListState() } };
+    juce::NamedValueSet state { { "List", results->getShareList().getListState() } };
     if (conditions != nullptr)
     {
         state.set ("formula", conditions->getCommittedCondition());
         state.set ("overlay", conditions->getCommittedChoices().overlays);
     }
-    if (holdingsTitle.isNotEmpty())
-        state.set ("name", holdingsTitle);
+    if (fundHoldingsTitle.isNotEmpty())
+        state.set ("name", fundHoldingsTitle);
     if (datedConditions != nullptr)
         state.set ("reportDate", toText (datedConditions->getDate()));
     return makeObject (state);
@@ -235,116 +227,117 @@ void PoolPage::reloadData()
         poolData->reload();
 }
 
+// Shows the notice on risks below the list. If the pool's strategy has teachers, a click on the notice tells who they are.
 void PoolPage::showWarmPrompt (std::function<void()> onClick)
 {
-    // For strategies with named authors, the notice leads to them.
-    list->showWarmPrompt (style.namesAuthors ? showTeacherInfoDialog : std::move (onClick));
+    results->showWarmPrompt (style.hasTeachers ? showTeacherInfoDialog : std::move (onClick));
 }
 
-//======================================================================================================================
 // Asks for the shares of the pool that meet the chosen conditions.
 void PoolPage::requestShares()
 {
-    const auto choices = conditions != nullptr ? conditions->getChoices() : SelectStockChoices();
-    const juce::String signal = choices.signals[0];      // at most one can be chosen; empty: none is
-    list->refreshList();
-    poolData->request ({ .signal = signal, .conditions = choices.overlays });
+    PoolRequest wanted;
+    if (conditions != nullptr)
+    {
+        wanted.signal = conditions->getSelectedConditions();
+        wanted.conditions = conditions->getChoices().overlays;
+    }
+    results->refreshList();
+    poolData->request (wanted);
 }
 
-// 清空已选: after a question, no condition and no date is chosen.
+// 清空已选: clears the conditions and the day, if the user confirms this.
 void PoolPage::clearConditions()
 {
-    const bool isDateChosen = ! getChosenDate().is_not_a_date();
-    const bool isNothingChosen = conditions->getChoices() == SelectStockChoices() && ! isDateChosen;
-    if (isNothingChosen)
+    const bool isAnythingChosen = conditions->getChoices() != SelectStockChoices() || isDayChosen();
+    if (! isAnythingChosen)
         return;
     const SafePointer self (this);
     if (! confirmClearing() || self == nullptr)
         return;
+
     conditions->setCommittedChoices ({});
     if (datedConditions != nullptr)
         datedConditions->setDate ({});
     requestShares();
 }
 
-// No day: the user has chosen none, or the pool has no dates.
-Day PoolPage::getChosenDate() const { return datedConditions != nullptr ? datedConditions->getDate() : Day(); }
+// Whether the user wants only the shares that were picked on a certain day. Not all pools let him choose a day.
+bool PoolPage::isDayChosen() const { return datedConditions != nullptr && ! datedConditions->getDate().is_not_a_date(); }
 
-// What the server tells about a share of the pool: its newest record, or the one of the day that the user has chosen. Void: there is none.
+// The server's record of a share in the pool: the record of the chosen day, or the newest if no day is chosen. Void: there is no record.
 juce::var PoolPage::findRecord (const std::string& code) const
 {
-    if (poolData == nullptr)
-        return {};
-    const auto day = getChosenDate();
-    if (day.is_not_a_date())
+    if (! isDayChosen())
         return poolData->getItem (code);
-    for (const auto& item : poolData->getItems())
-        if (getShareCode (item) == code && getPaperDay (item) == day)
-            return item;
+    for (const auto& record : poolData->getItems())
+        if (readText (record, "market_code") == code.c_str() && getPaperDay (record) == datedConditions->getDate())
+            return record;
     return {};
 }
 
 // Lists the shares of the pool. If the user has chosen a day, only shares with a record of that day are listed.
-void PoolPage::showShares (bool fromTop)
+void PoolPage::showShares (bool scrollsToTop)
 {
     auto codes = poolData->getCodes();
     if (datedConditions != nullptr)
     {
         std::set<Day> daysWithRecords;
-        for (const auto& item : poolData->getItems())
-            daysWithRecords.insert (getPaperDay (item));
+        for (const auto& record : poolData->getItems())
+            daysWithRecords.insert (getPaperDay (record));
         datedConditions->setAllowedDays (daysWithRecords);
-
-        const auto hasNoRecordThatDay = [this] (const std::string& code) { return findRecord (code).isVoid(); };
-        if (! getChosenDate().is_not_a_date())
-            std::erase_if (codes, hasNoRecordThatDay);
     }
+    if (isDayChosen())
+        std::erase_if (codes, [this] (const std::string& code) { return findRecord (code).isVoid(); });
 
-    list->showStocks (codes, fromTop);
-    list->setUpdateTime (poolData->getUpdateTime());
+    results->showStocks (codes, scrollsToTop);
+    results->setUpdateTime (poolData->getUpdateTime());
 }
 
-// The cell of a column that only this pool has. False: the column has nothing to show for the share.
-bool PoolPage::provideValue (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item) const
+// Fills a cell in a column that only lists of pools have. False: there is nothing to show.
+bool PoolPage::fillCell (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell) const
 {
     const auto record = findRecord (code);
     if (record.isVoid())
         return false;
-    item.tag = 0;                                        // texts; 1 would be a tick
-    if (columnKey == "LeiXing")
-        for (const auto& tag : getStrategyTags (readInt (record, "flag")))
-            item.texts.push_back (tag);
-    else if (columnKey == "YanBaoRiQi")
+
+    if (columnKey == strategiesColumn)
+        cell.texts = getStrategyNames (readInt (record, "flag"));
+    else if (columnKey == paperDateColumn)
     {
-        item.texts.push_back (toText (getPaperDay (record)));
-        item.sortValue = readDouble (record, "research_create_timestamp");       // so that the newest comes first also within a day
+        cell.texts = { toText (getPaperDay (record)) };
+        cell.sortValue = readDouble (record, "research_create_timestamp");       // orders the papers of one day, too
     }
-    else
-        for (const auto& [column, member] : columnMembers)
-            if (columnKey == column)
-                item.texts.push_back (readText (record, member));
-    return ! item.texts.empty();
+    else if (const auto* column = findRow (plainColumns, &PlainColumn::key, columnKey))
+        cell.texts = { readText (record, column->member) };
+    return ! cell.texts.empty();
 }
 
-//======================================================================================================================
+// A double click on the title of a research paper opens the paper. False: the user has clicked another column.
+bool PoolPage::openClickedPaper (const juce::String& code, const juce::String& columnKey) const
+{
+    if (columnKey != paperTitleColumn)
+        return false;
+    if (const auto address = readText (findRecord (code.toStdString()), "research_pdf_pc"); address.isNotEmpty())
+        WebDialog::getInstance()->showUrl (address);
+    return true;
+}
+
 void PoolPage::resized()
 {
     auto area = getLocalBounds();
     if (introduction != nullptr)
     {
         introduction->setBounds (area.removeFromTop (CTeacherChoiceIntroduce::height));
-        area.removeFromTop (1);
+        area.removeFromTop (lineWidth);
     }
     if (conditions != nullptr)
     {
-        int conditionsWidth = area.getWidth();
+        const int widthOfButton = pastResultsButton != nullptr ? pastResultsWidth : 0;
+        const int height = conditions->setBoundsForWidth (area.getX(), area.getY(), area.getWidth() - widthOfButton);
         if (pastResultsButton != nullptr)
-        {
-            conditionsWidth -= pastResultsWidth;
-            pastResultsButton->setBounds (area.getX() + conditionsWidth + 20, area.getY() + 18, 100, 28);
-        }
-        const int conditionsHeight = conditions->setBoundsForWidth (area.getX(), area.getY(), conditionsWidth);
-        area.removeFromTop (conditionsHeight + 1);
+            pastResultsButton->setBounds (conditions->getRight() + 20, area.getY() + 18, 100, 28);
+        area.removeFromTop (height + lineWidth);
     }
     listPanel.setBounds (area);
 }
@@ -352,10 +345,10 @@ void PoolPage::resized()
 void PoolPage::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::pageGaps));
-    if (pastResultsButton != nullptr)
+    if (conditions != nullptr)
     {
-        const auto areaOfButton = conditions->getBounds().withX (conditions->getRight()).withWidth (pastResultsWidth);
+        const auto stripOfConditionsAndButton = conditions->getBounds().withRight (getWidth());
         g.setColour (findColour (skin::window::background));
-        g.fillRect (areaOfButton);
+        g.fillRect (stripOfConditionsAndButton);
     }
 }

@@ -17,7 +17,7 @@ struct PoolStyle
     Conditions   conditions = Conditions::signal;
     ConstantText strategy = "";                          // which strategy the strip on top introduces; empty: no strip
     bool         hasDates = false;                       // its items have a day
-    bool         namesAuthors = false;                   // the risk notice leads to the authors
+    bool         hasTeachers = false;                    // a click on the risk notice tells who they are
     std::optional<sharePools::StrategyPool> pastResults {}; // of a strategy: which past results its button shows; none: no button
 };
 
@@ -27,7 +27,6 @@ class PoolPage : public BaseComponent
 {
 public:
     PoolPage (const PanelContext& context, const PoolStyle& style);
-    ~PoolPage() override;
 
     void applyLayoutParams (const juce::var& settings) override;                 // "realName": which holdings
     void reloadData() override;
@@ -38,24 +37,25 @@ public:
     void resized() override;
 
 private:
-    BaseComponent* getMainInnerPanel() const override { return list; }
+    BaseComponent* getMainInnerPanel() const override { return results; }
     void createConditions();
     void offerPastResults();
     void restoreState();
     void requestShares();
     void clearConditions();
-    void showShares (bool fromTop = false);
-    Day  getChosenDate() const;
+    void showShares (bool scrollsToTop = false);
+    bool isDayChosen() const;
     juce::var findRecord (const std::string& code) const;
-    bool provideValue (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item) const;
+    bool fillCell (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell) const;
+    bool openClickedPaper (const juce::String& code, const juce::String& columnKey) const;
 
     const PoolStyle& style;
-    juce::String holdingsTitle;                          // the title of the list, when the page shows one of several
+    juce::String fundHoldingsTitle;                      // which list of fund holdings the page shows; empty for other pools
     std::unique_ptr<juce::Component> introduction;
     std::unique_ptr<CSelectStockCondition> conditions;
     CTargetSelectStockCondition* datedConditions = nullptr; // `conditions`, if they have a date
     InnerPanel listPanel { *this };
-    CExtendSelectStockResult* list = nullptr;
+    CExtendSelectStockResult* results = nullptr;
     std::unique_ptr<CHvButton> pastResultsButton;        // beside the conditions
     std::unique_ptr<PoolData> poolData;
     std::vector<CallbackHandle> dataCallbacks;

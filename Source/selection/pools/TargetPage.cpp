@@ -7,9 +7,9 @@
 
 namespace
 {
-constexpr int stripHeight = 50, buttonWidth = 100, buttonHeight = 34, buttonGap = 10, radioGroup = 10000;
+constexpr int stripHeight = 50, buttonWidth = 100, buttonHeight = 34, buttonGap = 10, lineWidth = 1, radioGroup = 10000;
 
-struct TargetPool { int type, picture; Pool pool; };      // type: a sharePools::StrategyPool
+struct TargetPool { int type, buttonPicture; Pool pool; };        // type: a sharePools::StrategyPool
 constexpr TargetPool pools[] =
 {
     { 6, 119, Pool::basic }, { 4, 123, Pool::whiteHorse }, { 3, 122, Pool::research },
@@ -19,77 +19,76 @@ constexpr TargetPool pools[] =
 
 TeacherTarget::TeacherTarget (const PanelContext& context) : BaseComponent (context)
 {
-    for (const auto& target : pools)
+    for (const auto& pool : pools)
     {
         auto& button = *buttons.emplace_back (std::make_unique<CImageButton>());
         button.setClickingTogglesState (true);
         button.setRadioGroupId (radioGroup, juce::dontSendNotification);
-        button.onClick = [this, type = target.type] { showPool (type); };
+        button.onClick = [this, type = pool.type] { showPool (type); };
         addAndMakeVisible (button);
     }
     addAndMakeVisible (introduction);
-    TeacherTarget::lookAndFeelChanged();
+    lookAndFeelChanged();
 }
 
 void TeacherTarget::lookAndFeelChanged()
 {
     for (size_t i = 0; i < buttons.size(); ++i)
-        if (const auto images = findPictures (pools[i].picture); images.size() >= 2)
+        if (const auto images = findPictures (pools[i].buttonPicture); ! images.empty())
             buttons[i]->setImages (images[0], images[1]);
 }
 
-// Shows the pool that was on when the page was left; each pool keeps the conditions that the user had chosen for it.
+// Shows the pool that was on show when the user left the page. Each pool keeps the conditions that he had chosen for it.
 void TeacherTarget::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
 
     const auto pageState = getStateToRestore();
     for (const auto& poolState : readElements (pageState, "selFormula"))
-        poolStates[readInt (poolState, "type")] = poolState;
+        formerStates[readInt (poolState, "type")] = poolState;
     showPool (readInt (pageState, "curType"));
 }
 
-// The risk notice stands under the list of each pool, so the pools that are shown later get it.
+// The notice on risks stands below the list of each pool. It comes with the next pool that is shown.
 void TeacherTarget::showWarmPrompt (std::function<void()>) { hasRiskNotice = true; }
 
-// Remembers the conditions and the place in the list of the pool on show, for when the user comes back to this pool.
-void TeacherTarget::rememberStateOfPool()
-{
-    if (! pool)
-        return;
-    auto state = pool->getPageState();
-    state.getDynamicObject()->setProperty ("type", shownType);
-    poolStates[shownType] = state;
-}
-
+// The pool on show, and for each pool the conditions and the place in its list, for when the user comes back to the page.
 juce::var TeacherTarget::getPageState() const
 {
-    const_cast<TeacherTarget*> (this)->rememberStateOfPool();
-    juce::Array<juce::var> all;
-    for (const auto& [type, state] : poolStates)
-        all.add (state);
-    return makeObject ({ { "curType", shownType }, { "selFormula", all } });
+    auto states = formerStates;
+    if (shownPool)
+        states[shownType] = getStateOfShownPool();
+    juce::Array<juce::var> list;
+    for (const auto& [type, state] : states)
+        list.add (state);
+    return makeObject ({ { "curType", shownType }, { "selFormula", list } });
 }
 
-// Shows the pool of a strategy in place of the former one; the first pool if the type is unknown, as on a new page.
+juce::var TeacherTarget::getStateOfShownPool() const
+{
+    auto state = shownPool->getPageState();
+    state.getDynamicObject()->setProperty ("type", shownType);
+    return state;
+}
+
+// Shows the pool of this type in place of the former one. A new page has no type yet, and shows the first pool.
 void TeacherTarget::showPool (int type)
 {
-    const auto* target = findRow (pools, &TargetPool::type, type);
-    if (target == nullptr)
-        target = &pools[0];
-    if (target->type == shownType)
+    const auto* known = findRow (pools, &TargetPool::type, type);
+    const auto& wanted = known != nullptr ? *known : pools[0];
+    if (wanted.type == shownType)
         return;
 
-    rememberStateOfPool();
-    shownType = target->type;
-    buttons[static_cast<size_t> (target - pools)]->setToggleState (true, juce::dontSendNotification);
+    if (shownPool)
+        formerStates[shownType] = getStateOfShownPool();
+    shownType = wanted.type;
+    for (size_t i = 0; i < buttons.size(); ++i)
+        buttons[i]->setToggleState (pools[i].type == shownType, juce::dontSendNotification);
 
-    pool.show ({ .componentName = getComponentName() + "Pool", .groupName = getGroupName(),
-                 .pageParams = [state = poolStates[shownType]] { return state; } },
-               makeObject ({ { "WarmPrompt", hasRiskNotice } }), [target] (const PanelContext& context)
-    {
-        return std::make_unique<PoolPage> (context, findPoolStyle (target->pool));
-    });
+    const auto settings = makeObject ({ { "WarmPrompt", hasRiskNotice } });
+    const auto makePage = [&wanted] (const PanelContext& context) { return std::make_unique<PoolPage> (context, findPoolStyle (wanted.pool)); };
+    shownPool.show ({ .componentName = getComponentName() + "Pool", .groupName = getGroupName(),
+                      .pageParams = [state = formerStates[shownType]] { return state; } }, settings, makePage);
     resized();
 }
 
@@ -97,14 +96,14 @@ void TeacherTarget::resized()
 {
     auto area = getLocalBounds();
     auto strip = area.removeFromTop (stripHeight);
-    introduction.placeIn (strip);
+    introduction.placeAtRightEndOf (strip);
     for (auto& button : buttons)
     {
         strip.removeFromLeft (buttonGap);
         button->setBounds (strip.removeFromLeft (buttonWidth).withSizeKeepingCentre (buttonWidth, buttonHeight));
     }
-    area.removeFromTop (1);
-    pool.setBounds (area);
+    area.removeFromTop (lineWidth);
+    shownPool.setBounds (area);
 }
 
 void TeacherTarget::paint (juce::Graphics& g)

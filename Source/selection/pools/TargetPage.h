@@ -18,14 +18,14 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    BaseComponent* getMainInnerPanel() const override { return pool.get(); }
+    BaseComponent* getMainInnerPanel() const override { return shownPool.get(); }
     void showPool (int type);
-    void rememberStateOfPool();
+    juce::var getStateOfShownPool() const;
 
     std::vector<std::unique_ptr<CImageButton>> buttons;
     CIntroduceButton introduction { "目标股池" };
-    InnerPanel pool { *this };
+    InnerPanel shownPool { *this };
     int shownType = 0;
-    std::map<int, juce::var> poolStates;                 // of the pools, by type
+    std::map<int, juce::var> formerStates;               // by the type of the pool, as the user left it
     bool hasRiskNotice = false;
 };
