@@ -10,19 +10,31 @@
 
 namespace
 {
-enum Column { number = 1, block, limitUps, naturalLimitUps, bursts, leader };
+enum Column { numberColumn = 1, sectorColumn, limitUpsColumn, naturalLimitUpsColumn, burstsColumn, leaderColumn };
 
-constexpr int headerHeight = 26, rowHeight = 30, scrollBar = 13, textMargin = 5;
-constexpr double columnParts[] { 0.08, 0.2, 0.13, 0.2, 0.17, 0.22 };           // of the panel's width
+constexpr int headerHeight = 26, rowHeight = 30, scrollBarWidth = 13, textMargin = 5;
+constexpr bool withoutScrolling = true;                  // for selectRow
+constexpr struct { Column column; double width; } partsOfWidth[] { { numberColumn, 0.08 }, { sectorColumn, 0.2 }, { limitUpsColumn, 0.13 },
+                                                                   { naturalLimitUpsColumn, 0.2 }, { burstsColumn, 0.17 }, { leaderColumn, 0.22 } };
 
-// Names begin after a margin at the left, and figures end before a margin at the right.
+const stLimitUpColumn& describe (int column) { return LimitUpBoardColumns[column - numberColumn]; }
+
+// Row numbers stand in the middle of their cell. Names begin after a margin at the left, and figures end before a margin at the right.
 juce::Rectangle<int> getTextArea (int column, int width, int height)
 {
     const juce::Rectangle<int> cell (width, height);
-    if (column == number)
+    if (column == numberColumn)
         return cell;
-    const bool isName = column == block || column == leader;
+    const bool isName = column == sectorColumn || column == leaderColumn;
     return isName ? cell.withTrimmedLeft (textMargin) : cell.withTrimmedRight (textMargin);
+}
+
+// Texts that are white in the dark skin have another colour in the light one.
+juce::Colour getTextColour (int column)
+{
+    constexpr uint32_t white = 0xffffffff;
+    const auto colour = describe (column).textColour;
+    return colour == white ? getSkinColour (skin::list::text) : juce::Colour (colour);
 }
 }
 
@@ -34,11 +46,9 @@ struct LimitUp_BlockAnalysis::TableLook final : LookAndFeelBase
     void drawTableHeaderColumn (juce::Graphics& g, juce::TableHeaderComponent&, const juce::String& title, int column,
                                 int width, int height, bool, bool, int) override
     {
-        const auto justification = column == block ? juce::Justification::centredLeft
-                                 : column == number || column == leader ? juce::Justification::centred : juce::Justification::centredRight;
         g.setColour (getSkinColour (skin::limitUp::headerText));
         g.setFont (makeYaHeiFont (17.5f));
-        g.drawFittedText (title, getTextArea (column, width, height), justification, 1);
+        g.drawFittedText (title, getTextArea (column, width, height), describe (column).justification, 1);
     }
 };
 
@@ -49,8 +59,9 @@ LimitUp_BlockAnalysis::LimitUp_BlockAnalysis (const PanelContext& context)
     table.setRowHeight (rowHeight);
     table.setOutlineThickness (1);
     table.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
-    table.getViewport()->setScrollBarThickness (scrollBar);
-    table.getViewport()->setScrollBarsShown (true, false, true, true);
+    table.getViewport()->setScrollBarThickness (scrollBarWidth);
+    constexpr bool hasVerticalBar = true, hasHorizontalBar = false, scrollsWithoutBars = true;
+    table.getViewport()->setScrollBarsShown (hasVerticalBar, hasHorizontalBar, scrollsWithoutBars, scrollsWithoutBars);
     for (const auto& column : LimitUpBoardColumns)
         table.getHeader().addColumn (column.title, column.id, column.width, column.minimumWidth, column.maximumWidth,
                                      column.flags, column.insertIndex);
@@ -59,8 +70,9 @@ LimitUp_BlockAnalysis::LimitUp_BlockAnalysis (const PanelContext& context)
 
     hover.onMove = [this] (juce::Point<int> position)
     {
-        const int column = table.getHeader().getColumnIdAtX (position.x + table.getViewport()->getViewPositionX());
-        if (std::exchange (hoveredColumn, column) != column && hover.getRow() >= 0)
+        const int formerColumn = hoveredColumn;
+        hoveredColumn = table.getHeader().getColumnIdAtX (position.x + table.getViewport()->getViewPositionX());
+        if (hoveredColumn != formerColumn && hover.getRow() >= 0)
             table.repaintRow (hover.getRow());
     };
     data.listener = this;
@@ -71,9 +83,9 @@ LimitUp_BlockAnalysis::~LimitUp_BlockAnalysis() { table.setLookAndFeel (nullptr)
 
 void LimitUp_BlockAnalysis::lookAndFeelChanged()
 {
-    auto look = std::make_unique<TableLook>();           // with the colours of the new skin
-    table.setLookAndFeel (look.get());
-    tableLook = std::move (look);
+    auto lookOfNewSkin = std::make_unique<TableLook>();
+    table.setLookAndFeel (lookOfNewSkin.get());
+    tableLook = std::move (lookOfNewSkin);               // destroys the former look, which the table no longer uses
     table.setColour (juce::ListBox::outlineColourId, getSkinColour (skin::list::outline));
 }
 
@@ -85,8 +97,8 @@ juce::var LimitUp_BlockAnalysis::getPageState() const
 void LimitUp_BlockAnalysis::resized()
 {
     table.setBounds (placeTabBarAndGetRest());
-    for (int column = number; column <= leader; ++column)
-        table.getHeader().setColumnWidth (column, static_cast<int> (getWidth() * columnParts[column - 1]));
+    for (const auto& [column, partOfWidth] : partsOfWidth)
+        table.getHeader().setColumnWidth (column, static_cast<int> (getWidth() * partOfWidth));
 }
 
 void LimitUp_BlockAnalysis::paint (juce::Graphics& g)
@@ -96,25 +108,23 @@ void LimitUp_BlockAnalysis::paint (juce::Graphics& g)
         drawFailure (g, table.getBounds());
 }
 
-// The list of sectors has changed. The chosen sector stays selected where it stands now.
+// The list of sectors has changed. The chosen sector stays selected, wherever its row is now.
 void LimitUp_BlockAnalysis::limitUpDataChanged()
 {
     table.updateContent();
-    const int chosenRow = findRowOfSector (chosenSector);
-    juce::SparseSet<int> selectedRows;
-    if (chosenRow >= 0)
-        selectedRows.addRange ({ chosenRow, chosenRow + 1 });
-    table.setSelectedRows (selectedRows, juce::dontSendNotification);
-
-    const bool isListEmpty = getNumRows() == 0;
-    if (isListEmpty && ! data.hasFailed())
-        chooseNoSector();
-    else if (! isListEmpty && chosenRow < 0)
-        chooseSectorOfLastVisit();
     table.repaint();
+    const int chosenRow = findRowOfSector (chosenSector);
+    if (chosenRow >= 0)
+        return table.selectRow (chosenRow, withoutScrolling);
+
+    table.deselectAllRows();
+    if (getNumRows() > 0)
+        chooseDefaultSector();
+    else if (! data.hasFailed())
+        chooseNoSector();
 }
 
-// -1: the sector has no limit-ups today.
+// The row of a sector in the list, or -1 if the sector isn't listed.
 int LimitUp_BlockAnalysis::findRowOfSector (const juce::String& code) const
 {
     const auto& sectors = data.getBlocks();
@@ -122,26 +132,27 @@ int LimitUp_BlockAnalysis::findRowOfSector (const juce::String& code) const
     return found != sectors.end() ? static_cast<int> (found - sectors.begin()) : -1;
 }
 
-// Selects the sector that was chosen when the user left the page, and scrolls to it. If it isn't listed, the first sector is selected.
-void LimitUp_BlockAnalysis::chooseSectorOfLastVisit()
+// Scrolls to the sector that was chosen when the user left the page, and selects it. If it isn't listed, the first sector is selected.
+void LimitUp_BlockAnalysis::chooseDefaultSector()
 {
     const int row = findRowOfSector (sectorOfLastVisit);
     sectorOfLastVisit.clear();
     if (row >= 0)
         table.selectRow (row);
     else
-        table.selectRow (0, true);                       // true: without scrolling
+        table.selectRow (0, withoutScrolling);
 }
 
-// A new day has no limit-ups yet. The panels that show the chosen sector become empty, too.
+// No sector has limit-ups yet today. The other panels of the page, which show the chosen sector, become empty, too.
 void LimitUp_BlockAnalysis::chooseNoSector()
 {
     chosenSector.clear();
     sectorOfLastVisit.clear();
-    postOpenStockCommand ({ .sender = getComponentName() });
+    const juce::String noSector;
+    postOpenStockCommand ({ .sender = getComponentName(), .code = noSector });
 }
 
-// Tells the linked panels which sector is chosen now.
+// The other panels of the page show the sector that is selected now.
 void LimitUp_BlockAnalysis::selectedRowsChanged (int row)
 {
     if (! juce::isPositiveAndBelow (row, getNumRows()))
@@ -153,14 +164,15 @@ void LimitUp_BlockAnalysis::selectedRowsChanged (int row)
     postOpenStockCommand ({ .sender = getComponentName(), .code = code });
 }
 
-// Remembers what the first click of a double click was made on: the sector, or its leading share. The list may move before the second.
+// Remembers the clicked sector or leading share. A double click opens what its first click was made on, even if the rows move meanwhile.
 void LimitUp_BlockAnalysis::cellClicked (int row, int column, const juce::MouseEvent& event)
 {
     takeKeyboard();
-    if (! juce::isPositiveAndBelow (row, getNumRows()) || event.getNumberOfClicks() > 1)
+    const bool isSecondClick = event.getNumberOfClicks() > 1;
+    if (isSecondClick || ! juce::isPositiveAndBelow (row, getNumRows()))
         return;
-    const auto& record = data.getBlocks()[static_cast<size_t> (row)];
-    clickedCode = column == leader ? record.leaderStock : record.indexCode;
+    const auto& sector = data.getBlocks()[static_cast<size_t> (row)];
+    clickedCode = column == leaderColumn ? sector.leaderStock : sector.indexCode;
 }
 
 void LimitUp_BlockAnalysis::cellDoubleClicked (int, int, const juce::MouseEvent&)
@@ -182,19 +194,13 @@ void LimitUp_BlockAnalysis::paintRowBackground (juce::Graphics& g, int row, int 
 
 void LimitUp_BlockAnalysis::paintCell (juce::Graphics& g, int row, int column, int width, int height, bool)
 {
-    if (! juce::isPositiveAndBelow (row, getNumRows()) || column < number || column > leader)
+    if (! juce::isPositiveAndBelow (row, getNumRows()))
         return;
-    const auto& record = data.getBlocks()[static_cast<size_t> (row)];
-    const juce::String texts[] { juce::String (record.serialNo), record.name, juce::String (record.limitUpCounter),
-                                 juce::String (record.naturalLimitUpCounter), juce::String (record.burstCounter),
-                                 record.leaderName };
-
-    // Columns whose colour is white take the list's text colour, which can be read in the light skin, too.
-    const auto& description = LimitUpBoardColumns[column - 1];
-    const bool isLink = column == leader && hoveredColumn == leader && row == hover.getRow();
-    g.setColour (isLink                                 ? getSkinColour (skin::list::textHover)
-                 : description.textColour == 0xffffffff ? getSkinColour (skin::list::text)
-                                                        : juce::Colour (description.textColour));
+    const auto& sector = data.getBlocks()[static_cast<size_t> (row)];
+    const juce::String textsOfColumns[] { juce::String (sector.serialNo), sector.name, juce::String (sector.limitUpCounter),
+                                          juce::String (sector.naturalLimitUpCounter), juce::String (sector.burstCounter), sector.leaderName };
+    const bool isLeaderUnderMouse = column == leaderColumn && hoveredColumn == leaderColumn && row == hover.getRow();
+    g.setColour (isLeaderUnderMouse ? getSkinColour (skin::list::textHover) : getTextColour (column));
     g.setFont (makeYaHeiFont (20.0f));
-    drawText (g, texts[column - 1], getTextArea (column, width, height), description.justification, true);
+    drawText (g, textsOfColumns[column - numberColumn], getTextArea (column, width, height), describe (column).justification, true);
 }

@@ -22,7 +22,7 @@ private:
 
     void limitUpDataChanged() override;
     int  findRowOfSector (const juce::String& code) const;
-    void chooseSectorOfLastVisit();
+    void chooseDefaultSector();
     void chooseNoSector();
 
     int  getNumRows() override { return static_cast<int> (data.getBlocks().size()); }

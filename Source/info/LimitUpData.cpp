@@ -8,68 +8,65 @@
 
 namespace
 {
-JsonFeed& stockFeed()
-{
-    static JsonFeed feed { limitUpShares::subscribe, limitUpShares::unsubscribe };
-    return feed;
-}
-JsonFeed& blockFeed()
-{
-    static JsonFeed feed { limitUpShares::subscribeUpdate, limitUpShares::unsubscribeUpdate };
-    return feed;
-}
-
-// Nothing: the row has no number, by which it could be replaced later.
+// The server's row about a share that reached its price limit or broke away from it. Rows without a number are left out.
 std::optional<LimitUp_StockRecord> readStock (const juce::var& row)
 {
-    LimitUp_StockRecord stock { .tradeDateTime = readInt64 (row, "tradeDateTime"), .stockCode = readText (row, "stockCode"),
-                                .status = readText (row, "status"), .combat = readText (row, "combat"),
-                                .incRatio = readDouble (row, "incRatio"), .rowNum = readInt (row, "rowNum", -1) };
-    if (stock.rowNum < 0)
+    constexpr int noNumber = -1;
+    const int rowNumber = readInt (row, "rowNum", noNumber);
+    if (rowNumber < 0)
         return {};
-    const int daysAtLimit = stock.combat.getIntValue();
-    if (daysAtLimit > 0)
-        stock.combat = juce::String (daysAtLimit) + "连板"_s;
-    stock.name = findName (stock.stockCode);
-    return stock;
+
+    const auto code = readText (row, "stockCode");
+    const auto daysAtLimit = readText (row, "combat");   // a number, or a text of the server's own
+    const bool isNumber = daysAtLimit.getIntValue() > 0;
+    return LimitUp_StockRecord { .tradeDateTime = readInt64 (row, "tradeDateTime"), .stockCode = code, .name = findName (code),
+                                 .status = readText (row, "status"),
+                                 .combat = isNumber ? juce::String (daysAtLimit.getIntValue()) + "连板"_s : daysAtLimit,
+                                 .incRatio = readDouble (row, "incRatio"), .rowNum = rowNumber };
 }
 
-// A sector with limit-ups. Nothing: the row is incomplete.
+// The server's row about a sector with limit-ups. Incomplete rows are left out.
 std::optional<LimitUp_BlockRecord> readBlock (const juce::var& row)
 {
-    LimitUp_BlockRecord block { .indexCode = readText (row, "indexCode"),
-                                .limitUpCounter = readInt (row, "limitUpCounter", -1),
-                                .naturalLimitUpCounter = readInt (row, "naturalLimitUpCounter", -1),
-                                .burstCounter = readInt (row, "burstCounter", -1),
-                                .leaderStock = readText (row, "leaderStock") };
-    if (block.indexCode.isEmpty() || block.leaderStock.isEmpty()
-        || std::min ({ block.limitUpCounter, block.naturalLimitUpCounter, block.burstCounter }) < 0)
+    constexpr int missing = -1;
+    LimitUp_BlockRecord sector { .indexCode = readText (row, "indexCode"),
+                                 .limitUpCounter = readInt (row, "limitUpCounter", missing),
+                                 .naturalLimitUpCounter = readInt (row, "naturalLimitUpCounter", missing),
+                                 .burstCounter = readInt (row, "burstCounter", missing),
+                                 .leaderStock = readText (row, "leaderStock") };
+    const bool hasCodes = sector.indexCode.isNotEmpty() && sector.leaderStock.isNotEmpty();
+    const bool hasCounts = sector.limitUpCounter >= 0 && sector.naturalLimitUpCounter >= 0 && sector.burstCounter >= 0;
+    if (! hasCodes || ! hasCounts)
         return {};
-    block.name = findName (block.indexCode);
-    block.leaderName = findName (block.leaderStock);
-    return block;
+    sector.name = findName (sector.indexCode);
+    sector.leaderName = findName (sector.leaderStock);
+    return sector;
 }
 
-// Puts the rows among the present ones; a row with the same key is replaced.
+// Adds the server's rows to a list of records. A row replaces the record that has the same key.
 template <typename Record, typename Key>
-void merge (std::vector<Record>& records, const juce::var& rows,
-            std::optional<Record> (*readRow) (const juce::var&), Key Record::*key)
+void addOrReplace (std::vector<Record>& records, const juce::var& rows, std::optional<Record> (*readRow) (const juce::var&), Key Record::*key)
 {
-    if (auto* members = rows.getDynamicObject())
-        for (const auto& member : members->getProperties())
-            if (auto record = readRow (member.value))
-            {
-                const auto sameKey = std::ranges::find (records, (*record).*key, key);
-                if (sameKey != records.end())
-                    *sameKey = std::move (*record);
-                else
-                    records.push_back (std::move (*record));
-            }
+    auto* members = rows.getDynamicObject();
+    if (members == nullptr)
+        return;
+    for (const auto& member : members->getProperties())
+    {
+        const auto record = readRow (member.value);
+        if (! record)
+            continue;
+        const auto former = std::ranges::find (records, std::invoke (key, *record), key);
+        if (former != records.end())
+            *former = *record;
+        else
+            records.push_back (*record);
+    }
 }
 }
 
+// The lists become empty when a new day begins at the exchange.
 LimitUp_InfoData::LimitUp_InfoData()
-    : newDay (TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
+    : newDaySubscription (TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
       {
           stocks.clear();
           blocks.clear();
@@ -78,27 +75,33 @@ LimitUp_InfoData::LimitUp_InfoData()
 {
 }
 
-void LimitUp_InfoData::requestStockList() { askAndFollow (stockFeed(), limitUpShares::get); }
+void LimitUp_InfoData::requestStockList()
+{
+    static JsonFeed changes { limitUpShares::subscribe, limitUpShares::unsubscribe };
+    askAndFollow (changes, limitUpShares::get);
+}
 
 void LimitUp_InfoData::requestBlockList()
 {
+    static JsonFeed changes { limitUpShares::subscribeUpdate, limitUpShares::unsubscribeUpdate };
     listsSectors = true;
-    askAndFollow (blockFeed(), limitUpShares::getList);
+    askAndFollow (changes, limitUpShares::getList);
 }
 
 // Asks for the whole list once, and then takes in the rows that the server sends when something changes.
-void LimitUp_InfoData::askAndFollow (JsonFeed& feed, LibraryQuestion::Call call)
+void LimitUp_InfoData::askAndFollow (JsonFeed& changes, LibraryQuestion::Call askForWholeList)
 {
-    pushes = feed.subscribe ([this] (const std::string& json, const std::string&)
+    changesSubscription = changes.subscribe ([this] (const std::string& json, const std::string&)
     {
-        if (json.find ("\"command\":8") != std::string::npos)                    // these messages aren't meant for the lists
+        const bool isMeantForOthers = json.find ("\"command\":8") != std::string::npos;
+        if (isMeantForOthers)
             return;
         const auto data = readNested (parseJson (json), "data");
         if (readBool (data, "success"))
             mergeRows (readNested (data, "nodeContent"));
     });
-    resumptions = feed.resumed.subscribe ([this] { question.askAgain(); });
-    question.ask (std::move (call));
+    resumedSubscription = changes.resumed.subscribe ([this] { wholeList.askAgain(); });
+    wholeList.ask (std::move (askForWholeList));
 }
 
 void LimitUp_InfoData::takeWholeList (const juce::var& rows)
@@ -110,22 +113,24 @@ void LimitUp_InfoData::takeWholeList (const juce::var& rows)
     mergeRows (rows);
 }
 
-// Takes new and changed rows into the list; the others stay. Sectors are sorted by their limit-ups, shares by the time.
+// Takes new and changed rows into the list of sectors or shares. The other rows stay.
 void LimitUp_InfoData::mergeRows (const juce::var& rows)
 {
     if (! rows.isObject())
         return;
     if (listsSectors)
     {
-        merge (blocks, rows, readBlock, &LimitUp_BlockRecord::indexCode);
-        std::ranges::sort (blocks, {}, [] (const auto& block) { return std::pair (-block.limitUpCounter, block.indexCode); });
+        const auto mostLimitUpsFirst = [] (const auto& sector) { return std::pair (-sector.limitUpCounter, sector.indexCode); };
+        addOrReplace (blocks, rows, readBlock, &LimitUp_BlockRecord::indexCode);
+        std::ranges::sort (blocks, {}, mostLimitUpsFirst);
         for (size_t i = 0; i < blocks.size(); ++i)
             blocks[i].serialNo = static_cast<int> (i) + 1;
     }
     else
     {
-        merge (stocks, rows, readStock, &LimitUp_StockRecord::rowNum);
-        std::ranges::sort (stocks, std::greater(), &LimitUp_StockRecord::rowNum);
+        const auto latestFirst = std::greater();         // the latest share has the highest number
+        addOrReplace (stocks, rows, readStock, &LimitUp_StockRecord::rowNum);
+        std::ranges::sort (stocks, latestFirst, &LimitUp_StockRecord::rowNum);
     }
     tellListener();
 }

@@ -36,9 +36,9 @@ public:
     // One of the two, once.
     void requestStockList();
     void requestBlockList();
-    void askAgain() { question.askAgain(); }             // after the connection came back or another day began
+    void askAgain() { wholeList.askAgain(); }            // after the connection came back or another day began
 
-    bool hasFailed() const { return question.hasFailed(); }
+    bool hasFailed() const { return wholeList.hasFailed(); }
 
     const std::vector<LimitUp_StockRecord>& getStocks() const { return stocks; }         // the latest first
     const std::vector<LimitUp_BlockRecord>& getBlocks() const { return blocks; }         // most limit-ups first
@@ -46,7 +46,7 @@ public:
     CListener* listener = nullptr;
 
 private:
-    void askAndFollow (JsonFeed& feed, LibraryQuestion::Call call);
+    void askAndFollow (JsonFeed& changes, LibraryQuestion::Call askForWholeList);
     void takeWholeList (const juce::var& rows);
     void mergeRows (const juce::var& rows);
     void tellListener();
@@ -55,8 +55,8 @@ private:
     std::vector<LimitUp_StockRecord> stocks;
     std::vector<LimitUp_BlockRecord> blocks;
 
-    LibraryQuestion question { [this] (const juce::var& rows) { takeWholeList (rows); }, [this] { tellListener(); } };
-    CallbackHandle pushes, resumptions, newDay;
+    LibraryQuestion wholeList { [this] (const juce::var& rows) { takeWholeList (rows); }, [this] { tellListener(); } };
+    CallbackHandle changesSubscription, resumedSubscription, newDaySubscription;
 
     JUCE_DECLARE_NON_COPYABLE (LimitUp_InfoData)
 };

@@ -11,7 +11,9 @@
 
 namespace
 {
-constexpr int rowHeight = 35, scrollBar = 13, rightMargin = 25;
+constexpr int rowHeight = 35, scrollBarWidth = 13, rightMargin = 25;
+constexpr bool withoutScrolling = true;                  // for selectRow
+const auto homePage = "全景图"_s;
 }
 
 LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : BaseComponent (context)
@@ -20,26 +22,27 @@ LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : Bas
     list.setOutlineThickness (1);
     list.setWantsKeyboardFocus (false);
     list.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
-    list.getViewport()->setScrollBarThickness (scrollBar);
+    list.getViewport()->setScrollBarThickness (scrollBarWidth);
     addAndMakeVisible (list);
     lookAndFeelChanged();
 
     const auto state = getStateToRestore();
-    if (state.hasProperty ("NewestRow"))
-    {
-        newestRow = state["NewestRow"];
-        selectedRow = state["SelectedRow"];
-        scrollOfLastVisit = state["Scrolled"];
-    }
+    latestEvent = readInt (state, "NewestRow", noEvent);
+    selectedEvent = readInt (state, "SelectedRow", noEvent);
+    scrollOfLastVisit = readInt (state, "Scrolled");
     data.listener = this;
     data.requestStockList();
 }
 
 juce::var LimitUp_InfoComponent::getPageState() const
 {
-    const bool isStillLoading = scrollOfLastVisit > 0;
-    return makeObject ({ { "NewestRow", newestRow }, { "SelectedRow", selectedRow },
-                         { "Scrolled", isStillLoading ? scrollOfLastVisit : list.getViewport()->getViewPositionY() } });
+    return makeObject ({ { "NewestRow", latestEvent }, { "SelectedRow", selectedEvent }, { "Scrolled", getScrollPosition() } });
+}
+
+// How far the list is scrolled down. Until its rows are there, it is where the user left it on his last visit.
+int LimitUp_InfoComponent::getScrollPosition() const
+{
+    return scrollOfLastVisit > 0 ? scrollOfLastVisit : list.getViewport()->getViewPositionY();
 }
 
 void LimitUp_InfoComponent::lookAndFeelChanged() { list.setColour (juce::ListBox::outlineColourId, getSkinColour (skin::list::outline)); }
@@ -51,29 +54,31 @@ void LimitUp_InfoComponent::paint (juce::Graphics& g)
         drawFailure (g, list.getBounds());
 }
 
-// New rows come in at the top. Whoever reads further down keeps his place, and the chosen row stays chosen.
+// Shares have reached or left their price limit. These events come in at the top. A list that is scrolled down moves down with them.
 void LimitUp_InfoComponent::limitUpDataChanged()
 {
-    const auto& stocks = data.getStocks();
-    const bool hasNewDayBegun = stocks.empty() || stocks.front().rowNum < newestRow;         // rows are numbered from one each day
-    if (hasNewDayBegun)
-        newestRow = selectedRow = -1;
-
-    const auto numNewRows = std::ranges::count_if (stocks, [this] (const auto& stock) { return stock.rowNum > newestRow; });
-    const int formerScroll = scrollOfLastVisit > 0 ? scrollOfLastVisit : list.getViewport()->getViewPositionY();
+    const int formerPosition = getScrollPosition(), formerLatestEvent = latestEvent;
     scrollOfLastVisit = 0;
     list.updateContent();
-    const bool isReadingFurtherDown = newestRow >= 0 && formerScroll > 0;
-    if (isReadingFurtherDown)
-        list.getViewport()->setViewPosition (0, formerScroll + static_cast<int> (numNewRows) * rowHeight);
-    newestRow = stocks.empty() ? -1 : stocks.front().rowNum;
-
-    const auto chosen = std::ranges::find (stocks, selectedRow, &LimitUp_StockRecord::rowNum);
-    juce::SparseSet<int> rows;
-    if (selectedRow >= 0 && chosen != stocks.end())
-        rows.addRange (juce::Range<int>::withStartAndLength (static_cast<int> (chosen - stocks.begin()), 1));
-    list.setSelectedRows (rows, juce::dontSendNotification);
     list.repaint();
+
+    latestEvent = getNumRows() > 0 ? data.getStocks().front().rowNum : noEvent;
+    const bool hasNewDayBegun = latestEvent < formerLatestEvent;                 // events are numbered anew each day
+    if (hasNewDayBegun)
+        selectedEvent = noEvent;
+
+    const int numNewEvents = findRowOfEvent (formerLatestEvent);                 // they stand above the event that was the latest
+    if (numNewEvents >= 0 && formerPosition > 0)
+        list.getViewport()->setViewPosition (0, formerPosition + numNewEvents * rowHeight);
+    list.selectRow (findRowOfEvent (selectedEvent), withoutScrolling);
+}
+
+// The row of an event in the list, or -1 if the event isn't listed.
+int LimitUp_InfoComponent::findRowOfEvent (int number) const
+{
+    const auto& events = data.getStocks();
+    const auto found = std::ranges::find (events, number, &LimitUp_StockRecord::rowNum);
+    return found != events.end() ? static_cast<int> (found - events.begin()) : -1;
 }
 
 void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected)
@@ -87,44 +92,48 @@ void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int wi
     g.setColour (findColour (stock.status.contains ("涨停"_s) ? skin::window::rise : skin::window::fall));
     g.setFont (makeYaHeiFont (18.0f));
 
-    // Four texts in columns, each a fifth of the row. The division is made anew for each column, so that rounding adds up to no gap.
-    juce::Rectangle<int> rest (0, 0, width, height);
+    // Five columns share the width. The last column is for the change in percent, which may need more room.
+    const auto time = juce::Time (stock.tradeDateTime * 1000).formatted ("%H:%M:%S");
+    const auto& daysAtLimit = stock.combat;
+    juce::Rectangle<int> rest (width, height);
     int columnsLeft = 5;
-    for (const auto& text : { juce::Time (stock.tradeDateTime * 1000).formatted ("%H:%M:%S"), stock.name, stock.status, stock.combat })
+    for (const auto& text : { time, stock.name, stock.status, daysAtLimit })
     {
         drawText (g, text, rest.removeFromLeft (rest.getWidth() / columnsLeft), juce::Justification::centred, false);
         --columnsLeft;
     }
-    // The change in percent ends at the right edge. It may need more room than the last fifth has.
-    drawText (g, formatFixed (stock.incRatio, 2) + "%", 0, 0, width - rightMargin, height, juce::Justification::centredRight, false);
+    const auto change = formatFixed (stock.incRatio, 2) + "%";
+    drawText (g, change, 0, 0, width - rightMargin, height, juce::Justification::centredRight, false);
 
     g.setColour (findColour (row == hover.getRow() ? skin::limitUp::lineHover : skin::list::grid));
     g.fillRect (0, height - 1, width, 1);
 }
 
-// Remembers the clicked share for a double click. A new row may come in before the second click, and bring another share under the mouse.
+// Remembers the clicked event. A double click opens the share that its first click was made on, even if the rows move meanwhile.
 void LimitUp_InfoComponent::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
-    if (juce::isPositiveAndBelow (row, getNumRows()) && event.getNumberOfClicks() == 1)
-        selectedRow = data.getStocks()[static_cast<size_t> (row)].rowNum;
+    const bool isFirstClick = event.getNumberOfClicks() == 1;
+    if (isFirstClick && juce::isPositiveAndBelow (row, getNumRows()))
+        selectedEvent = data.getStocks()[static_cast<size_t> (row)].rowNum;
     reportRowClick();
 }
 
+// Opens the share that the first of the two clicks was made on.
 void LimitUp_InfoComponent::listBoxItemDoubleClicked (int, const juce::MouseEvent&)
 {
-    const auto& stocks = data.getStocks();
-    const auto chosen = std::ranges::find (stocks, selectedRow, &LimitUp_StockRecord::rowNum);
-    if (chosen == stocks.end())
+    const int row = findRowOfEvent (selectedEvent);
+    if (row < 0)
         return;
-    openStockMinute ({ .sender = getComponentName(), .params = { .code = chosen->stockCode } });
+    const auto& code = data.getStocks()[static_cast<size_t> (row)].stockCode;
+    openStockMinute ({ .sender = getComponentName(), .params = { .code = code } });
     reportRowClick();
 }
 
-// Clicks are counted on the home page only, whose panels are in the group 全景图.
+// Clicks are counted on the home page only.
 void LimitUp_InfoComponent::reportRowClick() const
 {
-    if (getGroupName() != "全景图"_s)
+    if (getGroupName() != homePage)
         return;
-    reportElementClick ({ .page = "pc首页"_s, .element = getGroupName(), .firstModule = "功能点击"_s, .secondModule = "涨停炸板"_s });
+    reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = "涨停炸板"_s });
     reportPageView ("涨停炸板"_s);
 }

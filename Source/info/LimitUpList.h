@@ -18,6 +18,8 @@ public:
 
 private:
     void limitUpDataChanged() override;
+    int  getScrollPosition() const;
+    int  findRowOfEvent (int number) const;
 
     int  getNumRows() override { return static_cast<int> (data.getStocks().size()); }
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override;
@@ -26,7 +28,8 @@ private:
     void reportRowClick() const;
 
     LimitUp_InfoData data;
-    int newestRow = -1, selectedRow = -1;                // a record's rowNum: its place changes when others come in above
+    static constexpr int noEvent = -1;
+    int latestEvent = noEvent, selectedEvent = noEvent;  // numbers of the server, which begin with 1 each day
     int scrollOfLastVisit = 0;                           // how far the list was scrolled when the page was left, until its rows are there
     juce::ListBox list { {}, this };
     RowHover hover { list };
