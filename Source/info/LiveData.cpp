@@ -34,80 +34,83 @@ JsonFeed& getFeedOfRoom (const std::string& room)
     return *feed;
 }
 
-juce::var firstMember (const juce::var& object)
+juce::var onlyMember (const juce::var& object)
 {
     auto* members = object.getDynamicObject();
     return members != nullptr && ! members->getProperties().isEmpty() ? members->getProperties().getValueAt (0) : juce::var();
 }
 
-juce::var firstElement (const juce::var& list)
-{
-    const auto elements = readElements (list);
-    return elements.isEmpty() ? juce::var() : elements[0];
-}
+juce::var onlyElement (const juce::var& list) { return readElements (list)[0]; }         // void if the list is empty
 }
 
 LiveData::LiveData()
-    : lesson ([this] (const juce::var& answer) { takeLesson (firstMember (answer)); }),
-      cover ([this] (const juce::var& answer) { takeCover (answer); }),
-      recording ([this] (const juce::var& answer) { takeRecording (answer); })
+    : lessonQuestion ([this] (const juce::var& answer) { takeLesson (onlyMember (answer)); }),
+      coverQuestion ([this] (const juce::var& answer) { takeCover (answer); }),
+      recordingQuestion ([this] (const juce::var& answer) { takeRecording (answer); })
 {
 }
 
+// Asks for the lesson in the live room of the user, and for the picture that covers it.
 void LiveData::request()
 {
     const auto roomOfUser = getRoomOfUser();
-    const bool isOtherRoom = roomOfUser != room;
-    room = roomOfUser;
-    if (isOtherRoom)                                     // the lesson of the former room goes, even if the new one has none
-    {
-        info = {};
-        if (listener != nullptr)
-            listener->onLiveInfo();
-    }
-
-    auto& feed = getFeedOfRoom (room);
-    pushes = feed.subscribe ([this] (const std::string& json, const std::string&) { takeLesson (firstElement (parsePush (json).value)); });
-    resumptions = feed.resumed.subscribe ([this]
-    {
-        lesson.askAgain();
-        cover.askAgain();
-    });
-    recording.cancel();
-    lesson.ask ([room = room] (JsonCallback callback) { liveLessons::get (std::move (callback), room); });
-    cover.ask (liveLessons::getCover);
+    if (roomOfUser != room)
+        enterRoom (roomOfUser);
+    lessonQuestion.ask ([roomOfUser] (JsonCallback callback) { liveLessons::get (std::move (callback), roomOfUser); });
+    coverQuestion.ask (liveLessons::getCover);
 }
 
-// The server has described the lesson in the user's room. If it is over and was recorded, the address of the recording is asked for.
-void LiveData::takeLesson (const juce::var& entry)
+// Follows the lessons of another room. The lesson of the former room goes, even if the new room has none.
+void LiveData::enterRoom (const std::string& newRoom)
 {
-    if (! entry.isVoid())
+    room = newRoom;
+    info = {};
+    recordingQuestion.cancel();
+    if (listener != nullptr)
+        listener->onLiveInfo();
+
+    auto& feed = getFeedOfRoom (room);
+    lessonSubscription = feed.subscribe ([this] (const std::string& json, const std::string&) { takeLesson (onlyElement (parsePush (json).value)); });
+    resumedSubscription = feed.resumed.subscribe ([this] { request(); });
+}
+
+// The server has described the lesson in the user's room, or there is nothing new about it.
+void LiveData::takeLesson (const juce::var& lesson)
+{
+    const bool hasNews = ! lesson.isVoid();
+    if (hasNews)
     {
-        info = { .title = readText (entry, "title"), .nickname = readText (entry, "nickname"),
-                 .start = readText (entry, "start"), .end = readText (entry, "end"),
-                 .status = readInt (entry, "status", LiveInfo::none),
-                 .hasvod = readInt (entry, "hasvod"), .rid = readInt (entry, "rid", -1) };
-        recording.cancel();
-        const bool isRecorded = info.hasvod == 1;
-        if (info.status == LiveInfo::over && isRecorded)
-            recording.ask ([path = "/api/getVideo?rid=" + std::to_string (info.rid)] (JsonCallback callback)
-            {
-                constexpr unsigned port = 443;
-                dvex::QZdata_get (LiveApiBaseUrl.toString().toStdString(), port, path, std::move (callback));
-            });
+        info = { .title = readText (lesson, "title"), .nickname = readText (lesson, "nickname"),
+                 .start = readText (lesson, "start"), .end = readText (lesson, "end"),
+                 .status = readInt (lesson, "status", LiveInfo::none),
+                 .hasvod = readInt (lesson, "hasvod"), .rid = readInt (lesson, "rid", -1) };
+        askForRecording();
     }
     if (listener != nullptr)
         listener->onLiveInfo();
 }
 
+// If the lesson is over and was recorded, the address of the recording is asked for.
+void LiveData::askForRecording()
+{
+    recordingQuestion.cancel();
+    if (info.status != LiveInfo::over || info.hasvod != LiveInfo::recorded)
+        return;
+    recordingQuestion.ask ([path = "/api/getVideo?rid=" + std::to_string (info.rid)] (JsonCallback callback)
+    {
+        constexpr unsigned httpsPort = 443;
+        dvex::QZdata_get (LiveApiBaseUrl.toString().toStdString(), httpsPort, path, std::move (callback));
+    });
+}
+
 void LiveData::takeCover (const juce::var& answer)
 {
     if (listener != nullptr)
-        listener->onCover (readText (firstElement (answer["data"]), "cover"));
+        listener->onCover (readText (onlyElement (answer["data"]), "cover"));
 }
 
 void LiveData::takeRecording (const juce::var& answer)
 {
-    if (listener != nullptr && readText (firstElement (answer["data"]), "url").isNotEmpty())
+    if (listener != nullptr && readText (onlyElement (answer["data"]), "url").isNotEmpty())
         listener->onVideoUrl();
 }

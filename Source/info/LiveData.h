@@ -10,7 +10,8 @@ struct LiveInfo
 
     juce::String title {}, nickname {}, start {}, end {};
     int status = none;
-    int hasvod = 0;                                      // 1: there is a recording of the lesson
+    enum Recording { beingUploaded = 0, recorded = 1 };
+    int hasvod = beingUploaded;                          // whether there is a recording of a lesson that is over
     int rid = -1;                                        // the recording's number
 };
 
@@ -33,12 +34,14 @@ public:
     CListener* listener = nullptr;
 
 private:
+    void enterRoom (const std::string& newRoom);
     void takeLesson (const juce::var& lesson);           // a void lesson: nothing new
+    void askForRecording();
     void takeCover (const juce::var& answer);
     void takeRecording (const juce::var& answer);
 
     LiveInfo info;
     std::string room;                                    // the room that the lesson belongs to
-    LibraryQuestion lesson, cover, recording;
-    CallbackHandle pushes, resumptions;
+    LibraryQuestion lessonQuestion, coverQuestion, recordingQuestion;
+    CallbackHandle lessonSubscription, resumedSubscription;
 };

@@ -8,7 +8,7 @@ class LiveStateButton final : public juce::Button
 public:
     enum class State { none, live, notBegun, uploading, recorded };
 
-    LiveStateButton();
+    LiveStateButton() : juce::Button ({}) {}
 
     void setState (State newState);
     State getState() const { return state; }
@@ -22,13 +22,10 @@ private:
 class MengcengComponent final : public juce::Component
 {
 public:
-    MengcengComponent();
+    MengcengComponent() { addAndMakeVisible (stateButton); }
 
     void setLiveInfo (const LiveInfo& newInfo);
     LiveStateButton stateButton;
-
-    std::function<void()> onStateClicked;                // whatever the state
-    std::function<void()> onEnterRoom, onPlayback;
 
     void paint (juce::Graphics& g) override;
     void resized() override;

@@ -14,6 +14,7 @@
 namespace
 {
 constexpr int studioPicture = 79;
+const auto homePage = "全景图"_s;
 
 void openRecordings() { CLiveWindow::getInstance()->openRoom (LiveVideoPageUrl, "回看历史"_s); }
 }
@@ -21,65 +22,69 @@ void openRecordings() { CLiveWindow::getInstance()->openRoom (LiveVideoPageUrl, 
 LiveComponent::LiveComponent (const PanelContext& context) : BaseComponent (context)
 {
     addChildComponent (overlay);
-    overlay.onStateClicked = [this] { reportUse ("观看"_s); };
-    overlay.onEnterRoom = [this] { openSelectorZbjPage (getComponentName()); };
-    overlay.onPlayback = openRecordings;
+    overlay.stateButton.onClick = [this] { stateButtonClicked(); };
+
+    for (const int id : { skin::button::fill, skin::button::fillHover, skin::button::fillOn })
+        historyButton.setColour (id, juce::Colours::transparentBlack);
+    for (const int id : { skin::button::textHover, skin::button::textOn })
+        historyButton.setColour (id, juce::Colour (0xff169dff));
+    historyButton.setFont (makeYaHeiFont (18.0f));
+    historyButton.setTriggeredOnMouseDown (true);
+    historyButton.onClick = [this]
+    {
+        reportClick ("回看"_s);
+        openRecordings();
+    };
+    lookAndFeelChanged();
     data.listener = this;
     request();
 }
 
+// The tab bar comes with the page's layout. The button for earlier lessons lies on the tab bar.
 void LiveComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    historyButton = std::make_unique<CHvButtonEx> ("历史解盘课>>"_s);
-    for (const int id : { skin::button::fill, skin::button::fillHover, skin::button::fillOn })
-        historyButton->setColour (id, juce::Colours::transparentBlack);
-    for (const int id : { skin::button::textHover, skin::button::textOn })
-        historyButton->setColour (id, juce::Colour (0xff169dff));
-    historyButton->setFont (makeYaHeiFont (18.0f));
-    historyButton->setTriggeredOnMouseDown (true);
-    historyButton->onClick = [this]
-    {
-        reportUse ("回看"_s);
-        openRecordings();
-    };
-    addAndMakeVisible (*historyButton);
-    lookAndFeelChanged();
+    if (tabBar != nullptr)
+        addAndMakeVisible (historyButton);
     resized();
 }
 
-void LiveComponent::lookAndFeelChanged()
+void LiveComponent::lookAndFeelChanged() { historyButton.setColour (skin::button::text, getSkinColour (skin::tabBar::text)); }
+
+// The button that tells the state of the lesson leads into the live room, or to the recordings once the lesson is over.
+void LiveComponent::stateButtonClicked()
 {
-    if (historyButton != nullptr)                        // the button stands in the tab bar, and has its colour
-        historyButton->setColour (skin::button::text, getSkinColour (skin::tabBar::text));
+    reportClick ("观看"_s);
+    const auto state = overlay.stateButton.getState();
+    if (state == LiveStateButton::State::live)
+        openSelectorZbjPage (getComponentName());
+    else if (state == LiveStateButton::State::recorded)
+        openRecordings();
 }
 
 // Asks for the lesson of the present user. The lesson and the cover of a former user go.
 void LiveComponent::request()
 {
-    const auto folder = userFolder().getChildFile ("zhibokecheng");
-    const bool isOtherUser = folder != coverFolder;
-    coverFolder = folder;
+    const auto folderOfUser = userFolder().getChildFile ("zhibokecheng");
+    const bool isOtherUser = folderOfUser != coverFolder;
     if (isOtherUser)
     {
+        coverFolder = folderOfUser;
         coverRequest.ignoreAnswers();
-        cover = {};
+        showCover ({});
         overlay.setVisible (false);
-        repaint();
     }
     data.request();
 }
 
 void LiveComponent::resized()
 {
-    const auto content = placeTabBarAndGetRest();
-    overlay.setBounds (content);
-    if (historyButton == nullptr)
+    overlay.setBounds (placeTabBarAndGetRest());
+    if (tabBar == nullptr)
         return;
-    const auto strip = tabBar != nullptr ? tabBar->getBounds() : juce::Rectangle<int>();
-    const int buttonWidth = getTextWidth (historyButton->getFont(), historyButton->getButtonText()) + 10;
-    historyButton->setBounds (strip.withLeft (strip.getRight() - buttonWidth));
-    historyButton->setVisible (tabBar != nullptr);
+    constexpr int margins = 10;
+    const int buttonWidth = getTextWidth (historyButton.getFont(), historyButton.getButtonText()) + margins;
+    historyButton.setBounds (tabBar->getBounds().withLeft (tabBar->getRight() - buttonWidth));
 }
 
 void LiveComponent::paint (juce::Graphics& g)
@@ -91,10 +96,9 @@ void LiveComponent::paint (juce::Graphics& g)
 
 void LiveComponent::onLiveInfo()
 {
-    const auto& info = data.getInfo();
-    overlay.setVisible (info.status != LiveInfo::none);
-    if (info.status != LiveInfo::none)
-        overlay.setLiveInfo (info);
+    const auto& lesson = data.getInfo();
+    overlay.setLiveInfo (lesson);
+    overlay.setVisible (lesson.status != LiveInfo::none);
 }
 
 // The recording of the lesson can be watched now.
@@ -104,37 +108,31 @@ void LiveComponent::onVideoUrl()
         overlay.stateButton.setState (LiveStateButton::State::recorded);
 }
 
-// The server has named the cover picture. Until it is here, the former cover stays, or the latest one that was kept is shown.
+// The server has told the address of the cover picture. If that picture wasn't kept on an earlier day, it is fetched.
 void LiveComponent::onCover (const juce::String& address)
 {
-    const int number = coverRequest.startNew();
+    const int requestNumber = coverRequest.startNew();
     const WebImageCache cache (coverFolder);
     const auto keptPicture = cache.find (address);
     if (keptPicture.isValid())
         return showCover (keptPicture);
+
     if (cover.isNull())
-        showCover (cache.findLatest());
-    if (address.isNotEmpty())
-        cache.fetch (address, [self = SafePointer (this), number, address, cache] (const juce::Image& picture)
-        {
-            if (self == nullptr || picture.isNull() || ! self->coverRequest.isLatest (number))
-                return;
-            cache.deleteAllExcept ({ address });
-            self->showCover (picture);
-        });
+        showCover (cache.findLatest());                  // an older cover, until the right picture is here
+    cache.fetch (address, [self = SafePointer (this), requestNumber, address, cache] (const juce::Image& picture)
+    {
+        if (self == nullptr || picture.isNull() || ! self->coverRequest.isLatest (requestNumber))
+            return;
+        cache.deleteAllExcept ({ address });
+        self->showCover (picture);
+    });
 }
 
-void LiveComponent::showCover (const juce::Image& picture)
+// Clicks are counted on the home page only.
+void LiveComponent::reportClick (const juce::String& buttonName) const
 {
-    cover = picture;
-    repaint();
-}
-
-// Clicks are counted on the home page only, whose panels are in the group 全景图.
-void LiveComponent::reportUse (const juce::String& what) const
-{
-    if (getGroupName() != "全景图"_s)
+    if (getGroupName() != homePage)
         return;
-    reportElementClick ({ .page = "pc首页"_s, .element = getGroupName(), .firstModule = "视频解盘"_s, .secondModule = what });
-    reportPageView (what);
+    reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "视频解盘"_s, .secondModule = buttonName });
+    reportPageView (buttonName);
 }

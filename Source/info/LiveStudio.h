@@ -23,13 +23,14 @@ private:
     void onCover (const juce::String& address) override;
     void onLiveInfo() override;
     void onVideoUrl() override;
-    void showCover (const juce::Image& picture);
-    void reportUse (const juce::String& what) const;
+    void stateButtonClicked();
+    void showCover (const juce::Image& picture) { cover = picture; repaint(); }
+    void reportClick (const juce::String& buttonName) const;
 
     juce::File coverFolder;                              // of the user whose room it is
     juce::Image cover;
     RequestNumber coverRequest;
     LiveData data;
     MengcengComponent overlay;
-    std::unique_ptr<CHvButtonEx> historyButton;
+    CHvButtonEx historyButton { "历史解盘课>>"_s };         // at the end of the tab bar
 };

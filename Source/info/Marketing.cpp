@@ -16,26 +16,27 @@ public:
     {
         window->dialog.onClose = [this] { destroyLater (std::move (window)); };
         window->carousel.onLink = std::move (onLink);
-
-        // The small window is a part of the main window. So it moves with the main window and never has the keyboard. It is made
-        // visible before it becomes a part: in the other order it would take the keyboard.
-        window->carousel.onAdvertsShown = [this, place = juce::Component::SafePointer (&owner)]
+        window->carousel.onAdvertsShown = [this, mainWindow = juce::Component::SafePointer (&owner)]
         {
-            auto& dialog = window->dialog;
-            const bool isShown = dialog.getParentComponent() != nullptr;
-            if (place == nullptr || isShown)
-                return;
-            dialog.showNonModal();
-            // The owner may have got its size only now.
-            dialog.setTopLeftPosition (place->getWidth() / 3, static_cast<int> (place->getHeight() / 2.3));
-            place->addChildComponent (dialog);
+            const bool isShown = window->dialog.getParentComponent() != nullptr;
+            if (mainWindow != nullptr && ! isShown)
+                showDialogIn (*mainWindow);
         };
     }
 
 private:
-    // The toolkit disables the buttons of a window that isn't the active one, which this one never is.
+    // The dialog becomes a child of the main window, to move with it. It is shown before, as a child that becomes visible takes the keyboard.
+    void showDialogIn (juce::Component& mainWindow)
+    {
+        auto& dialog = window->dialog;
+        dialog.showNonModal();
+        dialog.setTopLeftPosition (mainWindow.getWidth() / 3, static_cast<int> (mainWindow.getHeight() / 2.3));
+        mainWindow.addChildComponent (dialog);
+    }
+
     struct Dialog final : CQZCommonDialog
     {
+        // The dialog never takes the keyboard, so it is never the active window. The toolkit disables the buttons of inactive windows.
         explicit Dialog (juce::Component& carousel) : CQZCommonDialog (ProductDisplayName, &carousel, { .addToDesktop = false })
         {
             setWantsKeyboardFocus (false);
