@@ -1,40 +1,47 @@
 #include "info/StarsData.h"
 
+#include <ranges>
+
 #include <dvex/hisdyna.h>
 
 #include "QZ_Common/Json.h"
 
 namespace
 {
-constexpr int refreshInterval = 60000, strengthField = 199, forceField = 205, mostRows = 500;
-constexpr int liveFields[] { strengthField, forceField };
+constexpr int refreshInterval = 60000, strengthField = 199, forceField = 205, mostSectors = 500;
+
+// The highest and lowest values, between which the axes of the chart run.
+CStarsData::stRange findRange (const CStarsData::Values& values)
+{
+    if (values.empty())
+        return {};
+    const auto sectors = values | std::views::values;
+    const auto [weakest, strongest] = std::ranges::minmax (sectors, {}, &CStarsData::stValue::strength);
+    const auto [leastForce, mostForce] = std::ranges::minmax (sectors, {}, &CStarsData::stValue::force);
+    return { .strengthMax = strongest.strength, .strengthMin = weakest.strength, .forceMax = mostForce.force, .forceMin = leastForce.force };
+}
 }
 
+// Shows the sectors of another list, or of another day. An empty date stands for today.
 void CStarsData::setBlock (const juce::String& newBlock, const juce::String& newDate)
 {
-    if (newBlock.isEmpty())
+    const bool isShown = newBlock == blockId && newDate == date;
+    if (isShown || newBlock.isEmpty())
         return;
-
-    const bool hasChanged = newBlock != blockId || newDate != date;
     blockId = newBlock;
     date = newDate;
-    if (hasChanged)
-        setValues ({});
+    setValues ({});
 
-    // Answers that are on their way belong to the former day or list.
-    request.ignoreAnswers();
-    pastDay.cancel();
-    retry.cancel();
-    retry.resetPause();
+    // Answers that are on their way belong to the former list or day.
+    liveRequest.ignoreAnswers();
+    liveRetry.cancel();
+    liveRetry.resetPause();
+    pastDayQuestion.cancel();
 
     const bool isPastDay = date.isNotEmpty();
     if (isPastDay)
-        pastDay.ask ([block = blockId.toStdString(), day = date.toStdString()] (JsonCallback callback)
-        {
-            pastQuotes::getDynaWithBlockId (block, day, strengthField, std::move (callback));
-        });
-    else
-        refresh();
+        return askForPastDay();
+    refresh();
     startTimer (refreshInterval);
 }
 
@@ -45,87 +52,87 @@ void CStarsData::refresh()
     if (blockId.isEmpty() || isPastDay)
         return;
 
-    retry.cancel();
-    const int number = request.startNew();
-    lists = {};
-    for (size_t part = 0; part < lists.size(); ++part)
-        askForLiveList (part, number);
+    liveRetry.cancel();
+    liveLists.clear();
+    const int requestNumber = liveRequest.startNew();
+    for (const int field : { strengthField, forceField })
+        askForLiveList (field, requestNumber);
 }
 
-// Asks for one of the two lists. When both are here, their values are joined by the sectors' codes.
-void CStarsData::askForLiveList (size_t part, int number)
+// Asks for the present value of one field for all sectors.
+void CStarsData::askForLiveList (int field, int requestNumber)
 {
-    const LabelExSort label { .blockId = blockId.toStdString(), .fieldId = liveFields[part], .count = mostRows };
-    IBlockSort::get_once (label, toMessageThread (*this, [part, number]
+    const LabelExSort wantedList { .blockId = blockId.toStdString(), .fieldId = field, .count = mostSectors };
+    IBlockSort::get_once (wantedList, toMessageThread (*this, [field, requestNumber]
         (CStarsData& self, const norvek::FullSortResponse& response, dvex::getter_indicator status)
     {
-        if (! self.request.isLatest (number))
+        if (! self.liveRequest.isLatest (requestNumber))
             return;
         if (status == dvex::getter_indicator::failed)
-        {
-            self.request.ignoreAnswers();                // the other list is of no use alone
-            self.retry.schedule();
-            return self.tellFailure();
-        }
+            return self.liveListFailed();
 
-        self.lists[part] = IBlockSort::to_entity (response);
-        const auto& [strengths, forces] = self.lists;    // in the order of liveFields
-        if (! strengths || ! forces)
-            return;
-
-        self.retry.resetPause();
-        Values sectors;
-        for (const auto& row : *strengths)
-            sectors[juce::String (row.code)].strength = row.value;
-        for (const auto& row : *forces)
-            sectors[juce::String (row.code)].force = row.value;
-        self.setValues (std::move (sectors));
+        self.liveLists[field] = IBlockSort::to_entity (response);
+        const bool areBothHere = self.liveLists.size() == 2;
+        if (areBothHere)
+            self.joinLiveLists();
     }));
 }
 
-// The server's answer with all sectors of a past day. Sectors without both values are left out.
+// The list of strengths or of forces couldn't be had. The other list is of no use alone, so both are asked for again later.
+void CStarsData::liveListFailed()
+{
+    liveRequest.ignoreAnswers();
+    liveRetry.schedule();
+    tellFailure();
+}
+
+void CStarsData::joinLiveLists()
+{
+    Values sectors;
+    for (const auto& sector : liveLists[strengthField])
+        sectors[juce::String (sector.code)].strength = sector.value;
+    for (const auto& sector : liveLists[forceField])
+        sectors[juce::String (sector.code)].force = sector.value;
+    liveRetry.resetPause();
+    setValues (std::move (sectors));
+}
+
+void CStarsData::askForPastDay()
+{
+    pastDayQuestion.ask ([block = blockId.toStdString(), day = date.toStdString()] (JsonCallback callback)
+    {
+        pastQuotes::getDynaWithBlockId (block, day, strengthField, std::move (callback));
+    });
+}
+
+// The server has sent all sectors of a past day. Strength is the change in percent, and force is the volume ratio.
 void CStarsData::takePastDay (const juce::var& answer)
 {
     if (! answer["object"].isArray())
-        return pastDay.askAgainLater();
+        return pastDayQuestion.askAgainLater();
 
+    constexpr auto changeKey = "y", volumeRatioKey = "af";
     Values sectors;
     for (const auto& row : readElements (answer["object"]))
     {
         const auto code = readText (row, "stockCode");
         const auto quote = readNested (row, "object");
-        constexpr auto strengthKey = "y", forceKey = "af";       // change in percent, volume ratio
-        if (code.isNotEmpty() && readText (quote, strengthKey).isNotEmpty() && readText (quote, forceKey).isNotEmpty())
-            sectors[code] = { .force = readDouble (quote, forceKey), .strength = readDouble (quote, strengthKey) };
+        const bool hasValues = readText (quote, changeKey).isNotEmpty() && readText (quote, volumeRatioKey).isNotEmpty();
+        if (hasValues && code.isNotEmpty())
+            sectors[code] = { .force = readDouble (quote, volumeRatioKey), .strength = readDouble (quote, changeKey) };
     }
     setValues (std::move (sectors));
 }
 
-// Takes over the values of all sectors and finds their highest and lowest, between which the axes run. If all values are zero, nothing
-// was traded yet: then there are no values.
+// Takes over the values of all sectors. All values are zero before the first trade of the day. Such values aren't shown.
 void CStarsData::setValues (Values newValues)
 {
-    values = std::move (newValues);
-    range = {};
-    if (! values.empty())
+    const bool isBeforeFirstTrade = std::ranges::all_of (newValues | std::views::values, [] (const stValue& value)
     {
-        const auto& first = values.begin()->second;
-        range = { first.strength, first.strength, first.force, first.force };
-    }
-    for (const auto& [code, value] : values)
-    {
-        range.strengthMax = std::max (range.strengthMax, value.strength);
-        range.strengthMin = std::min (range.strengthMin, value.strength);
-        range.forceMax = std::max (range.forceMax, value.force);
-        range.forceMin = std::min (range.forceMin, value.force);
-    }
-
-    constexpr double nothing = std::numeric_limits<double>::epsilon();
-    const double largest = std::max ({ std::abs (range.strengthMax), std::abs (range.strengthMin),
-                                       std::abs (range.forceMax), std::abs (range.forceMin) });
-    const bool areAllZero = largest < nothing;
-    if (areAllZero)
-        values.clear();
+        return std::max (std::abs (value.strength), std::abs (value.force)) < std::numeric_limits<double>::epsilon();
+    });
+    values = isBeforeFirstTrade ? Values() : std::move (newValues);
+    range = findRange (values);
     if (listener != nullptr)
         listener->onDataReady();
 }
@@ -134,10 +141,4 @@ void CStarsData::tellFailure()
 {
     if (listener != nullptr)
         listener->onDataFailed();
-}
-
-void CStarsData::clear()
-{
-    setValues ({});
-    refresh();
 }

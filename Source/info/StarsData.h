@@ -24,7 +24,7 @@ public:
     // Drops the values of another list or day. date: "2024-05-10"; empty: live. No block: changes nothing.
     void setBlock (const juce::String& blockId, const juce::String& date);
     void refresh();                                      // asks again; nothing for a past day, whose question repeats itself
-    void clear();                                        // a new day: drops the values and asks again
+    void clear() { setValues ({}); refresh(); }          // a new day has begun
 
     const juce::String& getBlockId() const { return blockId; }
     const juce::String& getDate() const { return date; }
@@ -37,7 +37,10 @@ private:
     using Rows = std::vector<IBlockSort::SortEntity>;
 
     void timerCallback() override { refresh(); }
-    void askForLiveList (size_t part, int number);
+    void askForLiveList (int field, int requestNumber);
+    void liveListFailed();
+    void joinLiveLists();
+    void askForPastDay();
     void takePastDay (const juce::var& answer);
     void setValues (Values newValues);
     void tellFailure();
@@ -46,10 +49,10 @@ private:
     Values values;
     stRange range;
 
-    RequestNumber request;                               // both live lists share a number
-    std::array<std::optional<Rows>, 2> lists;
-    Renewal retry { [this] { refresh(); } };             // of the live lists
-    LibraryQuestion pastDay { [this] (const juce::var& answer) { takePastDay (answer); }, [this] { tellFailure(); } };
+    RequestNumber liveRequest;                           // both live lists share a number
+    std::map<int, Rows> liveLists;                       // by their field, strength or force
+    Renewal liveRetry { [this] { refresh(); } };
+    LibraryQuestion pastDayQuestion { [this] (const juce::var& answer) { takePastDay (answer); }, [this] { tellFailure(); } };
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CStarsData)
 };

@@ -2,6 +2,7 @@
 
 #include "QZ_Common/Securities.h"
 #include "QZ_Common/Text.h"
+#include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/Placeholders.h"
@@ -9,19 +10,21 @@
 
 namespace
 {
-constexpr double nothing = std::numeric_limits<double>::epsilon();
-constexpr int tickStart = 6, tickWidth = 42, tickHeight = 18;                    // of the ticks' texts
-constexpr double usualStrength = 10;                     // percent; the strength axis reaches so far while there are no values
-constexpr int forceTitleWidth = 47, strengthTop = 50;    // strengthTop: room for the title
+constexpr int firstForceX = 6, figureWidth = 42, figureHeight = 18, forceTitleWidth = 47, strengthTitleHeight = 50;
 constexpr float axisFont = 16.0f, nameFont = 20.0f;
 
-// How many figures stand under the force axis. They have two decimals, so a small span has room for few different ones.
-int countForceTicks (double span)
+bool isZero (double value) { return std::abs (value) <= std::numeric_limits<double>::epsilon(); }
+
+// Into how many steps the figures divide a force axis of this span. More figures would look the same, as they have only two decimals.
+int countForceSteps (double span)
 {
-    for (const auto& [limit, count] : { std::pair (0.0001, 1), std::pair (0.002, 2), std::pair (0.004, 3), std::pair (0.01, 4) })
-        if (span < limit)
-            return count;
-    return 6;
+    if (span < 0.0001)
+        return 0;
+    if (span < 0.002)
+        return 1;
+    if (span < 0.004)
+        return 2;
+    return span < 0.01 ? 3 : 5;
 }
 }
 
@@ -56,11 +59,11 @@ void StarsAxis::paint (juce::Graphics& g)
         drawTick (g, tick);
 }
 
-//======================================================================================================================
 void CStarsXCoord::resized()
 {
-    axisLine = { 0, 0, juce::jmax (0, getWidth() - forceTitleWidth - 8), 2 };
-    titleLabel.setBounds (getWidth() - forceTitleWidth, 6, forceTitleWidth, getHeight() - 6);
+    constexpr int lineHeight = 2, titleY = 6, gapBeforeTitle = 8;
+    axisLine = { 0, 0, juce::jmax (0, getWidth() - forceTitleWidth - gapBeforeTitle), lineHeight };
+    titleLabel.setBounds (getWidth() - forceTitleWidth, titleY, forceTitleWidth, getHeight() - titleY);
     computeTicks();
 }
 
@@ -68,38 +71,40 @@ void CStarsXCoord::resized()
 void CStarsXCoord::computeTicks()
 {
     ticks.clear();
-    const bool isWithoutValues = std::abs (maxValue) <= nothing && std::abs (minValue) <= nothing;
-    if (isWithoutValues)
-        return ticks.push_back ({ 0, tickStart });
+    const bool areThereValues = ! isZero (maxValue) || ! isZero (minValue);
+    if (! areThereValues)
+    {
+        ticks.push_back ({ 0, firstForceX });
+        return;
+    }
+
     const double span = maxValue - minValue;
-    const int count = countForceTicks (span);
-    const int steps = juce::jmax (1, count - 1);
-    const int pixelsPerStep = (axisLine.getWidth() - tickStart - tickWidth) / steps;
-    for (int i = 0; i < count; ++i)
-        ticks.push_back ({ minValue + i * (span / steps), i * pixelsPerStep + tickStart });
-    ticks.back() = { maxValue, axisLine.getWidth() - tickWidth };
+    const int steps = countForceSteps (span), lastForceX = axisLine.getWidth() - figureWidth;
+    for (int i = 0; i < steps; ++i)
+        ticks.push_back ({ minValue + i * (span / steps), firstForceX + i * ((lastForceX - firstForceX) / steps) });
+    ticks.push_back ({ maxValue, lastForceX });
 }
 
 int CStarsXCoord::valueToX (double value) const
 {
+    const int lowestX = ticks.front().pixel;
     const double span = maxValue - minValue;
-    const int start = ticks.empty() ? tickStart : ticks.front().pixel;
-    const bool areAllValuesEqual = std::abs (span) <= nothing;
+    const bool areAllValuesEqual = isZero (span);
     if (areAllValuesEqual)
-        return start;
-    const double pixelsPerUnit = (axisLine.getWidth() - tickStart - tickWidth) / span;
-    return start + static_cast<int> (pixelsPerUnit * (value - minValue));
+        return lowestX;
+    const double pixelsPerUnit = (axisLine.getWidth() - firstForceX - figureWidth) / span;
+    return lowestX + static_cast<int> (pixelsPerUnit * (value - minValue));
 }
 
 void CStarsXCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
 {
-    drawText (g, formatFixed (tick.value, 2), tick.pixel, 6, tickWidth, getHeight() - 6, juce::Justification::centredTop, true);
+    drawText (g, formatFixed (tick.value, 2), tick.pixel, 6, figureWidth, getHeight() - 6, juce::Justification::centredTop, true);
 }
 
-//======================================================================================================================
-// Zero lies in the middle of the axis. So it reaches as far up as down: to the value that is furthest from zero.
+// The axis reaches up and down to the value that is furthest from zero, or to a usual strength if all values are nearly equal.
 void CStarsYCoord::setRange (double highest, double lowest)
 {
+    constexpr double usualStrength = 10;                 // percent
     const bool areValuesNearlyEqual = highest - lowest < 0.01;
     const double furthest = areValuesNearlyEqual ? usualStrength : juce::jmax (std::abs (highest), std::abs (lowest));
     StarsAxis::setRange (furthest, -furthest);
@@ -107,7 +112,7 @@ void CStarsYCoord::setRange (double highest, double lowest)
 
 void CStarsYCoord::resized()
 {
-    axisLine = { getWidth() - 1, strengthTop, 1, juce::jmax (0, getHeight() - strengthTop) };
+    axisLine = { getWidth() - 1, strengthTitleHeight, 1, juce::jmax (0, getHeight() - strengthTitleHeight) };
     titleLabel.setBounds (0, 17, getWidth() - 2, 18);
     computeTicks();
 }
@@ -115,70 +120,41 @@ void CStarsYCoord::resized()
 // Spreads the figures evenly beside the axis, from the lowest value at the bottom to the highest at the top.
 void CStarsYCoord::computeTicks()
 {
-    ticks.clear();
-    if (maxValue <= nothing)                             // there are no values yet
-    {
-        maxValue = usualStrength;
-        minValue = -usualStrength;
-    }
-
     constexpr int bottomMargin = 7, topMargin = 12;      // so that the figures at both ends aren't cut off
     const double span = maxValue - minValue;
     const int steps = span < 1 ? 2 : 4;
-    const int pixelsPerStep = (axisLine.getHeight() - tickHeight) / steps;
-    for (int i = 0; i <= steps; ++i)
-        ticks.push_back ({ minValue + i * (span / steps), axisLine.getBottom() - i * pixelsPerStep - bottomMargin });
-    ticks.back() = { maxValue, axisLine.getY() + topMargin };
+    const int pixelsPerStep = (axisLine.getHeight() - figureHeight) / steps;
+    ticks.clear();
+    for (int i = 0; i < steps; ++i)
+        ticks.push_back ({ minValue + i * (span / steps), axisLine.getBottom() - bottomMargin - i * pixelsPerStep });
+    ticks.push_back ({ maxValue, axisLine.getY() + topMargin });
 }
 
 int CStarsYCoord::valueToY (double value) const
 {
     const int lowestY = ticks.front().pixel;
-    const double pixelsPerPercent = (axisLine.getHeight() - tickHeight) / (maxValue - minValue);
+    const double pixelsPerPercent = (axisLine.getHeight() - figureHeight) / (maxValue - minValue);
     return lowestY - static_cast<int> (pixelsPerPercent * (value - minValue));
-}
-
-// Where the line for a strength of zero lies; -1: the axis has no figure there.
-int CStarsYCoord::getZeroY() const
-{
-    const auto zero = std::ranges::find_if (ticks, [] (const auto& tick) { return std::abs (tick.value) < nothing; });
-    return zero != ticks.end() ? zero->pixel : -1;
 }
 
 juce::String CStarsYCoord::getTickText (const StarsTick& tick) const
 {
-    return std::abs (tick.value) <= nothing ? juce::String ("0") : formatFixed (tick.value, 2) + "%";
+    return isZero (tick.value) ? juce::String ("0") : formatFixed (tick.value, 2) + "%";
 }
 
 void CStarsYCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
 {
-    drawText (g, getTickText (tick), 0, tick.pixel - 15, getWidth() - 4, tickHeight, juce::Justification::centredRight, true);
+    drawText (g, getTickText (tick), 0, tick.pixel - 15, getWidth() - 4, figureHeight, juce::Justification::centredRight, true);
 }
 
-//======================================================================================================================
-// Makes a bubble for each sector. Names that the former bubbles had aren't looked up again.
-void CStarsMainBlock::setData (const juce::String& code, const CStarsData::Values& values)
+// Makes a bubble for each sector.
+void CStarsMainBlock::setData (const CStarsData::Values& values)
 {
-    std::map<juce::String, juce::String> names;
-    for (auto& bubble : bubbles)
-        names.emplace (bubble.code, bubble.name);
-    bubbles.clear();
     hasFailed = false;
+    bubbles.clear();
     for (const auto& [sector, value] : values)
-    {
-        const auto [codeAndName, isNew] = names.try_emplace (sector);
-        if (isNew)
-            codeAndName->second = findName (sector);
-        bubbles.push_back ({ .code = sector, .name = codeAndName->second, .value = value });
-    }
-    selectedCode = code;
+        bubbles.push_back ({ .code = sector, .value = value });
     layout();
-}
-
-void CStarsMainBlock::select (const juce::String& code)
-{
-    selectedCode = code;
-    repaint();
 }
 
 void CStarsMainBlock::layout()
@@ -190,8 +166,6 @@ void CStarsMainBlock::layout()
     setHoveredBubble (isMouseOver() ? bubbleAt (getMouseXYRelative()) : nullptr);
     repaint();
 }
-
-int CStarsMainBlock::getRadius (const Bubble& bubble) const { return bubble.code == selectedCode ? 9 : 6; }
 
 const CStarsMainBlock::Bubble* CStarsMainBlock::findBubble (const juce::String& code) const
 {
@@ -214,7 +188,7 @@ const CStarsMainBlock::Bubble* CStarsMainBlock::bubbleAt (juce::Point<int> posit
     return found != bubbles.rend() ? &*found : nullptr;
 }
 
-// The name of the sector under the mouse is shown; a null pointer: the mouse is over none.
+// The name of the sector under the mouse is shown. Without a bubble, the mouse is over none.
 void CStarsMainBlock::setHoveredBubble (const Bubble* bubble)
 {
     const auto code = bubble != nullptr ? bubble->code : juce::String();
@@ -227,16 +201,11 @@ void CStarsMainBlock::setHoveredBubble (const Bubble* bubble)
 
 void CStarsMainBlock::mouseUp (const juce::MouseEvent& event)
 {
-    // Bubbles are small: the mouse may slip off, or new values may move the bubble away. The click still counts.
+    // A click counts even if new values have moved the bubble away from the mouse.
     const bool isClick = event.mouseWasClicked() || hoveredCode == pressedCode;
-    if (isClick && findBubble (pressedCode) != nullptr && event.mods.isLeftButtonDown() && onBlockClicked)
-        onBlockClicked (juce::String (pressedCode));
-}
-
-void CStarsMainBlock::showFailure()
-{
-    hasFailed = true;
-    repaint();
+    const bool isOnBubble = findBubble (pressedCode) != nullptr;
+    if (isClick && isOnBubble && event.mods.isLeftButtonDown())
+        runCallback (onBlockClicked, pressedCode);
 }
 
 void CStarsMainBlock::paint (juce::Graphics& g)
@@ -258,12 +227,10 @@ void CStarsMainBlock::paint (juce::Graphics& g)
 // A dashed line parts the rising sectors from the falling ones.
 void CStarsMainBlock::drawZeroLine (juce::Graphics& g) const
 {
-    constexpr int dash = 4, distance = 2 * dash;
+    constexpr int dash = 4, gap = 4;
     const int y = yAxis.getZeroY(), width = xAxis.getAxisWidth();
-    if (y < 0)
-        return;
     g.setColour (getSkinColour (skin::hotSpot::axis));
-    for (int x = 0; x < width; x += distance)
+    for (int x = 0; x < width; x += dash + gap)
         g.fillRect (x, y, juce::jmin (dash, width - x), 1);
 }
 
@@ -276,15 +243,16 @@ void CStarsMainBlock::drawBubble (juce::Graphics& g, const Bubble& bubble) const
 // Draws the name of a sector above its bubble, or below it where there is no room above.
 void CStarsMainBlock::drawName (juce::Graphics& g, const Bubble& bubble) const
 {
-    constexpr int height = 35, distance = 46;
+    constexpr int height = 35, margins = 10, gapAbove = 11, gapBelow = 12;
+    const auto name = findName (bubble.code);
     const auto font = makeYaHeiFont (nameFont);
-    const int width = getTextWidth (font, bubble.name) + 10;
+    const int width = getTextWidth (font, name) + margins;
     const int x = juce::jlimit (0, juce::jmax (0, getWidth() - width), bubble.centre.x - width / 2);
-    const int y = bubble.centre.y - distance;
-    const juce::Rectangle<int> area (x, y >= 0 ? y : bubble.centre.y + 12, width, height);
+    const int yAbove = bubble.centre.y - gapAbove - height, yBelow = bubble.centre.y + gapBelow;
+    const juce::Rectangle<int> area (x, yAbove >= 0 ? yAbove : yBelow, width, height);
     g.setColour (getSkinColour (skin::hotSpot::nameFill));
     g.fillRect (area);
     g.setColour (getSkinColour (skin::hotSpot::nameText));
     g.setFont (font);
-    drawText (g, bubble.name, area, juce::Justification::centred, false);
+    drawText (g, name, area, juce::Justification::centred, false);
 }

@@ -32,7 +32,7 @@ protected:
 class CStarsXCoord final : public StarsAxis
 {
 public:
-    CStarsXCoord() : StarsAxis ("力度"_s, juce::Justification::topLeft) {}
+    CStarsXCoord() : StarsAxis ("力度"_s, juce::Justification::topLeft) { setRange (0, 0); }
 
     int  valueToX (double value) const;
     int  getAxisWidth() const { return axisLine.getWidth(); }
@@ -47,11 +47,11 @@ private:
 class CStarsYCoord final : public StarsAxis              // symmetric about zero
 {
 public:
-    CStarsYCoord() : StarsAxis ("强度"_s, juce::Justification::centredRight) {}
+    CStarsYCoord() : StarsAxis ("强度"_s, juce::Justification::centredRight) { setRange (0, 0); }
 
     void setRange (double highest, double lowest) override;
     int  valueToY (double value) const;
-    int  getZeroY() const;                               // -1: no tick there
+    int  getZeroY() const { return ticks[ticks.size() / 2].pixel; }              // zero is the middle one of the figures
     juce::String getTickText (const StarsTick& tick) const;
 
     void resized() override;
@@ -67,14 +67,14 @@ class CStarsMainBlock final : public juce::Component
 public:
     CStarsMainBlock (const CStarsXCoord& itsXAxis, const CStarsYCoord& itsYAxis) : xAxis (itsXAxis), yAxis (itsYAxis) {}
 
-    void setData (const juce::String& selectedCode, const CStarsData::Values& values);
-    void showFailure();                                  // in place of the bubbles, while there are none
-    void select (const juce::String& code);              // its bubble is larger and in front; empty: none
+    void setData (const CStarsData::Values& values);
+    void showFailure() { hasFailed = true; repaint(); }  // in place of the bubbles, while there are none
+    void select (const juce::String& code) { selectedCode = code; repaint(); }   // its bubble is larger and in front; empty: none
     void layout();                                       // after a change of the axes
 
     std::function<void (const juce::String& code)> onBlockClicked;
 
-    struct Bubble { juce::String code {}, name {}; CStarsData::stValue value {}; juce::Point<int> centre {}; };
+    struct Bubble { juce::String code {}; CStarsData::stValue value {}; juce::Point<int> centre {}; };
     const Bubble* findBubble (const juce::String& code) const;                   // null: none
     const Bubble* bubbleAt (juce::Point<int> position) const;                    // the one in front
 
@@ -87,7 +87,7 @@ public:
     void mouseUp (const juce::MouseEvent& event) override;
 
 private:
-    int  getRadius (const Bubble& bubble) const;
+    int  getRadius (const Bubble& bubble) const { return bubble.code == selectedCode ? 9 : 6; }
     void setHoveredBubble (const Bubble* bubble);
     void drawZeroLine (juce::Graphics& g) const;
     void drawBubble (juce::Graphics& g, const Bubble& bubble) const;

@@ -18,7 +18,6 @@ constexpr int titleHeight = 26, strengthWidth = 70, forceHeight = 40;
 int64_t midnightOf (Day day) { return juce::Time (day.year(), day.month() - 1, day.day(), 0, 0).toMilliseconds() / 1000; }
 }
 
-//======================================================================================================================
 CStarsTitle::CStarsTitle()
 {
     addAndMakeVisible (dateBar);
@@ -31,10 +30,11 @@ void CStarsTitle::lookAndFeelChanged()
                         getSkinColour (skin::hotSpot::selectedBlock));
 }
 
-void CStarsTitle::setBlocks (const juce::String& block, const juce::String& selected)
+// Names the list of sectors that the chart shows, and the selected sector.
+void CStarsTitle::setBlocks (const juce::String& listOfSectors, const juce::String& selected)
 {
-    blockName = juce::String (findBlock (block).name);
-    selectedName = juce::String (findBlock (selected).name);                     // empty if a share is selected, not a sector
+    blockName = juce::String (findBlock (listOfSectors).name);
+    selectedName = juce::String (findBlock (selected).name);
     selectedCode = selected;
     repaint();
 }
@@ -57,31 +57,30 @@ void CStarsTitle::paint (juce::Graphics& g)
     g.setFont (makeYaHeiFont (16.0f));
     area.removeFromBottom (2);                           // on one line with the larger text
     drawFromLeft ("强度:"_s, skin::hotSpot::selectedBlock, 0);
+    const juce::String strength = value ? formatFixed (value->strength, 2) : "    ", force = value ? formatFixed (value->force, 2) : "";
     const bool isWeak = value && value->strength < 0;
-    drawFromLeft (value ? formatFixed (value->strength, 2) : juce::String ("    "), isWeak ? skin::hotSpot::weak : skin::hotSpot::strong, 10);
+    drawFromLeft (strength, isWeak ? skin::hotSpot::weak : skin::hotSpot::strong, 10);
     drawFromLeft ("  力度:"_s, skin::hotSpot::selectedBlock, 0);
-    drawFromLeft (value ? formatFixed (value->force, 2) : juce::String(), skin::hotSpot::selectedBlock, 0);
+    drawFromLeft (force, skin::hotSpot::selectedBlock, 0);
 }
 
-//======================================================================================================================
 CStarsView::CStarsView (const PanelContext& context) : BaseComponent (context)
 {
-    needsStock = false;                                  // the page shows all sectors of a kind
+    needsStock = false;                                  // the chart stays when no sector is selected
     for (auto* part : std::initializer_list<juce::Component*> { &title, &xAxis, &yAxis, &plot })
         addAndMakeVisible (part);
     title.dateBar.onDateChanged = [this] { pickDay(); };
-    plot.onBlockClicked = [this] (const juce::String& code)
+    plot.onBlockClicked = [this] (const juce::String& sector)
     {
-        CComponentMgr::getInstance()->postToComponent (toMainContent (HubCommand::selectSector).from (getComponentName())
-                                                           .set ("Code", juce::String()).set ("BlockPath", code)
-                                                           .set ("TypeLinkage", ComponentParams::marketList).set ("SourceLinkage", juce::String()));
+        const juce::String noShare;
+        tellSectorList (toMainContent (HubCommand::selectSector).from (getComponentName()).set ("Code", noShare).set ("BlockPath", sector));
     };
     data.listener = this;
     indexQuote.listener = this;
     indexQuote.setCode (allSectorsIndex);
 }
 
-// The user has chosen a sector, another kind of sectors or another day in the page's list: the chart follows.
+// The user has chosen a sector, another list of sectors or another day in the list beside this chart. The chart follows.
 void CStarsView::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen))
@@ -90,17 +89,23 @@ void CStarsView::commandArrived (const ComponentCommand& command)
     const auto time = command.getInt64 ("Time");
     const bool isToday = time == 0 || toDay (time) == currentDay;
     const auto date = isToday ? juce::String() : toText (toDay (time));
-    const auto newBlock = command.getText ("BlockPath");
-    const auto block = newBlock.isNotEmpty() ? newBlock : data.getBlockId();
+    const auto newList = command.getText ("BlockPath");
+    const auto listOfSectors = newList.isNotEmpty() ? newList : data.getBlockId();
     const auto selected = command.getText ("Code");
 
-    title.setBlocks (block, selected);
+    title.setBlocks (listOfSectors, selected);
     plot.select (selected);
-    if (block != data.getBlockId() || date != data.getDate())
-        data.setBlock (block, date);
+    data.setBlock (listOfSectors, date);
     showDayInDateField();
-    const auto value = data.getValues().find (selected);
-    title.setValue (value != data.getValues().end() ? std::optional (value->second) : std::nullopt);
+    showValueInTitle();
+}
+
+// The title tells the strength and force of the selected sector, if these are known.
+void CStarsView::showValueInTitle()
+{
+    const auto& values = data.getValues();
+    const auto selected = values.find (title.getSelectedCode());
+    title.setValue (selected != values.end() ? std::optional (selected->second) : std::nullopt);
 }
 
 void CStarsView::showDayInDateField()
@@ -109,20 +114,17 @@ void CStarsView::showDayInDateField()
     title.dateBar.setDay (isToday ? currentDay : toDay (data.getDate()));
 }
 
-// The values of all sectors have come, or the former ones are void.
+// The values of all sectors have come, or the former values no longer count.
 void CStarsView::onDataReady()
 {
     const auto& range = data.getRange();
-    const auto& values = data.getValues();
     xAxis.setRange (range.forceMax, range.forceMin);
     yAxis.setRange (range.strengthMax, range.strengthMin);
-    plot.setData (title.getSelectedCode(), values);
-    const auto value = values.find (title.getSelectedCode());
-    title.setValue (value != values.end() ? std::optional (value->second) : std::nullopt);
+    plot.setData (data.getValues());
+    showValueInTitle();
 }
 
-// The index over all sectors tells which day it is at the exchange, and when the first trade of the day was made. Then the chart of
-// the present day begins anew.
+// The index over all sectors tells which day it is at the exchange, and when the first trade of the day is made.
 void CStarsView::quoteChanged()
 {
     const auto time = indexQuote.getLatestQuote().time;
@@ -131,37 +133,36 @@ void CStarsView::quoteChanged()
 
     const bool isNewDay = toDay (time) != currentDay;
     currentDay = toDay (time);
-    if (isNewDay || ! isCalendarComplete)
+    if (isNewDay || ! areTradingDaysKnown)
         updateCalendar();
+    const bool hasTradingBegun = wasBeforeFirstTrade && ! indexQuote.isBeforeFirstTrade();
+    wasBeforeFirstTrade = indexQuote.isBeforeFirstTrade();
 
-    const bool wasBeforeFirstTrade = isBeforeFirstTrade;
-    isBeforeFirstTrade = indexQuote.isBeforeFirstTrade();
-    const bool tradingBegan = wasBeforeFirstTrade && ! isBeforeFirstTrade;
-
-    const bool showsPastDay = data.getDate().isNotEmpty();
-    if (showsPastDay)
+    const bool hasUserChosenDay = data.getDate().isNotEmpty();
+    if (hasUserChosenDay)
         return;
-    if (isNewDay && ! data.getValues().empty())
-        data.clear();
-    else if (tradingBegan)
-        data.refresh();
     if (isNewDay)
         showDayInDateField();
+    const bool showsFormerDay = isNewDay && ! data.getValues().empty();
+    if (showsFormerDay)
+        data.clear();
+    else if (hasTradingBegun)
+        data.refresh();
 }
 
 // The user can pick a trading day of the past month. Until the exchange's calendar is there, he can pick any day.
 void CStarsView::updateCalendar()
 {
     const auto earliest = currentDay - boost::gregorian::months (1);
-    std::set<Day> days;
-    for (const auto noon : TradeCalendar_Mgr::getInstance()->getTradingDays (midnightOf (earliest), midnightOf (currentDay)))
-        days.insert (toDay (noon));
-    isCalendarComplete = ! days.empty();
+    std::set<Day> tradingDays;
+    for (const auto time : TradeCalendar_Mgr::getInstance()->getTradingDays (midnightOf (earliest), midnightOf (currentDay)))
+        tradingDays.insert (toDay (time));
+    areTradingDaysKnown = ! tradingDays.empty();
     title.dateBar.setDayLimits ({ .earliest = earliest, .latest = currentDay });
-    title.dateBar.setAllowedDays (days);
+    title.dateBar.setAllowedDays (tradingDays);          // without any, all days are allowed
 }
 
-// The user has picked a day. The page's sector list is told to show it, and then tells this chart.
+// The user has picked a day in the date field.
 void CStarsView::pickDay()
 {
     const auto day = title.dateBar.getDay();
@@ -169,8 +170,15 @@ void CStarsView::pickDay()
         return;
     constexpr int64_t now = 0;
     const auto time = static_cast<juce::int64> (day == currentDay ? now : midnightOf (day));
-    CComponentMgr::getInstance()->postToComponent (toMainContent (HubCommand::changeDay).from (getComponentName()).set ("Time", time)
-                                                       .set ("TypeLinkage", ComponentParams::marketList).set ("SourceLinkage", juce::String()));
+    tellSectorList (toMainContent (HubCommand::changeDay).from (getComponentName()).set ("Time", time));
+}
+
+// What the user chooses in this chart is shown by the list of sectors beside it. The list then tells the chart what to show.
+void CStarsView::tellSectorList (ComponentCommand choice)
+{
+    const juce::String noCertainList;
+    choice.set ("TypeLinkage", ComponentParams::marketList).set ("SourceLinkage", noCertainList);
+    CComponentMgr::getInstance()->postToComponent (choice);
 }
 
 void CStarsView::resized()

@@ -12,7 +12,7 @@ class CStarsTitle final : public juce::Component         // the list, the chosen
 public:
     CStarsTitle();
 
-    void setBlocks (const juce::String& block, const juce::String& selected);
+    void setBlocks (const juce::String& listOfSectors, const juce::String& selected);
     void setValue (std::optional<CStarsData::stValue> newValue) { value = newValue; repaint(); }
     const juce::String& getSelectedCode() const { return selectedCode; }
 
@@ -41,7 +41,9 @@ private:
     void onDataFailed() override { plot.showFailure(); }
     void quoteChanged() override;
     void showDayInDateField();
+    void showValueInTitle();
     void pickDay();
+    void tellSectorList (ComponentCommand choice);
     void updateCalendar();
 
     CStarsTitle title;
@@ -51,5 +53,6 @@ private:
     CStarsData data;
     CStockInfoData indexQuote;                           // its day is the present one
     Day currentDay;
-    bool isCalendarComplete = false, isBeforeFirstTrade = false;
+    bool areTradingDaysKnown = false;
+    bool wasBeforeFirstTrade = false;                    // at the former quote
 };
