@@ -10,16 +10,17 @@
 
 namespace
 {
-constexpr int rowHeight = 26, scrollBar = 13, refreshInterval = 300000, dateWidth = 100, dateMargin = 15;
+constexpr int rowHeight = 26, scrollBarWidth = 13, refreshInterval = 300000, margin = 5, dateWidth = 100, dateMargin = 15;
 }
 
-// The web page that shows an article. A research paper is shown by a page that gets its address, title and date.
+// The address of the web page that shows an article. The page for research papers is told which paper it is to show.
 juce::String addressOf (const NewsListRecord& article, NewsListData::Kind kind)
 {
     if (kind == NewsListData::Kind::announcements)
         return article.link;
-    return WebPageBaseUrl.toString() + "/info_detail/2?url=" + urlEncode (article.content) + "&title=" + urlEncode (article.title)
-         + "&date=" + urlEncode (article.date).replace ("+", "%20");
+    const auto& addressOfPaper = article.content;
+    const auto date = urlEncode (article.date).replace ("+", "%20");             // the blank before the time is written so
+    return WebPageBaseUrl.toString() + "/info_detail/2?url=" + urlEncode (addressOfPaper) + "&title=" + urlEncode (article.title) + "&date=" + date;
 }
 
 CNewsListView::CNewsListView (const PanelContext& context, NewsListData::Kind itsKind) : BaseComponent (context), kind (itsKind)
@@ -27,29 +28,22 @@ CNewsListView::CNewsListView (const PanelContext& context, NewsListData::Kind it
     list.setRowHeight (rowHeight);
     list.setWantsKeyboardFocus (false);
     list.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
-    list.getViewport()->setScrollBarThickness (scrollBar);
+    list.getViewport()->setScrollBarThickness (scrollBarWidth);
     addAndMakeVisible (list);
 
-    // The list goes back to where the user has left it, once its rows are there.
     const auto state = getStateToRestore()["List"];
-    if (state.hasProperty ("Article"))
-    {
-        scrollOfLastVisit = state["Scrolled"];
-        readersPlace = { state["Article"], scrollOfLastVisit / rowHeight };
-    }
+    lastVisit = { readText (state, "Article"), readInt (state, "Scrolled") };
     data.listener = this;
-    data.request (0);
+    requestArticlesInSight();
     startTimer (refreshInterval);
 }
 
+// When the user comes back to the page, he goes on reading where he was. At the beginning of the list, there is nothing to remember.
 juce::var CNewsListView::getPageState() const
 {
-    const bool isScrolled = getTopRow() > 0;
-    const auto* topArticle = data.getRecord (getTopRow());
-    if (! isScrolled || topArticle == nullptr)
+    if (topArticle.id.isEmpty())
         return {};
-    return makeObject ({ { "List", makeObject ({ { "Article", topArticle->id },
-                                                 { "Scrolled", list.getViewport()->getViewPositionY() } }) } });
+    return makeObject ({ { "List", makeObject ({ { "Article", topArticle.id }, { "Scrolled", list.getViewport()->getViewPositionY() } }) } });
 }
 
 int CNewsListView::getTopRow() const { return list.getViewport()->getViewPositionY() / rowHeight; }
@@ -58,73 +52,69 @@ int CNewsListView::getTopRow() const { return list.getViewport()->getViewPositio
 void CNewsListView::refresh()
 {
     data.refresh();
-    readersPlace.article.clear();
-    requestRowsInSight();
+    rememberTopArticle();
+    requestArticlesInSight();
 }
 
-// Asks for the articles that the user sees. The top one is remembered, to find it again when new articles have moved it down.
-void CNewsListView::requestRowsInSight()
+void CNewsListView::listWasScrolled()
 {
-    const int topRow = getTopRow();
-    const auto* topArticle = data.getRecord (topRow);
-    const bool isScrolled = topRow > 0;
-    if (readersPlace.article.isEmpty() && isScrolled && topArticle != nullptr)
-        readersPlace = { topArticle->id, topRow };
-    data.request (topRow);
+    rememberTopArticle();
+    requestArticlesInSight();
 }
 
-// Articles have come. The first time, the list goes back to where the user has left it. Later, he goes on reading where he was.
+// Remembers the first article that the user sees, to find it again when new articles have moved it down.
+void CNewsListView::rememberTopArticle()
+{
+    const int row = getTopRow();
+    const auto* article = data.getRecord (row);
+    const bool isScrolled = row > 0;
+    topArticle = {};
+    if (isScrolled && article != nullptr)
+        topArticle = { article->id, row };
+}
+
+// Articles have come. The user goes on reading where he was.
 void CNewsListView::listArrived()
 {
     hasFailed = false;
     list.updateContent();
-    if (scrollOfLastVisit > 0)
-    {
-        list.getViewport()->setViewPosition (0, scrollOfLastVisit);
-        scrollOfLastVisit = 0;
-    }
-    if (readersPlace.article.isNotEmpty())
-        followReadersArticle();
-    requestRowsInSight();                                // the list may have moved to rows that aren't there yet
-    list.repaint();
+    if (lastVisit.scroll > 0)
+        returnToPlaceOfLastVisit();
+    if (topArticle.id.isNotEmpty())
+        followTopArticle();
+    else
+        rememberTopArticle();
+    requestArticlesInSight();
     repaint();
 }
 
-// New articles come in at the top. The list moves down by as many rows, so that the user still sees the article that he was reading.
-void CNewsListView::followReadersArticle()
+// The user has come back to the page. He sees the article again that he saw first when he left.
+void CNewsListView::returnToPlaceOfLastVisit()
 {
-    for (int row = readersPlace.row; row < data.getNumRows(); ++row)
+    list.getViewport()->setViewPosition (0, lastVisit.scroll);
+    topArticle = { lastVisit.article, lastVisit.scroll / rowHeight };
+    lastVisit = {};
+}
+
+// New articles come in at the top. The list moves down by as many rows, so that the user still sees the same article first.
+void CNewsListView::followTopArticle()
+{
+    for (int row = topArticle.row; row < data.getNumRows(); ++row)
     {
         const auto* article = data.getRecord (row);
-        if (article == nullptr || article->id != readersPlace.article)
-            continue;
-        const int numNewRows = row - readersPlace.row;
-        auto& view = *list.getViewport();
-        view.setViewPosition (view.getViewPosition().translated (0, numNewRows * rowHeight));
-        return;
+        const bool isTopArticle = article != nullptr && article->id == topArticle.id;
+        if (isTopArticle)
+        {
+            const int numNewArticles = row - topArticle.row;
+            return list.getViewport()->setViewPosition (0, list.getViewport()->getViewPositionY() + numNewArticles * rowHeight);
+        }
     }
-}
-
-// When the user scrolls, another article is at the top. While the list itself goes back to the place of the last visit, the article
-// of that visit still counts.
-void CNewsListView::listWasScrolled()
-{
-    const bool isGoingBackToLastVisit = scrollOfLastVisit > 0;
-    if (! isGoingBackToLastVisit)
-        readersPlace.article.clear();
-    requestRowsInSight();
-}
-
-void CNewsListView::listFailed()
-{
-    hasFailed = true;
-    repaint();
 }
 
 void CNewsListView::resized()
 {
     list.setBounds (placeTabBarAndGetRest());
-    data.request (getTopRow());
+    requestArticlesInSight();
 }
 
 void CNewsListView::paint (juce::Graphics& g)
@@ -140,11 +130,11 @@ void CNewsListView::paintListBoxItem (int row, juce::Graphics& g, int width, int
     g.setColour (findColour (row == hover.getRow() ? skin::list::lineHover : skin::list::grid));
     g.fillRect (0, height - 1, width, 1);
 
-    const auto* record = data.getRecord (row);
-    if (record == nullptr)
+    const auto* article = data.getRecord (row);
+    if (article == nullptr)
         return;
     g.setFont (makeYaHeiFont (18.0f));
-    juce::Rectangle<int> area (5, 0, width - 10, height);
+    auto area = juce::Rectangle<int> (width, height).reduced (margin, 0);
     const auto drawFromLeft = [&] (const juce::String& text)
     {
         drawText (g, text, area.removeFromLeft (getTextWidth (g.getCurrentFont(), text)), juce::Justification::centredLeft, false);
@@ -152,15 +142,19 @@ void CNewsListView::paintListBoxItem (int row, juce::Graphics& g, int width, int
     g.setColour (findColour (skin::list::newsTag));
     drawFromLeft ("[" + data.getKindName() + "]");
     g.setColour (findColour (skin::list::text));
-    if (kind == NewsListData::Kind::papers && record->secName.isNotEmpty())
-        drawFromLeft (record->secName + ":  ");
-    const auto date = area.removeFromRight (dateWidth).withTrimmedRight (dateMargin);
-    drawText (g, record->title, area, juce::Justification::centredLeft, true);
-    drawText (g, record->date.upToFirstOccurrenceOf (" ", false, false), date, juce::Justification::centredRight, false);
+    const auto& company = article->secName;
+    if (kind == NewsListData::Kind::papers && company.isNotEmpty())
+        drawFromLeft (company + ":  ");
+
+    const auto dateArea = area.removeFromRight (dateWidth).withTrimmedRight (dateMargin);
+    const auto dayWithoutTime = article->date.upToFirstOccurrenceOf (" ", false, false);
+    drawText (g, article->title, area, juce::Justification::centredLeft, true);
+    drawText (g, dayWithoutTime, dateArea, juce::Justification::centredRight, false);
 }
 
 void CNewsListView::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
-    if (const auto* record = data.getRecord (row); record != nullptr && event.mods.isLeftButtonDown())
-        WebDialog::getInstance()->showUrl (addressOf (*record, kind));
+    const auto* article = data.getRecord (row);
+    if (article != nullptr && event.mods.isLeftButtonDown())
+        WebDialog::getInstance()->showUrl (addressOf (*article, kind));
 }

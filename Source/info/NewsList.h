@@ -17,7 +17,7 @@ public:
 
 private:
     void listArrived() override;
-    void listFailed() override;
+    void listFailed() override { hasFailed = true; repaint(); }
     void timerCallback() override { refresh(); }
 
     int  getNumRows() override { return data.getNumRows(); }
@@ -26,16 +26,17 @@ private:
     void listWasScrolled() override;
 
     int  getTopRow() const;
+    void requestArticlesInSight() { data.request (getTopRow()); }
     void refresh();
-    void requestRowsInSight();
-    void followReadersArticle();
+    void rememberTopArticle();
+    void returnToPlaceOfLastVisit();
+    void followTopArticle();
 
     const NewsListData::Kind kind;
     NewsListData data { kind };
     bool hasFailed = false;
-    // The top row, to find it again among new ones; no article: at the top, or not there yet
-    struct { juce::String article {}; int row = 0; } readersPlace;
-    int scrollOfLastVisit = 0;                           // how far the list was scrolled when the page was left, until its rows are there
+    struct { juce::String id {}; int row = 0; } topArticle;                      // what the user sees first; no id: the list isn't scrolled
+    struct { juce::String article {}; int scroll = 0; } lastVisit;               // where he left the list, until its articles are there
     juce::ListBox list { {}, this };
     RowHover hover { list };
 };

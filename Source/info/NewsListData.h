@@ -27,24 +27,25 @@ public:
     const NewsListRecord* getRecord (int row) const;     // null: not there yet
 
     void request (int row);                              // its page, and the next one
-    void refresh() { ++version; }                        // pages are asked for again; what is there stays until then
+    void refresh();                                      // pages are asked for again; what is there stays until then
 
     Listener* listener = nullptr;
 
 private:
-    static constexpr int neverAsked = 0;                 // as a page's version
     struct Page
     {
         std::vector<NewsListRecord> records;
-        int version = neverAsked, total = 0;            // total: articles in all when the page was read
+        int totalWhenRead = 0;                           // articles on all pages
+        bool isRequested = false;                        // since the last refresh
         std::unique_ptr<LibraryQuestion> question;       // repeats itself after a failure
     };
 
     void requestPage (int number);
-    void read (int number, const juce::var& answer);
+    void takePage (int number, const juce::var& answer);
+    void tellFailure();
 
     const Kind kind;
-    int numRows = 0, version = 1;
+    int numRows = 0;
     std::map<int, Page> pages;                           // from 1
 };
 

@@ -14,12 +14,7 @@ void registerInfoPanels (PanelFactory& factory)
     constexpr bool wholeNameOnly = true;                 // the names of the other kinds may have a suffix
     factory.add<CStarsView> ("StarsGraph", wholeNameOnly);
     factory.add<LiveComponent> ("LiveStudio");
-    factory.add ("GongGaoList", [] (const PanelContext& context)
-    {
-        return std::make_unique<CNewsListView> (context, NewsListData::Kind::announcements);
-    });
-    factory.add ("YanBaoList", [] (const PanelContext& context)
-    {
-        return std::make_unique<CNewsListView> (context, NewsListData::Kind::papers);
-    });
+    using Kind = NewsListData::Kind;
+    factory.add ("GongGaoList", [] (const PanelContext& context) { return std::make_unique<CNewsListView> (context, Kind::announcements); });
+    factory.add ("YanBaoList", [] (const PanelContext& context) { return std::make_unique<CNewsListView> (context, Kind::papers); });
 }
