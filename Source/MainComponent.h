@@ -55,7 +55,7 @@ private:
     bool keyStateChanged (bool isKeyDown) override;      // before anybody gets the key
     using BaseComponent::keyPressed;
     bool keyPressed (const juce::KeyPress& key, juce::Component*) override { return actions.keyPressed (key); }
-    bool searchTakesKey (const juce::KeyPress& key) override { return statusBar.offerKey (key); }
+    bool searchTakesKey (const juce::KeyPress& key) override { return statusBar.tryToBeginSearch (key); }
 
     void menuCommand (const stMenuItem& entry, const std::vector<stMenuItem>& path) override { actions.runMenuEntry (entry, path); }
     bool backButtonIdle() override { return ! pages.canGoBack(); }

@@ -9,12 +9,12 @@
 Quote_Label::Quote_Label (const juce::String& indexCode) : code (indexCode)
 {
     setMouseCursor (juce::MouseCursor::PointingHandCursor);
-    live = std::make_unique<LiveObject<IFullQuoteStock>> (code.toStdString(), [this] (const norvek::GluedQuote& message)
+    quoteSubscription = std::make_unique<LiveObject<IFullQuoteStock>> (code.toStdString(), [this] (const norvek::GluedQuote& message)
     {
-        auto next = IFullQuoteStock::to_dyna (message);
-        const bool changed = next.last != quote.last || next.previousClose != quote.previousClose;
-        quote = std::move (next);
-        if (changed)
+        const auto newQuote = IFullQuoteStock::to_dyna (message);
+        const bool looksDifferent = newQuote.last != quote.last || newQuote.previousClose != quote.previousClose;
+        quote = newQuote;
+        if (looksDifferent)
             repaint();
     });
 }
@@ -25,9 +25,9 @@ void Quote_Label::paint (juce::Graphics& g)
     auto area = getLocalBounds();
     const auto drawFromLeft = [&] (const juce::String& text, int gap)
     {
+        // A figure that is cut off would be read as another figure. So nothing more is drawn if there is no room for a text.
         const int width = getTextWidth (g.getCurrentFont(), text);
-        const bool isCutOff = width > area.getWidth();
-        if (isCutOff)                                    // the rest of a figure would be read as another figure
+        if (width > area.getWidth())
             area = {};
         drawText (g, text, area.removeFromLeft (width + gap), juce::Justification::centredLeft);
     };
@@ -35,11 +35,18 @@ void Quote_Label::paint (juce::Graphics& g)
     g.setColour (findColour (skin::statusBar::indexName));
     drawFromLeft (findName (code), 30);
 
-    const double change = quote.last > 0 ? quote.last - quote.previousClose : 0;
+    const bool isValueKnown = quote.last > 0;
+    const double change = isValueKnown ? quote.last - quote.previousClose : 0;
     const double percent = quote.previousClose > 0 ? roundQuoteValue (change / quote.previousClose * 100) : 0;
+    int colour = skin::window::flat;
+    if (change > 0)
+        colour = skin::window::rise;
+    if (change < 0)
+        colour = skin::window::fall;
+
     g.setFont (makeYaHeiFont (15.0f, juce::Font::bold));
-    g.setColour (findColour (change > 0 ? skin::window::rise : change < 0 ? skin::window::fall : skin::window::flat));
-    drawFromLeft (quote.last > 0 ? formatFixed (quote.last, 2) : juce::String ("-"), 40);
+    g.setColour (findColour (colour));
+    drawFromLeft (isValueKnown ? formatFixed (quote.last, 2) : juce::String ("-"), 40);
     drawFromLeft (formatFixed (change, 2), 40);
     drawFromLeft (formatFixed (percent, 2) + "%", 40);
 }

@@ -14,5 +14,5 @@ public:
 private:
     const juce::String code;
     v1::Dyna quote;
-    std::unique_ptr<LiveObject<IFullQuoteStock>> live;
+    std::unique_ptr<LiveObject<IFullQuoteStock>> quoteSubscription;
 };

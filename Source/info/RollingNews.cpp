@@ -1,5 +1,7 @@
 #include "info/RollingNews.h"
 
+#include <ranges>
+
 #include <dvex/ssxw.h>
 
 #include "QZ_Common/Json.h"
@@ -22,7 +24,7 @@ public:
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
     }
 
-    // Lays the headlines out side by side; `ends` has the right edge of each.
+    // Puts the headlines side by side. `ends` holds the right edge of each.
     void setItems (std::vector<Item> newItems)
     {
         items = std::move (newItems);
@@ -34,8 +36,9 @@ public:
             ends.push_back (x);
             x += gap;
         }
-        hovered = pressed = -1;
-        setSize (juce::jmax (0, x - gap), getHeight());
+        hovered = none;
+        pressed = none;
+        setSize (ends.empty() ? 0 : ends.back(), getHeight());
         repaint();
     }
     bool isEmpty() const { return items.empty(); }
@@ -45,9 +48,9 @@ public:
         int x = 0;
         for (size_t i = 0; i < items.size(); ++i)
         {
-            const bool over = static_cast<int> (i) == hovered;
-            g.setFont (over ? font.withStyle (juce::Font::underlined) : font);
-            g.setColour (findColour (over ? skin::link::textHover : skin::link::text));
+            const bool isUnderMouse = static_cast<int> (i) == hovered;
+            g.setFont (isUnderMouse ? font.withStyle (juce::Font::underlined) : font);
+            g.setColour (findColour (isUnderMouse ? skin::link::textHover : skin::link::text));
             drawText (g, items[i].title, x, 0, ends[i] - x, getHeight(), juce::Justification::centred, false);
             x = ends[i] + gap;
         }
@@ -61,7 +64,7 @@ public:
     void mouseMove (const juce::MouseEvent& event) override { setHovered (itemAt (event.x)); }
     void mouseExit (const juce::MouseEvent&) override
     {
-        setHovered (-1);
+        setHovered (none);
         owner.mouseOverRow (false);
     }
 
@@ -74,7 +77,7 @@ public:
     void mouseDrag (const juce::MouseEvent& event) override
     {
         if (event.mouseWasDraggedSinceMouseDown())
-            pressed = -1;                                // the user moves the row, and wants no article
+            pressed = none;                              // a drag moves the headlines, and opens no article
         const int x = event.getScreenPosition().x;
         const int distance = x - lastDragX;
         lastDragX = x;
@@ -84,14 +87,16 @@ public:
     {
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
         const int released = itemAt (event.x);
-        const bool isClick = released >= 0 && released == pressed;
-        pressed = -1;
+        const bool isClick = released != none && released == pressed;
+        pressed = none;
         if (isClick && owner.onArticle)
             owner.onArticle (items[static_cast<size_t> (released)].url);
     }
 
 private:
-    // The headline at this place; -1: the gap between two.
+    static constexpr int none = -1;
+
+    // The number of the headline at this place, or none in the gap between two headlines.
     int itemAt (int x) const
     {
         int start = 0;
@@ -101,7 +106,7 @@ private:
                 return static_cast<int> (i);
             start = ends[i] + gap;
         }
-        return -1;
+        return none;
     }
 
     void setHovered (int index)
@@ -115,40 +120,40 @@ private:
     const juce::Font font = makeYaHeiFont (18.0f);
     std::vector<Item> items;
     std::vector<int> ends;                               // right edge of each
-    int hovered = -1, pressed = -1, lastDragX = 0;
+    int hovered = none, pressed = none;                  // numbers of headlines
+    int lastDragX = 0;
 };
 
 RollingNewsComponent::RollingNewsComponent()
-    : row (std::make_unique<Row> (*this)), feed (companyNews::subscribe, companyNews::unsubscribe),
-      question ([this] (const juce::var& answer) { takeNews (readNested (answer["data"], "nodeContent")); })
+    : row (std::make_unique<Row> (*this)), newsFeed (companyNews::subscribe, companyNews::unsubscribe),
+      newsQuestion ([this] (const juce::var& answer) { takeNews (readNested (answer["data"], "nodeContent")); })
 {
     addAndMakeVisible (*row);
-    feed.addCallback ([this] (const std::string& json, const std::string&)
+    newsFeed.addCallback ([this] (const std::string& json, const std::string&)
     {
-        question.cancel();                               // this news is newer than an answer on its way
+        newsQuestion.cancel();                           // an answer that is still on its way would bring older news
         takeNews (parseJson (json)["ShangShiGongSiXinWen"]);
     });
-    resumptions = feed.resumed.subscribe ([this] { question.ask (companyNews::get); });
-    question.ask (companyNews::get);
+    resumedSubscription = newsFeed.resumed.subscribe ([this] { newsQuestion.ask (companyNews::get); });
+    newsQuestion.ask (companyNews::get);
 }
 
 RollingNewsComponent::~RollingNewsComponent() = default;
 
-// The server has sent the newest headlines. They come in when those on show have passed.
+// The server has sent the newest headlines. They will be shown when the present headlines have passed.
 void RollingNewsComponent::takeNews (const juce::var& news)
 {
-    auto* object = news.getDynamicObject();
-    if (object == nullptr || object->getProperties().isEmpty())
+    auto* articles = news.getDynamicObject();
+    if (articles == nullptr || articles->getProperties().isEmpty())
         return;
     nextItems.clear();
-    for (const auto& entry : object->getProperties())
-        if (nextItems.size() < mostItems)
-            nextItems.push_back ({ "【快讯】"_s + readText (entry.value, "xwbt"), readText (entry.value, "url") });
+    for (const auto& article : articles->getProperties() | std::views::take (mostItems))
+        nextItems.push_back ({ .title = "【快讯】"_s + readText (article.value, "xwbt"), .url = readText (article.value, "url") });
     if (row->isEmpty())
         showNextItems();
 }
 
-// The newest headlines come in from the right. Without new ones, those that have passed come in again.
+// The newest headlines come in from the right. If there are no new headlines, the former ones come in again.
 void RollingNewsComponent::showNextItems()
 {
     if (! nextItems.empty())
@@ -168,32 +173,26 @@ void RollingNewsComponent::startOrStopMoving()
         stopTimer();
 }
 
-// Moves the headlines to the left: a pixel for each `stepTime`. After the computer has slept they go on where they were.
+// Moves the headlines to the left. After a long pause, in which the computer may have slept, they go on from where they were.
 void RollingNewsComponent::timerCallback()
 {
-    constexpr juce::uint32 longestStep = 10u * stepTime;
+    constexpr juce::uint32 timePerPixel = stepTime, longestStep = 10u * stepTime;
     const auto now = juce::Time::getMillisecondCounter();
     const auto elapsed = juce::jmin (now - lastStep, longestStep);
     lastStep = now;
-    position -= static_cast<double> (elapsed) / stepTime;
 
-    const bool hasPassed = position + row->getWidth() <= 0;
-    if (hasPassed)
+    const double newPosition = position - static_cast<double> (elapsed) / timePerPixel;
+    const bool havePassed = newPosition + row->getWidth() <= 0;
+    if (havePassed)
         showNextItems();
     else
-        moveTo (position);
+        moveTo (newPosition);
 }
 
 void RollingNewsComponent::moveTo (double x)
 {
     position = x;
     row->setTopLeftPosition (juce::roundToInt (x), 0);
-}
-
-void RollingNewsComponent::mouseOverRow (bool isOver)
-{
-    isMouseOverRow = isOver;
-    startOrStopMoving();
 }
 
 // The user drags the headlines along. When they have left the strip at one side, they come back from the other.
@@ -206,12 +205,6 @@ void RollingNewsComponent::rowDragged (float distance)
         moveTo (getWidth());
     else
         moveTo (newPosition);
-}
-
-void RollingNewsComponent::setPaused (bool shouldBePaused)
-{
-    paused = shouldBePaused;
-    startOrStopMoving();
 }
 
 void RollingNewsComponent::resized() { row->setSize (row->getWidth(), getHeight()); }

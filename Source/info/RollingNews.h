@@ -10,7 +10,7 @@ public:
     RollingNewsComponent();
     ~RollingNewsComponent() override;
 
-    void setPaused (bool shouldBePaused);                // while the window is minimised
+    void setPaused (bool shouldBePaused) { paused = shouldBePaused; startOrStopMoving(); }       // while the window is minimised
     std::function<void (const juce::String& address)> onArticle;
 
     struct Item { juce::String title {}, url {}; };
@@ -27,7 +27,7 @@ private:
     void timerCallback() override;
 
     // Called by the row, which gets the mouse events.
-    void mouseOverRow (bool isOver);
+    void mouseOverRow (bool isOver) { isMouseOverRow = isOver; startOrStopMoving(); }
     void rowDragged (float distance);
 
     std::unique_ptr<Row> row;
@@ -36,7 +36,7 @@ private:
     juce::uint32 lastStep = 0;
     bool paused = false, isMouseOverRow = false;
 
-    JsonFeed feed;
-    LibraryQuestion question;
-    CallbackHandle resumptions;
+    JsonFeed newsFeed;
+    LibraryQuestion newsQuestion;
+    CallbackHandle resumedSubscription;
 };

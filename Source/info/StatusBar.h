@@ -16,8 +16,8 @@ public:
     StatusComponent();
 
     void pauseRollingNews (bool paused) { news.setPaused (paused); }             // while the window is minimised
-    void setConnected (bool isConnected);                // else all prices stand still, and the clock makes room for a text that says so
-    bool offerKey (const juce::KeyPress& key);           // a letter, digit or * typed elsewhere goes into the field
+    void setConnected (bool isConnected) { isMarketConnected = isConnected; refreshClock(); }    // else a text in place of the clock says so
+    bool tryToBeginSearch (const juce::KeyPress& key);   // a letter, digit or * typed elsewhere goes into the search field
     std::function<void (int minute)> onMinuteTick;       // 0 ... 10080 (a week), then again
     std::function<void (const juce::String& name)> onIndicatorChosen;
 
@@ -37,9 +37,9 @@ private:
     CLinkButton riskLink;
     RollingNewsComponent news;
     keyboardspirit searchList { {} };
-    MyEditor editor;
+    MyEditor searchField;
     juce::Rectangle<int> clockArea;
     juce::String clockText;
-    bool connected = true;
+    bool isMarketConnected = true;
     int seconds = 0;
 };

@@ -28,7 +28,7 @@ TEST_F (InfoPanels, TheSearchFieldKeepsWhatIsTypedRightAfterTheFirstKey)
     bar.addToDesktop (0);
     bar.setVisible (true);
     runMessageLoop (50);
-    EXPECT_TRUE (bar.offerKey (juce::KeyPress ('*', juce::ModifierKeys::shiftModifier, '*')));
+    EXPECT_TRUE (bar.tryToBeginSearch (juce::KeyPress ('*', juce::ModifierKeys::shiftModifier, '*')));
     MyEditor::statusSearchEditor->insertTextAtCaret ("ST");
     runMessageLoop (50);
     EXPECT_EQ (MyEditor::statusSearchEditor->getText(), "*ST");
@@ -36,11 +36,11 @@ TEST_F (InfoPanels, TheSearchFieldKeepsWhatIsTypedRightAfterTheFirstKey)
     juce::TextButton former;                             // where one was, and goes on after the search
     bar.addAndMakeVisible (former);
     former.grabKeyboardFocus();
-    EXPECT_TRUE (bar.offerKey (juce::KeyPress ('6', {}, '6')));
+    EXPECT_TRUE (bar.tryToBeginSearch (juce::KeyPress ('6', {}, '6')));
     EXPECT_FALSE (former.hasKeyboardFocus (false));
     MyEditor::statusSearchEditor->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
     EXPECT_TRUE (former.hasKeyboardFocus (false));
-    EXPECT_TRUE (bar.offerKey (juce::KeyPress ('6', {}, '6')));
+    EXPECT_TRUE (bar.tryToBeginSearch (juce::KeyPress ('6', {}, '6')));
     MyEditor::statusSearchEditor->setText ("600036");
     MyEditor::statusSearchEditor->keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
     EXPECT_FALSE (former.hasKeyboardFocus (false)) << "the keys are for the share that was found";
