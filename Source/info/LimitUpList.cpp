@@ -58,10 +58,13 @@ void LimitUp_InfoComponent::paint (juce::Graphics& g)
 void LimitUp_InfoComponent::limitUpDataChanged()
 {
     const int formerPosition = getScrollPosition(), formerLatestEvent = latestEvent;
-    scrollOfLastVisit = 0;
     list.updateContent();
     list.repaint();
+    const bool areAllEventsStillToCome = getNumRows() == 0 && data.hasFailed();
+    if (areAllEventsStillToCome)
+        return;
 
+    scrollOfLastVisit = 0;
     latestEvent = getNumRows() > 0 ? data.getStocks().front().rowNum : noEvent;
     const bool hasNewDayBegun = latestEvent < formerLatestEvent;                 // events are numbered anew each day
     if (hasNewDayBegun)

@@ -88,6 +88,7 @@ TEST_F (LimitUpPanels, TheListComesBackWithItsPlaceAndMark)
     list.getViewport()->setViewPosition (0, 35);
     list.getModel()->listBoxItemClicked (2, makeMouseEvent (list, {}, {}, juce::ModifierKeys::leftButtonModifier));
 
+    control ("next ztzb::get fail");                     // the question is repeated
     const auto back = PanelFactory::getInstance()->create ({ .componentName = "Limitup",
                                                              .pageParams = [state = left->getPageState()] { return state; } });
     back->setSize (400, 80);
