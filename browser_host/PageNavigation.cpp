@@ -128,7 +128,7 @@ BrowserActions PageNavigation::endPageAndBringWanted()
     return actions;
 }
 
-// Has WebKit load the wanted page or go back to it. If WebKit must be asked once more, the history may have changed, and a page to reload be gone.
+// Has WebKit load the wanted page or go back to it. Also prepares a second request: by then, the history and the page on show may have changed.
 BrowserActions PageNavigation::requestWantedPage()
 {
     const auto action = wantedPage.action;
