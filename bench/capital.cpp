@@ -18,16 +18,13 @@ int main (int argc, char** argv)
     dvx_init ("[market]\nstart=2024-05-10 10:30:00\n");
     CLookAndFeelMgr::getInstance();
     {
-        const PanelContext context { .componentName = "Ranking", .pageParams = [kind]
+        auto* state = new juce::DynamicObject;
+        if (kind == "period")
         {
-            auto* state = new juce::DynamicObject;
-            if (kind == "period")
-            {
-                state->setProperty ("start_date", "20240424");
-                state->setProperty ("end_date", "20240509");
-            }
-            return juce::var (state);
-        } };
+            state->setProperty ("start_date", "20240424");
+            state->setProperty ("end_date", "20240509");
+        }
+        const PanelContext context { .componentName = "Ranking", .stateToRestore = juce::var (state) };
         std::unique_ptr<BaseComponent> page;
         if (kind == "margin")
             page = std::make_unique<CMarginFinancingComponent> (context);

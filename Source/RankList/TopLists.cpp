@@ -195,7 +195,7 @@ void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings
     lists[number] = std::make_unique<InnerPanel> (*this);
     lists[number]->followsCommands = false;
     lists[number]->show ({ .componentName = getComponentName() + "_" + juce::String (number + 1), .groupName = getGroupName(),
-                           .pageParams = [stateForList] { return stateForList; } }, settings,
+                           .stateToRestore = stateForList }, settings,
                          [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); });
 
     showSelectionInPanelsLinkedTo (*this, *static_cast<CTopCountComponent*> (lists[number]->get()), [this, number]

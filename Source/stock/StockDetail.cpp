@@ -224,8 +224,7 @@ void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
 // Makes the analysis panel at the left of the view. The panel opens the article that is asked for, and is told which security the page shows.
 void Stock_Detail::createAnalysis()
 {
-    analysis = std::make_unique<AnalysisComponent> (
-        PanelContext { .componentName = "AnalysisComponent", .pageParams = [state = request.state] { return state; } });
+    analysis = std::make_unique<AnalysisComponent> (PanelContext { .componentName = "AnalysisComponent", .stateToRestore = request.state });
     analysis->container = this;
     letFollowView (analysis.get());
     addAndMakeVisible (*analysis);

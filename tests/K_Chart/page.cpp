@@ -108,7 +108,7 @@ class KChartTest : public ChartTest
 protected:
     std::unique_ptr<QZ_KChart> open (const char* settings, const char* code = "SH600000", const juce::var& left = {})
     {
-        auto chart = std::make_unique<QZ_KChart> (PanelContext { .componentName = "KChart_test", .pageParams = [left] { return left; } });
+        auto chart = std::make_unique<QZ_KChart> (PanelContext { .componentName = "KChart_test", .stateToRestore = left });
         chart->setVisible (true);
         chart->setSize (1000, 700);
         chart->applyLayoutParams (juce::JSON::parse (settings));

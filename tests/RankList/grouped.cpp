@@ -61,7 +61,7 @@ TEST_F (GroupedLists, SectorListsSideBySideComeBackWithTheirMark)
 {
     const auto open = [] (const juce::var& state)
     {
-        auto panel = std::make_unique<BlockTopDoubleComponnet> (PanelContext { .componentName = "List", .pageParams = [state] { return state; } });
+        auto panel = std::make_unique<BlockTopDoubleComponnet> (PanelContext { .componentName = "List", .stateToRestore = state });
         panel->setVisible (true);
         panel->setSize (1280, 800);
         panel->applyLayoutParams (juce::JSON::parse (R"({"blocks":[{"defaultBlock":"hangye","QuotationViewType":4,"defaultRowSelection":false},
@@ -113,7 +113,7 @@ TEST_F (GroupedLists, RankingsFollowTheRowChosenLast)
     EXPECT_EQ (page->getStockCode(), wanted) << "another period of another list doesn't move the mark";
 
     // The page comes back as it was left.
-    RankList::CRankListComponent again (PanelContext { .componentName = "List", .pageParams = [state = page->getPageState()] { return state; } });
+    RankList::CRankListComponent again (PanelContext { .componentName = "List", .stateToRestore = page->getPageState() });
     again.setVisible (true);
     again.applyLayoutParams (juce::JSON::parse (R"({"defaultBlock":"HS_A","mainModule":true})"));
     again.setSize (1280, 800);
@@ -129,7 +129,7 @@ TEST_F (GroupedLists, RelatedSectorsComeBackWithTheirMarks)
 {
     const auto make = [] (const juce::var& state)
     {
-        auto panel = std::make_unique<CRelationBlockComponent> (PanelContext { .componentName = "List", .pageParams = [state] { return state; } });
+        auto panel = std::make_unique<CRelationBlockComponent> (PanelContext { .componentName = "List", .stateToRestore = state });
         panel->setVisible (true);
         panel->setSize (1280, 800);
         panel->applyLayoutParams ({});
@@ -167,7 +167,7 @@ TEST_F (GroupedLists, SmallChartsGoThroughTheirListAndComeBack)
     const juce::StringArray codes { "SH600000", "SH600004", "SH600009", "SH600036", "SZ000001", "SZ000002", "SZ000004", "SZ000006" };
     const auto open = [&] (const juce::var& state, int kindOfList = 0)
     {
-        auto page = std::make_unique<MultiStockComponent> (PanelContext { .componentName = "Charts", .pageParams = [state] { return state; } });
+        auto page = std::make_unique<MultiStockComponent> (PanelContext { .componentName = "Charts", .stateToRestore = state });
         page->setSize (1280, 800);
         page->applyLayoutParams (juce::JSON::parse (R"({"componentCount":4,"componentName":"MinuteView"})"));
         page->handleMessage (CallsMessage (ComponentCommand (200).set ("Code", codes[0]).set ("StockList", codes)

@@ -221,7 +221,7 @@ TEST_F (CapitalPanels, AdviceStandsUnderItsDay)
     juce::var left;
     for (const int place : { 0, 120 })
     {
-        PositionControl page ({ .componentName = "Page", .pageParams = [left] { return left; } });
+        PositionControl page ({ .componentName = "Page", .stateToRestore = left });
         page.setSize (1280, 500);
         EXPECT_GT (getChild<Position_K> (page).getHeight(), 300) << "a low page scrolls";
         auto& viewport = getChild<juce::Viewport> (page);

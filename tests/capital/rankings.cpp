@@ -25,7 +25,7 @@ protected:
     }
     template <typename Page> std::unique_ptr<Page> openPage (const juce::var& settings, const juce::var& state)
     {
-        auto page = std::make_unique<Page> (PanelContext { .componentName = "Page", .pageParams = [state] { return state; } });
+        auto page = std::make_unique<Page> (PanelContext { .componentName = "Page", .stateToRestore = state });
         page->setVisible (true);
         page->setSize (1280, 900);
         page->applyLayoutParams (settings);

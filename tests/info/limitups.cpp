@@ -89,8 +89,7 @@ TEST_F (LimitUpPanels, TheListComesBackWithItsPlaceAndMark)
     list.getModel()->listBoxItemClicked (2, makeMouseEvent (list, {}, {}, juce::ModifierKeys::leftButtonModifier));
 
     control ("next ztzb::get fail");                     // the question is repeated
-    const auto back = PanelFactory::getInstance()->create ({ .componentName = "Limitup",
-                                                             .pageParams = [state = left->getPageState()] { return state; } });
+    const auto back = PanelFactory::getInstance()->create ({ .componentName = "Limitup", .stateToRestore = left->getPageState() });
     back->setSize (400, 80);
     auto& same = getChild<juce::ListBox> (*back);
     EXPECT_TRUE (waitUntil ([&] { return same.getSelectedRow() == 2; }));
@@ -147,15 +146,14 @@ TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
     const auto left = frame.commands.back().getText ("Code");
     table.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
     EXPECT_TRUE (waitUntil ([&] { return frame.commands.back().getNumber() == 201; })) << "Return opens it, too";
-    const auto again = PanelFactory::getInstance()->create ({ .componentName = "LimitUpBlockAnalysis",
-                                                              .pageParams = [state = panel->getPageState()] { return state; } });
+    const auto again = PanelFactory::getInstance()->create ({ .componentName = "LimitUpBlockAnalysis", .stateToRestore = panel->getPageState() });
     EXPECT_EQ (again->getPageState()["Sector"].toString(), left) << "also when it is left again at once";
     ASSERT_TRUE (waitUntil ([&] { return countCommands() == 5; }));
     EXPECT_EQ (frame.commands.back().getText ("Code"), left) << "the page comes back with it";
 
     const auto state = panel->getPageState();
     control ("clock nextday");
-    const auto early = PanelFactory::getInstance()->create ({ .componentName = "LimitUpBlockAnalysis", .pageParams = [state] { return state; } });
+    const auto early = PanelFactory::getInstance()->create ({ .componentName = "LimitUpBlockAnalysis", .stateToRestore = state });
     EXPECT_TRUE (waitUntil ([&] { return early->getPageState()["Sector"].toString().isEmpty(); }))
         << "a day without sectors yet begins with its first one";
 }

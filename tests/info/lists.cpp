@@ -89,7 +89,7 @@ TEST_F (NewsLists, NewRowsLeaveTheReaderWhereHeWas)
     panel->reloadData();
     EXPECT_TRUE (waitUntil ([&] { return view.getViewPositionY() == place * rowHeight; })) << view.getViewPositionY() / rowHeight << " " << place;
 
-    const auto back = PanelFactory::getInstance()->create ({ .componentName = "GongGaoList", .pageParams = [left] { return left; } });
+    const auto back = PanelFactory::getInstance()->create ({ .componentName = "GongGaoList", .stateToRestore = left });
     back->setSize (panel->getWidth(), panel->getHeight());
     auto& same = *getChild<juce::ListBox> (*back).getViewport();
     EXPECT_TRUE (waitUntil ([&] { return same.getViewPositionY() == place * rowHeight; })) << same.getViewPositionY() / rowHeight << " " << place;

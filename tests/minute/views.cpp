@@ -15,7 +15,7 @@ class MinuteViews : public ChartTest
 protected:
     std::unique_ptr<MinuteView> makeChart (const juce::String& settings = R"({"mainModule":true,"SubChart":["VOL"]})", const juce::var& left = {})
     {
-        auto chart = std::make_unique<MinuteView> (PanelContext { .componentName = "MinuteView", .pageParams = [left] { return left; } });
+        auto chart = std::make_unique<MinuteView> (PanelContext { .componentName = "MinuteView", .stateToRestore = left });
         chart->setSize (1000, 700);
         chart->applyLayoutParams (juce::JSON::parse (settings));
         return chart;

@@ -35,7 +35,7 @@ protected:
         settings.getDynamicObject()->setProperty ("typeLinkage", 1);
         settings["CombineContent"][1].getDynamicObject()->setProperty ("SourceLinkage", group);
         page = std::make_unique<CombineComponentEx> (PanelContext { .componentName = "CombineComponent", .groupName = "自选股"_s,
-                                                                   .pageParams = [left] { return left; }, .params = { .code = code } });
+                                                                   .stateToRestore = left, .params = { .code = code } });
         page->setVisible (true);
         page->applyLayoutParams (settings);
         page->setSize (870, 600);

@@ -156,8 +156,7 @@ struct Selections : ListTest
         juce::var panels (new juce::DynamicObject), opened (new juce::DynamicObject);
         panels.getDynamicObject()->setProperty ("BasicSelectStock", state);
         opened.getDynamicObject()->setProperty ("Panels", panels);
-        auto page = std::make_unique<CBasicSelectStock> (PanelContext { .componentName = "BasicSelectStock",
-                                                                        .pageParams = [opened] { return opened; } }, store);
+        auto page = std::make_unique<CBasicSelectStock> (PanelContext { .componentName = "BasicSelectStock", .stateToRestore = opened }, store);
         page->setSize (720, 660);
         return page;
     }

@@ -95,7 +95,7 @@ TEST_F (Indicators, PicksStandAsTheyAreSent)
     getChild<CSelectStockCondition> (*page).onConfirm();
     EXPECT_EQ (orderOf (*page), -1);
 
-    CFormulaSelectStock again { PanelContext { .componentName = "Again", .pageParams = [state] { return state; } } };
+    CFormulaSelectStock again { PanelContext { .componentName = "Again", .stateToRestore = state } };
     again.applyLayoutParams (juce::JSON::parse (settings));
     EXPECT_EQ (orderOf (again), 199) << "as it was left";
     const auto placeOf = [] (CFormulaSelectStock& indicators)
@@ -156,7 +156,7 @@ TEST_F (Indicators, RenewedFundsKeepTheReadersOrderAndShare)
 
     const auto state = page->getPageState();
     state.getDynamicObject()->setProperty ("Chosen", 1);
-    auto again = std::make_unique<CFundsRevealed> (PanelContext { .componentName = "Again", .pageParams = [state] { return state; } });
+    auto again = std::make_unique<CFundsRevealed> (PanelContext { .componentName = "Again", .stateToRestore = state });
     again->setVisible (true);
     again->setSize (1280, 768);
     again->applyLayoutParams (juce::JSON::parse (settings));

@@ -21,7 +21,7 @@ class Pools : public ListTest
 protected:
     static std::unique_ptr<PoolPage> makePage (Pool pool, const juce::var& state = {})
     {
-        auto page = std::make_unique<PoolPage> (PanelContext { .componentName = "Page", .pageParams = [state] { return state; } },
+        auto page = std::make_unique<PoolPage> (PanelContext { .componentName = "Page", .stateToRestore = state },
                                                 findPoolStyle (pool));
         page->setVisible (true);
         page->setSize (1280, 768);
@@ -202,7 +202,7 @@ TEST_F (Pools, EachTargetPoolComesBackAsItWasLeft)
 {
     const auto make = [] (const juce::var& state)
     {
-        auto page = std::make_unique<TeacherTarget> (PanelContext { .componentName = "Target", .pageParams = [state] { return state; } });
+        auto page = std::make_unique<TeacherTarget> (PanelContext { .componentName = "Target", .stateToRestore = state });
         page->setVisible (true);
         page->setSize (1280, 768);
         page->applyLayoutParams (juce::JSON::parse ("{}"));
@@ -349,7 +349,7 @@ TEST_F (Pools, WhatIsDoneElsewhereLeavesTheUserWhereHeIs)
 
     // Left and opened again
     const auto state = page.getPageState();
-    CYIJianSanDiao again (PanelContext { .componentName = "Again", .pageParams = [state] { return state; } });
+    CYIJianSanDiao again (PanelContext { .componentName = "Again", .stateToRestore = state });
     again.applyLayoutParams (juce::JSON::parse ("{}"));
     EXPECT_EQ (juce::JSON::toString (again.getPageState()), juce::JSON::toString (state));
 }

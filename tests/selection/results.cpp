@@ -57,7 +57,7 @@ TEST_F (Results, AResultComesBackInItsOrderWithItsShare)
     const auto comeBack = [&] (const CSelectStockResult& list)
     {
         auto again = std::make_unique<CSelectStockResult> (PanelContext {
-            .componentName = "SelectStockResult", .pageParams = [state = list.getPageState()] { return state; } });
+            .componentName = "SelectStockResult", .stateToRestore = list.getPageState() });
         again->setVisible (true);
         again->setSize (1280, 800);
         tell (*again, ComponentCommand (213).set ("isPageReopened", true));

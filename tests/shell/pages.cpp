@@ -126,7 +126,7 @@ TEST_F (PageHosts, ComeBackAsTheyWereLeft)
     writePage ("ranklist");
 
     ASSERT_TRUE (open ("stock_detail", "SZ000001"));
-    EXPECT_TRUE (dynamic_cast<Probe*> (host.getMainPanel())->context.pageParams().isVoid());
+    EXPECT_TRUE (dynamic_cast<Probe*> (host.getMainPanel())->context.stateToRestore.isVoid());
     host.setShownCode ("SH600036");                      // another security was chosen there
     ASSERT_TRUE (open ("ranklist"));
 
@@ -135,7 +135,7 @@ TEST_F (PageHosts, ComeBackAsTheyWereLeft)
         runMessageLoop (5);
         auto* panel = dynamic_cast<Probe*> (host.getMainPanel());
         ASSERT_EQ (host.getCurrentFile(), "stock_detail.json");
-        EXPECT_EQ (static_cast<int> (panel->context.pageParams()["DetailType"]), 1);
+        EXPECT_EQ (static_cast<int> (panel->context.stateToRestore["DetailType"]), 1);
         ASSERT_FALSE (panel->commands.empty());
         EXPECT_EQ (panel->commands.front().getText ("Code"), "SH600036");
     };
@@ -151,7 +151,7 @@ TEST_F (PageHosts, ComeBackAsTheyWereLeft)
     host.goBack();
     host.goBack();
     expectKept();
-    EXPECT_EQ (dynamic_cast<Probe*> (host.getMainPanel())->context.pageParams()["OpenedWith"].toString(), "SH600036");
+    EXPECT_EQ (dynamic_cast<Probe*> (host.getMainPanel())->context.stateToRestore["OpenedWith"].toString(), "SH600036");
 
     // Of two articles one after the other, the later one was left.
     writePage ("web_blank");
@@ -171,14 +171,14 @@ TEST_F (PageHosts, ComeBackAsTheyWereLeft)
     for (int i = 0; i < 3; ++i)
         host.goBack();
     ASSERT_EQ (host.getCurrentFile(), "mystock.json");
-    EXPECT_EQ (dynamic_cast<Probe*> (host.getMainPanel())->context.pageParams()["OpenedWith"].toString(), "SZ000002");
+    EXPECT_EQ (dynamic_cast<Probe*> (host.getMainPanel())->context.stateToRestore["OpenedWith"].toString(), "SZ000002");
 
     // The home page, to which the way back leads in the end, also comes back as it was left.
     writePage ("home");
     CPageMgr::getInstance()->savePageState ("home.json", juce::JSON::parse (R"({"DetailType":1})"));
     while (host.goBack()) {}
     ASSERT_EQ (host.getCurrentFile(), "home.json");
-    EXPECT_EQ (static_cast<int> (dynamic_cast<Probe*> (host.getMainPanel())->context.pageParams()["DetailType"]), 1);
+    EXPECT_EQ (static_cast<int> (dynamic_cast<Probe*> (host.getMainPanel())->context.stateToRestore["DetailType"]), 1);
 
     // Another user finds nothing of it. What he chooses himself is kept, also when he came while only the home page was open.
     fileInRunFolder ("Page/home.json").replaceWithText (R"({"CONTENTNAME":"Remembering","Archive":{"mainModule":true}})");

@@ -129,7 +129,7 @@ TEST_F (StockPanels, ViewsOfTheStockPage)
     EXPECT_TRUE (page.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)));
     EXPECT_EQ (page.getDetailType(), StockView::kLine);
     EXPECT_EQ (static_cast<int> (page.getPageState()["DetailType"]), 1);
-    EXPECT_EQ (getChild<Chart> (page).context.pageParams()["Overlays"][0].toString(), "SZ000001") << "laid over the K-lines before";
+    EXPECT_EQ (getChild<Chart> (page).context.stateToRestore["Overlays"][0].toString(), "SZ000001") << "laid over the K-lines before";
 
     // A view that was chosen just before another page opened is made no more: its panels would take the names of those on show.
     openStockDetail (StockView::minute);
@@ -185,9 +185,9 @@ TEST_F (StockPanels, ThePanelAtTheLeftIsMadeWhenItIsOpened)
     EXPECT_NE (findProbe (*panel, "LiteQuotationComponent-mystock"), nullptr);
     panel->tabBar->setCurrentIndex (2);
     EXPECT_EQ (findProbe (*panel, "WebBrowser")->settings["url"].toString(), "#addr#/live_lesson");
-    EXPECT_EQ (findProbe (*panel, "WebBrowser")->context.pageParams().toString(), "second article");
+    EXPECT_EQ (findProbe (*panel, "WebBrowser")->context.stateToRestore.toString(), "second article");
     panel->showPanel ("WebBrowser");
-    EXPECT_TRUE (findProbe (*panel, "WebBrowser")->context.pageParams().isVoid()) << "a click on its own tab leads back to the list";
+    EXPECT_TRUE (findProbe (*panel, "WebBrowser")->context.stateToRestore.isVoid()) << "a click on its own tab leads back to the list";
 
     auto& next = openPage ("SH600000");
     EXPECT_EQ (findChild<AnalysisComponent> (next), nullptr) << "that wasn't the user's choice";

@@ -345,7 +345,7 @@ TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
     juce::var state;
     const auto open = [&] (const char* address)
     {
-        auto panel = std::make_unique<Web_Component> (PanelContext { .componentName = "WebBrowser", .pageParams = [state] { return state; } });
+        auto panel = std::make_unique<Web_Component> (PanelContext { .componentName = "WebBrowser", .stateToRestore = state });
         window.addAndMakeVisible (*panel);
         panel->setSize (600, 400);
         panel->setUrlTemplate (address);
@@ -419,7 +419,7 @@ TEST (Panel, AnArticleComesBackWithItsListBehindIt)
     juce::var state;
     for (const bool isReturn : { false, true })
     {
-        Web_Component panel ({ .componentName = "WebBrowser", .pageParams = [state] { return state; } });
+        Web_Component panel ({ .componentName = "WebBrowser", .stateToRestore = state });
         window.addAndMakeVisible (panel);
         panel.setSize (600, 400);
         panel.setUrlTemplate (isReturn ? "#addr#/open?kind=news&user=1" : "#addr#/open?kind=news&user=0");

@@ -91,7 +91,7 @@ void ReportComponent::showTab (const juce::String& id, int index)
         return;
     shownTab = id;
     if (! webPage)
-        webPage.show ({ .componentName = "WebBrowser_2", .groupName = "研报策略"_s, .pageParams = [this] { return getStateToRestore(); } }, {},
+        webPage.show ({ .componentName = "WebBrowser_2", .groupName = "研报策略"_s, .stateToRestore = getStateToRestore() }, {},
                       [] (const PanelContext& inner) { return std::make_unique<Web_Component> (inner); });
 
     const juce::String loadsAgainEachDay ("#newEachDay#"), opensMarkedPaperByReturn ("#takesReturn#");

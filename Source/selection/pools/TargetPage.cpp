@@ -88,7 +88,7 @@ void TeacherTarget::showPool (int type)
     const auto settings = makeObject ({ { "WarmPrompt", hasRiskNotice } });
     const auto makePage = [&wanted] (const PanelContext& context) { return std::make_unique<PoolPage> (context, findPoolStyle (wanted.pool)); };
     shownPool.show ({ .componentName = getComponentName() + "Pool", .groupName = getGroupName(),
-                      .pageParams = [state = formerStates[shownType]] { return state; } }, settings, makePage);
+                      .stateToRestore = formerStates[shownType] }, settings, makePage);
     resized();
 }
 

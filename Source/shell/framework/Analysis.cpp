@@ -87,7 +87,7 @@ void AnalysisComponent::showWebPage()
     if (showsWebPage())
         webPageState = juce::var();
     const PanelContext webPage { .componentName = panelsOfTabs[webPageTab], .groupName = "专家分析"_s,
-                                 .pageParams = [state = webPageState] { return state; } };
+                                 .stateToRestore = webPageState };
     replacePanel ("WebBrowser", webPage, makeObject ({ { "url", url } }));
 }
 

@@ -87,7 +87,7 @@ struct KeyboardAfterClicks : juce::MouseListener
 }
 
 BaseComponent::BaseComponent (const PanelContext& context)
-    : callback (context.pageParams), componentName (context.componentName), groupName (context.groupName)
+    : callback ([state = context.stateToRestore] { return state; }), componentName (context.componentName), groupName (context.groupName)
 {
     setOpaque (true);
     addMouseListener (&keyboardAfterClicks, true);       // true: for clicks on all that is inside, too

@@ -208,7 +208,7 @@ void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, c
     panel = PanelFactory::getInstance()->create ({ .componentName = name,
                                                    .groupName = groupName.isNotEmpty() ? groupName : pageTitleOf (pageName),
                                                    .eventId = stateToRestore["eventId"].toString(),
-                                                   .pageParams = [stateToRestore] { return stateToRestore; },
+                                                   .stateToRestore = stateToRestore,
                                                    .params = params });
     if (panel == nullptr)
         return;

@@ -143,7 +143,7 @@ bool CombineComponent::showContent (const juce::String& name, const juce::var& s
     if (! isFirstPanel)
     {
         context.params.code.clear();                     // the first panel has shown the security for which the page was opened
-        context.pageParams = [state = withoutListState (getStateToRestore())] { return state; };
+        context.stateToRestore = withoutListState (getStateToRestore());
     }
 
     // A combination inside this one has no tabs for watch lists, so it is made here and not by the panel factory.

@@ -15,7 +15,7 @@ struct PanelContext
     juce::String               componentName {};         // CONTENTNAME, the name in the hub
     juce::String               groupName {};             // title of the page that holds the panel
     juce::String               eventId {};               // usage event of selection and strategy pages
-    std::function<juce::var()> pageParams {};            // what the page was opened with
+    juce::var                  stateToRestore {};        // as the user left the panel, or as the opener of its page wants it
     ComponentParams            params {};                // the page's security and list
     bool                       waitsForCommand = false;  // shows nothing until a command says what
 };

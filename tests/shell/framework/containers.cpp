@@ -164,7 +164,7 @@ TEST_F (Containers, TellPanelsWhatThePageIsOpenedWith)
     auto &first = probe ("Probe_1"), &second = probe ("Probe_2");
     EXPECT_EQ (first.context.groupName, "沪深排名"_s);
     EXPECT_EQ (first.context.eventId, "e1");
-    EXPECT_EQ (first.context.pageParams()["eventId"].toString(), "e1");
+    EXPECT_EQ (first.context.stateToRestore["eventId"].toString(), "e1");
     EXPECT_EQ (first.settings["defaultBlock"].toString(), "SHind365");
     EXPECT_EQ (second.params.typeLinkage, 1);
     EXPECT_TRUE (first.isSubscribed (200, "Probe_2") && first.isSubscribed (200, "Other"));
@@ -202,9 +202,9 @@ TEST_F (Containers, GiveEachPanelBackWhatItWasLeftWith)
     EXPECT_EQ (state["List"], "Keeper_main");
 
     build (layout, { .code = "SH000001", .extend = state });
-    EXPECT_EQ (probe ("Keeper_driving").context.pageParams()["List"], "Keeper_driving");
-    EXPECT_EQ (probe ("Keeper_main").context.pageParams()["List"], "Keeper_main");
-    EXPECT_TRUE (probe ("Probe_other").context.pageParams()["List"].isVoid());
+    EXPECT_EQ (probe ("Keeper_driving").context.stateToRestore["List"], "Keeper_driving");
+    EXPECT_EQ (probe ("Keeper_main").context.stateToRestore["List"], "Keeper_main");
+    EXPECT_TRUE (probe ("Probe_other").context.stateToRestore["List"].isVoid());
     ASSERT_TRUE (waitUntil ([&] { return ! probe ("Keeper_main").commands.empty() && ! probe ("Probe_other").commands.empty(); }));
     EXPECT_EQ (probe ("Keeper_main").commands[0].getText ("Code"), "SZ000001");
     EXPECT_EQ (probe ("Probe_other").commands[0].getText ("Code"), "SH000001");
