@@ -1,5 +1,7 @@
 #include "RankList/Rankings.h"
 
+#include <span>
+
 #include "QZ_Common/Json.h"
 #include "RankList/Blocks.h"
 #include "RankList/ColumnTitles.h"
@@ -66,18 +68,14 @@ CRankComponent::CRankComponent (const PanelContext& context, size_t number) : CQ
 // The nine rankings share one table type, which has the columns of the first ranking, of the second, and so on. This ranking takes its own.
 void CRankComponent::prepareTitles (std::vector<stTableColumn>& columns)
 {
-    const size_t firstColumn = rankingNumber * columnsPerRanking;
-    const size_t endOfColumns = std::min (columns.size(), firstColumn + columnsPerRanking);
-    std::vector<juce::String> ownKeys;
-    for (size_t i = firstColumn; i < endOfColumns; ++i)
-        ownKeys.push_back (columns[i].key);
-    constexpr int usualTableType = 0;
-    columns = buildColumns (usualTableType, ownKeys);
+    const auto ownColumns = std::span (columns).subspan (rankingNumber * columnsPerRanking, columnsPerRanking);
+    columns = std::vector (ownColumns.begin(), ownColumns.end());
 
+    // If the shares are ranked by their change over the last minutes, the last column shows this change. The user chooses the number of minutes.
     const auto* period = findPeriodOfField (model->getRequest().sortField);
-    if (period != nullptr && ! columns.empty())
+    if (period != nullptr)
     {
-        columns.back().key = period->columnKey;          // the title stays: the box above says of how many minutes
+        columns.back().key = period->columnKey;
         periodBox.setSelectedId (period->minutes, juce::dontSendNotification);
     }
 
@@ -85,7 +83,7 @@ void CRankComponent::prepareTitles (std::vector<stTableColumn>& columns)
     spreadColumns (columns, getWidth() - CTableView::scrollBarThickness - 2 * frameWidth);
 }
 
-// The user ranks the shares by their change over another number of minutes: the list begins anew with other shares and another column.
+// The user has chosen another number of minutes: the shares are ranked anew by their change over this time, which the last column shows.
 void CRankComponent::periodChosen()
 {
     const auto* period = findRow (periods, &Period::minutes, periodBox.getSelectedId());
@@ -95,7 +93,8 @@ void CRankComponent::periodChosen()
     setTableType (tableTypeOfAllRankings);
     model->reset();
 
-    const bool hasSelection = selectedCode.isNotEmpty(); // only one of the nine rankings has
+    // Only one of the nine rankings has a selected share. If it's this ranking, its new first row is selected.
+    const bool hasSelection = selectedCode.isNotEmpty();
     setBlock (juce::String (model->getRequest().blockId), {}, hasSelection ? 0 : noRow);
 }
 
@@ -115,23 +114,25 @@ void CRankComponent::paint (juce::Graphics& g)
     g.setColour (findColour (skin::ranking::title));
     g.fillRect (0, 0, getWidth(), titleHeight);
 
-    // The title stands in the middle, but left of the period where there would be no room for both.
+    // The title is centred above the whole list. If it would cover the period at the right, it's centred in the room left of the period.
     g.setFont (makeYaHeiFont (18.0f));
     g.setColour (findColour (skin::ranking::titleText));
     const auto& title = rankings[rankingNumber].title;
     const int periodX = getWidth() - periodWidth;
     const int endOfCentredTitle = (getWidth() + getTextWidth (g.getCurrentFont(), title)) / 2;
-    const bool reachesPeriod = periodBox.isVisible() && endOfCentredTitle > periodX;
-    const int widthForTitle = reachesPeriod ? periodX : getWidth();
+    const bool wouldCoverPeriod = periodBox.isVisible() && endOfCentredTitle > periodX;
+    const int widthForTitle = wouldCoverPeriod ? periodX : getWidth();
     drawText (g, title, 0, 0, widthForTitle, titleHeight, juce::Justification::centred);
 
     if (periodBox.isVisible())
     {
+        constexpr int labelWidth = 50;
         g.setColour (findColour (skin::ranking::period));
-        drawText (g, "周期："_s, periodX, 0, 50, titleHeight, juce::Justification::centred);
+        drawText (g, "周期："_s, periodX, 0, labelWidth, titleHeight, juce::Justification::centred);
     }
 }
 
+// The table stands below the title. If its width has changed, prepareTitles spreads the columns over the new width.
 void CRankComponent::resized()
 {
     constexpr int boxWidth = 80, marginOfBox = 2;
@@ -139,7 +140,7 @@ void CRankComponent::resized()
     const int formerWidth = getTable().getWidth();
     placeTable (getLocalBounds().withTrimmedTop (titleHeight));
     if (getTable().getWidth() != formerWidth)
-        setTableType (tableTypeOfAllRankings);           // makes the columns anew, which prepareTitles spreads over the width
+        setTableType (tableTypeOfAllRankings);
 }
 
 // Makes the nine rankings, each in a panel of its own.
@@ -160,29 +161,28 @@ CRankListComponent::CRankListComponent (const PanelContext& context) : BaseCompo
 // The user has selected a share in one of the rankings. Only one share of all nine is selected, so the other rankings lose theirs.
 void CRankListComponent::shareSelectedIn (size_t list)
 {
-    if (listInUse == list)
+    if (listWithSelection == list)
         return;
-    listInUse = list;
+    listWithSelection = list;
     for (size_t i = 0; i < lists.size(); ++i)
-        if (i != listInUse)
+        if (i != listWithSelection)
             getRanking (i).deselect();
 }
 
 CRankComponent& CRankListComponent::getRanking (size_t number) const { return *static_cast<CRankComponent*> (lists[number]->get()); }
 
-// Shows the rankings as the user left them, or else those of the board that the settings name.
+// Shows the rankings as the user left them. If he hasn't been on the page, they rank the shares of the board that the settings name.
 void CRankListComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    const auto pageState = isMainModule ? getStateToRestore() : juce::var();     // the page keeps the state of its main panel only
-    const auto listStates = readElements (pageState, "Lists");
+    const auto formerState = getStateToRestore();
+    const auto listStates = readElements (formerState, "Lists");
     for (size_t i = 0; i < lists.size(); ++i)
         getRanking (i).restoreListState (listStates[static_cast<int> (i)]);
 
-    const auto formerBlock = readText (pageState, "Block");
-    const auto blockToShow = formerBlock.isNotEmpty() ? formerBlock : settings["defaultBlock"].toString();
-    const auto listWithSelection = static_cast<size_t> (readInt (pageState, "Chosen"));
-    setBlockForAll (toBlockId (blockToShow), listWithSelection);
+    const auto formerBlock = readText (formerState, "Block");
+    const auto blockToShow = formerBlock.isNotEmpty() ? formerBlock : toBlockId (settings["defaultBlock"].toString());
+    setBlockForAll (blockToShow, static_cast<size_t> (readInt (formerState, "ListWithSelection")));
     if (tabBar != nullptr)
         tabBar->selectTabByName (listKeyOfBlockId (block));
     resized();
@@ -193,22 +193,23 @@ juce::var CRankListComponent::getPageState() const
     juce::Array<juce::var> states;
     for (size_t i = 0; i < lists.size(); ++i)
         states.add (getRanking (i).getListState());
-    return makeObject ({ { "Block", block }, { "Lists", states }, { "Chosen", static_cast<int> (listInUse) } });
+    return makeObject ({ { "Block", block }, { "Lists", states }, { "ListWithSelection", static_cast<int> (listWithSelection) } });
 }
 
-void CRankListComponent::tabChanged (const TabEvent& tab) { setBlockForAll (blockIdOfListKey (tab.id), listInUse); }
+void CRankListComponent::tabChanged (const TabEvent& tab) { setBlockForAll (blockIdOfListKey (tab.id), listWithSelection); }
 
-// All rankings show the shares of this block. Only one of them selects its first row.
-void CRankListComponent::setBlockForAll (const juce::String& blockId, size_t listWithSelection)
+// All rankings show the shares of this block. Only one of them selects a share: the one that the user left selected there, or else the first.
+void CRankListComponent::setBlockForAll (const juce::String& blockId, size_t newListWithSelection)
 {
     if (blockId.isEmpty())
         return;
     block = blockId;
-    listInUse = listWithSelection;
+    listWithSelection = newListWithSelection;
     for (size_t i = 0; i < lists.size(); ++i)
-        getRanking (i).showBlockAsUserLeftIt (blockId, i == listInUse ? 0 : CQuotationViewBase::noRow);
+        getRanking (i).showBlockAsUserLeftIt (blockId, i == listWithSelection ? 0 : CQuotationViewBase::noRow);
 }
 
+// Escape goes back to the former tab. All other keys are for the ranking with the selected share.
 bool CRankListComponent::keyPressed (const juce::KeyPress& key)
 {
     if (key.getKeyCode() == juce::KeyPress::escapeKey)

@@ -38,13 +38,13 @@ public:
     void resized() override;
 
 private:
-    BaseComponent* getMainInnerPanel() const override { return lists[listInUse]->get(); }
+    BaseComponent* getMainInnerPanel() const override { return lists[listWithSelection]->get(); }
     CRankComponent& getRanking (size_t number) const;
-    void setBlockForAll (const juce::String& blockId, size_t listWithSelection);
+    void setBlockForAll (const juce::String& blockId, size_t newListWithSelection);
     void shareSelectedIn (size_t list);
 
     std::array<std::unique_ptr<InnerPanel>, 9> lists;
-    size_t listInUse = 0;                                // the one with the row chosen last
+    size_t listWithSelection = 0;                        // the only one with a selected row
     juce::String block;
 };
 }

@@ -8,6 +8,16 @@ namespace
 {
 constexpr int maximumLength = 100;
 constexpr std::ptrdiff_t numKeepingTheirPlace = 20;
+
+// For the usage records, looking at a security is like looking at a page.
+void recordUsage (const v1::ObjInfo& security)
+{
+    const auto page = "浏览股票"_s;
+    auto& usage = *UsageRecords::getInstance();
+    usage.leaveAllPages();
+    usage.enterPage (page);
+    usage.setPageStockInfo (page, { juce::String (security.code), juce::String (security.name) });
+}
 }
 
 JUCE_IMPLEMENT_SINGLETON (CRecentBrowseDataMgr)
@@ -21,13 +31,7 @@ void CRecentBrowseDataMgr::addRecentBrowse (const v1::ObjInfo& security)
 {
     if (security.code.empty())
         return;
-
-    // For the usage records, looking at a security is a page of its own.
-    const auto page = "浏览股票"_s;
-    auto& usage = *UsageRecords::getInstance();
-    usage.leaveAllPages();
-    usage.enterPage (page);
-    usage.setPageStockInfo (page, { juce::String (security.code), juce::String (security.name) });
+    recordUsage (security);
 
     const auto formerEntry = std::ranges::find (list, security.code, &v1::ObjInfo::code);
     const bool isListed = formerEntry != list.end();
@@ -40,5 +44,5 @@ void CRecentBrowseDataMgr::addRecentBrowse (const v1::ObjInfo& security)
         list.pop_back();
 
     v1::QZdata_putRecentBrowseInfo (list);               // at once, so that it isn't lost by a crash
-    callbacks.call();
+    changeCallbacks.call();
 }

@@ -16,7 +16,7 @@ public:
     void addRecentBrowse (const v1::ObjInfo& security);
     std::vector<v1::ObjInfo> getRecentBrowse() const { return list; }
 
-    [[nodiscard]] CallbackHandle subscribeToChanges (std::function<void()> onChanged) { return callbacks.subscribe (std::move (onChanged)); }
+    [[nodiscard]] CallbackHandle subscribeToChanges (std::function<void()> onChanged) { return changeCallbacks.subscribe (std::move (onChanged)); }
 
     JUCE_DECLARE_SINGLETON (CRecentBrowseDataMgr, true)
 
@@ -24,5 +24,5 @@ private:
     CRecentBrowseDataMgr();
 
     std::vector<v1::ObjInfo> list;
-    CallbackList<> callbacks;
+    CallbackList<> changeCallbacks;
 };

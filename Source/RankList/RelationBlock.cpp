@@ -8,15 +8,20 @@
 // Makes two lists: the sectors that a share belongs to, and beside them the members of the sector that is selected there.
 void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
 {
-    constexpr int tableTypeOfSectors = 6, tableTypeOfMembers = 7;
     BaseComponent::applyLayoutParams (settings);
+    constexpr int tableTypeOfSectors = 6, tableTypeOfMembers = 7;
     makeList (sectorPanel, "_blocks", "所属板块"_s, tableTypeOfSectors, settings);
     makeList (memberPanel, "_members", "所属板块个股"_s, tableTypeOfMembers, settings);
+
+    // The user can sort the members, but not the sectors.
+    getSectors().setSortField (givenOrder);
+    getSectors().getTable().getView().setAllowedColumnFlags (~TableColumns::sortable);
+    getSectors().setTableType (tableTypeOfSectors);
 
     getSectors().rowSelectedHook = [this] (const juce::String& sector, const juce::String&)
     {
         if (! getMembers().showsBlock (sector))
-            getMembers().setBlock (sector, code);        // selects the share among them
+            getMembers().setBlock (sector, shareCode);
     };
     showSelectionInPanelsLinkedTo (*this, getMembers());
     selectionToRestore = getStateToRestore()["List"];
@@ -24,36 +29,27 @@ void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
     resized();
 }
 
-// Makes one of the two lists. Sectors stay in the order of the market data library; their members can be sorted.
-void CRelationBlockComponent::makeList (InnerPanel& panel, const juce::String& suffix, const juce::String& label,
+// Makes one of the two lists, with a caption above it.
+void CRelationBlockComponent::makeList (InnerPanel& panel, const juce::String& nameEnding, const juce::String& caption,
                                         int tableType, const juce::var& settings)
 {
-    const bool listsSectors = &panel == &sectorPanel;
     const auto listSettings = settings.isObject() ? settings.clone() : makeObject ({});
     auto& changes = *listSettings.getDynamicObject();
     changes.removeProperty ("TabBar");
-    changes.setProperty ("labelText", label);
+    changes.setProperty ("labelText", caption);
     changes.setProperty ("QuotationViewType", tableType);
-    if (listsSectors)
-        changes.setProperty ("sortTitleId", givenOrder);
     panel.followsCommands = false;
-    panel.show ({ .componentName = getComponentName() + suffix, .groupName = getGroupName() }, listSettings,
-                [listsSectors] (const PanelContext& context)
-                {
-                    auto list = std::make_unique<CQuotationViewBase> (context);
-                    if (listsSectors)
-                        list->getTable().getView().setAllowedColumnFlags (~TableColumns::sortable);
-                    return list;
-                });
+    panel.show ({ .componentName = getComponentName() + nameEnding, .groupName = getGroupName() }, listSettings,
+                [] (const PanelContext& context) { return std::make_unique<CQuotationViewBase> (context); });
 }
 
-// Another share was chosen on the page: its sectors are listed. If it's the same share once more, what is selected here stays selected.
+// Another share was chosen on the page: its sectors are listed. If the same share was chosen once more, the selected sector and member stay.
 void CRelationBlockComponent::commandArrived (const ComponentCommand& command)
 {
     const auto chosenCode = command.is (HubCommand::stockChosen) ? command.getText ("Code") : juce::String();
-    if (chosenCode.isNotEmpty() && chosenCode != code)
+    if (chosenCode.isNotEmpty() && chosenCode != shareCode)
     {
-        code = chosenCode;
+        shareCode = chosenCode;
         loadRelatedBlocks();
     }
 }
@@ -67,45 +63,49 @@ void CRelationBlockComponent::reloadData()
 // Lists the sectors that the share belongs to. When one of them is selected, its members follow in the list beside.
 void CRelationBlockComponent::loadRelatedBlocks()
 {
-    if (! sectorPanel || code.isEmpty())
+    if (shareCode.isEmpty())
         return;
 
     std::vector<v1::stBlock> sectors;
-    v1::QZdata_getRelationBlockWithObj (code.toStdString(), sectors);
+    v1::QZdata_getRelationBlockWithObj (shareCode.toStdString(), sectors);
     std::vector<v1::Minimal> rows;
     for (const auto& sector : sectors)
         rows.push_back ({ sector.code, sector.name });
 
-    getMembers().setBlock ({});
+    getMembers().setBlock ({});                          // until a sector is selected
     getSectors().showRows (rows);
-    const bool wasShareOnPage = readText (selectionToRestore, "Code") == code;
+    const bool wasShareOnPage = readText (selectionToRestore, "Code") == shareCode;
     if (wasShareOnPage)
-        restoreSelection (std::exchange (selectionToRestore, {}));
+        restoreSelection();
 }
 
-// The user has come back to the page: the same sector and the same member of it are selected as when he left.
-void CRelationBlockComponent::restoreSelection (const juce::var& selection)
+// The user has come back to the page. The sector and the member that he left selected are selected again, unless the share has left the sector.
+void CRelationBlockComponent::restoreSelection()
 {
-    const auto sector = readText (selection, "Sector");
-    const bool hasShareLeftSector = sector.isNotEmpty() && getSectors().getModel().rowOfCode (sector.toStdString()) < 0;
-    if (hasShareLeftSector)
+    const auto formerSelection = selectionToRestore;
+    selectionToRestore = juce::var();
+    const auto sector = readText (formerSelection, "Sector");
+    const bool isSectorListed = getSectors().getModel().rowOfCode (sector.toStdString()) >= 0;
+    if (! isSectorListed)
         return;
     getSectors().selectStock (sector);
-    getMembers().restoreListState (selection["Order"]);
-    getMembers().setBlock (getSectors().getStockCode(), readText (selection, "Member"));
+    getMembers().restoreListState (formerSelection["OrderOfMembers"]);
+    getMembers().setBlock (sector, readText (formerSelection, "Member"));
 }
 
-// Keeps the share, the sector and the member that are selected, and the order of the members.
+// Keeps for when the user comes back to the page: the share, the selected sector, the selected member, and the order of the members.
 juce::var CRelationBlockComponent::getPageState() const
 {
-    if (! sectorPanel || code.isEmpty())
+    if (shareCode.isEmpty())
         return {};
-    const auto orderOfMembers = getMembers().getListState();
-    const auto selectedMember = orderOfMembers["Code"];
-    orderOfMembers.getDynamicObject()->removeProperty ("Code");
-    orderOfMembers.getDynamicObject()->removeProperty ("Row");
-    const auto selection = makeObject ({ { "Code", code }, { "Sector", getSectors().getListState()["Code"] },
-                                         { "Member", selectedMember }, { "Order", orderOfMembers } });
+    const auto stateOfMembers = getMembers().getListState();
+    const auto selectedMember = stateOfMembers["Code"];
+
+    // The list of members will scroll to the selected member by itself. Only its order and columns are kept.
+    stateOfMembers.getDynamicObject()->removeProperty ("Code");
+    stateOfMembers.getDynamicObject()->removeProperty ("Row");
+    const auto selection = makeObject ({ { "Code", shareCode }, { "Sector", getSectors().getStockCode() },
+                                         { "Member", selectedMember }, { "OrderOfMembers", stateOfMembers } });
     return makeObject ({ { "List", selection } });
 }
 
@@ -113,7 +113,8 @@ void CRelationBlockComponent::resized()
 {
     auto area = getLocalBounds();
     constexpr float partForSectors = 0.39f;
+    constexpr int gapWidth = 1;
     const auto left = area.removeFromLeft (static_cast<int> (static_cast<float> (getWidth()) * partForSectors));
-    sectorPanel.setBounds (left.withTrimmedRight (1));
+    sectorPanel.setBounds (left.withTrimmedRight (gapWidth));
     memberPanel.setBounds (area);
 }

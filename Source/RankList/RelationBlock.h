@@ -12,19 +12,19 @@ public:
     void applyLayoutParams (const juce::var& settings) override;
     void commandArrived (const ComponentCommand& command) override;
     void reloadData() override;
-    juce::String getStockCode() const override { return code; }
+    juce::String getStockCode() const override { return shareCode; }
     juce::var getPageState() const override;             // the marked sector and member
     void resized() override;
 
 private:
     BaseComponent* getMainInnerPanel() const override { return memberPanel.get(); }
-    void makeList (InnerPanel& panel, const juce::String& suffix, const juce::String& label, int tableType, const juce::var& settings);
+    void makeList (InnerPanel& panel, const juce::String& nameEnding, const juce::String& caption, int tableType, const juce::var& settings);
     void loadRelatedBlocks();
-    void restoreSelection (const juce::var& selection);
+    void restoreSelection();
     CQuotationViewBase& getSectors() const { return *static_cast<CQuotationViewBase*> (sectorPanel.get()); }
     CQuotationViewBase& getMembers() const { return *static_cast<CQuotationViewBase*> (memberPanel.get()); }
 
-    juce::String code;
+    juce::String shareCode;
     juce::var selectionToRestore;                        // of when the user left the page, until its share is known again
     InnerPanel sectorPanel { *this }, memberPanel { *this };
 };

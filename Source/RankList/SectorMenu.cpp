@@ -1,6 +1,7 @@
 #include "RankList/SectorMenu.h"
 
 #include "QZ_Common/PinYinTable.h"
+#include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -8,6 +9,7 @@ namespace
 {
 constexpr int numRows = 23, maxColumns = 3, pageSize = numRows * maxColumns;
 constexpr int columnWidth = 120, rowHeight = 23, letterBarWidth = 60, letterWidth = 24, letterHeight = 19, arrowSize = 25;
+constexpr int lineWidth = 1;                             // lines stand around the menu and between its columns
 constexpr int tabHeight = 24;                            // of the bars that open the menu
 }
 
@@ -15,17 +17,17 @@ SectorMenu::SectorMenu()
 {
     for (int i = 0; i < pageSize; ++i)
     {
-        auto& button = *names.emplace_back (std::make_unique<CHvButton>());
-        addButton (button, 18.0f, [this, i] { close (items[static_cast<size_t> (page * pageSize + i)].code); });
+        auto& button = *nameButtons.emplace_back (std::make_unique<CHvButton>());
+        addButton (button, 18.0f, [this, i] { closeWithChoice (items[static_cast<size_t> (page * pageSize + i)].code); });
     }
     for (char c = 'A'; c <= 'Z'; ++c)
     {
         const auto name = juce::String::charToString (static_cast<juce::juce_wchar> (c));
-        auto& button = *letters.emplace_back (std::make_unique<CHvButton> (name));
+        auto& button = *letterButtons.emplace_back (std::make_unique<CHvButton> (name));
         addButton (button, 16.0f, [this, name] { chooseLetter (name); });
     }
-    addButton (back, 16.0f, [this] { setPage (page - 1); });
-    addButton (forward, 16.0f, [this] { setPage (page + 1); });
+    addButton (backButton, 16.0f, [this] { setPage (page - 1); });
+    addButton (forwardButton, 16.0f, [this] { setPage (page + 1); });
 
     setOpaque (true);
     setWantsKeyboardFocus (true);
@@ -54,8 +56,7 @@ void SectorMenu::setItems (const std::vector<v1::stBlock>& sectors)
     std::ranges::stable_sort (items, {}, &Item::letter);
 
     page = 0;
-    letter = {};
-    constexpr int lineWidth = 1;                         // lines stand around the menu and between its columns
+    chosenLetter = {};
     const int widthOfColumns = getNumColumns() * (columnWidth + lineWidth) + lineWidth;
     setSize (widthOfColumns + (hasLetters() ? letterBarWidth : 0), numRows * rowHeight + 2 * lineWidth);
     refresh();
@@ -71,34 +72,39 @@ void SectorMenu::setPage (int number)
 }
 
 // Highlights the sectors whose names begin with a letter, and turns to the page where they begin.
-void SectorMenu::chooseLetter (const juce::String& newLetter)
+void SectorMenu::chooseLetter (const juce::String& letter)
 {
-    letter = newLetter;
-    const auto first = std::ranges::find (items, letter, &Item::letter);
-    setPage (first != items.end() ? static_cast<int> (first - items.begin()) / pageSize : page);
+    chosenLetter = letter;
+    const auto firstSector = std::ranges::find (items, letter, &Item::letter);
+    if (firstSector != items.end())
+        page = static_cast<int> (firstSector - items.begin()) / pageSize;
+    refresh();
 }
 
 // Shows the sectors of the present page. If they need several pages, there are also letters and arrows to turn the pages.
 void SectorMenu::refresh()
 {
     const auto firstItem = static_cast<size_t> (page * pageSize);
-    for (size_t i = 0; i < names.size(); ++i)
+    for (size_t i = 0; i < nameButtons.size(); ++i)
     {
+        auto& button = *nameButtons[i];
         const bool isUsed = firstItem + i < items.size();
-        names[i]->setVisible (isUsed);
+        button.setVisible (isUsed);
         if (! isUsed)
             continue;
-        const auto& item = items[firstItem + i];
-        const bool hasChosenLetter = letter.isNotEmpty() && item.letter == letter;
-        names[i]->setButtonText (item.name);
-        setColours (*names[i], hasChosenLetter);
+        const auto& sector = items[firstItem + i];
+        const bool hasChosenLetter = chosenLetter.isNotEmpty() && sector.letter == chosenLetter;
+        button.setButtonText (sector.name);
+        setColours (button, hasChosenLetter);
     }
-    for (auto& button : letters)
+
+    for (auto& button : letterButtons)
     {
         button->setVisible (hasLetters());
-        setColours (*button, button->getButtonText() == letter);
+        setColours (*button, button->getButtonText() == chosenLetter);
     }
-    for (auto* arrow : { &back, &forward })
+
+    for (auto* arrow : { &backButton, &forwardButton })
     {
         arrow->setVisible (hasLetters());
         setColours (*arrow, false);
@@ -123,12 +129,15 @@ void SectorMenu::resized()
     for (int i = 0; i < pageSize; ++i)
     {
         const int column = i / numRows, row = i % numRows;
-        names[static_cast<size_t> (i)]->setBounds (column * (columnWidth + 1) + 1, row * rowHeight + 1, columnWidth, rowHeight);
+        nameButtons[static_cast<size_t> (i)]->setBounds (column * (columnWidth + lineWidth) + lineWidth, row * rowHeight + lineWidth,
+                                                         columnWidth, rowHeight);
     }
-    for (int i = 0; i < static_cast<int> (letters.size()); ++i)
-        letters[static_cast<size_t> (i)]->setBounds (getWidth() - 35, i * letterHeight + 1, letterWidth, letterHeight);
-    back.setBounds (getWidth() - 54, getHeight() - 30, arrowSize, arrowSize);
-    forward.setBounds (getWidth() - 28, getHeight() - 30, arrowSize, arrowSize);
+
+    constexpr int lettersFromRight = 35, backFromRight = 54, forwardFromRight = 28, arrowsFromBottom = 30;
+    for (int i = 0; i < static_cast<int> (letterButtons.size()); ++i)
+        letterButtons[static_cast<size_t> (i)]->setBounds (getWidth() - lettersFromRight, i * letterHeight + lineWidth, letterWidth, letterHeight);
+    backButton.setBounds (getWidth() - backFromRight, getHeight() - arrowsFromBottom, arrowSize, arrowSize);
+    forwardButton.setBounds (getWidth() - forwardFromRight, getHeight() - arrowsFromBottom, arrowSize, arrowSize);
 }
 
 void SectorMenu::paint (juce::Graphics& g)
@@ -138,7 +147,7 @@ void SectorMenu::paint (juce::Graphics& g)
     g.drawRect (getLocalBounds());
     const int numColumns = getNumColumns() + (hasLetters() ? 1 : 0);     // the letters stand in a column of their own
     for (int column = 1; column < numColumns; ++column)
-        g.fillRect (column * (columnWidth + 1), 0, 1, getHeight());
+        g.fillRect (column * (columnWidth + lineWidth), 0, lineWidth, getHeight());
 }
 
 void SectorMenu::lookAndFeelChanged() { refresh(); }
@@ -158,8 +167,8 @@ void SectorMenu::showAt (juce::Point<int> tabCorner)
     startTimer (200);                                    // looks whether another program has come to the front
 }
 
-// Closes the menu and tells who opened it which sector was chosen: an empty code for none.
-void SectorMenu::close (const juce::String& code)
+// Closes the menu and tells who opened it which sector the user has chosen. An empty code: he has chosen none.
+void SectorMenu::closeWithChoice (const juce::String& sectorCode)
 {
     if (! isVisible())
         return;
@@ -167,9 +176,9 @@ void SectorMenu::close (const juce::String& code)
     exitModalState (0);
     setVisible (false);
     removeFromDesktop();
-    const auto tellChoice = std::exchange (onChosen, nullptr);
-    if (tellChoice)
-        tellChoice (code);
+    const auto tellOpener = onChosen;
+    onChosen = nullptr;
+    runCallback (tellOpener, sectorCode);
 }
 
 // The menu stays above all windows, so it has to go when the user turns to another program.
@@ -179,13 +188,16 @@ void SectorMenu::timerCallback()
         close();
 }
 
+// Escape closes the menu, the page keys turn its pages, and a letter highlights the sectors whose names begin with it. No key goes further.
 bool SectorMenu::keyPressed (const juce::KeyPress& key)
 {
     const auto character = juce::CharacterFunctions::toUpperCase (key.getTextCharacter());
     if (key == juce::KeyPress::escapeKey)
         close();
-    else if (key == juce::KeyPress::pageUpKey || key == juce::KeyPress::pageDownKey)
-        setPage (page + (key == juce::KeyPress::pageDownKey ? 1 : -1));
+    else if (key == juce::KeyPress::pageUpKey)
+        setPage (page - 1);
+    else if (key == juce::KeyPress::pageDownKey)
+        setPage (page + 1);
     else if (character >= 'A' && character <= 'Z')
         chooseLetter (juce::String::charToString (character));
     return true;
@@ -202,15 +214,14 @@ void SectorMenu::mouseWheelMove (const juce::MouseEvent& event, const juce::Mous
 
 void showSectorMenu (const std::vector<v1::stBlock>& sectors, juce::Point<int> tabCorner, std::function<void (const juce::String& code)> onChosen)
 {
-    // The program has one such menu. It's made at the first call, and deleted with the toolkit's windows when the program ends.
-    struct Holder : juce::DeletedAtShutdown { SectorMenu menu; };
-    static juce::WeakReference<juce::Component> onlyMenu;
-    if (onlyMenu == nullptr)
-        onlyMenu = &(new Holder())->menu;
+    // The program has one such menu. The toolkit deletes the menu when the program ends.
+    struct OnlyMenu final : SectorMenu, juce::DeletedAtShutdown {};
+    static juce::Component::SafePointer<SectorMenu> menu;
+    if (menu == nullptr)
+        menu = new OnlyMenu();
 
-    auto& menu = static_cast<SectorMenu&> (*onlyMenu);
-    menu.close();
-    menu.setItems (sectors);
-    menu.onChosen = std::move (onChosen);
-    menu.showAt (tabCorner);
+    menu->close();
+    menu->setItems (sectors);
+    menu->onChosen = std::move (onChosen);
+    menu->showAt (tabCorner);
 }

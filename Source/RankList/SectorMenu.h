@@ -21,12 +21,13 @@ public:
 
     void setItems (const std::vector<v1::stBlock>& sectors);
     void showAt (juce::Point<int> tabCorner);
-    void close (const juce::String& code = {});
+    void close() { closeWithChoice ({}); }
+    void closeWithChoice (const juce::String& sectorCode);
 
     int  getPage() const { return page; }
     int  getNumPages() const;
     void setPage (int number);
-    void chooseLetter (const juce::String& newLetter);   // highlights its names
+    void chooseLetter (const juce::String& letter);
 
     std::function<void (const juce::String& code)> onChosen;
 
@@ -48,9 +49,9 @@ private:
     void timerCallback() override;
 
     std::vector<Item> items;                             // by letter
-    std::vector<std::unique_ptr<CHvButton>> names, letters;
-    CHvButton back { "<" }, forward { ">" };
+    std::vector<std::unique_ptr<CHvButton>> nameButtons, letterButtons;
+    CHvButton backButton { "<" }, forwardButton { ">" };
     int page = 0;
     juce::Time wheelIgnoredUntil;
-    juce::String letter;
+    juce::String chosenLetter;                           // highlights the names that begin with it
 };

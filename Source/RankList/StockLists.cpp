@@ -24,25 +24,26 @@ void StockListComponent::applyLayoutParams (const juce::var& settings)
     showInitialBlock();
     if (tabBar != nullptr)
     {
-        tabBar->reportsClicksOnCurrentTab = true;        // opens the sector menu again
+        tabBar->reportsClicksOnCurrentTab = true;        // Such a click opens the menu of sectors again.
         showSectorOnTab();
-        tabOfList = tabBar->getCurrentTabName();
+        tabOfShownList = tabBar->getCurrentTabName();
     }
 }
 
-// The user has come back to a list that he had left on a sector: the tab for industries, concepts or regions has the sector's name again.
+// The user has come back to a list that he had left on a sector. The tab for industries, concepts or regions has the name of this sector again.
 void StockListComponent::showSectorOnTab()
 {
-    v1::stBlock block;
-    if (! isReopened() || ! v1::QZdata_GetBlockInfo (model->getRequest().blockId, block))
+    if (! isReopened())
         return;
-    const juce::String code (block.code);
-    const auto tabId = listKeyOfBlockId (sectorListOfBlock (code));
-    if (tabId.isEmpty())                                 // the block is a board or an index
+    const auto shownBlock = findBlock (juce::String (model->getRequest().blockId));
+    const juce::String code (shownBlock.code);
+    const auto tabOfSector = listKeyOfBlockId (sectorListOfBlock (code));
+    const bool isSector = tabOfSector.isNotEmpty();
+    if (! isSector)
         return;
-    tabBar->selectTabByName (tabId);
-    tabBar->renameCurrentTab (juce::String (block.name));
-    lastSectorOfTab[tabId] = code;
+    tabBar->selectTabByName (tabOfSector);
+    tabBar->renameCurrentTab (juce::String (shownBlock.name));
+    lastSectorOfTab[tabOfSector] = code;
 }
 
 // The user has clicked on a tab. Those for industries, concepts and regions open a menu of these sectors. All others show the shares of a board.
@@ -53,22 +54,21 @@ void StockListComponent::tabChanged (const TabEvent& tab)
         return;
 
     const auto* tabOfSectors = findRow (sectorTabs, &SectorTab::id, tab.id);
-    if (tabOfSectors != nullptr && returnsToFormerTab)
-        return showSector (lastSectorOfTab[tab.id]);     // Escape was pressed: the sector is wanted that was listed there
+    if (tabOfSectors != nullptr && isEscapePressed)
+        return showSector (lastSectorOfTab[tab.id]);     // Escape leads back to the sector that was listed on this tab.
     if (tabOfSectors != nullptr)
         return openSectorMenu (tab, tabOfSectors->type);
 
-    tab.bar.restoreTabTexts();                           // a tab may still have the name of a sector
-    tabOfList = tab.id;
+    tab.bar.restoreTabTexts();                           // Another tab may still have the name of a sector.
+    tabOfShownList = tab.id;
     setBlock (blockIdOfListKey (tab.id));
 }
 
-// Escape leads back to the former tab. If this tab has the name of a sector, the sector is listed again, and no menu opens.
+// Escape leads back to the former tab. tabChanged has to know this key: on a tab for sectors, a click would open a menu instead.
 bool StockListComponent::keyPressed (const juce::KeyPress& key)
 {
-    if (key.getKeyCode() != juce::KeyPress::escapeKey)
-        return CQuotationViewBase::keyPressed (key);
-    const juce::ScopedValueSetter<bool> duringThisKey (returnsToFormerTab, true);
+    const bool isEscape = key.getKeyCode() == juce::KeyPress::escapeKey;
+    const juce::ScopedValueSetter<bool> duringThisKey (isEscapePressed, isEscape);
     return CQuotationViewBase::keyPressed (key);
 }
 
@@ -84,29 +84,27 @@ void StockListComponent::openSectorMenu (const TabEvent& tab, v1::eBlockType typ
     });
 }
 
-// Lists the members of a sector, and writes its name on the current tab. Without a code, the user has closed the menu of sectors and chosen none.
+// Lists the members of a sector, and writes its name on the current tab. An empty code: the user has closed the menu of sectors without a choice.
 void StockListComponent::showSector (const juce::String& code)
 {
     if (isShowing())
-        getTable().getView().grabKeyboardFocus();
-    if (tabBar == nullptr)
-        return;
+        getTable().getView().grabKeyboardFocus();        // The menu had the keyboard.
     if (code.isEmpty())
-        return selectTabOfList();
+        return goBackToTabOfShownList();
 
     tabBar->restoreTabTexts();
     tabBar->renameCurrentTab (findName (code));
-    tabOfList = tabBar->getCurrentTabName();
-    lastSectorOfTab[tabOfList] = code;
+    tabOfShownList = tabBar->getCurrentTabName();
+    lastSectorOfTab[tabOfShownList] = code;
     setBlock (code);
 }
 
-// The click that opened a menu of sectors has selected its tab. As long as no sector is chosen, the list still belongs to the former one.
-void StockListComponent::selectTabOfList()
+// The user has clicked on a tab for sectors, but chosen none from its menu. The tab of the shares that are listed is turned on again.
+void StockListComponent::goBackToTabOfShownList()
 {
-    if (tabBar->getCurrentTabName() == tabOfList)
+    if (tabBar->getCurrentTabName() == tabOfShownList)
         return;
-    tabBar->setListener (nullptr);                       // the list is there already
+    tabBar->setListener (nullptr);                       // The tab needn't tell this list to show its shares.
     tabBar->selectPreviousTab();
     tabBar->setListener (this);
 }
@@ -119,12 +117,12 @@ void StockListComponent::commandArrived (const ComponentCommand& command)
         showMembers (command.getText ("BlockPath"));
 }
 
-// Lists the members of an index or sector that another panel has chosen. What the page was opened with doesn't replace the list of its settings.
+// Lists the members of an index or sector that another panel has chosen. What the page was opened with counts only if the settings name no list.
 void StockListComponent::showLinkedStock (const juce::String& code, const juce::String&)
 {
     const bool isChosenInPanel = ! isFromOpeningPage (lastCommand);
-    const bool hasListOfSettings = ! model->getRequest().blockId.empty();
-    if (isChosenInPanel || ! hasListOfSettings)
+    const bool hasListFromSettings = ! model->getRequest().blockId.empty();
+    if (isChosenInPanel || ! hasListFromSettings)
         showMembers (code);
 }
 
@@ -135,11 +133,12 @@ void StockListComponent::showMembers (const juce::String& code)
         setBlock (code);
 }
 
-// Selects the index that another panel has chosen, or that the page was opened with. sourceList is the list of indices where it was chosen.
+// Selects the index that another panel has chosen, or that the page was opened with. sourceList is the list in which the index was chosen. A page
+// that the user comes back to stays on the index that he left selected.
 void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceList)
 {
-    const bool isAsUserLeftIt = isReopened() && isFromOpeningPage (lastCommand);
-    if (isAsUserLeftIt)
+    const bool isPageComingBack = isReopened() && isFromOpeningPage (lastCommand);
+    if (isPageComingBack)
         return;
     if (sourceList.isNotEmpty())
     {

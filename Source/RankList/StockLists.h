@@ -21,11 +21,11 @@ private:
     void showSectorOnTab();
     void openSectorMenu (const TabEvent& tab, v1::eBlockType type);
     void showSector (const juce::String& code);
-    void selectTabOfList();
+    void goBackToTabOfShownList();
 
     std::map<juce::String, juce::String> lastSectorOfTab;
-    bool returnsToFormerTab = false;                     // while Escape is pressed
-    juce::String tabOfList;                              // whose list is on show
+    bool isEscapePressed = false;
+    juce::String tabOfShownList;                         // the current tab is another one while the user chooses a sector
 };
 
 class HuShenIndexComponent : public StockListComponent   // panel "HuShenIndexList"

@@ -229,7 +229,7 @@ TEST_F (Views, SectorTabShowsTheChosenSector)
 
     auto* menu = openMenu();
     ASSERT_NE (menu, nullptr);
-    menu->close (juce::String (industries[3].code));
+    menu->closeWithChoice (juce::String (industries[3].code));
     EXPECT_EQ (list->tabBar->getCurrentTabText(), juce::String (industries[3].name));
     EXPECT_TRUE (waitUntil ([&]
     {
@@ -247,7 +247,7 @@ TEST_F (Views, SectorTabShowsTheChosenSector)
 
     menu = openMenu();
     list = nullptr;
-    menu->close (juce::String (industries[0].code));     // the menu of a list that is gone
+    menu->closeWithChoice (juce::String (industries[0].code));     // the menu of a list that is gone
 }
 
 TEST (SectorMenus, PagesAndLetters)
