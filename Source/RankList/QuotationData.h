@@ -85,6 +85,7 @@ public:
     // The next request, for views that are not ready to ask
     void prepareRequest (const BlockRequest& next) { currentRequest = next; }
     const BlockRequest& getRequest() const { return currentRequest; }
+    bool isQuoteField (int field) const;                                         // the library can sort by it
 
     // Rows are numbered from the top of the whole list.
     int getNumRows() const;                                                      // the number of members while the first answer is on its way
@@ -117,7 +118,6 @@ private:
     void rowsChanged();
     void putRowsInOrder();
     bool hasValueProviderFor (int field) const;
-    bool isQuoteField (int field) const;
     void sortIfAllQuotesArrived();
     std::vector<v1::Minimal> makeRows (const std::vector<std::string>& codes);
     juce::Range<int> getVisibleRange() const;

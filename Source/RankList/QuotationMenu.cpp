@@ -13,7 +13,7 @@ namespace
 enum MenuId
 {
     profile = 3, batchOperation = 4, manageGroups = 5, multiStock = 6, riseFallHistory = 7, manyPeriods = 9, exportList = 10,
-    firstAdd = 100, firstRemove = 200
+    firstGroupToAddTo = 100, firstGroupToRemoveFrom = 200
 };
 }
 
@@ -25,29 +25,29 @@ int CQuotationViewBase::showContextMenu (const juce::String& code)
     return menu.show();
 }
 
-// Puts into the menu of a row what can be done with its security. Some entries need a dialog of the watch lists, if the program has them.
+// Puts into the menu of a row what can be done with its security. Dialogs that the program doesn't offer have no entry.
 void CQuotationViewBase::addMenuItems (PopupMenu& menu, const juce::String& code)
 {
     const auto& watchLists = getWatchLists();
     const auto& security = model->getSecurity (code.toStdString());
     groupMenus = {};
-    groupMenus.addTo (menu, "加入自选\u3000Insert"_s, firstAdd, getSelectedCodes(), GroupChange::add);
-    groupMenus.addTo (menu, "删除自选\u3000Delete"_s, firstRemove, getSelectedCodes(), GroupChange::remove);
+    groupMenus.addTo (menu, "加入自选\u3000Insert"_s, firstGroupToAddTo, getSelectedCodes(), GroupChange::add);
+    groupMenus.addTo (menu, "删除自选\u3000Delete"_s, firstGroupToRemoveFrom, getSelectedCodes(), GroupChange::remove);
 
     if (! security.isIndex())
         menu.addItem (profile, "个股资料\u3000F10"_s);
     menu.addItem (multiStock, "多股同列"_s);
     if (isMyStockView())
         menu.addItem (exportList, "导出股票数据"_s);
-    if (watchLists.openBatchOperation)
+    if (isOffered (watchLists.openBatchOperation))
         menu.addItem (batchOperation, "代码批量操作"_s);
-    if (isMyStockView() && watchLists.manageGroups)
+    if (isMyStockView() && isOffered (watchLists.manageGroups))
         menu.addItem (manageGroups, "管理自选组合"_s);
-    if (watchLists.showHistoryRiseFallDialog && security.checkType (aShare))
+    if (isOffered (watchLists.showHistoryRiseFallDialog) && security.checkType (aShare))
         menu.addItem (riseFallHistory, "历史涨跌统计"_s);
 }
 
-// Does what the user has chosen from the menu of a row. False: the id belongs to an entry of a derived list.
+// Does what the user has chosen from the menu of a row. False: the id stands for none of these commands.
 bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
 {
     const auto& watchLists = getWatchLists();
@@ -73,27 +73,31 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
     return true;
 }
 
-// The user leaves the page to look at a share of this list. When he comes back, the share is selected again, even if it was the program that had
-// selected it as the first row. So is the sector whose shares are listed here, in the list of sectors beside this one.
+// The user opens a share of this list on another page. When he comes back, the share is selected again, even if the list had selected it by itself.
 void CQuotationViewBase::keepSelectionForReturn()
 {
-    isSelectedByProgram = false;
-    if (auto* listOfSectors = dynamic_cast<CQuotationViewBase*> (CComponentMgr::getInstance()->find (lastStockChosen.getSender())))
-        listOfSectors->isSelectedByProgram = false;
+    isInitialSelection = false;
+
+    // If this list shows the members of a sector, the sector was selected in another list, and is selected there again, too.
+    auto* panelWithSector = CComponentMgr::getInstance()->find (lastStockChosen.getSender());
+    if (auto* listOfSectors = dynamic_cast<CQuotationViewBase*> (panelWithSector))
+        listOfSectors->isInitialSelection = false;
 }
 
+// Opens the page of a security. The page also gets this list, so that the user can step through it.
 void CQuotationViewBase::openStock (const juce::String& code)
 {
     keepSelectionForReturn();
     const auto name = juce::String (model->getSecurity (code.toStdString()).name);
-    UsageRecords::getInstance()->recordStockOpened (getGroupName(), { .code = code, .name = name });
-    openStockMinute ({ .sender = getComponentName(), .params = makeStockParams (code), .openSource = { getGroupName() } });
+    const auto titleOfThisPage = getGroupName();
+    UsageRecords::getInstance()->recordStockOpened (titleOfThisPage, { .code = code, .name = name });
+    openStockMinute ({ .sender = getComponentName(), .params = makeStockParams (code), .openSource = { titleOfThisPage } });
 }
 
 // Opens the company data of the selected share. False: none is selected, or an index, which has no company.
 bool CQuotationViewBase::openProfileOfSelected()
 {
-    const auto code = getSelectedCodes()[0];
+    const auto code = getStockCode();
     if (code.isEmpty() || model->getSecurity (code.toStdString()).isIndex())
         return false;
     keepSelectionForReturn();
@@ -108,11 +112,11 @@ void CQuotationViewBase::openBatchOperation()
     if (! isOffered (openDialog))
         return;
     const SafePointer<CQuotationViewBase> thisList (this);
-    const GroupName noGroup;
-    openDialog (getAllCodes(), getSelectedCodes(), noGroup);
+    const GroupName noWatchListOnShow;
+    openDialog (getAllCodes(), getSelectedCodes(), noWatchListOnShow);
     const bool isClosedMeanwhile = thisList == nullptr;
     if (! isClosedMeanwhile)
-        updateVisibleRows();                             // shares in watch lists have another colour
+        updateVisibleRows();                             // Shares in watch lists have another colour.
 }
 
 void CQuotationViewBase::addToMyStock (const GroupName& group) { changeMyStock (getSelectedCodes(), group, GroupChange::add); }
@@ -122,8 +126,7 @@ void CQuotationViewBase::removeFromMyStock (const GroupName& group) { changeMySt
 void CQuotationViewBase::changeMyStock (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const SafePointer<CQuotationViewBase> thisList (this);
-    const auto* const messageIfFull = listsFullMessage;
-    const auto result = changeGroupAndReport (*this, codes, group, change, messageIfFull);
+    const auto result = changeGroupAndReport (*this, codes, group, change, listsFullMessage);
     const bool isClosedMeanwhile = thisList == nullptr;
     if (result == WatchListResult::done && ! isClosedMeanwhile)
         for (const auto& code : codes)

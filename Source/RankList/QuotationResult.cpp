@@ -2,7 +2,6 @@
 
 #include "RankList/ColumnTitles.h"
 #include "RankList/QuotationView.h"
-#include "constants/Blocks.h"
 
 namespace
 {
@@ -24,29 +23,31 @@ std::vector<std::string> sortLikeRows (const std::vector<std::string>& codes, co
 
 std::vector<std::string> CQuotationViewWithResult::getCodes() const { return ns_quote::getCodesOf (model->getAllRows()); }
 
-// Lists what a selection has found, from the top. A page that the user comes back to selects the same share as when he left.
+// Lists what a selection has found. If the user comes back to the page, the list is scrolled as he left it, and the same share is selected.
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
-    sortedMarket = nullptr;
-    Place place;
-    if (! codes.empty())                                 // an empty result leaves the place for the next one
-        place = takePlaceToRestore (model->getRequest().blockId);
-    const bool isFormerSelectionListed = std::ranges::find (codes, place.code.toStdString()) != codes.end();
-    resetToTop (isFormerSelectionListed ? place.code : juce::String());
-    if (! place.isSelectionInSight)
-        scrollsToSelection = false;                      // the user had scrolled away from the selected share
+    Place formerPlace;
+    if (! codes.empty())                                 // An empty list can't be scrolled. The next result goes back to the former place.
+        formerPlace = takePlaceToRestore (model->getRequest().blockId);
+    const bool isFormerSelectionListed = std::ranges::find (codes, formerPlace.code.toStdString()) != codes.end();
+    if (! isFormerSelectionListed)
+        formerPlace.code = {};
 
-    // A change of the model's list selects its first row. These rows aren't in order yet, so that this list doesn't hear of the change.
+    resetToTop (formerPlace.code);
+    listWithoutSelecting (codes);
+    goBackTo (formerPlace);
+    showInChosenOrder (codes);
+}
+
+// Lists these securities before they are in order. If the model told this list of the change, the list would select its first row too early.
+void CQuotationViewWithResult::listWithoutSelecting (const std::vector<std::string>& codes)
+{
+    marketOrder = nullptr;
     model->listener = nullptr;
     model->reset();
     model->setStockList (codes);
     model->listener = this;
-
     refreshRows();
-    getTable().getView().scrollToRow (place.firstRow);
-    if (isFormerSelectionListed)
-        showInLinkedPanels (place.code);
-    showInChosenOrder (codes);
 }
 
 // Lists what the same selection finds now. The user's order and selection stay.
@@ -57,26 +58,27 @@ void CQuotationViewWithResult::refreshResultStocks (const std::vector<std::strin
         setResultStocks (codes);
     else if (codes.empty())
     {
-        sortedMarket = nullptr;
+        marketOrder = nullptr;
         model->setStockList (codes);
     }
     else
         showInChosenOrder (codes);
-    updateVisibleRows();                                 // rows may stand where they stood, with newer figures
+    updateVisibleRows();                                 // Shares that stay in their rows may have newer figures.
 }
 
 void CQuotationViewWithResult::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
-    sortedMarket = nullptr;
+    marketOrder = nullptr;
     CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 }
 
-void CQuotationViewWithResult::takeOrderFromBlock (const juce::String& blockId)
+// The list will be sorted like this block, which contains all that can be listed here. Without such a block, all shares of the market are sorted.
+void CQuotationViewWithResult::sortLikeBlock (const juce::String& blockId)
 {
-    if (orderingBlock == blockId)
+    if (blockToSortLike == blockId)
         return;
-    orderingBlock = blockId;
-    sortedMarket = nullptr;
+    blockToSortLike = blockId;
+    marketOrder = nullptr;
 }
 
 void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
@@ -95,28 +97,26 @@ void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
 // Lists these securities in the order that the user has chosen by a column's title.
 void CQuotationViewWithResult::showInChosenOrder (const std::vector<std::string>& codes)
 {
-    const int field = model->getRequest().sortField;
-    const bool isByQuotes = field > 0 && ! needsValueProvider (field) && ! isCompanyField (field);
-    if (! isByQuotes)
-        sortedMarket = nullptr;
     if (codes.empty())
         return;
 
-    const bool areValuesMissing = needsValueProvider (field) && ! model->valueProvider;    // the page around this list hasn't fetched them
-    if (isByQuotes)
-        followMarketOrder (codes);
-    else if (areValuesMissing)
+    const int field = model->getRequest().sortField;
+    const bool areValuesMissing = needsValueProvider (field) && model->valueProvider == nullptr; // The page around this list gives them later.
+    if (! areValuesMissing && model->isQuoteField (field))
+        return followMarketOrder (codes);
+
+    marketOrder = nullptr;
+    if (areValuesMissing)
         model->setStockList (codes);
     else
         model->setStockListSorted (codes, field, model->getRequest().descending);
 }
 
-// Sorts securities by a field of their quotes. Only rows on screen have quotes, so the list follows the library's order of the whole market.
+// Sorts securities by a value of their quotes. As only rows on screen have quotes, the list takes over the library's order of the whole market.
 void CQuotationViewWithResult::followMarketOrder (const std::vector<std::string>& codes)
 {
     const bool isOrderRequested = isMarketOrderRequested();
-    const bool hasOrderArrived = isOrderRequested && sortedMarket->model->getRow (0) != nullptr;
-    if (hasOrderArrived)
+    if (isOrderRequested && marketOrder->hasArrived())
         return showInMarketOrder (codes);
 
     // Until the market's order arrives, the rows stay in the order that they have now.
@@ -124,41 +124,40 @@ void CQuotationViewWithResult::followMarketOrder (const std::vector<std::string>
     if (codesForNow != getCodes())
         model->setStockList (codesForNow);
     if (isOrderRequested)
-        sortedMarket->model->reload();                   // asks again only if the library didn't know the block yet
+        marketOrder->requestAgainIfRefused();
     else
         requestMarketOrder();
 }
 
 bool CQuotationViewWithResult::isMarketOrderRequested() const
 {
-    if (sortedMarket == nullptr)
+    if (marketOrder == nullptr)
         return false;
-    const auto& requested = sortedMarket->model->getRequest();
+    const auto& requested = marketOrder->model->getRequest();
     const auto& chosen = model->getRequest();
     return requested.sortField == chosen.sortField && requested.descending == chosen.descending;
 }
 
-// Has the market data library sort all shares, or a smaller block with all that can be listed here, by the field that the user has chosen.
+// Has the market data library sort the whole market, or the block that was given to sortLikeBlock, by the column that the user has chosen.
 void CQuotationViewWithResult::requestMarketOrder()
 {
-    const auto block = orderingBlock.isEmpty() ? juce::String (AllSharesBlock) : orderingBlock;
     const auto& chosen = model->getRequest();
-    sortedMarket = std::make_unique<SortedMarket> (*this);
-    sortedMarket->model->listener = sortedMarket.get();
-    sortedMarket->model->setActive (isVisible());
-    sortedMarket->model->request ({ .blockId = block.toStdString(), .sortField = chosen.sortField, .descending = chosen.descending });
+    marketOrder = std::make_unique<MarketOrder> (*this);
+    marketOrder->model->listener = marketOrder.get();
+    marketOrder->model->setActive (isVisible());
+    marketOrder->model->request ({ .blockId = blockToSortLike.toStdString(), .sortField = chosen.sortField, .descending = chosen.descending });
 }
 
 // Lists securities in the order of the whole market. What the market's order lacks, such as indices and unknown codes, follows by code.
 void CQuotationViewWithResult::showInMarketOrder (std::vector<std::string> codes)
 {
     std::ranges::sort (codes);
-    model->setStockList (sortLikeRows (codes, sortedMarket->model->getAllRows()));
+    model->setStockList (sortLikeRows (codes, marketOrder->model->getAllRows()));
 }
 
 void CQuotationViewWithResult::visibilityChanged()
 {
     CQuotationViewBase::visibilityChanged();
-    if (sortedMarket != nullptr)
-        sortedMarket->model->setActive (isVisible());
+    if (marketOrder != nullptr)
+        marketOrder->model->setActive (isVisible());
 }

@@ -19,29 +19,28 @@ std::string toStd (const juce::String& text) { return text.toStdString(); }
 }
 
 CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
-    : BaseComponent (context), model (std::make_shared<ns_quote::CQuotationData>()), label ("相关成份股"_s), failureNotice (getFailureText())
+    : BaseComponent (context), model (std::make_shared<ns_quote::CQuotationData>()), label (juce::String()), failureNotice (getFailureText())
 {
     model->listener = this;
     model->setActive (isVisible());
     table.getView().rowOfCode = [this] (const juce::String& code) { return model->rowOfCode (toStd (code)); };
     cells.codeColourHook = [this] (const juce::String& code, juce::Colour& colour)
     {
-        if (codeColourHook)                              // set later, by the page around some lists
+        if (codeColourHook)                              // The page around this list may set codeColourHook later.
             codeColourHook (code, colour);
     };
     addAndMakeVisible (table);
     addChildComponent (label);
     addChildComponent (failureNotice);
     cells.loadColours (*this);
-    watchListChanges = getWatchLists().changed.subscribe ([this] (auto...) { updateVisibleRows(); });   // rows mark the members of watch lists
+    watchListChanges = getWatchLists().changed.subscribe ([this] (auto...) { updateVisibleRows(); });   // Shares in watch lists have another colour.
 }
 
 CQuotationViewBase::~CQuotationViewBase() { model->listener = nullptr; }
 
-//======================================================================================================================
-// Settings
+//=== Settings =========================================================================================================
 
-// Takes the settings of the page file, and what the list was like when the user left the page. Derived lists show their block afterwards.
+// Takes the settings of the page file, and what the list was like when the user left the page. Each kind of list gets its rows afterwards.
 void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -52,11 +51,11 @@ void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
                              .descending = ! static_cast<bool> (settings["asc"]) });
     const bool selectsFirstRow = settings.getProperty ("defaultRowSelection", true);
     selectedRow = selectsFirstRow ? 0 : noRow;
-    const int numFixedColumns = settings.getProperty ("columnIdStartScroll", 3);           // the others scroll sideways
+    const int numFixedColumns = settings.getProperty ("columnIdStartScroll", 3);           // The other columns scroll sideways.
     table.getView().freezeColumns (numFixedColumns);
     setTableType (settings.getProperty ("QuotationViewType", 0));
 
-    listStateToRestore = findListStateToRestore();
+    listStateToRestore = getStateToRestore()["List"];
     restoreListState (listStateToRestore);
 
     const auto tabOfBlock = listKeyOfBlockId (juce::String (model->getRequest().blockId));
@@ -74,14 +73,6 @@ void CQuotationViewBase::applyCaption (const juce::var& settings)
     labelPosition = settings.getProperty ("labelTextPosition", labelAboveTable);
     labelHeight = settings.getProperty ("labelTextHeight", 20);
     setCaption (caption == "empty" ? juce::String() : caption);
-}
-
-// What this list was like when the user left the page. Void: he hasn't been on the page, or the page kept only the state of its main panel.
-juce::var CQuotationViewBase::findListStateToRestore() const
-{
-    const auto pageState = getStateToRestore();
-    const bool hasStateOfEachPanel = pageState["Panels"].isObject();
-    return isMainModule || hasStateOfEachPanel ? pageState["List"] : juce::var();
 }
 
 void CQuotationViewBase::setCaption (const juce::String& text)
@@ -112,7 +103,7 @@ juce::var CQuotationViewBase::getPageState() const
 // Where the list is scrolled to, and which share the user has selected in it.
 CQuotationViewBase::Place CQuotationViewBase::getPlace() const
 {
-    // A user may come back to the page and leave it again before its rows are there. Then the place is still the one of the first time.
+    // A user who comes back to the page may leave again before the rows have arrived. The list keeps the place that it has yet to go back to.
     const auto& blockId = model->getRequest().blockId;
     const bool hasPlaceToRestore = placeToRestore.code.isNotEmpty() || placeToRestore.firstRow > 0;
     if (hasPlaceToRestore && placeToRestore.blockId == blockId)
@@ -120,9 +111,9 @@ CQuotationViewBase::Place CQuotationViewBase::getPlace() const
 
     const auto visibleRows = table.getView().getVisibleRange();
     const int currentRow = table.getView().getSelectedRow();
-    const bool isSelectionOutOfSight = currentRow >= 0 && ! visibleRows.contains (currentRow);
-    const auto codeSelectedByUser = isSelectedByProgram ? juce::String() : selectedCode;
-    return { .blockId = blockId, .code = codeSelectedByUser, .firstRow = visibleRows.getStart(), .isSelectionInSight = ! isSelectionOutOfSight };
+    const bool isSelectionOutOfSight = currentRow != noRow && ! visibleRows.contains (currentRow);
+    const auto codeSelectedByUser = isInitialSelection ? juce::String() : selectedCode;
+    return { .blockId = blockId, .code = codeSelectedByUser, .firstRow = visibleRows.getStart(), .isSelectionOutOfSight = isSelectionOutOfSight };
 }
 
 // All that the user has changed in this list: its order, place, selected share and column widths.
@@ -134,9 +125,9 @@ juce::var CQuotationViewBase::getListState() const
             changedWidths.set (column.record.key, column.width);
 
     const auto place = getPlace();
-    const auto& block = model->getRequest();
-    return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", block.sortField }, { "Descending", block.descending },
-                         { "Code", place.code }, { "Row", place.firstRow }, { "ShowsMark", place.isSelectionInSight },
+    const auto& request = model->getRequest();
+    return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", request.sortField }, { "Descending", request.descending },
+                         { "Code", place.code }, { "Row", place.firstRow }, { "IsSelectionOutOfSight", place.isSelectionOutOfSight },
                          { "Sideways", table.getView().getSidewaysPosition() }, { "Widths", makeObject (changedWidths) } });
 }
 
@@ -158,7 +149,7 @@ void CQuotationViewBase::restoreListState (const juce::var& state)
     table.getView().scrollSideways (readInt (state, "Sideways"));
 
     placeToRestore = { .blockId = next.blockId, .code = readText (state, "Code"),
-                       .firstRow = readInt (state, "Row"), .isSelectionInSight = readBool (state, "ShowsMark", true) };
+                       .firstRow = readInt (state, "Row"), .isSelectionOutOfSight = readBool (state, "IsSelectionOutOfSight") };
 }
 
 // Where the user left the list, if it showed this block then. Only the first call gets it, as a list goes back there once.
@@ -167,30 +158,36 @@ CQuotationViewBase::Place CQuotationViewBase::takePlaceToRestore (const std::str
     return placeToRestore.blockId == blockId ? std::exchange (placeToRestore, {}) : Place();
 }
 
-//======================================================================================================================
-// What is listed
+//=== What is listed ===================================================================================================
 
-// Shows a block scrolled and with the share selected as when the user left the page; from the top if he had left another block.
+// Lists a block. If the user left the page while this block was on show, it looks as he left it. Otherwise the row rowToSelect is selected.
 void CQuotationViewBase::showBlockAsUserLeftIt (const juce::String& blockId, int rowToSelect)
 {
-    const auto place = takePlaceToRestore (toStd (toBlockId (blockId)));
-    setBlock (blockId, place.code, rowToSelect);
-    if (! place.isSelectionInSight)
-        scrollsToSelection = false;                      // the user had scrolled away from the selected share
-    table.getView().scrollToRow (place.firstRow);
-    if (place.code.isNotEmpty())
-        showInLinkedPanels (place.code);                 // these panels are as new as the list, and show nothing yet
+    const auto formerPlace = takePlaceToRestore (toStd (toBlockId (blockId)));
+    setBlock (blockId, formerPlace.code, rowToSelect);
+    goBackTo (formerPlace);
 }
 
-void CQuotationViewBase::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
+// Scrolls the list to where the user left it. The linked panels are made anew with the page: they show the share that he had selected.
+void CQuotationViewBase::goBackTo (const Place& place)
+{
+    if (place.isSelectionOutOfSight)
+        mustScrollToSelection = false;
+    table.getView().scrollToRow (place.firstRow);
+    if (place.code.isNotEmpty())
+        showInLinkedPanels (place.code);
+}
+
+// Lists a board, a sector or the members of an index. As soon as the rows arrive, the security codeToSelect is selected, or else the row rowToSelect.
+void CQuotationViewBase::setBlock (const juce::String& block, const juce::String& codeToSelect, int rowToSelect)
 {
     auto next = model->getRequest();
-    next.blockId = toStd (toBlockId (blockId));
+    next.blockId = toStd (toBlockId (block));
     next.count = maximumRowCount;
 
     resetToTop (codeToSelect, rowToSelect);
     model->request (next);
-    refreshRows();                                       // empty until the answer is here
+    refreshRows();
 }
 
 void CQuotationViewBase::showRows (const std::vector<v1::Minimal>& rows)
@@ -210,7 +207,7 @@ void CQuotationViewBase::listChanged()
         refreshRowsAndSelection();
 }
 
-// A list that is out of sight gets no quotes, and doesn't follow when its order changes: all of that is made up for when it's shown.
+// A hidden list gets no quotes, and its rows keep their order. As soon as the list is shown again, all rows are brought up to date.
 void CQuotationViewBase::visibilityChanged()
 {
     model->setActive (isVisible());
@@ -221,24 +218,20 @@ void CQuotationViewBase::visibilityChanged()
     }
 }
 
-// Tells the table how many rows there are. If the list couldn't be had, a notice says so: in place of the rows, or below former ones.
+// Tells the table how many rows there are. If the market data library has failed to answer, a notice says so, below the rows or in place of them.
 void CQuotationViewBase::setRowCount (int count)
 {
     const bool hasFailedWithoutRows = hasFailed() && model->getRow (0) == nullptr;
     table.setRowCount (hasFailedWithoutRows ? 0 : count);
     const bool hasRows = table.getRowCount() > 0;
 
-    juce::String noticeInPlaceOfRows;
-    if (hasFailedWithoutRows)
-        noticeInPlaceOfRows = getFailureText();
-    else if (! hasRows)
-        noticeInPlaceOfRows = emptyNotice;
-    table.getView().setNotice (noticeInPlaceOfRows);
+    const auto noticeInPlaceOfRows = hasFailedWithoutRows ? getFailureText() : emptyNotice;
+    table.getView().setNotice (hasRows ? juce::String() : noticeInPlaceOfRows);
 
-    const bool hasFailedBelowRows = hasRows && hasFailed();
-    if (hasFailedBelowRows != failureNotice.isVisible())
+    const bool showsFailureBelowRows = hasRows && hasFailed();
+    if (showsFailureBelowRows != failureNotice.isVisible())
     {
-        failureNotice.setVisible (hasFailedBelowRows);
+        failureNotice.setVisible (showsFailureBelowRows);
         resized();
     }
 }
@@ -259,19 +252,18 @@ void CQuotationViewBase::setEmptyNotice (const juce::String& text)
     setRowCount (model->getNumRows());
 }
 
-// Scrolls to the top, for a new list. As soon as its rows are there, the given security is selected, or else the row with this number.
+// Scrolls to the top, for a new list. As soon as its rows arrive, the security codeToSelect is selected, or else the row rowToSelect.
 void CQuotationViewBase::resetToTop (const juce::String& codeToSelect, int rowToSelect)
 {
     selectedCode = codeToSelect;
     selectedCodes = codeToSelect.isNotEmpty() ? juce::StringArray (codeToSelect) : juce::StringArray();
     selectedRow = rowToSelect;
-    scrollsToSelection = codeToSelect.isNotEmpty();
+    mustScrollToSelection = codeToSelect.isNotEmpty();
     table.getView().restoreSelection ({}, noRow);
     table.getView().scrollToRow (0);
 }
 
-//======================================================================================================================
-// Rows
+//=== Rows =============================================================================================================
 
 // The list has other rows or another order: those on screen that stand for another security than before get new cells.
 void CQuotationViewBase::refreshRows()
@@ -290,7 +282,7 @@ void CQuotationViewBase::refreshRowsAndSelection()
     selectAgain();
 }
 
-// The user has scrolled: rows that came into sight get cells. Those that went lose theirs, as nobody keeps them up to date.
+// The user has scrolled. Rows that came into sight get cells. Rows out of sight lose their cells, as they get no new quotes.
 void CQuotationViewBase::visibleRangeChanged (int first, int end)
 {
     const juce::Range<int> visible (first, end);
@@ -312,12 +304,11 @@ std::shared_ptr<CCellBase> CQuotationViewBase::createCell (const std::string& co
     return cells.create (code, columnKey, row);
 }
 
-// Gives the table all cells of a row, with the present values of the security that stands there.
+// Fills the cells of a row with the present values of its security. If the list doesn't know this security yet, the row stays empty.
 void CQuotationViewBase::makeCells (int row)
 {
     TableRow content { .row = row };
-    const auto* security = model->getRow (row);
-    if (security != nullptr)                             // else the list is still on its way, and the row stays empty
+    if (const auto* security = model->getRow (row))
     {
         const auto& code = security->code;
         content.code = juce::String (code);
@@ -327,7 +318,7 @@ void CQuotationViewBase::makeCells (int row)
     table.store (std::move (content));
 }
 
-// False: the cells of this row are those of a security that has moved to another row, or there are none.
+// True if the table shows the security that the list has in this row now.
 bool CQuotationViewBase::showsRightSecurity (int row) const
 {
     const auto* shown = table.getRow (row);
@@ -360,15 +351,12 @@ void CQuotationViewBase::financialsArrived (const std::vector<std::string>& code
         updateRow (code);
 }
 
-//======================================================================================================================
-// Selection
+//=== Selection ========================================================================================================
 
 // Selects a security and scrolls to it. If the list hasn't got it, nothing is selected any more.
 void CQuotationViewBase::selectStock (const juce::String& code)
 {
-    if (code.isEmpty())
-        selectAgain();
-    else if (const int row = model->rowOfCode (toStd (code)); row >= 0)
+    if (const int row = model->rowOfCode (toStd (code)); row >= 0)
         selectRowAndScrollThere (row);
     else
         deselect();
@@ -382,100 +370,95 @@ void CQuotationViewBase::deselect()
     table.getView().restoreSelection ({}, noRow);
 }
 
-// The list has other rows or another order: what was selected is selected again, wherever it stands now.
+// The list has other rows or another order. The securities that were selected are selected in the rows where they stand now.
 void CQuotationViewBase::selectAgain()
 {
     if (selectedCodes.isEmpty())
         return selectInitialRow();
 
-    int currentRow = model->rowOfCode (toStd (selectedCode));                    // of the security selected last
-    if (scrollsToSelection && currentRow >= 0)
+    const int rowSelectedLast = model->rowOfCode (toStd (selectedCode));
+    const bool isStillListed = rowSelectedLast != noRow;
+    if (mustScrollToSelection && isStillListed)
     {
-        scrollsToSelection = false;
-        return selectRowAndScrollThere (currentRow);
+        mustScrollToSelection = false;
+        return selectRowAndScrollThere (rowSelectedLast);
     }
 
-    juce::SparseSet<int> rows;
-    if (selectedCodes.size() > 1)
-        rows = findRowsOf (selectedCodes);
-    else if (currentRow >= 0)
-        rows.addRange ({ currentRow, currentRow + 1 });
-    if (currentRow < 0 && ! rows.isEmpty())
-        currentRow = rows[0];                            // that security has left the list, but others are still there
-    table.getView().restoreSelection (rows, currentRow, model->rowOfCode (toStd (shiftAnchorCode)));
+    const auto rows = findRowsOf (selectedCodes);
+    const int firstSelectedRow = rows.isEmpty() ? noRow : rows[0];
+    const int rowForArrowKeys = isStillListed ? rowSelectedLast : firstSelectedRow;
+    const int rowForShiftKey = model->rowOfCode (toStd (shiftAnchorCode));
+    table.getView().restoreSelection (rows, rowForArrowKeys, rowForShiftKey);
 }
 
 juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& codes) const
 {
     const auto list = toStdStrings (codes);
     const std::unordered_set<std::string> wantedCodes (list.begin(), list.end());
-    juce::SparseSet<int> found;
-    const auto rows = model->getAllRows();
-    for (int row = 0; row < static_cast<int> (rows.size()); ++row)
-        if (wantedCodes.contains (rows[static_cast<size_t> (row)].code))
-            found.addRange ({ row, row + 1 });
-    return found;
+    juce::SparseSet<int> rows;
+    for (int row = 0; row < model->getNumRows(); ++row)
+        if (const auto* security = model->getRow (row); security != nullptr && wantedCodes.contains (security->code))
+            rows.addRange ({ row, row + 1 });
+    return rows;
 }
 
-// Nothing was selected yet. Once the list has its rows, the first one is selected, or another that was asked for.
+// As soon as a new list has its securities, its first row is selected, or a row on which the user has clicked meanwhile.
 void CQuotationViewBase::selectInitialRow()
 {
     const int initialRow = selectedRow;
-    const bool isListed = model->getRow (initialRow) != nullptr;
-    if (! isListed)
+    const bool isSecurityKnown = model->getRow (initialRow) != nullptr;
+    if (! isSecurityKnown)
         return;
-    const bool isUsersChoice = ! table.getSelectedRows().isEmpty();              // he clicked on the row before its security was known
-    selectedRow = noRow;
+    const bool hasUserClickedRow = ! table.getSelectedRows().isEmpty();
     selectRowWithoutScrolling (initialRow);
-    isSelectedByProgram = ! isUsersChoice;
+    isInitialSelection = ! hasUserClickedRow;
 }
 
+// The user has deleted rows. If the selected ones are gone, the row that has moved up in their place is selected.
 void CQuotationViewBase::rowsRemoved()
 {
-    const auto rowsThatWereSelected = table.getSelectedRows();
+    const auto formerSelection = table.getSelectedRows();
     listChanged();
-    selectNeighbourOfDeleted (rowsThatWereSelected);
+    selectNeighbourOfDeleted (formerSelection);
 }
 
-// After the user has deleted the selected rows, the one that has moved up in their place is selected.
-void CQuotationViewBase::selectNeighbourOfDeleted (const juce::SparseSet<int>& deletedRows)
+// If all rows that were selected have been deleted, the row that has moved up in their place is selected.
+void CQuotationViewBase::selectNeighbourOfDeleted (const juce::SparseSet<int>& formerSelection)
 {
-    const bool hasSelection = ! table.getSelectedRows().isEmpty();
-    if (deletedRows.isEmpty() || hasSelection)
+    const bool isSelectionDeleted = ! formerSelection.isEmpty() && table.getSelectedRows().isEmpty();
+    if (! isSelectionDeleted)
         return;
     const int lastRow = table.getRowCount() - 1;
     if (lastRow >= 0)
-        selectRowAndScrollThere (std::min (deletedRows[0], lastRow));
-    else
-        showInLinkedPanels ({});                         // the linked panels become empty, like this list
+        return selectRowAndScrollThere (std::min (formerSelection[0], lastRow));
+    showInLinkedPanels ({});                             // These panels become empty, like this list.
 }
 
 void CQuotationViewBase::selectRowAndScrollThere (int row) { table.getView().selectRow (row, true); }
 void CQuotationViewBase::selectRowWithoutScrolling (int row) { table.getView().selectRow (row, false); }
 
-// Called by the table whenever a row is selected, by the user or by the program. The linked panels show its security.
+// The user or the program has selected a row. The linked panels show its security.
 void CQuotationViewBase::rowSelected (int row)
 {
-    const bool hasSelection = row >= 0;
-    if (! hasSelection)
-        return selectedCodes.clear();                    // so that selectAgain brings nothing back
-
     selectedCodes = getSelectedCodes();
-    shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
-    isSelectedByProgram = false;                         // selectInitialRow, which selects the first row, corrects this afterwards
-    scrollsToSelection = false;
+    if (row == noRow)
+        return;
 
     const auto code = getCellCode (row);
-    wasSelectedBefore = code == selectedCode;
+    wasAlreadySelected = code == selectedCode;
     selectedCode = code;
+    shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
+    isInitialSelection = false;
+    mustScrollToSelection = false;
 
-    const bool isListOnItsWay = code.isEmpty();
-    selectedRow = isListOnItsWay ? row : noRow;          // the row that selectInitialRow selects once the list is there
-    if (! isListOnItsWay && ! wasSelectedBefore)
+    // The user can select a row before its security has arrived. The row is kept, and selected again as soon as the security is there.
+    const bool isSecurityKnown = code.isNotEmpty();
+    selectedRow = isSecurityKnown ? noRow : row;
+    if (isSecurityKnown && ! wasAlreadySelected)
         showInLinkedPanels (code);
 }
 
-// The panels of the page that are linked to this list show a security, chart and details for instance. Without a code they become empty.
+// Shows a security in the linked panels, such as a chart; without a code they become empty. A panel around this list may do so by rowSelectedHook.
 void CQuotationViewBase::showInLinkedPanels (const juce::String& code)
 {
     const auto blockId = juce::String (model->getRequest().blockId);
@@ -535,35 +518,37 @@ const ComponentParams& CQuotationViewBase::getComponentParams()
     return params;
 }
 
-//======================================================================================================================
-// Mouse and keys
+//=== Mouse and keys ===================================================================================================
 
-// A click on the row that was selected already brings its security back into the linked panels. They may show another one by now: the wheel
-// steps from share to share over a chart, and other lists choose shares, too.
+// After a click on a security that was selected already, the linked panels show it again, as they may have changed to another security meanwhile.
 void CQuotationViewBase::cellClicked (int, int)
 {
     takeKeyboard();
     const bool isAnySelected = ! selectedCodes.isEmpty();
-    if (isAnySelected && wasSelectedBefore)
+    if (isAnySelected && wasAlreadySelected)
         showInLinkedPanels (selectedCode);
 }
 
+// The security that the user can open by a click on this cell. Empty: stars hide the securities, or the one in this row hasn't arrived yet.
+juce::String CQuotationViewBase::getCodeToOpen (int row, int columnId) const { return masked ? juce::String() : getCellCode (row, columnId); }
+
+// Opens the security on which the user has double-clicked. For some columns, the page around this list opens something else.
 void CQuotationViewBase::cellDoubleClicked (int row, int columnId)
 {
-    const auto code = getCellCode (row, columnId);
-    if (masked || code.isEmpty())
+    const auto code = getCodeToOpen (row, columnId);
+    if (code.isEmpty())
         return;
-    const bool isOnColumn = columnId >= 1;
-    const bool isDoneByPage = isOnColumn && doubleClickHook && doubleClickHook (code, getColumnKey (columnId));
-    if (! isDoneByPage)
+    const bool isOpenedByPage = doubleClickHook && doubleClickHook (code, getColumnKey (columnId));
+    if (! isOpenedByPage)
         openStock (code);
 }
 
+// Opens the menu of a row, and does what the user chooses there.
 void CQuotationViewBase::cellRightClicked (int row, int)
 {
     takeKeyboard();
-    const auto code = getCellCode (row);
-    if (masked || code.isEmpty())
+    const auto code = getCodeToOpen (row);
+    if (code.isEmpty())
         return;
     const SafePointer<CQuotationViewBase> thisList (this);
     const int chosenId = showContextMenu (code);
@@ -574,7 +559,7 @@ void CQuotationViewBase::cellRightClicked (int row, int)
 
 void CQuotationViewBase::returnKeyPressed (int row)
 {
-    if (const auto code = getCellCode (row); ! masked && code.isNotEmpty())
+    if (const auto code = getCodeToOpen (row); code.isNotEmpty())
         openStock (code);
 }
 
@@ -585,36 +570,41 @@ void CQuotationViewBase::focusOfChildComponentChanged (FocusChangeType)
         takeKeyboard();
 }
 
-// Opens the page of the selected share. False: none is selected, and the page around this list opens the share of its chart instead.
+// Opens the page of the selected share. False: no share is selected, and the page around this list may open the share of its chart instead.
 bool CQuotationViewBase::openSelected()
 {
-    auto code = getSelectedCodes()[0];
+    auto code = getStockCode();
     const bool hasRows = model->getNumRows() > 0;
     if (code.isEmpty() && hasRows)
-        code = selectedCode;                             // selected before it dropped out of a list of the first ten, for instance
+        code = selectedCode;                             // The selected share may have left the list a moment ago.
+
+    // As long as the selection is on its way, nothing is opened. The user doesn't mean the share of the chart.
     if (code.isEmpty())
-        return isSelectionOnItsWay();                    // then the key does nothing: the share of the chart isn't the one that is meant
+        return isSelectionOnItsWay();
     openStock (code);
     return true;
 }
 
-// True while the user waits for the list, or for the row that he has selected before its security was known.
+// True while the list waits for its rows, or for the security of the row that is to be selected.
 bool CQuotationViewBase::isSelectionOnItsWay() const
 {
     const bool hasRows = model->getNumRows() > 0;
-    if (hasRows)
-        return selectedRow >= 0;
-    return std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
+    const bool isSecurityOnItsWay = hasRows && selectedRow != noRow;
+    const bool areRowsOnTheirWay = ! hasRows && std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
+    return isSecurityOnItsWay || areRowsOnTheirWay;
 }
 
-// Escape goes back to the former tab. Return, F5 and F10 open the selected share, Insert and Delete put it into a watch list or take it out.
-// All other keys belong to the table.
+// Escape ends the drag of a row or column, or goes back to the former tab. Return, F5 and F10 open the selected share, Insert and Delete put it
+// into a watch list or take it out. All other keys belong to the table.
 bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
     const int code = key.getKeyCode();
     if (code == Key::escapeKey)
-        return table.keyPressed (key) || (tabBar != nullptr && tabBar->selectPreviousTab());
+    {
+        const bool hasEndedDrag = table.keyPressed (key);
+        return hasEndedDrag || (tabBar != nullptr && tabBar->selectPreviousTab());
+    }
 
     const bool opensShare = code == Key::returnKey || code == Key::F5Key || code == Key::F10Key;
     const bool changesWatchList = code == Key::insertKey || code == Key::deleteKey;
@@ -622,7 +612,7 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
     if (hasModifier || ! (opensShare || changesWatchList))
         return table.keyPressed (key);
     if (masked)
-        return true;                                     // stars hide which share is selected
+        return true;                                     // Stars hide which share is selected.
 
     if (changesWatchList)
         return changeWatchListByKey (code);
@@ -637,7 +627,7 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
 bool CQuotationViewBase::changeWatchListByKey (int keyCode)
 {
     const auto& watchLists = getWatchLists();
-    if (! watchLists.addStocks || ! watchLists.removeStocks)
+    if (! isOffered (watchLists.addStocks) || ! isOffered (watchLists.removeStocks))
         return false;
 
     const GroupName defaultList (getMyStockGroupName());
@@ -648,8 +638,7 @@ bool CQuotationViewBase::changeWatchListByKey (int keyCode)
     return true;
 }
 
-//======================================================================================================================
-// Layout and look
+//=== Layout and look ==================================================================================================
 
 void CQuotationViewBase::tabChanged (const TabEvent& tab)
 {
@@ -657,25 +646,26 @@ void CQuotationViewBase::tabChanged (const TabEvent& tab)
         setBlock (blockIdOfListKey (tab.id));
 }
 
+// Adds the notice on risks. It stays hidden until the list is scrolled to its end.
 void CQuotationViewBase::showWarmPrompt (std::function<void()> onClick)
 {
     BaseComponent::showWarmPrompt (std::move (onClick));
-    riskNotice->setVisible (false);                      // until the list is scrolled to its end
+    riskNotice->setVisible (false);
     updateRiskNotice();
     resized();
 }
 
-// The warm prompt, a notice on risks, stands below the last row. It's visible only while the list is scrolled to its end.
+// The notice on risks stands below the last row. It's visible only while the list is scrolled to its end.
 void CQuotationViewBase::updateRiskNotice()
 {
     if (riskNotice == nullptr)
         return;
 
-    // The prompt itself takes the room of some rows. That these are out of sight doesn't mean that the user has scrolled back.
-    const int rowsHiddenByNotice = riskNotice->isVisible() ? riskNoticeHeight / table.getView().getRowHeight() + 1 : 0;
+    // A visible notice takes the room of the last rows. The list is at its end all the same.
+    const int rowsInRoomOfNotice = riskNotice->isVisible() ? riskNoticeHeight / table.getView().getRowHeight() + 1 : 0;
     const int numRows = table.getRowCount();
     const auto visibleRows = table.getView().getVisibleRange();
-    const bool isAtEnd = numRows > 0 && visibleRows.getEnd() >= numRows - rowsHiddenByNotice;
+    const bool isAtEnd = numRows > 0 && visibleRows.getEnd() + rowsInRoomOfNotice >= numRows;
     if (isAtEnd == riskNotice->isVisible())
         return;
 
@@ -683,7 +673,7 @@ void CQuotationViewBase::updateRiskNotice()
     resized();
     const bool wasScrolled = visibleRows.getStart() > 0;
     if (isAtEnd && wasScrolled)
-        table.getView().scrollToRow (numRows);           // the last rows stay in sight, above the prompt
+        table.getView().scrollToRow (numRows);           // The last rows move up, above the notice.
 }
 
 void CQuotationViewBase::resized()
@@ -703,8 +693,8 @@ void CQuotationViewBase::resized()
     }
     if (riskNotice != nullptr && riskNotice->isVisible())
     {
-        const bool hasRoom = area.getHeight() >= leastHeightWithRiskNotice;
-        riskNotice->setBounds (hasRoom ? area.removeFromBottom (riskNoticeHeight) : juce::Rectangle<int>());
+        const bool hasRoomForNotice = area.getHeight() >= leastHeightWithRiskNotice;
+        riskNotice->setBounds (area.removeFromBottom (hasRoomForNotice ? riskNoticeHeight : 0));
     }
     placeTable (area);
 }

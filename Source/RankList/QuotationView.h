@@ -4,6 +4,7 @@
 #include "QZ_Common/LibraryQuestion.h"
 #include "RankList/QuotationCells.h"
 #include "RankList/Placeholders.h"
+#include "constants/Blocks.h"
 #include "shell/framework/BaseComponent.h"
 #include "shell/framework/WatchListActions.h"
 #include "widgets/Table.h"
@@ -19,7 +20,7 @@ public:
 
     // What is listed
     static constexpr int noRow = -1;                                             // as rowToSelect: none is selected
-    virtual void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0);
+    virtual void setBlock (const juce::String& block, const juce::String& codeToSelect = {}, int rowToSelect = 0);       // block: see toBlockId
     void showRows (const std::vector<v1::Minimal>& rows);                        // a fixed list
     bool showsBlock (const juce::String& blockId) const;                         // false after a failure: the block may be chosen again
 
@@ -61,7 +62,7 @@ public:
     virtual bool isMyStockView() const { return false; }
     virtual GroupName getMyStockGroup() const { return GroupName(); }
 
-    bool masked = false;                                                         // shows stars instead of values
+    bool masked = false;                                                         // shows stars in place of securities and values
     std::function<bool (const juce::String& code, const juce::String& columnKey)> doubleClickHook;     // true: done
     std::function<void (const juce::String& code, juce::Colour& colour)> codeColourHook;               // code and name cells
     std::function<void (const juce::String& code, const juce::String& blockId)> rowSelectedHook;       // in place of the command stockChosen
@@ -121,7 +122,7 @@ protected:
     bool openProfileOfSelected();
     void keepSelectionForReturn();
     ComponentParams makeStockParams (const juce::String& code) const;            // with the list, for stepping through it
-    void selectNeighbourOfDeleted (const juce::SparseSet<int>& deletedRows);     // the row that stands where the user deleted the selected ones
+    void selectNeighbourOfDeleted (const juce::SparseSet<int>& formerSelection);
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
     // The block of the settings, or of the state that the user left the page in
@@ -136,7 +137,7 @@ protected:
     juce::String selectedCode;                                                   // the last one that the linked panels were told
     juce::StringArray selectedCodes;
     juce::String shiftAnchorCode;                                                // where a choice with Shift begins
-    bool scrollsToSelection = false;                                             // once the list is there
+    bool mustScrollToSelection = false;                                          // once the list is there
     int  selectedRow = 0;                                                        // selected when the list arrives and there is no code
     int  tableType = 0;
     int  maximumRowCount = 0;                                                    // the list has only so many members of its block; 0: all
@@ -144,7 +145,8 @@ protected:
     juce::var listStateToRestore;                                                // void: the page isn't reopened
     bool isReopened() const { return listStateToRestore.isObject(); }            // the user has come back to a page that he had left
 
-    struct Place { std::string blockId {}; juce::String code {}; int firstRow = 0; bool isSelectionInSight = true; };
+    struct Place { std::string blockId {}; juce::String code {}; int firstRow = 0; bool isSelectionOutOfSight = false; };
+    void goBackTo (const Place& place);
     Place takePlaceToRestore (const std::string& blockId);                       // for the first call only: the list is scrolled there once
     Place placeToRestore;                                                        // where the user left the list. code: selected by him
 
@@ -152,7 +154,6 @@ private:
     enum class ColumnWidths { usual, asBefore };
     void applyColumns (ColumnWidths widths);
     void applyCaption (const juce::var& settings);
-    juce::var findListStateToRestore() const;
     Place getPlace() const;
     void makeCells (int row);
     bool showsRightSecurity (int row) const;
@@ -165,11 +166,12 @@ private:
     bool changeWatchListByKey (int keyCode);
     void changeMyStock (const juce::StringArray& codes, const GroupName& group, GroupChange change);
     void updateRiskNotice();
+    juce::String getCodeToOpen (int row, int columnId = -1) const;
 
     CTableController table { this };
     juce::Range<int> rowsWithCells;
-    bool wasSelectedBefore = false;                                              // the row that is selected now was selected already
-    bool isSelectedByProgram = false;                                            // true for the first row, until the user chooses one
+    bool wasAlreadySelected = false;                                             // the security that was selected last was so before
+    bool isInitialSelection = false;                                             // the list has selected a row by itself, and not the user
     juce::String clickedTitleKey;                                                // of the column whose title was clicked last
     juce::String emptyNotice;
     std::vector<LibraryQuestion*> questions;                                     // given to showFailuresOf
@@ -191,24 +193,26 @@ public:
     void setResultStocks (const std::vector<std::string>& codes);                // a new result: from the top, its first row marked
     void refreshResultStocks (const std::vector<std::string>& codes);            // the same result, newer: marked rows, order and place stay
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;    // replaces the result
-    // The result takes this block's order: call this first. Empty: all shares
-    void takeOrderFromBlock (const juce::String& blockId);
+    void sortLikeBlock (const juce::String& blockId);                            // for the next result
 
     void sortByColumn (int columnId, bool descending) override;
     void visibilityChanged() override;
-    bool hasFailed() const override { return CQuotationViewBase::hasFailed() || (sortedMarket != nullptr && sortedMarket->model->hasFailed()); }
+    bool hasFailed() const override { return CQuotationViewBase::hasFailed() || (marketOrder != nullptr && marketOrder->model->hasFailed()); }
 
 private:
-    struct SortedMarket : ns_quote::CQuotationData::Listener
+    struct MarketOrder : ns_quote::CQuotationData::Listener
     {
-        explicit SortedMarket (CQuotationViewWithResult& view) : owner (view) {}
+        explicit MarketOrder (CQuotationViewWithResult& view) : owner (view) {}
         void listChanged() override { owner.showInMarketOrder (owner.getCodes()); }
         void failedOrRecovered() override { owner.failedOrRecovered(); }
+        bool hasArrived() const { return model->getRow (0) != nullptr; }
+        void requestAgainIfRefused() { model->reload(); }
 
         CQuotationViewWithResult& owner;
         std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();
     };
 
+    void listWithoutSelecting (const std::vector<std::string>& codes);
     void showInChosenOrder (const std::vector<std::string>& codes);
     void followMarketOrder (const std::vector<std::string>& codes);
     bool isMarketOrderRequested() const;
@@ -216,6 +220,6 @@ private:
     void showInMarketOrder (std::vector<std::string> codes);
     std::vector<std::string> getCodes() const;
 
-    std::unique_ptr<SortedMarket> sortedMarket;                                  // while the result follows the market's order
-    juce::String orderingBlock;                                                  // empty: all shares
+    std::unique_ptr<MarketOrder> marketOrder;                                    // while the result follows the market's order
+    juce::String blockToSortLike = AllSharesBlock;
 };

@@ -20,7 +20,7 @@ void CQuotationViewComponent::addMenuItems (PopupMenu& menu, const juce::String&
     CQuotationViewWithResult::addMenuItems (menu, code);
 }
 
-// Does what was chosen from the menu of a row. What all lists offer is left to the base class.
+// Does what the user has chosen from the menu of a row. This list adds an entry that takes the share out of the list.
 bool CQuotationViewComponent::handleMenuCommand (int id, const juce::String& code)
 {
     if (id != removeFromResult)
@@ -36,20 +36,15 @@ bool CQuotationViewComponent::handleMenuCommand (int id, const juce::String& cod
 
 CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : CQuotationViewBase (context)
 {
-    browseCallback = CRecentBrowseDataMgr::getInstance()->subscribeToChanges ([this] { showChanges(); });
-    setSortField (givenOrder);
+    browseCallback = CRecentBrowseDataMgr::getInstance()->subscribeToChanges ([this] { listRecentSecurities(); });
     setTableType (tableTypeOfRecentStocks);
-    showRows (getRecentRows());
+    listRecentSecurities();
 }
 
+// The list has its rows already. A user who comes back to the page finds them in the order that he had chosen, and the same share selected.
 void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    setSortField (givenOrder);
-    setTableType (settings.getProperty ("QuotationViewType", tableTypeOfRecentStocks));
-
-    // A user who comes back to the page finds the same order and the same share selected.
-    restoreListState (listStateToRestore);
     const std::string noBlock;
     const auto formerSelection = takePlaceToRestore (noBlock).code;
     if (formerSelection.isNotEmpty())
@@ -60,8 +55,7 @@ void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
     model->sortRows (model->getRequest().sortField, model->getRequest().descending);
 }
 
-// Keeps the list's order and selected share for when the user comes back. The share counts even if the program had selected it as the first
-// row: by then another one may be first.
+// Keeps the list's order and its selected share, also one that the list has selected by itself. It may not be first when the user comes back.
 juce::var CRecentBrowseComponent::getPageState() const
 {
     const auto listState = getListState();
@@ -69,36 +63,35 @@ juce::var CRecentBrowseComponent::getPageState() const
     return makeObject ({ { "List", listState } });
 }
 
-// The securities that the user looked at last. Those that the market data library doesn't know yet follow once it does.
-std::vector<v1::Minimal> CRecentBrowseComponent::getRecentRows()
+// Lists the securities that the user looked at last, the newest first, without those that the market data library doesn't know yet.
+void CRecentBrowseComponent::listRecentSecurities()
 {
-    std::vector<v1::Minimal> rows;
+    std::vector<std::string> codes;
     for (const auto& security : CRecentBrowseDataMgr::getInstance()->getRecentBrowse())
-        if (! model->getSecurity (security.code).shortCode.empty())
-            rows.push_back ({ security.code, security.name });
-    return rows;
-}
-
-// The user has looked at another security: the list has it on top now, and what is selected stays selected.
-void CRecentBrowseComponent::showChanges()
-{
+    {
+        const bool isKnown = ! model->getSecurity (security.code).shortCode.empty();
+        if (isKnown)
+            codes.push_back (security.code);
+    }
     setSortField (givenOrder);
-    model->setStockList (ns_quote::getCodesOf (getRecentRows()));
+    model->setStockList (codes);
 }
 
 void CRecentBrowseComponent::reloadData()
 {
     CQuotationViewBase::reloadData();
-    showChanges();
+    listRecentSecurities();
 }
 
+// Describes the selected share for other panels. They are also told that it comes from the list of those looked at last.
 const ComponentParams& CRecentBrowseComponent::getComponentParams()
 {
-    CQuotationViewBase::getComponentParams();
+    params = makeStockParams (getStockCode());
     params.typeLinkage = ComponentParams::recentlyBrowsed;
     return params;
 }
 
+// Opens the page of a security, where the user can step through those that he looked at last.
 void CRecentBrowseComponent::openStock (const juce::String& code)
 {
     openStockMinute ({ .sender = getComponentName(), .params = { .code = code, .typeLinkage = ComponentParams::recentlyBrowsed } });

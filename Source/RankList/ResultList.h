@@ -29,8 +29,7 @@ protected:
     void rowSelected (int row) override;
 
 private:
-    std::vector<v1::Minimal> getRecentRows();
-    void showChanges();
+    void listRecentSecurities();
 
     CallbackHandle browseCallback;
 };

@@ -1,6 +1,6 @@
 #include "RankList/TopLists.h"
 
-#include <unordered_set>
+#include <ranges>
 
 #include <dvex/lookups.h>
 
@@ -17,10 +17,11 @@ const auto homePage = "全景图"_s;
 constexpr int fixedColumns = TableColumns::visible | TableColumns::resizable;
 }
 
-struct CTopCountComponent::EndOfOrder final : ns_quote::CQuotationData::Listener
+// The first few members of the sector, which the market data library keeps in order.
+struct CTopCountComponent::FirstMembers final : ns_quote::CQuotationData::Listener
 {
-    // Asks for the first few members of the sector that the list shows: the highest by the sorted field, or in ascending order the lowest.
-    EndOfOrder (CTopCountComponent& list, bool descending) : owner (list)
+    // Asks for the members with the highest values in the column by which the list is sorted, or in ascending order for those with the lowest.
+    FirstMembers (CTopCountComponent& list, bool descending) : owner (list)
     {
         auto request = owner.model->getRequest();
         request.descending = descending;
@@ -29,9 +30,9 @@ struct CTopCountComponent::EndOfOrder final : ns_quote::CQuotationData::Listener
         model->setActive (owner.isVisible());
         model->request (request);
     }
-    ~EndOfOrder() override { model->listener = nullptr; }
+    ~FirstMembers() override { model->listener = nullptr; }
 
-    void listChanged() override { owner.joinBothEnds(); }
+    void listChanged() override { owner.listHighestAndLowest(); }
     void failedOrRecovered() override { owner.failedOrRecovered(); }
 
     CTopCountComponent& owner;
@@ -52,15 +53,16 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
     topCount = juce::jmax (0, static_cast<int> (settings.getProperty ("topCount", 10)));
     const auto& blockId = model->getRequest().blockId;
     if (tabBar != nullptr)
-        tabBar->selectTabByName (blockId);               // these tabs are named by their blocks
+        tabBar->selectTabByName (blockId);               // These tabs are named by their blocks.
     const auto codeSelectedBefore = takePlaceToRestore (blockId).code;
     setBlock (blockId, codeSelectedBefore, selectedRow);
 }
 
-void CTopCountComponent::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
+// Lists the highest and lowest members of another board or sector. Until the rows arrive, the list is empty.
+void CTopCountComponent::setBlock (const juce::String& block, const juce::String& codeToSelect, int rowToSelect)
 {
     auto next = model->getRequest();
-    next.blockId = toBlockId (blockId).toStdString();
+    next.blockId = toBlockId (block).toStdString();
     resetToTop (codeToSelect, rowToSelect);
     model->reset();
     model->prepareRequest (next);
@@ -68,63 +70,60 @@ void CTopCountComponent::setBlock (const juce::String& blockId, const juce::Stri
     requestMembers();
 }
 
-// Asks for the highest and the lowest members of a sector. One that is too small for both is listed as a whole.
+// Asks for the highest and the lowest members of a sector. If the sector is too small for both, it's listed as a whole.
 void CTopCountComponent::requestMembers()
 {
     highest = nullptr;
     lowest = nullptr;
     getTable().getView().hideDivider();
-    v1::stBlock block;
-    const auto& id = model->getRequest().blockId;
-    if (id.empty() || topCount <= 0 || ! v1::QZdata_GetBlockInfo (id, block))
+
+    const auto request = model->getRequest();
+    v1::stBlock sector;
+    const bool isKnown = ! request.blockId.empty() && v1::QZdata_GetBlockInfo (request.blockId, sector);
+    if (! isKnown || topCount <= 0)
         return;
-    const bool isSmall = block.members.size() <= 2 * static_cast<size_t> (topCount);
+    const bool isSmall = sector.members.size() <= 2 * static_cast<size_t> (topCount);
     if (isSmall)
-        return model->request (model->getRequest());
+        return model->request (request);
 
     constexpr bool descending = true;
-    highest = std::make_unique<EndOfOrder> (*this, descending);
-    lowest = std::make_unique<EndOfOrder> (*this, ! descending);
+    highest = std::make_unique<FirstMembers> (*this, descending);
+    lowest = std::make_unique<FirstMembers> (*this, ! descending);
 }
 
 // Lists the highest members of the sector, and below a divider the lowest, the very lowest last.
-void CTopCountComponent::joinBothEnds()
+void CTopCountComponent::listHighestAndLowest()
 {
-    const bool areBothAsked = highest != nullptr && lowest != nullptr;
-    if (! areBothAsked)
+    if (highest == nullptr || lowest == nullptr)
         return;
-    auto rows = highest->model->getAllRows();
-    const int numHighest = static_cast<int> (rows.size());
+    const auto highestRows = highest->model->getAllRows();
     const auto lowestRows = lowest->model->getAllRows();
-    if (rows.empty() || lowestRows.empty())
+    if (highestRows.empty() || lowestRows.empty())
         return;
-    rows.insert (rows.end(), lowestRows.rbegin(), lowestRows.rend());
 
-    // For a moment a security may be among the highest and the lowest, as only one of the two has heard of a change. It's listed once.
-    std::vector<std::string> codes;
-    std::unordered_set<std::string> listedCodes;
-    for (const auto& row : rows)
+    // The two answers come one after the other. A member that has risen or fallen meanwhile may be in both, and is listed once.
+    auto codes = ns_quote::getCodesOf (highestRows);
+    for (const auto& row : lowestRows | std::views::reverse)
     {
-        const bool isNew = listedCodes.insert (row.code).second;
-        if (isNew)
+        const bool isListed = std::ranges::find (codes, row.code) != codes.end();
+        if (! isListed)
             codes.push_back (row.code);
     }
-    getTable().getView().showDividerAbove (numHighest);
+    getTable().getView().showDividerAbove (static_cast<int> (highestRows.size()));
     model->setStockList (codes);
 }
 
 bool CTopCountComponent::hasFailed() const
 {
-    return CQuotationViewBase::hasFailed()
-           || (highest != nullptr && highest->model->hasFailed())
-           || (lowest != nullptr && lowest->model->hasFailed());
+    const auto haveFailed = [] (const auto& members) { return members != nullptr && members->model->hasFailed(); };
+    return CQuotationViewBase::hasFailed() || haveFailed (highest) || haveFailed (lowest);
 }
 
 // The direction doesn't count: the list has both ends of the order, the highest first.
 void CTopCountComponent::sortByColumn (int columnId, bool)
 {
     const int field = getColumnFieldId (columnId);
-    if (field <= 0)                                      // the column can't be sorted
+    if (field <= 0)                                      // The list can't be sorted by this column.
         return;
     setSortField (field);
     requestMembers();
@@ -136,11 +135,12 @@ void CTopCountComponent::tabChanged (const TabEvent& tab)
         setBlock (tab.id);
 }
 
+// While the list is hidden, the market data library needn't keep its members in order.
 void CTopCountComponent::visibilityChanged()
 {
-    for (auto* end : { highest.get(), lowest.get() })
-        if (end != nullptr)
-            end->model->setActive (isVisible());
+    for (auto* members : { highest.get(), lowest.get() })
+        if (members != nullptr)
+            members->model->setActive (isVisible());
     CQuotationViewBase::visibilityChanged();
 }
 
@@ -170,61 +170,54 @@ void BlockTopListComponnet::openStock (const juce::String& code)
     CTopCountComponent::openStock (code);
 }
 
-// The settings describe two lists, each with its own sector. They are made, and look as the user left them.
+// Makes the two lists that the settings describe, each with its own sector. They look as the user left them.
 void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    const auto* listSettings = settings["blocks"].getArray();
-    if (listSettings == nullptr || listSettings->size() < 2)
+    const auto listSettings = readElements (settings, "blocks");
+    if (listSettings.size() < 2)
         return;
 
-    const auto pageState = getStateToRestore();
-    listInUse = static_cast<size_t> (readInt (pageState, "Chosen"));
-    for (size_t i = 0; i < lists.size(); ++i)
-        makeList (i, (*listSettings)[static_cast<int> (i)], pageState);
+    const auto formerState = getStateToRestore();
+    const auto formerListStates = readElements (formerState, "Lists");
+    listWithSelection = static_cast<size_t> (readInt (formerState, "ListWithSelection"));
+    for (int i = 0; i < 2; ++i)
+        makeList (static_cast<size_t> (i), listSettings[i], formerListStates[i]);
     resized();
 }
 
-void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings, const juce::var& pageState)
+// Makes one of the two lists. Only one row of both lists is selected: when the user selects one, the other list loses its selection.
+void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings, const juce::var& formerState)
 {
-    // The page keeps the states of both lists under "Lists". Each list looks for its own under "List".
-    const auto stateForList = pageState.clone();
-    if (auto* ownState = stateForList.getDynamicObject())
-        ownState->setProperty ("List", readElements (pageState, "Lists")[static_cast<int> (number)]);
+    auto& list = lists[number];
+    list.followsCommands = false;
+    list.show ({ .componentName = getComponentName() + "_" + juce::String (number + 1), .groupName = getGroupName(),
+                 .stateToRestore = makeObject ({ { "List", formerState } }) }, settings,
+               [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); });
 
-    lists[number] = std::make_unique<InnerPanel> (*this);
-    lists[number]->followsCommands = false;
-    lists[number]->show ({ .componentName = getComponentName() + "_" + juce::String (number + 1), .groupName = getGroupName(),
-                           .stateToRestore = stateForList }, settings,
-                         [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); });
-
-    showSelectionInPanelsLinkedTo (*this, *static_cast<CTopCountComponent*> (lists[number]->get()), [this, number]
+    showSelectionInPanelsLinkedTo (*this, getList (number), [this, number]
     {
-        listInUse = number;
-        if (auto& otherList = lists[1 - number]; otherList != nullptr)
-            static_cast<CTopCountComponent*> (otherList->get())->deselect();             // only one row of both lists is selected
+        listWithSelection = number;
+        const size_t otherList = 1 - number;
+        getList (otherList).deselect();
     });
 }
 
 juce::var BlockTopDoubleComponnet::getPageState() const
 {
-    if (lists[0] == nullptr)
+    if (lists[0].get() == nullptr)                       // The settings describe no lists.
         return {};
-    juce::Array<juce::var> states;
-    for (const auto& list : lists)
-        states.add (static_cast<CTopCountComponent*> (list->get())->getListState());
-    return makeObject ({ { "Lists", states }, { "Chosen", static_cast<int> (listInUse) } });
+    const juce::Array<juce::var> listStates { getList (0).getListState(), getList (1).getListState() };
+    return makeObject ({ { "Lists", listStates }, { "ListWithSelection", static_cast<int> (listWithSelection) } });
 }
 
+// The lists stand side by side and have one frame line in common. The left list is a little wider.
 void BlockTopDoubleComponnet::resized()
 {
-    constexpr int extraWidthOfLeftList = 3, frameInCommon = 1;
+    constexpr int extraWidthOfLeftList = 3, frameWidth = 1;
     auto area = getLocalBounds();
-    const auto left = area.removeFromLeft (getWidth() / 2 + extraWidthOfLeftList);
-    const auto right = area.withLeft (area.getX() - frameInCommon);
-    for (auto [list, place] : { std::pair { lists[0].get(), left }, { lists[1].get(), right } })
-        if (list != nullptr)
-            list->setBounds (place);
+    lists[0].setBounds (area.removeFromLeft (getWidth() / 2 + extraWidthOfLeftList));
+    lists[1].setBounds (area.withLeft (area.getX() - frameWidth));
 }
 
 void BlockTopDoubleComponnet::paint (juce::Graphics& g) { g.fillAll (findColour (skin::list::grid)); }

@@ -12,20 +12,20 @@ public:
     ~CTopCountComponent() override;
 
     void applyLayoutParams (const juce::var& settings) override;
-    void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = noRow) override;
+    void setBlock (const juce::String& block, const juce::String& codeToSelect = {}, int rowToSelect = noRow) override;
     void sortByColumn (int columnId, bool descending) override;
     void tabChanged (const TabEvent& tab) override;
     void visibilityChanged() override;
     bool hasFailed() const override;
 
 private:
-    struct EndOfOrder;
+    struct FirstMembers;
 
     void requestMembers();
-    void joinBothEnds();
+    void listHighestAndLowest();
 
     int topCount = 10;
-    std::unique_ptr<EndOfOrder> highest, lowest;                // null: all members are shown
+    std::unique_ptr<FirstMembers> highest, lowest;              // null: all members are shown
 };
 
 // On the home page, it also tells the usage records what is looked at.
@@ -52,9 +52,10 @@ public:
     void paint (juce::Graphics& g) override;
 
 private:
-    BaseComponent* getMainInnerPanel() const override { return lists[listInUse] != nullptr ? lists[listInUse]->get() : nullptr; }
-    void makeList (size_t number, const juce::var& settings, const juce::var& pageState);
+    BaseComponent* getMainInnerPanel() const override { return lists[listWithSelection].get(); }
+    CTopCountComponent& getList (size_t number) const { return *static_cast<CTopCountComponent*> (lists[number].get()); }
+    void makeList (size_t number, const juce::var& settings, const juce::var& formerState);
 
-    std::array<std::unique_ptr<InnerPanel>, 2> lists;
-    size_t listInUse = 0;                                // the one with the row chosen last
+    std::array<InnerPanel, 2> lists { InnerPanel { *this }, InnerPanel { *this } };
+    size_t listWithSelection = 0;                        // the only one with a selected row
 };

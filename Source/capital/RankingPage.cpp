@@ -51,7 +51,7 @@ void RankingView::sortLaterBy (int fieldId, bool descending)
 // The library can sort only whole blocks. So found shares take the order of all shares, and found sectors that of all sectors of their kind.
 void RankingView::sortFoundLikeBlock (const juce::String& blockId)
 {
-    takeOrderFromBlock (isSectorListBlock (blockId) ? blockId : juce::String (AllSharesBlock));
+    sortLikeBlock (isSectorListBlock (blockId) ? blockId : juce::String (AllSharesBlock));
 }
 
 // Makes the columns about money flows and margin trading wide enough for their long titles.
