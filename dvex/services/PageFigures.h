@@ -79,17 +79,18 @@ FigureTable makeDay (Library& library, int64_t day);                            
 
 // Which articles: those of a list by its name, on these securities only, and none from before `since`. Without a word on securities: on all.
 struct ArticleChoice { std::string kind; std::optional<std::vector<std::string>> codes; int64_t since = 0; };
-json::Value makeArticles (Library& library, const ArticleChoice& choice, int first, int count);
+market::Articles::Part newestArticles (Library& library, const ArticleChoice& choice, int skipped, int count);
+json::Value makeArticles (Library& library, const ArticleChoice& choice, int skipped, int count);
 json::Value makeArticle (Library& library, const std::string& id, const ArticleChoice& choice);              // no id: the newest one of the choice
 json::Value makeAdvisers (Library& library);                                     // who writes research papers, and how their shares did since
 json::Value makePapers (Library& library);                                       // the latest papers by industry
 
 // The user.
 json::Value makeAccount (Library& library, const std::string& token);            // of nobody: what visitors may use
-json::Value makeAgreement (Library& library, const std::string& token, bool signs);      // whether one waits for his signature; he may give it
+json::Value answerAgreement (Library& library, const std::string& token, bool signsNow); // whether one waits for his signature; he may give it
 json::Value makeWeChatUsers (Library& library);                                  // who may sign in by WeChat, with codes for it
 json::Value makeLesson (Library& library, const std::string& userLevel);         // of the live room
-json::Value keepUnread (Library& library, const std::string& token, std::optional<int> notices);
+json::Value noteLookAtMessages (Library& library, const std::string& token, std::optional<int> unreadAnnouncements);
 json::Value keepFeedback (const Library& library, const std::string& text, const std::string& contact);
 
 // What lessons and introductions show of the market: days that are over.

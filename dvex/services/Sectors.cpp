@@ -29,7 +29,7 @@ const v1::Dyna* SharesOfDay::find (std::string_view code) const
 
 static std::span<const v1::HisQuote> latestWeek (const Sector& sector)
 {
-    return std::span (sector.bars).last (std::min (weekOfSectors, sector.bars.size()));
+    return std::span (sector.bars).last (std::min (tradingDaysOfWeek, sector.bars.size()));
 }
 
 double Sector::change() const { return changeOf (bars.back()); }

@@ -39,7 +39,7 @@ struct Sector
     int rising = 0, falling = 0;                         // how many of them, without examples, which the sector itself doesn't count
 };
 
-constexpr size_t daysOfSectors = 20, weekOfSectors = 5;
+constexpr size_t daysOfSectors = 20, tradingDaysOfWeek = 5;
 std::vector<Sector> readSectors (const SharesOfDay& shares, v1::eBlockType type, size_t days = daysOfSectors);
 json::Array heatMapOf (const std::vector<Sector>& sectors);
 }

@@ -36,12 +36,12 @@ void sortBy (std::vector<Row>& rows, const std::string& figureName, bool descend
     std::ranges::sort (rows, {}, [&] (const Row& row) { return std::pair (sortingNumber (row), std::string_view (row.code)); });
 }
 
-// A row as the program reads it: first what names its share or sector, then its figures.
-json::Value recordOf (const Row& row, json::Object names)
+// Adds the figures of a row to its record for the program, which already names the share or sector.
+json::Value withFigures (json::Object record, const Row& row)
 {
     for (const auto& figure : row.figures)
-        names.add (figure.name, figure.value);
-    return names;
+        record.add (figure.name, figure.value);
+    return record;
 }
 
 // How many percent of the whole a part is, to two decimals.
@@ -62,13 +62,13 @@ Row marginRow (const std::string& code, const MarginFigures& margin)
 
 using MarginOfShares = std::map<std::string, std::optional<MarginFigures>>;              // empty for shares that aren't traded on margin
 
-// Adds up the margin trading of a sector's shares. Each share is computed only once, and kept in `computed`: it belongs to other sectors, too.
-std::optional<MarginFigures> sumOfSector (const market::Exchange& exchange, const v1::stBlock& sector, MarginOfShares& computed)
+// Adds up the margin trading of a sector's shares. A share belongs to several sectors, so `knownShares` keeps its figures for the next sector.
+std::optional<MarginFigures> sumOfSector (const market::Exchange& exchange, const v1::stBlock& sector, MarginOfShares& knownShares)
 {
     std::optional<MarginFigures> sum;
     for (const auto& code : sector.members)
     {
-        const auto [entry, isNew] = computed.try_emplace (code);
+        const auto [entry, isNew] = knownShares.try_emplace (code);
         auto& margin = entry->second;
         if (isNew)
             margin = exchange.figures().newestMargin (code);
@@ -83,34 +83,38 @@ std::optional<MarginFigures> sumOfSector (const market::Exchange& exchange, cons
 // The rows of a ranking by margin trading. Shares and sectors without margin trading are left out.
 std::vector<Row> marginRows (const market::Exchange& exchange, const std::vector<std::string>& codes)
 {
-    MarginOfShares computed;
+    MarginOfShares sharesOfEarlierSectors;               // their figures aren't computed again
     std::vector<Row> rows;
     for (const auto& code : codes)
     {
         const auto* sector = exchange.findBlock (code);
-        const auto margin = sector != nullptr ? sumOfSector (exchange, *sector, computed) : exchange.figures().newestMargin (code);
+        const auto margin = sector != nullptr ? sumOfSector (exchange, *sector, sharesOfEarlierSectors) : exchange.figures().newestMargin (code);
         if (margin)
             rows.push_back (marginRow (code, *margin));
     }
     return rows;
 }
 
-// The shares that northbound investors may buy, with what these investors hold. "lidu5" tells by how much their part of the shares grew in 5 days.
+// The shares that northbound investors may buy, with what these investors hold. Each "lidu" tells how much the ratio of their holding has changed.
 std::vector<Row> northboundRows (const market::Exchange& exchange)
 {
     constexpr auto sharesOpenToNorthbound = "qz_1_sec_10";           // 沪深股通
     std::vector<Row> rows;
     for (const auto& code : exchange.findBlock (sharesOpenToNorthbound)->members)
-        if (const auto holding = exchange.figures().newestHolding (code))
-            rows.push_back ({ code, { { "ccass_holding", holding->shares }, { "net_buy_vol", holding->bought },
-                                      { "holding_ratio", holding->ratio }, { "holding_ratio2", holding->ratioOfAll },
-                                      { "lidu1", holding->changes[0] }, { "lidu5", holding->changes[1] }, { "lidu10", holding->changes[2] },
-                                      { "lidu20", holding->changes[3] }, { "lidu30", holding->changes[4] } } });
+    {
+        const auto holding = exchange.figures().newestHolding (code);
+        if (! holding)
+            continue;
+        const auto [in1Day, in5Days, in10Days, in20Days, in30Days] = holding->changes;
+        rows.push_back ({ code, { { "ccass_holding", holding->shares }, { "net_buy_vol", holding->bought }, { "holding_ratio", holding->ratio },
+                                  { "holding_ratio2", holding->ratioOfAll }, { "lidu1", in1Day }, { "lidu5", in5Days }, { "lidu10", in10Days },
+                                  { "lidu20", in20Days }, { "lidu30", in30Days } } });
+    }
     return rows;
 }
 }
 
-// What large investors bought more than they sold between two days, for each share or sector.
+// How much more money large investors paid for each share or sector between two days than they got by selling.
 void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end, SecType type, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getFundFlow", { start, end, std::to_string (static_cast<int> (type)) },
@@ -130,7 +134,7 @@ void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end,
     });
 }
 
-// Ranks the shares or sectors of a list by a figure of margin trading. If `memberBlock` names one of these sectors, its shares are ranked instead.
+// Ranks the shares or sectors of a list by a figure of margin trading. `memberBlock` may name a sector: then the shares of this sector are ranked.
 void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& memberBlock, const std::string& key, bool descending,
                                JsonCallback callback)
 {
@@ -138,32 +142,34 @@ void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& mem
                      std::move (callback), [=] (Library& library)
     {
         const auto& exchange = library.exchange;
-        const auto* ranked = exchange.findBlock (memberBlock.empty() ? listId : memberBlock);
-        if (ranked == nullptr)                           // the program may leave out the letters QZ that the code of a sector begins with
-            ranked = exchange.findBlock ("QZ" + memberBlock);
-        if (ranked == nullptr)
+        const auto* rankedList = exchange.findBlock (memberBlock.empty() ? listId : memberBlock);
+        if (rankedList == nullptr)                       // the program may send the code of a sector without its first two letters, QZ
+            rankedList = exchange.findBlock ("QZ" + memberBlock);
+        if (rankedList == nullptr)
             throw std::runtime_error ("there is no such list");
-        auto rows = marginRows (exchange, ranked->members);
+        auto rows = marginRows (exchange, rankedList->members);
         sortBy (rows, key, descending);
 
         json::Array data;
         for (const auto& row : rows)
-            data.add (recordOf (row, { { "secName", exchange.find (row.code)->name }, { "marketCode", row.code } }));
-        return json::Object { { "code", 0 }, { "total", rows.size() }, { "data", data } }.text();
+            data.add (withFigures ({ { "secName", exchange.find (row.code)->name }, { "marketCode", row.code } }, row));
+        constexpr int success = 0;
+        return json::Object { { "code", success }, { "total", rows.size() }, { "data", data } }.text();
     });
 }
 
-// Ranks shares by what northbound investors hold or have bought.
+// Ranks shares by one of the figures on what northbound investors hold and have bought.
 void dvex::QZdata_getGeGuJiHui (const std::string& key, bool ascending, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getGeGuJiHui", { key, ascending ? "ascending" : "descending" }, std::move (callback), [=] (Library& library)
     {
+        const bool descending = ! ascending;
         auto rows = northboundRows (library.exchange);
-        sortBy (rows, key, ! ascending);
+        sortBy (rows, key, descending);
 
         json::Array data;
         for (const auto& row : rows)
-            data.add (recordOf (row, { { "stock_code", row.code } }));
+            data.add (withFigures ({ { "stock_code", row.code } }, row));
         return service::dataAnswer (data);
     });
 }

@@ -5,56 +5,60 @@
 
 #include "services/Service.h"
 
-// The news about one security by the days on which its chart marks them. These days are in milliseconds.
-static v1::NewsOfDays newsOf (const service::Library& library, const std::string& code)
+// The news that the chart of a security marks, by the midnight of the marked day in milliseconds.
+static v1::NewsOfDays newsByDay (const service::Library& library, const std::string& code)
 {
     constexpr size_t barsOfYear = 260;
+    constexpr uint64_t millisecondsPerSecond = 1000;
     const auto& exchange = library.exchange;
-    std::vector<int64_t> days;                           // with a bar in the chart
-    for (const auto& bar : exchange.dayBars (code, barsOfYear, exchange.currentDay()))           // up to yesterday
-        days.push_back (bar.time);
-    days.push_back (exchange.currentDay());
+    const auto today = exchange.currentDay();
+    std::vector<int64_t> daysOfChart;
+    for (const auto& bar : exchange.dayBars (code, barsOfYear, today))
+        daysOfChart.push_back (bar.time);
+    daysOfChart.push_back (today);
 
     v1::NewsOfDays news;
     for (const auto& article : library.articles.ofSecurity (code))
     {
-        // News of a weekend or of a suspension stands on the next day with trade, which may be still to come.
         const auto dayOfArticle = market::beijingMidnight (article.time);
-        const auto markedDay = std::ranges::lower_bound (days, dayOfArticle);
-        const bool isOnChart = dayOfArticle >= days.front() && markedDay != days.end();
-        if (isOnChart)
-            news[static_cast<uint64_t> (*markedDay) * 1000].emplace_back (article.title, article.link);
+        if (dayOfArticle < daysOfChart.front())
+            continue;
+        // News of a weekend or of a suspension are marked on the next day with trade. The chart may not have this day yet.
+        const auto markedDay = std::ranges::lower_bound (daysOfChart, dayOfArticle);
+        if (markedDay != daysOfChart.end())
+            news[static_cast<uint64_t> (*markedDay) * millisecondsPerSecond].emplace_back (article.title, article.link);
     }
     return news;
 }
 
-// Sends the news that a security's chart marks. If the request fails, there are no marks.
+// Answers the program's request for the news that the chart of a security marks. If the request fails, the answer is empty.
 void v1::QZdata_getNews (const std::string& code, NewsCallback callback)
 {
     const auto library = service::Library::running();
     if (! library || ! callback)
         return;
-    library->request ("v1::QZdata_getNews", { code }, [&owner = *library, code, callback = std::move (callback)] (const runtime::Outcome& outcome)
+    library->request ("v1::QZdata_getNews", { code }, [&library = *library, code, callback = std::move (callback)] (const runtime::Outcome& outcome)
     {
-        callback (code, outcome.kind == runtime::Outcome::Kind::normal ? newsOf (owner, code) : v1::NewsOfDays());
+        const bool hasFailed = outcome.kind != runtime::Outcome::Kind::normal;
+        callback (code, hasFailed ? v1::NewsOfDays() : newsByDay (library, code));
     });
 }
 
 namespace service
 {
-// An announcement or a research paper as the program's lists read it.
+// A row of the program's lists of announcements and research papers. The "link" opens a web page that shows the text.
 static json::Value recordOf (const market::Article& article)
 {
     const bool isPaper = article.subject == market::Subject::research;
-    const std::string page = isPaper ? "info_3.0" : "info_gg_3.0";
+    const std::string webPage = isPaper ? "info_3.0" : "info_gg_3.0";
     return json::Object { { "id", article.id }, { "secCode", article.code }, { "secName", isPaper ? "" : article.name },
                           { "title", article.title }, { "date", market::timeText (article.time) }, { "sources", article.source },
-                          { "link", "http://news.tarnwick.test/soft_news/" + page + ".html?url=" + article.link }, { "abs", "" },
+                          { "link", "http://news.tarnwick.test/soft_news/" + webPage + ".html?url=" + article.link }, { "abs", "" },
                           { "researcherName", article.author }, { "researchOrgShortName", isPaper ? article.source : "" },
                           { "classiName", isPaper ? "个股研报" : "公司公告" }, { "content", isPaper ? article.link : "" } };
 }
 
-// Answers one page of the newest announcements or research papers on some shares. The first page has the number 1.
+// Answers one page of the newest announcements or research papers, on these shares or, without codes, on all. The first page has the number 1.
 static void answerList (const std::string& call, market::Subject subject, const std::vector<std::string>& codes, int page,
                         CodesCallback callback, int pageSize)
 {

@@ -15,7 +15,7 @@ std::vector<market::NorthboundMinute> minutesOf (Library& library, bool shanghai
     return market::northboundMinutes (library.exchange, library.settings.market.seed, channel);
 }
 
-// What northbound investors have bought and sold today, and how much of the day's limit is left. Each minute has the sums since the opening.
+// What northbound investors have bought and sold today, and how much of the day's limit is left. The latest minute has the sums since the opening.
 json::Value amountsOf (const std::vector<market::NorthboundMinute>& minutes)
 {
     const auto today = minutes.empty() ? market::NorthboundMinute() : minutes.back();
@@ -31,7 +31,7 @@ json::Value pointOf (const market::NorthboundMinute& minute)
     return json::Object { { "unix_trade_time", minute.time }, { "net_buy", minute.bought - minute.sold }, { "net_in", minute.quotaUsed } };
 }
 
-// Subscriptions name the channel by its stock exchange.
+// Requests and subscriptions name the channel by its stock exchange.
 service::Arguments channelName (bool shanghai) { return { shanghai ? "SH" : "SZ" }; }
 
 // Sends a message to the subscribers of a channel whenever a minute of trade is over.
@@ -44,14 +44,16 @@ struct MinuteFeed
           subscriptions (name, [this] (Library& library, const service::Arguments& channel, service::CheckTimes times)
                                { pushNewMinute (library, channel, times); }) {}
 
+    // Sends a message to the subscribers of a channel if a minute of trade has ended since the last check, some seconds ago.
     void pushNewMinute (Library& library, const service::Arguments& channel, service::CheckTimes times)
     {
         constexpr int64_t secondsOfMinute = 60;
         if (! times.hasNewPeriodBegun (secondsOfMinute))
             return;
-        const bool isShanghai = channel == channelName (true);
+        const bool isShanghai = channel.front() == "SH";
         const auto minutes = minutesOf (library, isShanghai);
-        if (! minutes.empty() && minutes.back().time > times.lastCheck)
+        const bool hasNewMinuteOfTrade = ! minutes.empty() && minutes.back().time > times.lastCheck;
+        if (hasNewMinuteOfTrade)
             subscriptions.pushToSubscribers (channel, writeMessage (minutes));
     }
 
@@ -77,13 +79,13 @@ void bxzj::subscribeText (bool shanghai, MarketCallback callback)
 }
 void bxzj::unsubscribeText (bool shanghai) { amountFeed.subscriptions.unsubscribe (channelName (shanghai)); }
 
-// Today's northbound money as a line: a point for each minute that is over, the newest first.
+// Answers with the line of today's northbound money: a point for each minute that is over, the newest first.
 void bxzj::getLine (bool shanghai, MarketCallback callback)
 {
     service::answer ("bxzj::getLine", channelName (shanghai), service::toTextCallback (std::move (callback), shanghai), [=] (Library& library)
     {
-        const auto writePoint = [] (const market::NorthboundMinute& minute) { return json::Object { { "p", pointOf (minute) } }; };
-        return json::Object { { "data", service::newestFirst (minutesOf (library, shanghai), writePoint) } }.text();
+        const auto wrappedPoint = [] (const market::NorthboundMinute& minute) { return json::Object { { "p", pointOf (minute) } }; };
+        return json::Object { { "data", service::newestFirst (minutesOf (library, shanghai), wrappedPoint) } }.text();
     });
 }
 

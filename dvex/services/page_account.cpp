@@ -21,14 +21,16 @@ static json::Value signInsOf (const Account& account)
 // A mobile number as pages may show it: "138****5678". A text that is no such number isn't shown.
 static std::string hiddenNumber (const std::string& phone) { return phone.size() == 11 ? phone.substr (0, 3) + "****" + phone.substr (7) : ""; }
 
-// A function of the program with the user's right to it, and the sample accounts that may use it.
+// A function of the program with the user's right to it, and the names of the sample accounts that may use it.
 static json::Value functionRecord (const FunctionRight& function, const Account& user, const std::vector<std::pair<Account, std::string>>& samples)
 {
-    json::Array accounts;
+    json::Array usernames;
     for (const auto& [sample, password] : samples)
+    {
         if ((function.levels & sample.level) != 0)       // each level is a bit
-            accounts.add (sample.username);
-    return json::Object { { "code", function.code }, { "name", function.name }, { "right", rightOf (user, function) }, { "accounts", accounts } };
+            usernames.add (sample.username);
+    }
+    return json::Object { { "code", function.code }, { "name", function.name }, { "right", rightOf (user, function) }, { "accounts", usernames } };
 }
 
 // What the user may use, and what a page shows of his account. Who isn't signed in has the rights of a visitor, and no phone, adviser or devices.
@@ -37,12 +39,12 @@ json::Value makeAccount (Library& library, const std::string& token)
     Account visitor;
     visitor.level = visitorLevel;
     const auto account = library.accounts.byToken (token);
-    const auto samples = library.accounts.samples();
+    const auto sampleAccounts = library.accounts.samples();
     json::Array functions;
     for (const auto& function : functionRights)
-        functions.add (functionRecord (function, account ? *account : visitor, samples));
+        functions.add (functionRecord (function, account ? *account : visitor, sampleAccounts));
 
-    json::Object answer { { "functions", functions }, { "samples", samples.size() } };
+    json::Object answer { { "functions", functions }, { "samples", sampleAccounts.size() } };
     if (! account)
         return answer;
     answer.add ("phone", hiddenNumber (account->phone));
@@ -52,16 +54,16 @@ json::Value makeAccount (Library& library, const std::string& token)
     return answer;
 }
 
-// Tells a page whether an agreement waits for the user's signature. With `signs`, he signs it now.
-json::Value makeAgreement (Library& library, const std::string& token, bool signs)
+// Tells a page whether an agreement still waits for the user's signature. With `signsNow`, the user signs the agreement first.
+json::Value answerAgreement (Library& library, const std::string& token, bool signsNow)
 {
     const auto account = library.accounts.byToken (token);
     if (! account)
         throw std::runtime_error ("nobody is signed in");
-    const bool isUnsigned = account->hasAgreementToSign;
-    if (isUnsigned && signs)
+    const bool wasUnsigned = account->hasAgreementToSign;
+    if (wasUnsigned && signsNow)
         library.accounts.change (account->userid, [] (Account& signer) { signer.hasAgreementToSign = false; });
-    return json::Object { { "waits", isUnsigned && ! signs } };
+    return json::Object { { "waits", wasUnsigned && ! signsNow } };
 }
 
 // The sample users who can sign in by WeChat, each with the code that stands for scanning the picture with his phone.
@@ -71,9 +73,8 @@ json::Value makeWeChatUsers (Library& library)
     return library.verificationCodes.listWeChatCodes();
 }
 
-// Notes that the user has looked at the message centre: he has no unread messages any more. `notices` counts the announcements on his own shares
-// that he hasn't read yet. Without this count, the former one stays.
-json::Value keepUnread (Library& library, const std::string& token, std::optional<int> notices)
+// Notes that the user has looked at his messages. If he has shares of his own, the page counts the announcements on them that he hasn't opened yet.
+json::Value noteLookAtMessages (Library& library, const std::string& token, std::optional<int> unreadAnnouncements)
 {
     const auto account = library.accounts.byToken (token);
     if (! account)
@@ -81,10 +82,10 @@ json::Value keepUnread (Library& library, const std::string& token, std::optiona
     library.accounts.change (account->userid, [&] (Account& reader)
     {
         reader.unreadMessages = 0;
-        if (! notices)
+        if (! unreadAnnouncements)
             return;
-        reader.unreadNotices = *notices;
-        reader.lastLookAtMessages = library.exchange.now();      // later announcements are unread, too
+        reader.unreadNotices = *unreadAnnouncements;
+        reader.lastLookAtMessages = library.exchange.now();
     });
     return json::Object();
 }
@@ -92,8 +93,9 @@ json::Value keepUnread (Library& library, const std::string& token, std::optiona
 // Keeps what a user wrote on the page 意见反馈 (feedback). It stays on this computer, in a file with a line for each entry.
 json::Value keepFeedback (const Library& library, const std::string& text, const std::string& contact)
 {
-    constexpr size_t sizeLimit = 1'000'000;
-    const json::Value entry = json::Object { { "time", market::timeText (library.exchange.now()) }, { "text", text }, { "contact", contact } };
-    return json::Object { { "kept", runtime::appendLine ("market/feedback.txt", entry.text, sizeLimit) } };
+    constexpr size_t fileSizeLimit = 1'000'000;
+    const json::Object entry { { "time", market::timeText (library.exchange.now()) }, { "text", text }, { "contact", contact } };
+    const bool isKept = runtime::appendLine ("market/feedback.txt", entry.text(), fileSizeLimit);
+    return json::Object { { "kept", isKept } };
 }
 }

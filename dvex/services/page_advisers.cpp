@@ -1,8 +1,5 @@
 // Research papers: who writes them, and how the shares that they are about have done since. All of them count, those that fell, too.
-#include <algorithm>
-#include <map>
 #include <numeric>
-#include <ranges>
 
 #include "market/Parts.h"
 #include "services/Rankings.h"
@@ -29,16 +26,17 @@ struct Paper
     std::vector<double> dailyLeads;                      // how far the share was ahead of the index after 0, 1, 2 ... trading days, in percent
 };
 
-// How far a share was ahead of the index at the end of each day, in percent. Both are compared with the close of their first bar.
+// How far a share was ahead of the index at the end of each day, in percent. Both are compared with their close on the first day.
 std::vector<double> dailyLeads (std::span<const v1::HisQuote> share, std::span<const v1::HisQuote> index)
 {
     std::vector<double> leads;
-    for (const auto& day : index)
+    for (const auto& indexBar : index)
     {
-        // A share that was suspended on this day has no bar, and keeps the close of its latest one.
-        const auto laterBar = std::ranges::upper_bound (share, day.time, {}, &v1::HisQuote::time);
-        const double shareGrowth = std::prev (laterBar)->close / share.front().close;
-        const double indexGrowth = day.close / index.front().close;
+        // A suspended share has no bar of this day. It keeps the close of its latest bar.
+        const auto firstLaterBar = std::ranges::upper_bound (share, indexBar.time, {}, &v1::HisQuote::time);
+        const auto latestBar = std::prev (firstLaterBar);
+        const double shareGrowth = latestBar->close / share.front().close;
+        const double indexGrowth = indexBar.close / index.front().close;
         leads.push_back (100 * (shareGrowth - indexGrowth));
     }
     return leads;
@@ -53,7 +51,8 @@ void findResult (Paper& paper, const std::vector<v1::HisQuote>& shareBars, const
         return;
     const std::span share (firstBar, shareBars.end());
     const std::span index (std::ranges::find (indexBars, firstBar->time, &v1::HisQuote::time), indexBars.end());
-    if (index.size() < 2)                                // no trading day has followed yet
+    const bool hasTradedSince = index.size() > 1;
+    if (! hasTradedSince)
         return;
 
     paper.firstDay = share.front().time;
@@ -64,21 +63,24 @@ void findResult (Paper& paper, const std::vector<v1::HisQuote>& shareBars, const
     paper.dailyLeads = dailyLeads (share, index);
 }
 
+// The first of the latest trading days, which include today.
+int64_t firstOfLatestDays (const Exchange& exchange, int days) { return tradingDaysAgo (exchange, days - 1); }
+
 // The research papers of the latest trading days, newest first, each with what became of its share.
 std::vector<Paper> latestPapers (Library& library, int days)
 {
     const auto& exchange = library.exchange;
-    const auto now = exchange.now();
-    const auto firstDay = tradingDaysAgo (exchange, days - 1);           // today is one of these days
+    const auto tomorrow = exchange.now() + market::secondsPerDay;
     std::vector<Paper> papers;
-    for (auto& article : library.articles.between (Subject::research, firstDay, now + 1))
+    for (auto& article : library.articles.between (Subject::research, firstOfLatestDays (exchange, days), tomorrow))
         papers.push_back ({ std::move (article) });
 
     const auto barsOf = [&] (const std::string& code)
     {
-        return exchange.dayBars (code, static_cast<size_t> (days) + 1, now + market::secondsPerDay, market::Adjustment::forward);
+        return exchange.dayBars (code, static_cast<size_t> (days), tomorrow, market::Adjustment::forward);
     };
-    const auto indexBars = barsOf ("SH000300");
+    constexpr auto csi300 = "SH000300";
+    const auto indexBars = barsOf (csi300);
     market::parallelFor (papers.size(), [&] (size_t i)
     {
         auto& paper = papers[i];
@@ -88,35 +90,39 @@ std::vector<Paper> latestPapers (Library& library, int days)
     return papers;
 }
 
-// How the shares of some papers did on average. Papers without a result aren't counted.
-struct Record
+struct AverageResult
 {
-    explicit Record (const std::vector<Paper>& papers)
-    {
-        int rose = 0, wereAhead = 0;
-        double changes = 0, indexChanges = 0;
-        for (const auto& paper : papers | std::views::filter (&Paper::hasResult))
-        {
-            ++counted;
-            rose += paper.change > 0 ? 1 : 0;
-            wereAhead += paper.leadOverIndex() > 0 ? 1 : 0;
-            changes += paper.change;
-            indexChanges += paper.indexChange;
-        }
-        if (counted == 0)
-            return;
-        averageChange = changes / counted;
-        averageIndexChange = indexChanges / counted;
-        percentThatRose = rose * (100.0 / counted);
-        percentAheadOfIndex = wereAhead * (100.0 / counted);
-    }
-
-    int    counted = 0;
-    double averageChange = 0, averageIndexChange = 0;    // percent
-    double percentThatRose = 0, percentAheadOfIndex = 0; // of the papers that are counted
+    int    countedPapers = 0;
+    double change = 0, indexChange = 0;                  // percent
+    double percentThatRose = 0, percentAheadOfIndex = 0; // of the counted papers
 };
 
-// How far the share of each paper has risen or fallen since.
+// How the shares of some papers did on average. Papers without a result aren't counted.
+AverageResult averageResultOf (const std::vector<Paper>& papers)
+{
+    AverageResult average;
+    int rose = 0, wereAhead = 0;
+    double changes = 0, indexChanges = 0;
+    for (const auto& paper : papers | std::views::filter (&Paper::hasResult))
+    {
+        ++average.countedPapers;
+        changes += paper.change;
+        indexChanges += paper.indexChange;
+        if (paper.change > 0)
+            ++rose;
+        if (paper.leadOverIndex() > 0)
+            ++wereAhead;
+    }
+    if (average.countedPapers == 0)
+        return average;
+    average.change = changes / average.countedPapers;
+    average.indexChange = indexChanges / average.countedPapers;
+    average.percentThatRose = rose * (100.0 / average.countedPapers);
+    average.percentAheadOfIndex = wereAhead * (100.0 / average.countedPapers);
+    return average;
+}
+
+// How many percent the share of each paper has risen or fallen since. Papers without a result are left out.
 json::Array changesOf (const std::vector<Paper>& papers)
 {
     json::Array changes;
@@ -126,7 +132,7 @@ json::Array changesOf (const std::vector<Paper>& papers)
     return changes;
 }
 
-// How far the shares of some papers were ahead of the index, a number of trading days later. Newer papers are left out.
+// How far the shares of some papers were ahead of the index, this number of trading days after each paper. Newer papers are left out.
 std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
 {
     std::vector<double> leads;
@@ -136,23 +142,22 @@ std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
     return leads;
 }
 
-// How far the shares of an adviser's papers were ahead of the index on average, after 0, 1, 2 ... trading days, and how many papers each average
-// is made of. It ends where fewer than half of the papers, or fewer than four, are old enough: these few say little of the adviser.
-json::Object courseOf (const std::vector<Paper>& papers)
+// How far the shares of an adviser's papers were ahead of the index after 0, 1, 2 ... trading days on average, and how many papers each average is
+// made of. The last average is of the day that at least half of the papers, and no fewer than four, have reached.
+json::Object averageLeadsOf (const std::vector<Paper>& papers)
 {
     constexpr size_t fewestPapers = 4;
-    const auto withResult = static_cast<size_t> (std::ranges::count_if (papers, &Paper::hasResult));
-    const auto enoughPapers = std::max (fewestPapers, withResult / 2);
+    const auto papersWithResult = static_cast<size_t> (std::ranges::count_if (papers, &Paper::hasResult));
+    const auto enoughPapers = std::max (fewestPapers, papersWithResult / 2);
     json::Array averages, counts;
     for (size_t days = 0; ; ++days)
     {
         const auto leads = leadsAfter (papers, days);
-        if (leads.size() < enoughPapers)
-            break;
+        if (leads.size() < enoughPapers)                 // later days have even fewer
+            return { { "leads", averages }, { "counts", counts } };
         averages.add (std::accumulate (leads.begin(), leads.end(), 0.0) / static_cast<double> (leads.size()));
         counts.add (leads.size());
     }
-    return { { "leads", averages }, { "counts", counts } };
 }
 
 // The industries that most of the papers are about.
@@ -163,14 +168,14 @@ json::Array industriesOf (const std::vector<Paper>& papers)
 }
 }
 
-// The newest papers of one adviser, with what became of each share.
-static FigureTable tableOf (const std::vector<Paper>& papers)
+// A table of an adviser's newest papers, with what became of each share. `papers` begins with the newest.
+static FigureTable tableOfNewest (const std::vector<Paper>& papers)
 {
-    constexpr size_t shown = 60;
+    constexpr size_t mostRows = 60;
     FigureTable table;
     table.columns = { { "日期" }, { "研报" }, { "行业" }, { "起计价", Kind::price }, { "最新价", Kind::price }, { "至今涨跌", Kind::percent },
                       { "相对沪深300", Kind::percent } };
-    for (const auto& paper : papers | std::views::take (shown))
+    for (const auto& paper : papers | std::views::take (mostRows))
     {
         const auto& article = paper.article;
         table.rows.push_back ({ article.code, article.name, article.link,
@@ -181,41 +186,39 @@ static FigureTable tableOf (const std::vector<Paper>& papers)
     return table;
 }
 
-// One adviser: his house, what he writes about, and how the shares of his papers did.
+// One adviser: the house that he works for, what he writes about, and how the shares of his papers did.
 static json::Value adviserRecord (const std::string& name, const std::vector<Paper>& papers)
 {
-    const Record record (papers);
+    const auto average = averageResultOf (papers);
     return json::Object {
         { "name", name },
         { "house", papers.front().article.source },
         { "industries", industriesOf (papers) },
         { "papers", papers.size() },
-        { "rose", record.percentThatRose },
-        { "led", record.percentAheadOfIndex },
-        { "change", record.averageChange },
-        { "market", record.averageIndexChange },
+        { "rose", average.percentThatRose },
+        { "led", average.percentAheadOfIndex },
+        { "change", average.change },
+        { "market", average.indexChange },
         { "changes", changesOf (papers) },
-        { "course", courseOf (papers) },
-        { "latest", tableOf (papers).toJson() } };
+        { "course", averageLeadsOf (papers) },
+        { "latest", tableOfNewest (papers).toJson() } };
 }
 
-// All who wrote research papers on the latest 60 trading days, each with his record.
+// All who wrote research papers on the latest 60 trading days, each with the results of his papers.
 json::Value makeAdvisers (Library& library)
 {
     constexpr int days = 60;
-    std::map<std::string, std::vector<Paper>> authors;
+    std::map<std::string, std::vector<Paper>> papersByAuthor;
     for (auto& paper : latestPapers (library, days))
-        authors[paper.article.author].push_back (std::move (paper));
+        papersByAuthor[paper.article.author].push_back (std::move (paper));
 
     json::Array advisers;
-    for (const auto& [name, papersOfAuthor] : authors)
-        advisers.add (adviserRecord (name, papersOfAuthor));
-    return json::Object { { "since", market::dateText (tradingDaysAgo (library.exchange, days - 1)) }, { "advisers", advisers } };
+    for (const auto& [author, papers] : papersByAuthor)
+        advisers.add (adviserRecord (author, papers));
+    return json::Object { { "since", market::dateText (firstOfLatestDays (library.exchange, days)) }, { "advisers", advisers } };
 }
 
-//======================================================================================================================
-// Why a share is in the list of picks, and how it did since:
-// "某某证券某某：标题。自05-10收盘上涨3.20%，同期沪深300下跌0.50%。"
+// Who wrote about a share, and how it did since: "某某证券某某：标题。自05-10收盘上涨3.20%，同期沪深300下跌0.50%。"
 static std::string reasonOf (const Paper& paper)
 {
     const auto& article = paper.article;
@@ -224,7 +227,7 @@ static std::string reasonOf (const Paper& paper)
          + "，同期沪深300" + market::moveText (paper.indexChange) + "。";
 }
 
-// The shares that research papers of the latest 20 trading days are about, with what became of them. Those that fell are listed, too.
+// Lists the picks of research houses: the shares that papers of the latest 20 trading days are about, including those that fell.
 void rankPicks (Library& library, const std::string&, FigureTable& table)
 {
     constexpr int days = 20;
@@ -242,17 +245,16 @@ void rankPicks (Library& library, const std::string&, FigureTable& table)
                                 reasonOf (paper) });
     }
 
-    const Record record (papers);
-    table.facts = { { "研报", std::to_string (record.counted) + "篇", "近" + std::to_string (days) + "个交易日" },
-                    percentFact ("平均涨跌", record.averageChange),
-                    percentFact ("同期沪深300", record.averageIndexChange),
-                    { "上涨", market::fixedText (record.percentThatRose, 0) + "%", "的研报" },
-                    { "跑赢沪深300", market::fixedText (record.percentAheadOfIndex, 0) + "%", "的研报" } };
+    const auto average = averageResultOf (papers);
+    table.facts = { { "研报", std::to_string (average.countedPapers) + "篇", "近" + std::to_string (days) + "个交易日" },
+                    percentFact ("平均涨跌", average.change),
+                    percentFact ("同期沪深300", average.indexChange),
+                    { "上涨", market::fixedText (average.percentThatRose, 0) + "%", "的研报" },
+                    { "跑赢沪深300", market::fixedText (average.percentAheadOfIndex, 0) + "%", "的研报" } };
     table.note = "每篇研报自发布后首个收盘价计至今，前复权，下跌的同样计入。过往表现不预示未来。";
 }
 
-//======================================================================================================================
-// The research papers of the latest 20 trading days as cards: what each says, and how its share did since.
+// The research papers of the latest 20 trading days, whether each is the first on its company for a year, and how its share did since.
 json::Value makePapers (Library& library)
 {
     constexpr int days = 20;
@@ -266,6 +268,6 @@ json::Value makePapers (Library& library)
         card.add ("change", paper.resultOrNone (paper.change));
         list.add (card);
     }
-    return json::Object { { "since", market::dateText (tradingDaysAgo (library.exchange, days - 1)) }, { "papers", list } };
+    return json::Object { { "since", market::dateText (firstOfLatestDays (library.exchange, days)) }, { "papers", list } };
 }
 }

@@ -10,15 +10,14 @@ namespace
 {
 using market::Subject;
 
-// The flash list tells of the market, not of companies, which have a list of their own.
 struct ArticleList
 {
     const char* kind;
     std::vector<Subject> subjects;
-    std::optional<v1::eBlockType> sectors {};            // pieces on these only
+    std::optional<v1::eBlockType> onlySectorsOfType {};
 };
 
-// Which subjects a page's list of articles has. An unknown kind gets the news.
+// What a page's list of articles has: its subjects, and for some lists the type of sector that the articles are about. An unknown kind gets the news.
 const ArticleList& findList (std::string_view kind)
 {
     static const ArticleList lists[]
@@ -38,20 +37,7 @@ const ArticleList& findList (std::string_view kind)
     return found != std::end (lists) ? *found : lists[0];
 }
 
-// The newest articles that fit a page's choice, without the `first` newest ones.
-market::Articles::Part newestArticles (Library& library, const ArticleChoice& choice, int first, int count)
-{
-    if (choice.codes && choice.codes->empty())           // the page asks for articles on the user's shares, and he has none
-        return {};
-    auto codes = choice.codes.value_or (std::vector<std::string>());                     // no codes: articles on all securities
-    const auto& list = findList (choice.kind);
-    if (list.sectors)
-        for (const auto* block : library.exchange.sectorsOfType (*list.sectors))
-            codes.push_back (block->code);
-    return library.articles.latest (list.subjects, static_cast<size_t> (first), static_cast<size_t> (count), codes, choice.since);
-}
-
-// A table or chart within an article, as pages draw it. The tone of a cell says whether it tells of a gain or a loss.
+// A table within an article, or a chart with lines from one day to another. The tone of a cell says whether it tells of a gain or a loss.
 json::Value exhibitRecord (const market::Exhibit& exhibit)
 {
     json::Array rows;
@@ -77,10 +63,25 @@ json::Value passageRecord (const market::Passage& passage)
 }
 }
 
+// The newest articles that fit a page's choice, without the first ones, which the page has already.
+market::Articles::Part newestArticles (Library& library, const ArticleChoice& choice, int skipped, int count)
+{
+    if (choice.codes && choice.codes->empty())           // the page asks for articles on the user's shares, and he has none
+        return {};
+    auto codes = choice.codes.value_or (std::vector<std::string>());                     // no codes: articles on all securities
+    const auto& list = findList (choice.kind);
+    if (list.onlySectorsOfType)
+    {
+        for (const auto* sector : library.exchange.sectorsOfType (*list.onlySectorsOfType))
+            codes.push_back (sector->code);
+    }
+    return library.articles.latest (list.subjects, static_cast<size_t> (skipped), static_cast<size_t> (count), codes, choice.since);
+}
+
 // What lists show of an article, without its text.
 json::Object articleCard (const market::Article& article)
 {
-    const auto time = market::timeText (article.time).substr (0, 16);
+    const auto time = market::timeText (article.time).substr (0, 16);    // "2024-05-10 10:30"
     return { { "id", article.id }, { "code", article.code }, { "name", article.name }, { "title", article.title }, { "time", time },
              { "source", article.source }, { "author", article.author }, { "link", article.link } };
 }
@@ -93,32 +94,35 @@ std::string titleWithoutName (const market::Article& article)
     return place == std::string::npos ? article.title : article.title.substr (place + colon.size());
 }
 
-// One part of a page's list of articles. The page may ask for at most 200 at once.
-json::Value makeArticles (Library& library, const ArticleChoice& choice, int first, int count)
+// The next part of a page's list of articles, after those that the page has already. It gets at most 200 at once.
+json::Value makeArticles (Library& library, const ArticleChoice& choice, int skipped, int count)
 {
-    constexpr int most = 200;
-    const auto found = newestArticles (library, choice, first, std::min (count, most));
+    constexpr int mostAtOnce = 200;
+    const auto found = newestArticles (library, choice, skipped, std::min (count, mostAtOnce));
     return json::Object { { "total", found.total }, { "list", json::Array (found.articles | std::views::transform (articleCard)) } };
 }
 
-// One article with its text, and the newest others on the same securities. Without an id it is the newest article of the page's choice.
+// One article with its text, and the newest others on the same security. Without an id it is the newest article of the page's choice.
 json::Value makeArticle (Library& library, const std::string& id, const ArticleChoice& choice)
 {
     auto article = library.articles.find (id);
     if (id.empty())
     {
         const auto newest = newestArticles (library, choice, 0, 1).articles;
-        article = newest.empty() ? std::nullopt : std::optional (newest.front());
+        if (! newest.empty())
+            article = newest.front();
     }
     if (! article)
         return json::Object();
 
     constexpr int mostOthers = 9;
-    const ArticleChoice onSameSecurities { "all", runtime::split (article->code, ",") };
+    const ArticleChoice onSameSecurity { "all", std::vector { article->code } };
     json::Array others;
-    for (const auto& other : newestArticles (library, onSameSecurities, 0, mostOthers).articles)
+    for (const auto& other : newestArticles (library, onSameSecurity, 0, mostOthers).articles)
+    {
         if (other.id != article->id)
             others.add (articleCard (other));
+    }
     const json::Array passages (library.articles.passages (*article) | std::views::transform (passageRecord));
     return articleCard (*article).add ("passages", passages).add ("more", others);
 }

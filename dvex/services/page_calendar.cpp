@@ -14,16 +14,16 @@ namespace service
 namespace
 {
 using market::CompanyEvent, market::Exchange, market::fixedText;
-using Event = CompanyEvent::Kind;
+using EventKind = CompanyEvent::Kind;
+using NamesByEvent = std::map<EventKind, std::vector<std::string>>;      // the names of the shares
 
 // The event as users read it, in the order of CompanyEvent::Kind: ex-rights day, listing, suspension, resumption, report.
-const char* nameOf (Event kind)
+const char* nameOf (EventKind kind)
 {
     constexpr std::array names { "除权除息", "新股上市", "停牌", "复牌", "定期报告" };
     return names[static_cast<size_t> (kind)];
 }
 
-//----------------------------------------------------------------------------------------------------------------------
 // "每10股派1.50元送转3股": cash and new shares for ten shares, as companies announce them.
 std::string dividendText (const market::Dividend& dividend)
 {
@@ -49,13 +49,13 @@ std::string profitText (const v1::Financial& report)
     if (std::isnan (report.profitGrowth))
         return isLoss ? "由盈转亏" : "扭亏为盈";
     const bool isWorse = report.profitGrowth < 0;
-    const auto percent = market::percentText (report.profitGrowth);
+    const auto percentWithoutSign = market::percentText (report.profitGrowth);
     if (isLoss)
-        return (isWorse ? "亏损同比扩大" : "亏损同比收窄") + percent;
-    return (isWorse ? "净利润同比下降" : "净利润同比增长") + percent;
+        return (isWorse ? "亏损同比扩大" : "亏损同比收窄") + percentWithoutSign;
+    return (isWorse ? "净利润同比下降" : "净利润同比增长") + percentWithoutSign;
 }
 
-// "2026年报，净利润同比增长12.00%": the company's latest report with the change of the profit. Older and coming reports are just named.
+// "2026年报，净利润同比增长12.00%": a company's latest report with the change of its profit. Older reports, and those to come, are only named.
 std::string reportText (const Exchange& exchange, const CompanyEvent& event)
 {
     constexpr std::array names { "一季报", "半年报", "三季报", "年报" };
@@ -63,11 +63,8 @@ std::string reportText (const Exchange& exchange, const CompanyEvent& event)
     const auto quarter = static_cast<size_t> (event.quarter - 1);
     const auto year = std::to_string (event.year);
     const auto name = year + names[quarter];
-    if (event.day > exchange.now())
-        return name;
-
     const auto latest = exchange.financial (event.code);
-    const bool isLatest = latest != nullptr && latest->supplement() != nullptr && latest->supplement()->period == year + lastDays[quarter];
+    const bool isLatest = latest != nullptr && latest->supplement()->period == year + lastDays[quarter];
     return isLatest ? name + "，" + profitText (*latest) : name;
 }
 
@@ -76,16 +73,15 @@ std::string describe (const Exchange& exchange, const CompanyEvent& event)
 {
     switch (event.kind)
     {
-        case Event::exRights:   return dividendText (event.dividend);
-        case Event::listing:    return {};
-        case Event::suspension: return suspensionText (exchange, event);
-        case Event::resumption: return "停牌" + std::to_string (event.daysSuspended) + "个交易日";
-        case Event::report:     return reportText (exchange, event);
+        case EventKind::exRights:   return dividendText (event.dividend);
+        case EventKind::listing:    return {};
+        case EventKind::suspension: return suspensionText (exchange, event);
+        case EventKind::resumption: return "停牌" + std::to_string (event.daysSuspended) + "个交易日";
+        case EventKind::report:     return reportText (exchange, event);
     }
     return {};
 }
 
-//----------------------------------------------------------------------------------------------------------------------
 // The day bars of the month before `end`. No month has more than 23 trading days.
 std::vector<v1::HisQuote> barsOfMonth (const Exchange& exchange, const std::string& code, int64_t end)
 {
@@ -122,7 +118,7 @@ json::Array bestAndWorst (const std::vector<IndustryMove>& moves)
 }
 
 // The events of a day by their kind: "新股上市", for how many shares, and the names of the first four.
-json::Array eventsOfDay (const std::map<Event, std::vector<std::string>>& namesByEvent)
+json::Array eventsOfDay (const NamesByEvent& namesByEvent)
 {
     constexpr size_t mostNames = 4;
     json::Array list;
@@ -142,23 +138,24 @@ json::Value makeCalendar (Library& library, int64_t month)
     const auto today = market::beijingMidnight (exchange.now());
     const int monthNumber = market::monthNumber (month != 0 ? month : today);
     const auto firstDay = market::firstDayOfMonth (monthNumber);
-    const auto end = market::firstDayOfMonth (monthNumber + 1);
+    const auto nextMonth = market::firstDayOfMonth (monthNumber + 1);
 
-    std::map<int64_t, std::map<Event, std::vector<std::string>>> events;                 // the names of the shares, by day and kind of event
-    for (const auto& event : exchange.events (firstDay, end - 1))
-        events[event.day][event.kind].push_back (exchange.find (event.code)->name);
-    const auto indexBars = barsOfMonth (exchange, "SH000001", end);
-    auto moves = industryMoves (exchange, end);
+    std::map<int64_t, NamesByEvent> eventsByDay;
+    for (const auto& event : exchange.events (firstDay, nextMonth - market::secondsPerDay))
+        eventsByDay[event.day][event.kind].push_back (exchange.find (event.code)->name);
+    auto industriesByDay = industryMoves (exchange, nextMonth);
+    const auto indexBars = barsOfMonth (exchange, "SH000001", nextMonth);
 
     json::Array days;
-    for (auto day = firstDay; day < end; day += market::secondsPerDay)
+    for (auto day = firstDay; day < nextMonth; day += market::secondsPerDay)
     {
         const auto announcements = day <= today ? library.articles.countOfDay (market::Subject::announcement, day) : 0;
         json::Object record { { "date", market::dateText (day) }, { "open", market::isTradingDay (day) }, { "today", day == today },
-                              { "events", eventsOfDay (events[day]) }, { "announcements", announcements } };
+                              { "events", eventsOfDay (eventsByDay[day]) }, { "announcements", announcements } };
         const auto indexBar = std::ranges::find (indexBars, day, &v1::HisQuote::time);
-        if (indexBar != indexBars.end())
-            record.add ("change", changeOf (*indexBar)).add ("amount", indexBar->amount).add ("industries", bestAndWorst (moves[day]));
+        const bool wasTraded = indexBar != indexBars.end();
+        if (wasTraded)
+            record.add ("change", changeOf (*indexBar)).add ("amount", indexBar->amount).add ("industries", bestAndWorst (industriesByDay[day]));
         days.add (record);
     }
     return json::Object { { "days", days } };
@@ -175,24 +172,26 @@ static void addChanges (FigureTable& table, const Exchange& exchange, int64_t da
         table.rows[i].cells.push_back (quotes[i].last > 0 ? json::Value (quotes[i].changePercent) : json::null());
 }
 
-// The events of companies on one day, then their announcements, each with the share's change. `asked` is the midnight of the day, or 0 for today.
-FigureTable makeDay (Library& library, int64_t asked)
+// The events of companies on one day, then their announcements, each with the share's change. `wantedDay` is a midnight, or 0 for today.
+FigureTable makeDay (Library& library, int64_t wantedDay)
 {
     const auto& exchange = library.exchange;
-    const auto day = asked != 0 ? asked : market::beijingMidnight (exchange.now());
+    const auto day = wantedDay != 0 ? wantedDay : market::beijingMidnight (exchange.now());
     const auto announcements = library.articles.between (market::Subject::announcement, day, day + market::secondsPerDay);
     std::map<std::string, std::string> linksToReports;                   // by the code of the company
     for (const auto& announcement : announcements)
-        if (market::kindOf (announcement) == market::ArticleKind::report)
+    {
+        const bool isReport = market::kindOf (announcement) == market::ArticleKind::report;
+        if (isReport)
             linksToReports[announcement.code] = announcement.link;
+    }
 
     FigureTable table;
     table.columns = { { "事项" }, { "内容" }, { "当日涨跌", FigureTable::Kind::percent } };
     for (const auto& event : exchange.events (day, day))
     {
-        const auto& name = exchange.find (event.code)->name;
-        const auto link = event.kind == Event::report ? linksToReports[event.code] : "";
-        table.rows.push_back ({ event.code, name, link, { nameOf (event.kind), describe (exchange, event) } });
+        const auto link = event.kind == EventKind::report ? linksToReports[event.code] : "";
+        table.rows.push_back ({ event.code, exchange.find (event.code)->name, link, { nameOf (event.kind), describe (exchange, event) } });
     }
     for (const auto& announcement : announcements)
         table.rows.push_back ({ announcement.code, announcement.name, announcement.link, { "公告", titleWithoutName (announcement) } });

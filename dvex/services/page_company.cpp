@@ -1,21 +1,18 @@
 // F10: what the web pages say of one company, its reports and its place among others. Indices and sectors have members instead.
-#include <algorithm>
-#include <cmath>
 #include <numeric>
-#include <ranges>
 
 #include "market/ShareFigures.h"
-#include "services/PageFigures.h"
 #include "services/Pools.h"
+#include "services/Rankings.h"
 
 namespace service
 {
 using market::Exchange;
 
 // The time that a report covers, as users read it: from January up to the end of its quarter, "2026年前三季度".
-std::string periodText (const v1::Financial& figures)
+std::string periodText (const v1::Financial& report)
 {
-    const auto& end = figures.supplement()->period;      // "2026-09-30"
+    const auto& end = report.supplement()->period;       // "2026-09-30"
     const auto year = end.substr (0, 4) + "年", month = end.substr (5, 2);
     if (month == "03")
         return year + "一季度";
@@ -26,28 +23,25 @@ std::string periodText (const v1::Financial& figures)
 
 namespace
 {
-// Numbers that nobody knows have no text in JSON. Pages want `null` there.
-json::Value orNull (const json::Value& value) { return value.text.empty() ? json::null() : value; }
-
 // The members of an index or sector that a table can hold: the 250 with the largest market value.
-std::vector<std::string> largest (const Exchange& exchange, const std::vector<std::string>& codes)
+std::vector<std::string> largestOf (const Exchange& exchange, const std::vector<std::string>& members)
 {
     constexpr size_t most = 250;
-    if (codes.size() <= most)
-        return codes;
-    const auto values = exchange.fieldValues (codes, market::fieldIds::totalValue);
-    std::vector<size_t> order (codes.size());
-    std::iota (order.begin(), order.end(), size_t { 0 });
-    std::ranges::partial_sort (order, order.begin() + most, std::greater(), [&] (size_t i) { return std::isnan (values[i]) ? 0 : values[i]; });
-    std::vector<std::string> chosen;
-    for (const auto i : order | std::views::take (most))
-        chosen.push_back (codes[i]);
-    return chosen;
+    if (members.size() <= most)
+        return members;
+    const auto marketValues = exchange.fieldValues (members, market::fieldIds::totalValue);
+    const auto valueAt = [&] (size_t place) { return std::isnan (marketValues[place]) ? 0 : marketValues[place]; };
+    std::vector<size_t> places (members.size());
+    std::iota (places.begin(), places.end(), size_t { 0 });
+    std::ranges::partial_sort (places, places.begin() + most, std::greater(), valueAt);
+
+    std::vector<std::string> largest;
+    for (const auto place : places | std::views::take (most))
+        largest.push_back (members[place]);
+    return largest;
 }
 
-//----------------------------------------------------------------------------------------------------------------------
-// The latest report beside that of the same quarter a year before.
-struct ReportRow { const char *title, *kind; double (*figure) (const v1::Financial& report); };
+struct ReportRow { const char *title, *kind; double (*figureOf) (const v1::Financial& report); };
 constexpr ReportRow reportRows[]
 {
     { "营业收入",       "amount", [] (const auto& r) { return r.MainIncome(); } },
@@ -66,21 +60,21 @@ constexpr ReportRow reportRows[]
 // The rows of a company's latest report, beside the same quarter a year before.
 json::Value reportRecord (const Exchange& exchange, const v1::Financial& latest)
 {
-    const auto before = exchange.figures().yearBefore (latest.code);
+    const auto yearBefore = exchange.figures().yearBefore (latest.code);
     json::Array list;
-    for (const auto& [title, kind, figure] : reportRows)
+    for (const auto& row : reportRows)
     {
-        double figureBefore = before != nullptr ? figure (*before) : dvex::unknown;
-        // The company may have issued shares since. So a figure per share is converted to the present number of shares.
-        const bool isPerShare = kind == std::string_view ("price");
-        if (before != nullptr && isPerShare)
-            figureBefore *= before->totalShares / latest.totalShares;
-        list.add (json::Object { { "title", title }, { "kind", kind }, { "now", orNull (figure (latest)) }, { "before", orNull (figureBefore) } });
+        const bool isPerShare = row.kind == std::string_view ("price");
+        double figureBefore = yearBefore != nullptr ? row.figureOf (*yearBefore) : dvex::unknown;
+        if (yearBefore != nullptr && isPerShare)         // the company may have issued shares since
+            figureBefore *= yearBefore->totalShares / latest.totalShares;
+        list.add (json::Object { { "title", row.title }, { "kind", row.kind }, { "now", orNull (row.figureOf (latest)) },
+                                 { "before", orNull (figureBefore) } });
     }
-    return json::Object { { "period", periodText (latest) }, { "before", before != nullptr ? periodText (*before) : "" }, { "rows", list } };
+    const auto periodBefore = yearBefore != nullptr ? periodText (*yearBefore) : "";
+    return json::Object { { "period", periodText (latest) }, { "before", periodBefore }, { "rows", list } };
 }
 
-//----------------------------------------------------------------------------------------------------------------------
 // The part of the stock exchange that a share is listed on. Its code or type tells.
 const char* boardOf (const v1::ObjInfo& info)
 {
@@ -91,12 +85,13 @@ const char* boardOf (const v1::ObjInfo& info)
     return info.type == market::securityTypes::bShare ? "B股" : "主板";
 }
 
-json::Array blocksOf (const Exchange& exchange, const std::string& code)
+// The industry, the region and the themes of a share.
+json::Array sectorsOf (const Exchange& exchange, const std::string& code)
 {
-    json::Array blocks;
-    for (const auto* block : exchange.sectorsOf (code))
-        blocks.add (json::Object { { "code", block->code }, { "name", block->name }, { "kind", block->kind } });
-    return blocks;
+    json::Array sectors;
+    for (const auto* sector : exchange.sectorsOf (code))
+        sectors.add (json::Object { { "code", sector->code }, { "name", sector->name }, { "kind", sector->kind } });
+    return sectors;
 }
 
 // Income and profit of the last five years with an annual report.
@@ -117,7 +112,7 @@ json::Array dividendsOf (const Exchange& exchange, const std::string& code)
     return dividends;
 }
 
-// The institutions that hold a share, with their part in percent at the end of a quarter.
+// The institutions that hold a share, with their part in percent at the end of a quarter, and its change since the quarter before.
 json::Value holdersRecord (Library& library, const std::string& code)
 {
     json::Array list;
@@ -128,41 +123,39 @@ json::Value holdersRecord (Library& library, const std::string& code)
 }
 }
 
-// The companies that a page compares. `code` names a sector or index with these companies, or one company: then they are those of its industry.
+// The companies that a page compares: the members of a sector or index, or of the industry of a share.
 FigureTable makePeers (const Exchange& exchange, const std::string& code)
 {
-    using Kind = FigureTable::Kind;
     FigureTable table;
     table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "总市值", Kind::number }, { "市盈率", Kind::price }, { "市净率", Kind::price },
                       { "净资产收益率", Kind::part }, { "毛利率", Kind::part }, { "营收同比", Kind::percent }, { "净利同比", Kind::percent },
                       { "资产负债率", Kind::part } };
-    const auto* block = exchange.findBlock (code);
-    if (block == nullptr)
-        block = exchange.industryOf (code);
-    if (block == nullptr)
+    const auto* sector = exchange.findBlock (code);
+    if (sector == nullptr)
+        sector = exchange.industryOf (code);
+    if (sector == nullptr)
         return table;
 
     const v1::Financial unpublished;                     // all its figures are unknown
-    for (const auto& member : largest (exchange, block->members))
+    for (const auto& company : largestOf (exchange, sector->members))
     {
-        const auto quote = exchange.snapshot (member).quote;
-        const auto published = exchange.financial (member);
+        const auto quote = exchange.snapshot (company).quote;
+        const bool isTraded = quote.last > 0;
+        const auto published = exchange.financial (company);
         const auto& report = published != nullptr ? *published : unpublished;
-        const bool isSuspended = ! (quote.last > 0);
-        std::vector<json::Value> cells { isSuspended ? json::null() : quote.last, isSuspended ? json::null() : quote.changePercent,
-                                         quote.totalValue, quote.pe, quote.pb,
-                                         report.roe, report.grossMargin, report.incomeGrowth, report.profitGrowth, report.debtRatio };
-        std::ranges::transform (cells, cells.begin(), orNull);
-        table.rows.push_back ({ member, quote.name, {}, std::move (cells) });
+        table.rows.push_back ({ company, quote.name, {},
+                                { valueIf (isTraded, quote.last), valueIf (isTraded, quote.changePercent), orNull (quote.totalValue),
+                                  orNull (quote.pe), orNull (quote.pb), orNull (report.roe), orNull (report.grossMargin),
+                                  orNull (report.incomeGrowth), orNull (report.profitGrowth), orNull (report.debtRatio) } });
     }
     return table;
 }
 
 // The page on a company (F10). An index or sector has the same page, with the number of its members in the place of reports and holders.
-json::Value makeCompany (Library& library, const std::string& wanted)
+json::Value makeCompany (Library& library, const std::string& wantedCode)
 {
     const auto& exchange = library.exchange;
-    const auto* info = exchange.find (wanted);
+    const auto* info = exchange.find (wantedCode);
     if (info == nullptr)
         return json::Object();
     const auto& code = info->code;
@@ -171,7 +164,7 @@ json::Value makeCompany (Library& library, const std::string& wanted)
         { "name", info->name },
         { "index", info->isIndex() },
         { "board", boardOf (*info) },
-        { "blocks", blocksOf (exchange, code) },
+        { "blocks", sectorsOf (exchange, code) },
         { "years", yearsOf (exchange, code) },
         { "dividends", dividendsOf (exchange, code) },
         { "pe", quote.pe },
@@ -182,8 +175,8 @@ json::Value makeCompany (Library& library, const std::string& wanted)
         { "rising", quote.rising },
         { "falling", quote.falling } };
 
-    if (const auto* block = exchange.findBlock (code))
-        company.add ("count", block->members.size());
+    if (const auto* sector = exchange.findBlock (code))
+        company.add ("count", sector->members.size());
     if (const auto latestReport = exchange.financial (code))
     {
         company.add ("report", reportRecord (exchange, *latestReport));
@@ -191,7 +184,8 @@ json::Value makeCompany (Library& library, const std::string& wanted)
         company.add ("dividendYield", price > 0 ? 100 * exchange.yearlyDividend (code, exchange.now()) / price : dvex::unknown);
     }
     const auto forecast = newestForecastOf (exchange, code);
-    if (forecast.profit != 0)                            // somebody has published a forecast
+    const bool isForecastPublished = forecast.profit != 0;
+    if (isForecastPublished)
         company.add ("expected", json::Object { { "year", forecast.year }, { "profit", forecast.profit }, { "growth", 100 * forecast.growth },
                                                 { "pe", quote.totalValue / forecast.profit } });
     if (const auto* industry = exchange.industryOf (code))

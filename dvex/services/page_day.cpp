@@ -1,7 +1,7 @@
-// A day in one answer, as far as it has come: how the indices went, how broadly, which sectors led and why, and who reached the limit. Its
-// figures are those of the program's lists.
+// A trading day in one answer: how the indices went, how broadly, which sectors led, and which shares reached their limits.
 #include <algorithm>
 #include <array>
+#include <ranges>
 
 #include "market/LimitUps.h"
 #include "services/PageFigures.h"
@@ -14,37 +14,35 @@ namespace
 {
 using market::Exchange;
 
-// What all shares traded is the sum of these two.
-constexpr std::array markets { "SH000001", "SZ399106" };
+constexpr std::array indicesOfAllShares { "SH000001", "SZ399106" };      // in Shanghai and in Shenzhen
 
-// The trading day that a page means: the latest one, or an earlier one. Days of which the exchange has no prices any more are refused.
-int64_t tradingDayOf (const Exchange& exchange, int64_t asked)
+// The trading day that a page means: the latest if it names none, and Friday if it names a Sunday. Days before the oldest prices are refused.
+int64_t tradingDayOf (const Exchange& exchange, int64_t wantedDay)
 {
     const auto latest = exchange.currentDay();
-    if (asked == 0 || asked >= latest)
+    if (wantedDay == 0 || wantedDay >= latest)
         return latest;
-    if (asked < exchange.tradingDays().front())
-        throw std::runtime_error ("no figures of " + market::dateText (asked));
-    return market::midnightOf (market::tradingDayNumber (asked));        // of a Sunday: the Friday before
+    if (wantedDay < exchange.tradingDays().front())
+        throw std::runtime_error ("no figures of " + market::dateText (wantedDay));
+    return market::midnightOf (market::tradingDayNumber (wantedDay));
 }
 
-// The trading day before `day`. The first day of the exchange's calendar has none, and stands for itself.
+// The trading day before `day`, or `day` itself if the exchange has no earlier prices.
 int64_t dayBefore (const Exchange& exchange, int64_t day)
 {
     const auto days = exchange.tradingDays();
     const auto place = std::ranges::lower_bound (days, day);
-    return place != days.begin() ? place[-1] : day;
+    return place != days.begin() ? *std::prev (place) : day;
 }
 
-// All shares except the examples. What an example does depends on the day on which the program was started; figures of the whole market mustn't.
-std::vector<std::string> countedShares (const Exchange& exchange)
+// The shares that count for the whole market, without the few that are staged at each start of the program, to show a suspension for instance.
+std::vector<std::string> unstagedShares (const Exchange& exchange)
 {
     auto codes = allShareCodes (exchange);
     std::erase_if (codes, [&] (const std::string& code) { return exchange.hasStagedDays (code); });
     return codes;
 }
 
-//----------------------------------------------------------------------------------------------------------------------
 // The bars of a security on the day before and on this day. On its first day it has only one.
 std::vector<v1::HisQuote> barsOfTwoDays (const SharesOfDay& shares, const std::string& code)
 {
@@ -61,6 +59,7 @@ json::Value indexRecord (const SharesOfDay& shares, const std::string& code)
 
     const auto bars = barsOfTwoDays (shares, code);
     const auto& bar = bars.back();
+    const auto presentQuote = exchange.snapshot (code).quote;
     return json::Object {
         { "code", code },
         { "name", exchange.find (code)->name },
@@ -69,50 +68,50 @@ json::Value indexRecord (const SharesOfDay& shares, const std::string& code)
         { "previousClose", bar.previousClose },
         { "amount", bar.amount },
         { "amountBefore", bars.size() > 1 ? bars[0].amount : 0 },
-        { "volumeRatio", exchange.snapshot (code).quote.volumeRatio },
+        { "volumeRatio", presentQuote.volumeRatio },
         { "points", points } };
 }
 
 // The money for which all shares were traded on this day, and on the day before.
 json::Value turnoverOf (const SharesOfDay& shares)
 {
-    double amount = 0, before = 0;
-    for (const auto* code : markets)
+    double amount = 0, amountBefore = 0;
+    for (const auto* index : indicesOfAllShares)
     {
-        const auto bars = barsOfTwoDays (shares, code);
+        const auto bars = barsOfTwoDays (shares, index);
         amount += bars.back().amount;
-        before += bars.front().amount;
+        amountBefore += bars.front().amount;
     }
-    return json::Object { { "amount", amount }, { "amountBefore", before } };
+    return json::Object { { "amount", amount }, { "amountBefore", amountBefore } };
 }
 
-// How many shares rose, fell, stayed level, and stand at the limit of what they may rise or fall in a day.
+// Whether a share stands at the highest or lowest price that is allowed on this day. New shares have no such limits.
+bool isAtUpperLimit (const v1::Dyna& quote) { return quote.limitUp > 0 && quote.last >= quote.limitUp; }
+bool isAtLowerLimit (const v1::Dyna& quote) { return quote.limitDown > 0 && quote.last <= quote.limitDown; }
+
+// How many shares rose, fell, stayed level, and stand at the limit of what they may rise or fall in a day. The steps count them by their change.
 json::Value breadthOf (const SharesOfDay& shares)
 {
     std::vector<double> changes;
-    int rising = 0, falling = 0, level = 0;
-    int limitUp = 0, limitDown = 0;
     for (const auto& quote : shares.quotes)
-    {
         changes.push_back (quote.changePercent);
-        rising += quote.changePercent > 0;
-        falling += quote.changePercent < 0;
-        level += quote.changePercent == 0;
-        limitUp += quote.limitUp > 0 && quote.last >= quote.limitUp;
-        limitDown += quote.limitDown > 0 && quote.last <= quote.limitDown;
-    }
-    return json::Object { { "steps", histogramOf (changes) }, { "rising", rising }, { "falling", falling }, { "level", level },
-                          { "limitUp", limitUp }, { "limitDown", limitDown } };
+    return json::Object {
+        { "steps", histogramOf (changes) },
+        { "rising", std::ranges::count_if (changes, [] (double change) { return change > 0; }) },
+        { "falling", std::ranges::count_if (changes, [] (double change) { return change < 0; }) },
+        { "level", std::ranges::count (changes, 0) },
+        { "limitUp", std::ranges::count_if (shares.quotes, isAtUpperLimit) },
+        { "limitDown", std::ranges::count_if (shares.quotes, isAtLowerLimit) } };
 }
 
-//----------------------------------------------------------------------------------------------------------------------
 // Industries or concepts with trade on this day. Sectors whose shares are all suspended have no figures to compare.
 std::vector<Sector> tradedSectors (const SharesOfDay& shares, v1::eBlockType type)
 {
-    auto sectors = readSectors (shares, type, weekOfSectors);
+    auto sectors = readSectors (shares, type, tradingDaysOfWeek);
     std::erase_if (sectors, [&] (const Sector& sector)
     {
-        return sector.traded.empty() || sector.bars.empty() || sector.bars.back().time != shares.day;
+        const bool hasBarOfDay = ! sector.bars.empty() && sector.bars.back().time == shares.day;
+        return ! hasBarOfDay || sector.traded.empty();
     });
     return sectors;
 }
@@ -133,7 +132,7 @@ json::Value sectorCard (const Sector& sector)
 }
 
 // The five best and the five worst sectors by one figure, such as the change of the day.
-json::Value endsOf (std::vector<Sector> sectors, double (Sector::*figure)() const)
+json::Value bestAndWorst (std::vector<Sector> sectors, double (Sector::*figure)() const)
 {
     constexpr size_t most = 5;
     const auto shown = std::min (most, sectors.size());
@@ -147,64 +146,61 @@ json::Value endsOf (std::vector<Sector> sectors, double (Sector::*figure)() cons
     return json::Object { { "best", best }, { "worst", worst } };
 }
 
-//----------------------------------------------------------------------------------------------------------------------
 // The shares that reached a limit of the day's prices: those at the upper limit, those that fell back from it, and those at the lower limit.
-json::Value limitUpsOf (const SharesOfDay& shares)
+json::Value sharesAtLimits (const SharesOfDay& shares)
 {
-    struct Held { const v1::Dyna* quote; int daysInRow; };
-    std::vector<Held> held;
-    json::Array opened, lowest;
+    struct LimitUp { json::Value card; int daysInRow; };
+    std::vector<LimitUp> atUpperLimit;
+    json::Array fellBack, atLowerLimit;
     for (const auto& quote : shares.quotes)
     {
         const bool hasReachedUpperLimit = quote.limitUp > 0 && quote.high >= quote.limitUp;
-        const bool isAtUpperLimit = hasReachedUpperLimit && quote.last >= quote.limitUp;
-        if (isAtUpperLimit)
-            held.push_back ({ &quote, 1 + market::countLimitUpsBefore (shares.exchange, quote.code, shares.day) });
+        if (isAtUpperLimit (quote))
+        {
+            const int daysInRow = 1 + market::countLimitUpsBefore (shares.exchange, quote.code, shares.day);
+            const auto* industry = shares.exchange.industryOf (quote.code);
+            const auto industryName = industry != nullptr ? industry->name : "";
+            atUpperLimit.push_back ({ stockCard (quote).add ("days", daysInRow).add ("industry", industryName), daysInRow });
+        }
         else if (hasReachedUpperLimit)
-            opened.add (stockCard (quote));
-        if (quote.limitDown > 0 && quote.last <= quote.limitDown)
-            lowest.add (stockCard (quote));
+            fellBack.add (stockCard (quote));
+        if (isAtLowerLimit (quote))
+            atLowerLimit.add (stockCard (quote));
     }
-    std::ranges::stable_sort (held, std::greater(), &Held::daysInRow);
-
-    json::Array heldCards;
-    for (const auto& [quote, daysInRow] : held)
-    {
-        const auto* industry = shares.exchange.industryOf (quote->code);
-        heldCards.add (stockCard (*quote).add ("days", daysInRow).add ("industry", industry != nullptr ? industry->name : ""));
-    }
-    return json::Object { { "held", heldCards }, { "opened", opened }, { "lowest", lowest } };
+    std::ranges::stable_sort (atUpperLimit, std::greater(), &LimitUp::daysInRow);
+    return json::Object { { "held", json::Array (atUpperLimit | std::views::transform (&LimitUp::card)) }, { "opened", fellBack },
+                          { "lowest", atLowerLimit } };
 }
 }
 
-//======================================================================================================================
-// How far the trade of a day has come, as pages know it. Before the first auction is over, no share has a price.
-static std::string_view stateOf (int64_t day, int64_t now)
+// How far the trade of a day has come, in the words of pages. No share has a price before the first auction is over.
+static std::string_view stateOfTrade (int64_t day, int64_t now)
 {
     if (now < day + market::clock_times::auctionEnd)
         return "before";
     return now < day + market::clock_times::close ? "running" : "closed";
 }
 
-// Sums up a trading day for pages: indices, turnover, sectors, and shares at their limits. Before the first trade of a day there are only its dates.
-json::Value makeDaySummary (Library& library, int64_t asked)
+// Sums up a trading day for pages: indices, turnover, sectors, and shares at their limits. Before the first prices of the day, these are missing.
+json::Value makeDaySummary (Library& library, int64_t wantedDay)
 {
     const auto& exchange = library.exchange;
     const auto now = exchange.now();
     const auto today = market::beijingMidnight (now);
-    const auto day = tradingDayOf (exchange, asked);
-    const auto state = stateOf (day, now);
+    const auto day = tradingDayOf (exchange, wantedDay);
+    const auto state = stateOfTrade (day, now);
+    const bool hasPrices = state != "before";
     json::Object answer {
         { "date", market::dateText (day) },
         { "before", market::dateText (dayBefore (exchange, day)) },
-        { "isPresent", today == day },
-        { "opens", market::isTradingDay (today) },       // `day` may be an earlier one
+        { "isPresent", day == today },
+        { "opens", market::isTradingDay (today) },
         { "time", market::timeText (now).substr (11, 5) },               // "10:30"
         { "state", state } };
-    if (state == "before")
+    if (! hasPrices)
         return answer;
 
-    const SharesOfDay shares (exchange, countedShares (exchange), day);
+    const SharesOfDay shares (exchange, unstagedShares (exchange), day);
     json::Array indices;
     for (const auto* code : { "SH000001", "SZ399001", "SZ399006", "SH000300" })
         indices.add (indexRecord (shares, code));
@@ -214,20 +210,20 @@ json::Value makeDaySummary (Library& library, int64_t asked)
     answer.add ("turnover", turnoverOf (shares));
     answer.add ("breadth", breadthOf (shares));
     answer.add ("tiles", heatMapOf (industries));
-    answer.add ("industries", endsOf (industries, &Sector::change));
-    answer.add ("money", endsOf (industries, &Sector::mainForceNet));
-    answer.add ("concepts", endsOf (concepts, &Sector::change));
-    answer.add ("limitUps", limitUpsOf (shares));
+    answer.add ("industries", bestAndWorst (industries, &Sector::change));
+    answer.add ("money", bestAndWorst (industries, &Sector::mainForceNet));
+    answer.add ("concepts", bestAndWorst (concepts, &Sector::change));
+    answer.add ("limitUps", sharesAtLimits (shares));
     return answer;
 }
 
-// For each minute of a day the money for which all shares had been traded since the opening.
+// The money for which all shares were traded from the opening of a day up to each of its minutes.
 static json::Array turnoverByMinute (const Exchange& exchange, int64_t day)
 {
     std::vector<double> turnover;
-    for (const auto* code : markets)
+    for (const auto* index : indicesOfAllShares)
     {
-        const auto amounts = exchange.amounts (code, day);
+        const auto amounts = exchange.amounts (index, day);
         turnover.resize (std::max (turnover.size(), amounts.size()));
         double sinceOpening = 0;
         for (size_t minute = 0; minute < amounts.size(); ++minute)
@@ -240,9 +236,9 @@ static json::Array turnoverByMinute (const Exchange& exchange, int64_t day)
 }
 
 // The turnover of all shares minute by minute, on a day and on the day before.
-json::Value makeTurnover (const Exchange& exchange, int64_t asked)
+json::Value makeTurnover (const Exchange& exchange, int64_t wantedDay)
 {
-    const auto day = tradingDayOf (exchange, asked);
+    const auto day = tradingDayOf (exchange, wantedDay);
     return json::Object { { "sums", turnoverByMinute (exchange, day) }, { "sumsBefore", turnoverByMinute (exchange, dayBefore (exchange, day)) } };
 }
 }

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <map>
 #include <ranges>
 
 #include "market/Averages.h"
@@ -25,12 +24,12 @@ json::Object placeOf (const IndustryDiagnosis& industry, const std::function<int
 {
     if (ownScore < 0)
         return {};
-    const auto known = std::ranges::count_if (industry.members, [&] (const auto& member) { return scoreOf (member) >= 0; });
-    const auto better = std::ranges::count_if (industry.members, [&] (const auto& member) { return scoreOf (member) > ownScore; });
-    return { { "place", 1 + better }, { "of", known } };
+    const auto sharesWithScore = std::ranges::count_if (industry.members, [&] (const auto& share) { return scoreOf (share) >= 0; });
+    const auto betterShares = std::ranges::count_if (industry.members, [&] (const auto& share) { return scoreOf (share) > ownScore; });
+    return { { "place", 1 + betterShares }, { "of", sharesWithScore } };
 }
 
-// One of the five parts of a share's score: its points, the rules that gave them, and its place in the industry. `usual` is the industry's median.
+// One of the five parts of a share's score: its points, the rules that gave them, its place in the industry, and the points that are usual there.
 json::Value partRecord (const IndustryDiagnosis& industry, const Diagnosis& share, size_t part)
 {
     json::Array marks;
@@ -39,14 +38,17 @@ json::Value partRecord (const IndustryDiagnosis& industry, const Diagnosis& shar
                                   { "of", mark.mostPoints } });
     const auto pointsOf = [part] (const Diagnosis& member) { return member.points[part]; };
     const int points = pointsOf (share);
-    json::Object record { { "name", partNames[part] }, { "of", mostPointsOfPart }, { "marks", marks }, { "rank", placeOf (industry, pointsOf, points) } };
-    if (points < 0)                                      // nothing is known of this part
+    json::Object record { { "name", partNames[part] }, { "of", mostPointsOfPart }, { "marks", marks },
+                          { "rank", placeOf (industry, pointsOf, points) } };
+    if (points == unknownPoints)
         return record;
 
     std::vector<double> knownPoints;
     for (const auto& member : industry.members)
-        if (pointsOf (member) >= 0)
+    {
+        if (pointsOf (member) != unknownPoints)
             knownPoints.push_back (pointsOf (member));
+    }
     return record.add ("points", points).add ("usual", market::medianOf (knownPoints));
 }
 
@@ -61,25 +63,22 @@ double percentOfLowerDays (const std::vector<market::DayFigure>& ratios)
     return 100.0 * static_cast<double> (lowerDays) / static_cast<double> (daysWithRatio);
 }
 
-// The price-to-profit ratio of a share during a year, beside the median of its industry.
+// The price-to-profit ratio of a share on the days of a year, the median of its industry, and on how many percent of the days the ratio was lower.
 json::Value ratioRecord (const Exchange& exchange, const std::string& code, const v1::stBlock& industry)
 {
-    constexpr int yearOfDays = 250;
-    std::map<int64_t, double> medians;
-    for (const auto& [day, ratio] : exchange.figures().medianPriceEarnings (industry.code, yearOfDays))
-        medians[day] = ratio;
-
-    const auto ratios = exchange.figures().priceEarnings (code, yearOfDays);
+    constexpr int tradingDaysOfYear = 250;
+    const auto medians = exchange.figures().medianPriceEarnings (industry.code, tradingDaysOfYear);
+    const auto ratios = exchange.figures().priceEarnings (code, tradingDaysOfYear);
     const auto rounded = [] (double ratio) { return std::round (100 * ratio) / 100; };
     json::Array dates, own, usual;
     for (const auto& [day, ratio] : ratios)
     {
-        const auto median = medians.find (day);
+        const auto median = std::ranges::find (medians, day, &market::DayFigure::day);
         if (median == medians.end())
             continue;
         dates.add (market::dateText (day));
         own.add (ratio > 0 ? json::Value (rounded (ratio)) : json::null());              // a loss has no ratio
-        usual.add (rounded (median->second));
+        usual.add (rounded (median->value));
     }
     return json::Object { { "dates", dates }, { "own", own }, { "usual", usual }, { "higher", percentOfLowerDays (ratios) } };
 }
@@ -88,19 +87,21 @@ json::Value ratioRecord (const Exchange& exchange, const std::string& code, cons
 json::Array warningsOf (const Exchange& exchange, const v1::ObjInfo& info, const std::vector<v1::HisQuote>& bars)
 {
     constexpr size_t days = 20;
+    constexpr double largeChange = 30, highTurnover = 15;                // percent
     const bool isNew = bars.size() <= days;
     const double change = isNew ? 0 : 100 * (bars.back().close / bars[bars.size() - 1 - days].close - 1);
     const auto quote = exchange.snapshot (info.code).quote;
+    const bool hasRiskWarning = info.name.find ("ST") != std::string::npos;              // "ST" before the name stands for it
     json::Array warnings;
-    if (info.name.find ("ST") != std::string::npos)
+    if (hasRiskWarning)
         warnings.add ("已被实施风险警示，综合评分不超过" + std::to_string (highestScoreWithRiskWarning) + "分。");
     if (quote.pe < 0)
         warnings.add ("最近四个季度合计亏损。");
-    if (change > 30)
+    if (change > largeChange)
         warnings.add ("20个交易日上涨" + fixedText (change, 2) + "%，波动可能加大。");
-    if (change < -30)
+    if (change < -largeChange)
         warnings.add ("20个交易日下跌" + fixedText (-change, 2) + "%。");
-    if (quote.turnover > 15)
+    if (quote.turnover > highTurnover)
         warnings.add ("换手率" + fixedText (quote.turnover, 2) + "%，短线交易集中。");
     return warnings;
 }
@@ -118,43 +119,43 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     const auto* info = exchange.find (code);
     if (info == nullptr)
         return json::Object();
-    json::Object result { { "code", info->code }, { "name", info->name } };
+    json::Object result { { "code", info->code }, { "name", info->name }, { "isShare", ! info->isIndex() } };
     if (info->isIndex())
-        return result.add ("isShare", false);
+        return result;
 
-    constexpr size_t shownBars = 60, averagedBars = 60, shownBest = 40;  // the average of the first shown bar needs earlier ones
+    constexpr size_t mostBest = 40, shownBars = 60, averagedBars = 60;   // the average of the first shown bar needs earlier ones
     const auto lastDay = lastClosedDay (exchange);
     const auto bars = exchange.dayBars (info->code, shownBars + averagedBars, lastDay + market::secondsPerDay, market::Adjustment::forward);
-    const auto industry = library.diagnoses.of (info->code);
-    const auto& share = industry->of (info->code);
-    json::Array scores;                                  // of all shares in the industry
-    for (const auto& member : industry->members)
-        if (member.score >= 0)
-            scores.add (member.score);
-    json::Array parts;
-    for (size_t part = 0; part < numParts; ++part)
-        parts.add (partRecord (*industry, share, part));
-    const auto writeBar = [&] (const v1::HisQuote& bar) { return dayRecord (bar, *info); };
-    const auto writeYear = [] (const market::AnnualReport& report) { return json::Object { { "year", report.year }, { "profit", report.profit } }; };
-    const auto writeMember = [&] (const Diagnosis& member) { return scoreCard (exchange, member); };
-
-    result.add ("isShare", true);
+    const auto industryDiagnosis = library.diagnoses.of (info->code);
+    const auto& diagnosis = industryDiagnosis->of (info->code);
     result.add ("day", market::dateText (lastDay));
-    result.add ("daysListed", bars.size());              // at most 120: pages only ask whether the share is new
-    result.add ("rank", placeOf (*industry, &Diagnosis::score, share.score));
+    result.add ("daysListed", bars.size());              // of an older share only 120; pages want to know whether it is new
+    result.add ("rank", placeOf (*industryDiagnosis, &Diagnosis::score, diagnosis.score));
+
+    json::Array scores, parts;
+    const auto hasScore = [] (const Diagnosis& member) { return member.score >= 0; };
+    for (const auto& member : industryDiagnosis->members | std::views::filter (hasScore))
+        scores.add (member.score);
+    for (size_t part = 0; part < numParts; ++part)
+        parts.add (partRecord (*industryDiagnosis, diagnosis, part));
     result.add ("scores", scores);
     result.add ("parts", parts);
-    result.add ("bars", json::Array (bars | std::views::transform (writeBar)));
-    result.add ("years", json::Array (exchange.annualReports (info->code, 5) | std::views::transform (writeYear)));
+
+    const auto barRecord = [&] (const v1::HisQuote& bar) { return dayRecord (bar, *info); };
+    const auto yearRecord = [] (const market::AnnualReport& report) { return json::Object { { "year", report.year }, { "profit", report.profit } }; };
+    result.add ("bars", json::Array (bars | std::views::transform (barRecord)));
+    result.add ("years", json::Array (exchange.annualReports (info->code, 5) | std::views::transform (yearRecord)));
     result.add ("warnings", warningsOf (exchange, *info, bars));
-    result.add ("best", json::Array (industry->members | std::views::take (shownBest) | std::views::transform (writeMember)));
-    if (const auto* block = exchange.industryOf (info->code))
+
+    const auto cardOf = [&] (const Diagnosis& member) { return scoreCard (exchange, member); };
+    result.add ("best", json::Array (industryDiagnosis->members | std::views::take (mostBest) | std::views::transform (cardOf)));
+    if (const auto* industry = exchange.industryOf (info->code))
     {
-        result.add ("industry", stockCard (exchange, block->code));
-        result.add ("ratios", ratioRecord (exchange, info->code, *block));
+        result.add ("industry", stockCard (exchange, industry->code));
+        result.add ("ratios", ratioRecord (exchange, info->code, *industry));
     }
-    if (share.score >= 0)
-        result.add ("score", share.score);
+    if (hasScore (diagnosis))
+        result.add ("score", diagnosis.score);
     return result;
 }
 
@@ -167,8 +168,8 @@ json::Value makeScores (Library& library, const std::vector<std::string>& codes)
         const auto* info = library.exchange.find (code);
         if (info == nullptr || info->isIndex())
             continue;
-        const auto industry = library.diagnoses.of (info->code);
-        list.add (scoreCard (library.exchange, industry->of (info->code)));
+        const auto industryDiagnosis = library.diagnoses.of (info->code);
+        list.add (scoreCard (library.exchange, industryDiagnosis->of (info->code)));
     }
     return json::Object { { "list", list } };
 }

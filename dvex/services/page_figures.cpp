@@ -25,13 +25,12 @@ static std::optional<int> readCount (const std::string& text)
     return count;
 }
 
-// The midnight of a day that a page names; 0 if it names none. Figures of a day also need the 60 trading days before it. So the first 60 days of
-// the exchange's calendar are refused.
+// The midnight of a day that a page names; 0 if it names none. Figures of a day also need the 60 trading days before it.
 static int64_t readDay (const std::string& text)
 {
     constexpr int daysBefore = 60;
-    const auto day = market::parseTime (text);
-    if (day < market::midnightOf (daysBefore) && ! text.empty())
+    const auto day = market::parseTime (text), earliestDay = market::midnightOf (daysBefore);
+    if (! text.empty() && day < earliestDay)
         throw std::runtime_error ("no such day: " + text);
     return day;
 }
@@ -80,10 +79,10 @@ static json::Value makeFigures (Library& library, const std::string& name, const
     if (name == "papers")     return makePapers (library);
 
     if (name == "account")    return makeAccount (library, field ("token"));
-    if (name == "agreement")  return makeAgreement (library, field ("token"), ! field ("sign").empty());
+    if (name == "agreement")  return answerAgreement (library, field ("token"), ! field ("sign").empty());
     if (name == "wechat")     return makeWeChatUsers (library);
     if (name == "lesson")     return makeLesson (library, field ("level"));
-    if (name == "unread")     return keepUnread (library, field ("token"), count ("count"));
+    if (name == "unread")     return noteLookAtMessages (library, field ("token"), count ("count"));
     if (name == "feedback")   return keepFeedback (library, field ("text"), field ("contact"));
 
     if (name == "record")     return makeTrackRecord (library, field ("signals"));
@@ -99,7 +98,6 @@ static json::Value makeFigures (Library& library, const std::string& name, const
 
 std::string answerFigures (Library& library, const std::string& name, const Fields& fields) { return makeFigures (library, name, fields).text; }
 
-//======================================================================================================================
 // A sum of money above a table, coloured as a gain or a loss.
 FigureTable::Fact moneyFact (const char* title, double yuan, std::string note)
 {
@@ -112,6 +110,7 @@ FigureTable::Fact percentFact (const char* title, double percent, std::string no
     return { title, market::signedPercent (percent), std::move (note), market::roundsToZero (percent) ? 0 : percent };
 }
 
+// The figures above a table, for pages. The tone is above 0 for a gain, below 0 for a loss, and null for a figure that is neither.
 json::Value toJson (const std::vector<FigureTable::Fact>& facts)
 {
     json::Array list;
@@ -123,7 +122,8 @@ json::Value toJson (const std::vector<FigureTable::Fact>& facts)
     return list;
 }
 
-static const char* nameOf (FigureTable::Kind kind)       // as pages know it
+// What pages call the kind of figures in a column of a table.
+static const char* nameOf (FigureTable::Kind kind)
 {
     constexpr const char* names[]
     {
@@ -132,19 +132,19 @@ static const char* nameOf (FigureTable::Kind kind)       // as pages know it
     return names[static_cast<size_t> (kind)];
 }
 
+// The table for pages. A row may tell the reason for which its security is in the table. The guide says how to read the figures.
 json::Value FigureTable::toJson() const
 {
-    json::Array titles, lines;
+    json::Array columnRecords, rowRecords;
     for (const auto& column : columns)
-        titles.add (json::Object { { "title", column.title }, { "kind", nameOf (column.kind) } });
+        columnRecords.add (json::Object { { "title", column.title }, { "kind", nameOf (column.kind) } });
     for (const auto& row : rows)
-        lines.add (json::Object { { "code", row.code }, { "name", row.name }, { "link", row.link }, { "cells", json::Array (row.cells) },
-                                  { "reason", row.reason } });
-    return json::Object { { "columns", titles }, { "rows", lines }, { "note", note }, { "guide", guide }, { "facts", service::toJson (facts) },
-                          { "title", title }, { "picture", picture } };
+        rowRecords.add (json::Object { { "code", row.code }, { "name", row.name }, { "link", row.link }, { "cells", json::Array (row.cells) },
+                                       { "reason", row.reason } });
+    return json::Object { { "columns", columnRecords }, { "rows", rowRecords }, { "note", note }, { "guide", guide },
+                          { "facts", service::toJson (facts) }, { "title", title }, { "picture", picture } };
 }
 
-//======================================================================================================================
 json::Object stockCard (const v1::Dyna& quote)
 {
     return { { "code", quote.code }, { "name", quote.name }, { "last", quote.last }, { "change", quote.changePercent } };
@@ -163,10 +163,10 @@ json::Object dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info)
 json::Array histogramOf (const std::vector<double>& changes)
 {
     constexpr std::array limits { -9.0, -7.0, -5.0, -3.0, -1.0, 1.0, 3.0, 5.0, 7.0, 9.0 };
-    std::array<int, limits.size() + 1> steps {};
+    std::array<int, limits.size() + 1> counts {};
     for (const double change : changes)
-        ++steps[static_cast<size_t> (std::ranges::upper_bound (limits, change) - limits.begin())];
-    return json::Array (steps);
+        ++counts[static_cast<size_t> (std::ranges::upper_bound (limits, change) - limits.begin())];
+    return json::Array (counts);
 }
 
 // Whether shares have a price today: the first auction is over.

@@ -12,37 +12,36 @@ namespace
 {
 using market::fixedText, market::moneyText, market::Subject;
 
-// The figures beside a list, on the security that is chosen there. A sector has rising and falling members in the place of turnover and value.
+// The figures beside a ranking, on the security that is chosen there. Those of today, and of the five days up to today, wait for its first trade.
 std::vector<FigureTable::Fact> factsOf (const market::Exchange& exchange, const v1::ObjInfo& info)
 {
     const auto snapshot = exchange.snapshot (info.code);
     const auto& quote = snapshot.quote;
     const bool isShare = exchange.findBlock (info.code) == nullptr;
-    std::vector<FigureTable::Fact> facts;
     const bool isTradedToday = quote.last > 0;
-    if (isTradedToday)                                   // before that, the latest five days would be only four
-    {
+    const bool isMoneyKnown = snapshot.flows.mainForceNet5Days != 0;     // not of B shares
+    std::vector<FigureTable::Fact> facts;
+    if (isTradedToday)
         facts.push_back (percentFact ("5日涨跌", 100 * quote.change5Days));
-        if (isShare)
-            facts.push_back ({ "换手率", fixedText (quote.turnover, 2) + "%" });
-        else
-            facts.push_back ({ "上涨 / 下跌", std::to_string (quote.rising) + " / " + std::to_string (quote.falling) });
-        if (snapshot.flows.mainForceNet5Days != 0)       // nothing is known of the money in B shares
-        {
-            facts.push_back (moneyFact ("主力净额", static_cast<double> (snapshot.flows.mainForceNet)));
-            facts.push_back (moneyFact ("5日主力净额", static_cast<double> (snapshot.flows.mainForceNet5Days)));
-        }
+    if (isTradedToday && isShare)
+        facts.push_back ({ "换手率", fixedText (quote.turnover, 2) + "%" });
+    if (isTradedToday && ! isShare)
+        facts.push_back ({ "上涨 / 下跌", std::to_string (quote.rising) + " / " + std::to_string (quote.falling) });
+    if (isTradedToday && isMoneyKnown)
+    {
+        facts.push_back (moneyFact ("主力净额", static_cast<double> (snapshot.flows.mainForceNet)));
+        facts.push_back (moneyFact ("5日主力净额", static_cast<double> (snapshot.flows.mainForceNet5Days)));
     }
     if (isShare)
     {
-        const auto* withoutRatio = quote.pe < 0 ? "亏损" : "--";          // a loss, or no report yet
-        facts.push_back ({ "市盈率", quote.pe > 0 ? fixedText (quote.pe, 2) : withoutRatio });
+        const auto* textWithoutRatio = quote.pe < 0 ? "亏损" : "--";      // a loss, or no report yet
+        facts.push_back ({ "市盈率", quote.pe > 0 ? fixedText (quote.pe, 2) : textWithoutRatio });
         facts.push_back ({ "总市值", moneyText (quote.totalValue) });
     }
     return facts;
 }
 
-// The five newest articles on a security, whatever their subject. It is quickest to ask for no more than five of each subject.
+// The five newest articles on a security, whatever their subject.
 std::vector<market::Article> newestArticles (const market::Articles& articles, const std::string& code)
 {
     constexpr size_t shown = 5;
@@ -55,7 +54,7 @@ std::vector<market::Article> newestArticles (const market::Articles& articles, c
 }
 }
 
-// What stands beside a list on the security that is chosen there: its chart, some figures, the newest articles, and what the list itself knows of it.
+// What stands beside a ranking on the security that is chosen there: its bars, figures and articles, and what the ranking itself knows of it.
 json::Value makeGlance (Library& library, const std::string& code, const std::string& ranking)
 {
     const auto& exchange = library.exchange;
@@ -64,9 +63,9 @@ json::Value makeGlance (Library& library, const std::string& code, const std::st
         return json::Object();
 
     constexpr size_t shownBars = 60, averagedBars = 20;                  // the average of the first shown bar needs earlier ones
-    const auto end = exchange.now() + market::secondsPerDay;
+    const auto tomorrow = exchange.now() + market::secondsPerDay;
     json::Array bars;
-    for (const auto& bar : exchange.bars (info->code, market::dayPeriod, shownBars + averagedBars, end, market::Adjustment::forward))
+    for (const auto& bar : exchange.bars (info->code, market::dayPeriod, shownBars + averagedBars, tomorrow, market::Adjustment::forward))
         bars.add (dayRecord (bar, *info));
     json::Object answer {
         { "code", info->code },
