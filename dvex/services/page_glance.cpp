@@ -1,5 +1,4 @@
 // What stands beside lists about the security that is chosen there.
-#include <algorithm>
 #include <ranges>
 
 #include "market/ChartRecords.h"
@@ -10,7 +9,7 @@ namespace service
 {
 namespace
 {
-using market::fixedText, market::moneyText, market::Subject;
+using market::fixedText, market::moneyText;
 
 // The figures beside a ranking, on the security that is chosen there. Those of today, and of the five days up to today, wait for its first trade.
 std::vector<FigureTable::Fact> factsOf (const market::Exchange& exchange, const v1::ObjInfo& info)
@@ -40,18 +39,6 @@ std::vector<FigureTable::Fact> factsOf (const market::Exchange& exchange, const 
     }
     return facts;
 }
-
-// The five newest articles on a security, whatever their subject.
-std::vector<market::Article> newestArticles (const market::Articles& articles, const std::string& code)
-{
-    constexpr size_t shown = 5;
-    std::vector<market::Article> newest;
-    for (const auto subject : { Subject::news, Subject::announcement, Subject::research, Subject::focus, Subject::markets })
-        std::ranges::move (articles.latest (subject, 0, shown, { code }).articles, std::back_inserter (newest));
-    std::ranges::stable_sort (newest, std::greater(), &market::Article::time);
-    newest.resize (std::min (newest.size(), shown));
-    return newest;
-}
 }
 
 // What stands beside a ranking on the security that is chosen there: its bars, figures and articles, and what the ranking itself knows of it.
@@ -67,12 +54,15 @@ json::Value makeGlance (Library& library, const std::string& code, const std::st
     json::Array bars;
     for (const auto& bar : exchange.bars (info->code, market::dayPeriod, shownBars + averagedBars, tomorrow, market::Adjustment::forward))
         bars.add (dayRecord (bar, *info));
+    constexpr int mostArticles = 5;
+    const ArticleChoice onThisSecurity { "all", std::vector { info->code } };
+    const auto articles = newestArticles (library, onThisSecurity, 0, mostArticles).articles;
     json::Object answer {
         { "code", info->code },
         { "name", info->name },
         { "bars", bars },
         { "facts", toJson (factsOf (exchange, *info)) },
-        { "articles", json::Array (newestArticles (library.articles, info->code) | std::views::transform (articleCard)) },
+        { "articles", json::Array (articles | std::views::transform (articleCard)) },
         { "background", json::Array (makeBackground (library, ranking, info->code) | std::views::transform (&FigureTable::toJson)) } };
     if (const auto* industry = exchange.industryOf (info->code))
         answer.add ("industry", stockCard (exchange, industry->code));

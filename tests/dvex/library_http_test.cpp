@@ -256,6 +256,16 @@ TEST_F (LibraryHttp, AnExRightsDayIsNoStepInTheBarsOfPages)
     }
 }
 
+TEST_F (LibraryHttp, ArticlesAtAGlanceAreTheFirstOfTheSecuritysList)
+{
+    dvx_fini();
+    startMarket ("2026-04-29 15:30:00");                 // two of this company's articles appeared at the same time
+    const auto ask = [] (const std::string& path) { return parsed (get ("https://web.tarnwick.test", 443, "/figures/" + path).text); };
+    const auto list = ask ("articles?kind=all&count=5&codes=SH600623")["list"];
+    ASSERT_EQ (rowsOf (list).size(), 5u);
+    EXPECT_EQ (juce::JSON::toString (ask ("glance?code=SH600623")["articles"]), juce::JSON::toString (list));
+}
+
 TEST_F (LibraryHttp, AReportStandsBesideTheSameQuarterOfTheYearBefore)
 {
     const auto ask = [] (const std::string& path)
