@@ -82,7 +82,7 @@ public:
 
     void moveCrossHair (int slot)
     {
-        price.getData().setAnchorOffset (slot);
+        price.getData().setCrossHairSlot (slot);
         for (auto& pane : panes)
             pane->refreshLegend();
     }

@@ -81,7 +81,7 @@ TEST_F (IndicatorTest, marginFiguresStandOnTheirDays)
     EXPECT_TRUE (getIndicatorNotice (pane.getData()).isEmpty());                 // no notice before the answer
     const auto balanceAt = [&] (int bar)
     {
-        bars.setAnchorOffset (bar - bars.getFirstIndex());
+        bars.setCrossHairSlot (bar - bars.getFirstIndex());
         return pane.getData().getLegend()[0].value;
     };
     const int shown = bars.getLastIndex() - 40;
@@ -279,7 +279,7 @@ TEST_F (IndicatorTest, otherPeriodsAndSecuritiesAreAdjustedAsTheChartIs)
             CK_Data bars;
             bars.setAdjustMode (mode);
             open (bars, code);
-            bars.setAnchorOffset (bars.getLastIndex() - bars.getFirstIndex() - ago);
+            bars.setCrossHairSlot (bars.getLastIndex() - bars.getFirstIndex() - ago);
             CFormulaBlock pane;
             pane.attachFormulaByName (bars, "周收"_s, nullptr);
             ASSERT_TRUE (waitUntil ([&] { return pane.getData().getLegend()[0].value > invalidValue; }));

@@ -48,7 +48,7 @@ TEST_F (BarSeriesTest, keepsTheBarsOnShowWhenEarlierOnesArrive)
     CK_Data bars;
     ASSERT_TRUE (open (bars, "SH600000"));
     bars.scrollBy (-100);
-    bars.setAnchorOffset (10);
+    bars.setCrossHairSlot (10);
     const auto first = firstShown (bars);
     ASSERT_TRUE (waitUntil ([&] { return bars.size() > 500; }));
     EXPECT_EQ (firstShown (bars), first);

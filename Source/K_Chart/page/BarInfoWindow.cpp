@@ -48,11 +48,11 @@ juce::String describeBarTime (int64_t time, int period)
     return start.formatted (period < dayBars ? "%H:%M" : "%Y/%m/%d") + "," + weekday;
 }
 
-// All figures of a bar, each with its title and colour. An index has no turnover rate, and only STAR shares are traded after hours.
+// All figures of a bar, each with its title and colour. An index has no turnover rate, and only shares of the STAR market are traded after hours.
 std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& security, bool isOldest)
 {
     const int decimals = security.getDecimal();
-    const double priceBefore = isOldest ? 0.0 : bar.previousClose;               // no bar came before the oldest one: its prices look risen
+    const double priceBefore = isOldest ? 0.0 : bar.previousClose;               // all prices of the oldest bar are coloured as risen
 
     std::vector<BarFigure> figures;
     figures.push_back (describePrice ("开  盘"_s, bar.open, priceBefore, decimals));
@@ -65,8 +65,9 @@ std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& 
     constexpr double noChange = 0.0;
     const bool hasChange = isKnown (bar.close) && isKnown (bar.previousClose);
     const double change = hasChange ? bar.close - bar.previousClose : invalidValue;
-    figures.push_back (describePrice ("涨  跌"_s, change, noChange, decimals));
-    figures.push_back ({ "涨  幅"_s, formatRatio (change, bar.previousClose), figures.back().colourId });
+    const auto changeFigure = describePrice ("涨  跌"_s, change, noChange, decimals);
+    figures.push_back (changeFigure);
+    figures.push_back ({ "涨  幅"_s, formatRatio (change, bar.previousClose), changeFigure.colourId });
 
     if (! security.isIndex())
     {
@@ -89,12 +90,12 @@ CQZ_ReticleView::CQZ_ReticleView (const CK_Data& shown) : series (shown), font (
     setMouseCursor (juce::MouseCursor::UpDownLeftRightResizeCursor);
 }
 
-// Shows the figures of the bar under the cross-hair. Without a bar there, the window changes only for another security.
+// Shows the figures of the bar under the cross-hair. If there is no bar, the former figures stay, unless they are of another security.
 void CQZ_ReticleView::update()
 {
-    const int slot = series.getAnchorOffset();           // counts from the first bar on show; below 0 without a cross-hair
-    const int index = series.getFirstIndex() + slot;
-    const bool isOnBar = slot >= 0 && index <= series.getLastIndex();
+    const int barsToCrossHair = series.getAnchorOffset();                        // from the first bar on show; below 0: there is no cross-hair
+    const int index = series.getFirstIndex() + barsToCrossHair;
+    const bool isOnBar = barsToCrossHair >= 0 && index <= series.getLastIndex();
     const auto bar = isOnBar ? series.getBar (index) : std::nullopt;
     const bool isNewSecurity = series.getCode() != shownCode;
     if (! bar && ! isNewSecurity)
@@ -109,7 +110,7 @@ void CQZ_ReticleView::update()
     repaint();
 }
 
-// The window gets wider for a longer value, but narrower only for another security: its width would change from bar to bar.
+// Makes the window large enough for all figures. It becomes narrower only for another security, so that its width doesn't change from bar to bar.
 void CQZ_ReticleView::fitSize (bool isNewSecurity)
 {
     int valueWidth = smallestValueWidth;
@@ -140,20 +141,19 @@ void CQZ_ReticleView::keepOnChart()
 
 void CQZ_ReticleView::paint (juce::Graphics& g)
 {
-    constexpr bool hasDots = false;                      // the window is wide enough for all texts
     g.fillAll (findColour (skin::kline::labelFill));
     g.setFont (font);
     auto area = getLocalBounds().reduced (margin, 0).withTrimmedTop (topMargin);
     g.setColour (findColour (skin::kline::labelText));
-    drawText (g, time, area.removeFromTop (getRowHeight() + spaceAroundTime), juce::Justification::centred, hasDots);
+    drawText (g, time, area.removeFromTop (getRowHeight() + spaceAroundTime), juce::Justification::centred);
 
     for (const auto& figure : figures)
     {
         const auto row = area.removeFromTop (getRowHeight());
         g.setColour (findColour (skin::kline::labelText));
-        drawText (g, figure.title + ":", row, juce::Justification::centredLeft, hasDots);
+        drawText (g, figure.title + ":", row, juce::Justification::centredLeft);
         g.setColour (findColour (figure.colourId));
-        drawText (g, figure.text, row, juce::Justification::centredRight, hasDots);
+        drawText (g, figure.text, row, juce::Justification::centredRight);
     }
     g.setColour (findColour (skin::kline::labelBorder));
     g.drawRect (getLocalBounds());

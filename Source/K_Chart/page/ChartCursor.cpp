@@ -1,13 +1,7 @@
 #include "K_Chart/page/ChartCursor.h"
 
-namespace
-{
-constexpr int newsMarksHeight = 18;
-constexpr int barsOfBigStep = 10;                        // with Ctrl
-}
-
 ChartCursor::ChartCursor (juce::Component& owner, const Parts& parts)
-    : page (owner), chart (parts), data (parts.pricePane.getData()), barInfoWindow (data)
+    : page (owner), chart (parts), bars (parts.pricePane.getData()), barInfoWindow (bars)
 {
     page.addChildComponent (crossHair);
     page.addChildComponent (barInfoWindow);
@@ -25,46 +19,32 @@ void ChartCursor::toFront()
     barInfoWindow.toFront (false);
 }
 
-// Other bars are on show, or they stand elsewhere. The cross-hair goes with its bar; without one, the labels tell what the mouse is on now.
+// The chart has scrolled, zoomed or changed its size. The cross-hair stays on its bar or, if that is out of sight now, in its place.
 void ChartCursor::chartMoved()
 {
-    if (isCrossHairOn())
-    {
-        const auto formerPlace = getCrossHairPosition();
-        const int slotOfBar = data.getAnchorOffset();
-        const bool isBarOnShow = slotOfBar >= 0 && slotOfBar <= getLastSlot();
-        return placeCrossHair (isBarOnShow ? slotOfBar : findSlotAt (formerPlace), formerPlace);
-    }
-    if (! showsLabels)
+    if (! isCrossHairOn() && areAxisLabelsOn)
+        updateAxisLabels (page.getMouseXYRelative());
+    if (! isCrossHairOn())
         return;
-    const auto mouse = page.getMouseXYRelative();
-    if (hasLabelsFor (mouse))
-        showAxisLabels (mouse.toFloat());
-    else
-        hideLabels();
+    const auto formerPlace = getCrossHairPosition();
+    const int slotOfBar = bars.getAnchorOffset();
+    const bool isBarOnShow = slotOfBar >= 0 && slotOfBar <= getLastSlot();
+    placeCrossHair (isBarOnShow ? slotOfBar : findSlotAt (formerPlace), formerPlace);
 }
 
-// Whether the axes have labels for this position of the mouse: over the panes or the time axis.
-bool ChartCursor::hasLabelsFor (juce::Point<int> mouse) const { return getArea().contains (mouse) || chart.timeAxis.getBounds().contains (mouse); }
-
-// The cross-hair follows the mouse over the panes; beside them it stays on its bar. Without a cross-hair, the labels follow.
-void ChartCursor::mouseMoved (juce::Point<int> position)
+// The cross-hair follows the mouse over the panes. Without a cross-hair, the labels on the axes follow the mouse.
+void ChartCursor::mouseMoved (juce::Point<int> mouse)
 {
-    const bool isOverPanes = getArea().contains (position);
-    if (isCrossHairOn() && ! isOverPanes)
+    if (! isCrossHairOn())
+        return updateAxisLabels (mouse);
+    if (! getArea().contains (mouse))                    // beside the panes
         return;
-    if (isCrossHairOn())
-    {
-        followsMouse = true;
-        placeCrossHair (findSlotAt (position.toFloat()), position.toFloat());
-    }
-    else if (hasLabelsFor (position))
-        showLabels (position.toFloat());
-    else
-        hideLabels();
+    isCrossHairMovedByMouse = true;
+    placeCrossHair (findSlotAt (mouse.toFloat()), mouse.toFloat());
 }
 
-int ChartCursor::getLastSlot() const { return data.getLastIndex() - data.getFirstIndex(); }
+int ChartCursor::getLastSlot() const { return bars.getLastIndex() - bars.getFirstIndex(); }
+int ChartCursor::getNearestSlot (int slot) const { return juce::jlimit (0, std::max (getLastSlot(), 0), slot); }
 juce::Point<float> ChartCursor::getCrossHairPosition() const { return page.getLocalPoint (&crossHair, crossHair.getPosition()); }
 
 bool ChartCursor::isCrossHairOnCandles() const
@@ -74,7 +54,7 @@ bool ChartCursor::isCrossHairOnCandles() const
 
 void ChartCursor::showCrossHair()
 {
-    followsMouse = true;
+    isCrossHairMovedByMouse = true;
     const auto mouse = page.getMouseXYRelative().toFloat();
     openCrossHair (findSlotAt (mouse), mouse);
 }
@@ -82,17 +62,18 @@ void ChartCursor::showCrossHair()
 // For a key: the cross-hair stands at the close of the bar in that slot.
 void ChartCursor::showCrossHairOn (int slot)
 {
-    followsMouse = false;
+    isCrossHairMovedByMouse = false;
     openCrossHair (slot, getCrossHairPosition());
 }
 
-// Shows the cross-hair on the bar in that slot, and the window with the bar's figures. Without bars, nothing opens.
+// Shows the cross-hair on the bar in that slot, and a window with the bar's figures. Without bars, nothing opens.
 void ChartCursor::openCrossHair (int slot, juce::Point<float> position)
 {
     if (getLastSlot() < 0)
         return;
-    if (! isCrossHairOn())                               // the user may have dragged a window that is open already
-        barInfoWindow.setTopLeftPosition (getArea().getPosition().translated (0, newsMarksHeight));
+    const auto cornerBelowNewsMarks = getArea().getPosition().translated (0, newsMarksHeight);
+    if (! isCrossHairOn())
+        barInfoWindow.setTopLeftPosition (cornerBelowNewsMarks);
     crossHair.setVisible (true);
     barInfoWindow.setVisible (true);
     toFront();
@@ -101,35 +82,37 @@ void ChartCursor::openCrossHair (int slot, juce::Point<float> position)
 
 void ChartCursor::hideCrossHair()
 {
+    constexpr int nowhere = -1;
     crossHair.setVisible (false);
     barInfoWindow.setVisible (false);
-    data.setAnchorOffset (-1);                           // no bar is under the cross-hair
-    hideLabels();
+    bars.setCrossHairSlot (nowhere);
+    hideAxisLabels();
+    updateTitles();
 }
 
-// Moves the cross-hair by so many bars, to the left if the number is below 0. At the edge it stays, and the chart scrolls instead.
-void ChartCursor::moveCrossHair (int bars)
+// Moves the cross-hair by so many bars, to the left if the number is below 0. If it would leave the chart, the chart scrolls under it.
+void ChartCursor::moveCrossHair (int numBars)
 {
-    const auto limitToBars = [this] (int slot) { return juce::jlimit (0, std::max (getLastSlot(), 0), slot); };
-    followsMouse = false;
-    const int wantedSlot = data.getAnchorOffset() + bars;
-    const bool isBeyondEdge = wantedSlot != limitToBars (wantedSlot);
-    data.setAnchorOffset (limitToBars (wantedSlot));
-    if (isBeyondEdge)
-        data.scrollBy (bars);                            // more bars may be on show afterwards
-    placeCrossHair (limitToBars (wantedSlot), getCrossHairPosition());
+    isCrossHairMovedByMouse = false;
+    const int wantedSlot = bars.getAnchorOffset() + numBars;
+    const int nearestSlot = getNearestSlot (wantedSlot);
+    bars.setCrossHairSlot (nearestSlot);
+    if (nearestSlot != wantedSlot)
+        bars.scrollBy (numBars);
+    const int slotAfterScrolling = getNearestSlot (wantedSlot);                  // more bars may be on show now
+    placeCrossHair (slotAfterScrolling, getCrossHairPosition());
 }
 
 // Left and Right move the cross-hair, or bring it when it is off. Home and End take it to the first and the last bar on show.
 bool ChartCursor::keyPressed (const juce::KeyPress& key)
 {
     const bool isWithCtrl = key.getModifiers() == juce::ModifierKeys (juce::ModifierKeys::ctrlModifier);
-    const int bars = isWithCtrl ? barsOfBigStep : 1;
+    const int numBars = isWithCtrl ? 10 : 1;
     const int code = key.getKeyCode();
     if (code == juce::KeyPress::leftKey)
-        stepCrossHair (-bars);
+        stepCrossHair (-numBars);
     else if (code == juce::KeyPress::rightKey)
-        stepCrossHair (bars);
+        stepCrossHair (numBars);
     else if (code == juce::KeyPress::homeKey && isCrossHairOn())
         showCrossHairOn (0);
     else if (code == juce::KeyPress::endKey && isCrossHairOn())
@@ -139,71 +122,79 @@ bool ChartCursor::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Moves the cross-hair by so many bars, to the left if the number is below 0. If it is off, it starts from the day whose minutes are open
-// in a window. Without that window, it only appears, at the edge of the chart from which the next step leads on.
-void ChartCursor::stepCrossHair (int bars)
+// Moves the cross-hair by so many bars, to the left if the number is below 0. If the cross-hair is off, it only appears, at an edge of the chart.
+// But if a window shows the minutes of a day, the cross-hair starts from that day, and the window follows it.
+void ChartCursor::stepCrossHair (int numBars)
 {
     const int slotOfMinuteWindow = findSlotOfMinuteWindow();
     if (! isCrossHairOn() && slotOfMinuteWindow >= 0)
         showCrossHairOn (slotOfMinuteWindow);
 
     if (isCrossHairOn())
-        moveCrossHair (bars);
+        moveCrossHair (numBars);
     else
-        showCrossHairOn (bars < 0 ? getLastSlot() : 0);
+        showCrossHairOn (numBars < 0 ? getLastSlot() : 0);
     if (isMinuteWindowOpen())
         openMinutesUnderCrossHair();
 }
 
-// Where the day stands whose minutes are open in a window. Below 0: the window is closed, or its day is out of sight.
+// The slot of the day whose minutes are open in a window. Below 0: the window is closed, or the day is out of sight.
 int ChartCursor::findSlotOfMinuteWindow() const
 {
     if (! isMinuteWindowOpen())
         return -1;
-    const int slot = data.indexOfTime (minuteWindow.getTime()) - data.getFirstIndex();
+    const int slot = bars.indexOfTime (minuteWindow.getTime()) - bars.getFirstIndex();
     return slot <= getLastSlot() ? slot : -1;
 }
 
-// Shows the minutes of the day in that slot, in a window. Nothing opens where there is no bar.
+// Opens a window with the minutes of the day in that slot. Nothing opens where there is no bar.
 void ChartCursor::openMinuteWindow (int slot)
 {
-    const auto time = data.getBarTime (data.getFirstIndex() + slot);
-    if (slot >= 0 && time > 0)
-        minuteWindow.show (data.getCode(), time);
+    const auto time = bars.getBarTime (bars.getFirstIndex() + slot);
+    const bool hasBar = slot >= 0 && time > 0;
+    if (hasBar)
+        minuteWindow.show (bars.getCode(), time);
 }
 
 int ChartCursor::findSlotAt (juce::Point<float> position) const { return chart.pricePane.indexAtX (position.x - (float) chart.pricePane.getX()); }
 
-// Puts the cross-hair on the bar in that slot: at the height of the mouse while it follows that, else at the close. Without a bar: at the position.
+// Puts the cross-hair on the bar in that slot. The window with the bar's figures, the labels on the axes and the titles of the panes follow.
 void ChartCursor::placeCrossHair (int slot, juce::Point<float> position)
 {
-    data.setAnchorOffset (slot);
-    auto place = position;
-    const auto closeOfBar = chart.pricePane.pointOfIndex (slot);
-    const bool hasBar = closeOfBar.x >= 0;
-    if (hasBar)
-    {
-        const auto closeOnPage = page.getLocalPoint (&chart.pricePane, closeOfBar);
-        place = followsMouse ? position.withX (closeOnPage.x) : closeOnPage;
-    }
+    bars.setCrossHairSlot (slot);
+    const auto place = findPlaceOnBar (slot, position);
     crossHair.setPosition (crossHair.getLocalPoint (&page, place));
     barInfoWindow.update();
-    showLabels (place);
+    showAxisLabels (place);
+    updateTitles();
 }
 
-// Shows the time and the value at the position on the axes, and in the titles of the panes the indicators' values there.
-void ChartCursor::showLabels (juce::Point<float> position)
+// The place for the cross-hair on the bar in that slot: the bar's close if keys move the cross-hair, else the height of the given position. Without a
+// bar, the cross-hair stands at that position.
+juce::Point<float> ChartCursor::findPlaceOnBar (int slot, juce::Point<float> position) const
 {
-    showAxisLabels (position);
-    chart.legend.updateLegend();
-    for (const auto& pane : chart.indicators.getPanes())
-        pane->refreshLegend();
+    const auto closeOfBar = chart.pricePane.pointOfIndex (slot);
+    const bool hasBar = closeOfBar.x >= 0;
+    if (! hasBar)
+        return position;
+    const auto closeOnPage = page.getLocalPoint (&chart.pricePane, closeOfBar);
+    return isCrossHairMovedByMouse ? position.withX (closeOnPage.x) : closeOnPage;
 }
 
-// Shows the time at the position on the time axis, and over the candles also the price there.
+// While the mouse is over the panes or the time axis, labels on the axes tell the time and the value there.
+void ChartCursor::updateAxisLabels (juce::Point<int> mouse)
+{
+    const bool isOverChart = getArea().contains (mouse) || chart.timeAxis.getBounds().contains (mouse);
+    if (isOverChart)
+        showAxisLabels (mouse.toFloat());
+    else
+        hideAxisLabels();
+}
+
+// Shows the time at the position on the time axis, and over the candles also the price there on the price axis.
 void ChartCursor::showAxisLabels (juce::Point<float> position)
 {
-    showsLabels = true;
+    areAxisLabelsOn = true;
     chart.timeAxis.showCursorTimeAt (position.x - (float) chart.timeAxis.getX());
 
     auto& priceAxis = chart.pricePane.getPriceAxis();
@@ -212,22 +203,25 @@ void ChartCursor::showAxisLabels (juce::Point<float> position)
     else
         priceAxis.hideCursorValue();
 
-    // An indicator's pane shows a label by itself when the mouse moves over it. Only the labels of the other panes have to go.
+    // The pane of an indicator shows the label on its axis by itself when the mouse moves over the pane.
     for (const auto& pane : chart.indicators.getPanes())
         if (! pane->getBounds().contains (position.toInt()))
             pane->hideVernier();
 }
 
-// Takes the labels off the axes. The titles of the panes then show the values of the newest bar on show.
-void ChartCursor::hideLabels()
+void ChartCursor::hideAxisLabels()
 {
-    showsLabels = false;
+    areAxisLabelsOn = false;
     chart.timeAxis.hideCursorTime();
     chart.pricePane.getPriceAxis().hideCursorValue();
+    for (const auto& pane : chart.indicators.getPanes())
+        pane->hideVernier();
+}
+
+// The titles of the panes tell the indicators' values at the bar under the cross-hair. Without a cross-hair, they tell those at the last bar on show.
+void ChartCursor::updateTitles()
+{
     chart.legend.updateLegend();
     for (const auto& pane : chart.indicators.getPanes())
-    {
-        pane->hideVernier();
         pane->refreshLegend();
-    }
 }

@@ -9,6 +9,8 @@
 #include "K_Chart/pane/CrossHair.h"
 #include "K_Chart/pane/TimeAxis.h"
 
+constexpr int newsMarksHeight = 18;                      // of the marks of days with news, at the top of the candles
+
 class ChartCursor final
 {
 public:
@@ -27,42 +29,45 @@ public:
     void chartMoved();                                   // after a change of the bars, their range or scale
 
     void mouseMoved (juce::Point<int> position);
-    void mouseLeft() { if (! isCrossHairOn()) hideLabels(); }
+    void mouseLeft() { if (! isCrossHairOn()) hideAxisLabels(); }
 
     bool isCrossHairOn() const { return crossHair.isVisible(); }
     bool isCrossHairOnCandles() const;                   // not on an indicator below
     void showCrossHair();                                // on the bar under the mouse
     void hideCrossHair();
-    void moveCrossHair (int bars);
+    void moveCrossHair (int numBars);                    // below 0: to the left
     bool keyPressed (const juce::KeyPress& key);         // Left, Right, Home and End
 
     // The window with the minutes of a past day
     void openMinuteWindow (int slot);
-    void openMinutesUnderCrossHair() { openMinuteWindow (data.getAnchorOffset()); }
+    void openMinutesUnderCrossHair() { openMinuteWindow (bars.getAnchorOffset()); }
     void closeMinuteWindow() { minuteWindow.close(); }
     bool isMinuteWindowOpen() const { return minuteWindow.isOpen(); }
 
 private:
-    bool hasLabelsFor (juce::Point<int> mouse) const;    // on the panes or the time axis
-    int getLastSlot() const;                             // with a bar; -1 without bars
+    // Slots count the bars on show from the left, beginning with 0.
+    int getLastSlot() const;                             // -1 without bars
+    int getNearestSlot (int slot) const;                 // on show
     int findSlotAt (juce::Point<float> position) const;
     int findSlotOfMinuteWindow() const;
     juce::Point<float> getCrossHairPosition() const;
+    juce::Point<float> findPlaceOnBar (int slot, juce::Point<float> position) const;
 
     void showCrossHairOn (int slot);                     // by a key: on the close of its bar
     void openCrossHair (int slot, juce::Point<float> position);
     void placeCrossHair (int slot, juce::Point<float> position);
-    void stepCrossHair (int bars);
-    void showLabels (juce::Point<float> position);
+    void stepCrossHair (int numBars);
+    void updateAxisLabels (juce::Point<int> mouse);
     void showAxisLabels (juce::Point<float> position);
-    void hideLabels();
+    void hideAxisLabels();
+    void updateTitles();
 
     juce::Component& page;
     const Parts chart;
-    CK_Data& data;
+    CK_Data& bars;
     CQZ_Reticle_XVernier crossHair;
     CQZ_ReticleView barInfoWindow;
     MinuteDlgManager minuteWindow;
-    bool followsMouse = true;                            // else the keys move the cross-hair, from close to close
-    bool showsLabels = false;
+    bool isCrossHairMovedByMouse = true;                 // else by keys, from close to close
+    bool areAxisLabelsOn = false;
 };

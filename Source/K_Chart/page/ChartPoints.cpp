@@ -1,39 +1,35 @@
 #include "K_Chart/page/ChartPoints.h"
 
-// Where a price stands on screen, over the bar of that time. (-1, -1): there is no such bar.
-juce::Point<float> ChartPoints::pointAt (int64_t time, double price) const
-{
-    const int index = data.indexOfTime (time);
-    if (index < 0)
-        return { -1, -1 };
-    return { view.getSlots().getCentre (index - data.getFirstIndex()), view.getScale().getY (price) };
-}
-
-// Moves a place on screen to the middle of its bar, and notes the bar's time and the price there. Right of the newest bar, it notes
-// the newest bar, and as its offset by how many bars the place lies beyond that. Without bars, the point stays as it is.
+// Moves a point on screen to the middle of its bar, and notes the time of that bar and the price at the point. To the right of the newest bar, the
+// point gets the time of the newest bar and, as its offset, the number of bars from there. Where no bar can be, the point stays as it is.
 void ChartPoints::snapPointToBar (KeyPoint& point) const
 {
-    if (data.size() == 0 || ! view.getScale().isValid())
+    if (bars.size() == 0 || ! view.getScale().isValid())
         return;
-    const int index = data.getFirstIndex() + view.getSlots().getSlot (point.x);
-    if (index < 0)
+    const int firstOnShow = bars.getFirstIndex();
+    const int index = firstOnShow + view.getSlots().getSlot (point.x);
+    if (index < 0)                                       // before the oldest bar
         return;
-    const int newest = data.size() - 1;
+    const int newest = bars.size() - 1;
+    point.x = view.getSlots().getCentre (index - firstOnShow);
     point.price = view.getScale().getValue (point.y);
+    point.time = bars.getBarTime (std::min (index, newest));
     point.offset = std::max (index - newest, 0);
-    point.time = data.getBarTime (std::min (index, newest));
-    point.x = view.getSlots().getCentre (index - data.getFirstIndex());
 }
 
-// Finds the bar and the price for a place on screen. With snap, the point jumps to the bar's open, high, low or close if one of these
-// prices stands within the point's radius.
-void ChartPoints::screenToKeyPoint (KeyPoint& point, bool snap) const
+// Finds the bar and the price for a point on screen. The point may also snap to a price of that bar.
+void ChartPoints::screenToKeyPoint (KeyPoint& point, bool snapsToPrice) const
 {
     snapPointToBar (point);
     const bool isBeyondNewestBar = point.offset != 0;
-    if (! snap || isBeyondNewestBar)
-        return;
-    const auto bar = data.getBar (data.indexOfTime (point.time));
+    if (snapsToPrice && ! isBeyondNewestBar)
+        snapPointToPrice (point);
+}
+
+// Moves a point to the open, high, low or close of its bar, whichever is nearest. Prices farther away than the point's radius don't count.
+void ChartPoints::snapPointToPrice (KeyPoint& point) const
+{
+    const auto bar = bars.getBar (bars.indexOfTime (point.time));
     if (! bar)
         return;
     const float formerY = point.y;
@@ -50,28 +46,27 @@ void ChartPoints::screenToKeyPoint (KeyPoint& point, bool snap) const
     }
 }
 
-// Finds the place on screen for the point's time and price, also out of sight. x and y are -FLT_MAX as long as there is no such bar.
+// Finds the place on screen for a point's time and price, also if it is out of sight. If that bar isn't loaded yet, x and y are -FLT_MAX for now.
 void ChartPoints::keyPointToScreen (KeyPoint& point) const
 {
     point.x = -FLT_MAX;
     point.y = -FLT_MAX;
-    data.loadBackTo (point.time);                        // the bar comes later if it isn't there yet
-    const int index = data.indexCovering (point.time);
+    bars.loadBackTo (point.time);
+    const int index = bars.indexCovering (point.time);
     if (index < 0 || ! view.getScale().isValid())
         return;
-    point.x = view.getSlots().getCentre (index + point.offset - data.getFirstIndex());
+    point.x = view.getSlots().getCentre (index + point.offset - bars.getFirstIndex());
     point.y = view.getScale().getY (point.price);
 }
 
-// The bars between two places, as they stand on screen, also where that is out of sight. There are none if `to` lies left of `from`.
+// The bars from one place on the chart to another, each with its place on screen, also if it is out of sight. Empty if `to` lies left of `from`.
 std::vector<_KLINEDATA> ChartPoints::collectBarRects (juce::Point<float> from, juce::Point<float> to) const
 {
-    const int firstOnShow = data.getFirstIndex();
+    const int firstOnShow = bars.getFirstIndex();
     const int first = std::max (firstOnShow + view.getSlots().getSlot (from.x), 0);
-    const int last = std::min (firstOnShow + view.getSlots().getSlot (to.x), data.size() - 1);
+    const int last = std::min (firstOnShow + view.getSlots().getSlot (to.x), bars.size() - 1);
     std::vector<_KLINEDATA> result;
     for (int i = first; i <= last; ++i)
-        result.push_back (view.layOut (data.getBars()[static_cast<size_t> (i)], i - firstOnShow));
+        result.push_back (view.layOut (bars.getBars()[static_cast<size_t> (i)], i - firstOnShow));
     return result;
 }
-

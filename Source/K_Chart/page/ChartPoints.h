@@ -8,10 +8,9 @@
 class ChartPoints
 {
 public:
-    ChartPoints (CK_Data& bars, const CK_View<CK_Data>& candles) : data (bars), view (candles) {}
+    ChartPoints (CK_Data& barsOfChart, const CK_View<CK_Data>& candles) : bars (barsOfChart), view (candles) {}
 
-    juce::Point<float> pointAt (int64_t time, double price) const;
-    void screenToKeyPoint (KeyPoint& point, bool snap) const;
+    void screenToKeyPoint (KeyPoint& point, bool snapsToPrice) const;
     void keyPointToScreen (KeyPoint& point) const;
     void snapPointToBar (KeyPoint& point) const;
 
@@ -19,6 +18,8 @@ public:
     std::vector<_KLINEDATA> collectBarRects (juce::Point<float> from, juce::Point<float> to) const;
 
 private:
-    CK_Data& data;
+    void snapPointToPrice (KeyPoint& point) const;
+
+    CK_Data& bars;
     const CK_View<CK_Data>& view;
 };

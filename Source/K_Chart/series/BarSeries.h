@@ -50,7 +50,7 @@ public:
     // The range on show. It keeps its bars when others arrive, and so does the bar under the cross-hair.
     void setConfiguredBarCount (int count);              // how many are on show at first; also a zoom step
     int getConfiguredBarCount() const { return configuredBarCount; }
-    void setAnchorOffset (int slot) { crossHairSlot = slot; }
+    void setCrossHairSlot (int slot) { crossHairSlot = slot; }
     bool scrollBy (int count);                           // below 0: to older bars
     bool zoomIn();
     bool zoomOut();
