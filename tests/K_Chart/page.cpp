@@ -409,7 +409,7 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
     {
         chart->deactivatePanes();
         palette.pressTool (tool);
-        EXPECT_TRUE (chart->getPricePane().keyPressed (juce::KeyPress (juce::KeyPress::deleteKey))) << "it would take the share out of 自选股";
+        EXPECT_TRUE (chart->getPricePane().removeSelected()) << "it would take the share out of 自选股";
         click (inLower, left);
         EXPECT_FALSE (lower.isSelected());
         EXPECT_EQ (palette.getActiveToolId(), tool);
@@ -743,7 +743,7 @@ TEST_F (KChartTest, followsCommands)
     chart->showFormulaByName ("below");
     indicators.select (indicators.getPanes().back().get());
     send (ComponentCommand (HubCommand::stockChosen).set ("extend", makeKChartParams (-1, "over")));
-    EXPECT_TRUE (indicators.getMainNames().contains ("over")) << "whatever pane is marked";
+    EXPECT_TRUE (indicators.getNamesOverCandles().contains ("over")) << "whatever pane is marked";
 
     send (ComponentCommand (HubCommand::maximizeChart));                         // the web page beside it gets the room
     EXPECT_EQ (chart->getMinimizeMode(), 2);

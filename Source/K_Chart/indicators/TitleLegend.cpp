@@ -58,7 +58,7 @@ void Title_Legend::setSubCaption (const juce::String& period)
     resized();
 }
 
-void Title_Legend::setItems (const std::vector<Item>& newItems)
+void Title_Legend::setItems (const std::vector<OverlayLegend>& newItems)
 {
     otherSecurities = newItems;
     resized();
@@ -117,7 +117,7 @@ void Title_Legend::setValuesVisible (bool visible)
 }
 
 // The button 学指标 shows films about indicators. It stays hidden in a program without films.
-void Title_Legend::setButtonVisible (bool visible)
+void Title_Legend::setLearnButtonVisible (bool visible)
 {
     const bool hasFilms = isOffered (getFeatureWindows().showUsageFilms);
     learnButton.setVisible (visible && hasFilms);

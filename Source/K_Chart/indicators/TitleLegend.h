@@ -8,6 +8,8 @@
 #include "K_Chart/pane/LegendLabel.h"
 #include "widgets/Buttons.h"
 
+struct OverlayLegend { juce::String name {}; int colourId = 0; };                // of a security laid over the chart
+
 class Title_Legend : public juce::Component, private QZLabel::Listener
 {
 public:
@@ -29,10 +31,9 @@ public:
     void removeTitle (int formulaType);
     void updateLegend();                                 // parameters, and values of the bar under the cross-hair, else of the last one
 
-    struct Item { juce::String text {}; int colourId = 0; };
-    void setItems (const std::vector<Item>& newItems);   // securities over the chart
+    void setItems (const std::vector<OverlayLegend>& newItems);
     void setValuesVisible (bool visible);                // of the indicator over the candles
-    void setButtonVisible (bool visible);                // 学指标, when there are films
+    void setLearnButtonVisible (bool visible);           // 学指标, when there are films
 
     void paint (juce::Graphics& g) override;
     void lookAndFeelChanged() override;
@@ -50,7 +51,7 @@ private:
         juce::WeakReference<CFormula_Data> data;
     };
     std::map<int, Title, std::greater<>> titles;         // by formula type, from left to right: trading, selection, indicator
-    std::vector<Item> otherSecurities;
+    std::vector<OverlayLegend> otherSecurities;
     std::vector<LegendText> captionTexts, valueTexts, otherSecurityTexts;
     int startOfValues = 0;
     LearnFormulaButton learnButton { LearnFormulaButton::learn };

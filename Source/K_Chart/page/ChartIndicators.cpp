@@ -12,16 +12,17 @@ namespace
 constexpr const char* usualIndicators[] { "VOL", "MACD", "DMA", "KDJ", "RSI", "CCI", "BIAS", "DMI" };         // one for each pane below the candles
 static_assert (std::size (usualIndicators) == PaneLayout::maxPanes);
 
-// The usual indicator for the pane of that number. If it is on show already, the next of the usual ones that isn't.
-juce::String chooseUsualIndicator (size_t pane, const juce::StringArray& shown)
+// Chooses the indicator for a new pane: each pane has a usual one, but if that is on show already, the next usual one that isn't is taken.
+juce::String chooseUsualIndicator (size_t numberOfPane, const juce::StringArray& shown)
 {
-    for (size_t i = 0; i < std::size (usualIndicators); ++i)
+    constexpr size_t count = std::size (usualIndicators);
+    for (size_t i = 0; i < count; ++i)
     {
-        const juce::String name = usualIndicators[(pane + i) % std::size (usualIndicators)];
+        const juce::String name = usualIndicators[(numberOfPane + i) % count];
         if (! shown.contains (name))
             return name;
     }
-    return usualIndicators[pane];
+    return usualIndicators[numberOfPane];
 }
 
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
@@ -38,15 +39,18 @@ bool isOutOfReach (const juce::String& name)
 }
 }
 
-// The user's list of indicators: those on show, and in their old places those that are hidden from him at present.
-juce::StringArray mergeIndicators (const juce::StringArray& before, const juce::StringArray& shown,
+// The indicators that the user has chosen: those on show and, in their former places, chosen ones that are hidden at present.
+juce::StringArray mergeIndicators (const juce::StringArray& chosenBefore, const juce::StringArray& shown,
                                    const std::function<bool (const juce::String&)>& isHidden)
 {
-    auto merged = shown;
-    for (int i = 0; i < before.size(); ++i)
-        if (isHidden (before[i]) && ! merged.contains (before[i]))
-            merged.insert (std::min (i, merged.size()), before[i]);
-    return merged;
+    auto chosen = shown;
+    for (int place = 0; place < chosenBefore.size(); ++place)
+    {
+        const auto name = chosenBefore[place];
+        if (isHidden (name) && ! chosen.contains (name))
+            chosen.insert (std::min (place, chosen.size()), name);
+    }
+    return chosen;
 }
 
 ChartIndicators::ChartIndicators (CK_MainBlock& mainPane, juce::Component& paneParent, Listener& chart)
@@ -60,7 +64,7 @@ ChartIndicators::~ChartIndicators()
     pricePane.closeIndicators();                         // they report to this object
 }
 
-// Whether the user may see an indicator or a group of indicators. A visitor is asked to sign in for what isn't for visitors.
+// Whether the user may see an indicator or a group of indicators. A visitor is asked to sign in if only users with an account may see it.
 bool ChartIndicators::canShow (const juce::String& name)
 {
     if (needsSignIn (name))
@@ -69,7 +73,7 @@ bool ChartIndicators::canShow (const juce::String& name)
 }
 
 // Names of the indicators over the candles, also while they are hidden.
-juce::StringArray ChartIndicators::getMainNames() const
+juce::StringArray ChartIndicators::getNamesOverCandles() const
 {
     juce::StringArray names;
     for (const auto& indicator : pricePane.getIndicators())
@@ -81,43 +85,46 @@ juce::StringArray ChartIndicators::getMainNames() const
 juce::StringArray ChartIndicators::getNames() const
 {
     juce::StringArray names;
-    for (const auto* list : { &pricePane.getIndicators(), &panes })
-        for (const auto& indicator : *list)
-            if (indicator->isVisible())                  // the Tab key hides those over the candles
-                names.add (indicator->getIndicatorName());
+    for (const auto& indicator : pricePane.getIndicators())
+        if (indicator->isVisible())                      // the user can hide it by the Tab key
+            names.add (indicator->getIndicatorName());
+    for (const auto& pane : panes)
+        names.add (pane->getIndicatorName());
     return names;
 }
 
-// Adds a pane with this indicator below the others. False: there is no such formula, or no room.
-bool ChartIndicators::addPane (const std::shared_ptr<CFormula>& formula)
+// Adds a pane with this indicator below the others, and returns it. Null: there is no such formula, or no room for a pane.
+CFormulaBlock* ChartIndicators::addPane (const std::shared_ptr<CFormula>& formula)
 {
-    if (formula == nullptr || (int) panes.size() >= PaneLayout::maxPanes)
-        return false;
+    const bool hasRoom = (int) panes.size() < PaneLayout::maxPanes;
+    if (formula == nullptr || ! hasRoom)
+        return nullptr;
+
     auto pane = std::make_unique<CFormulaBlock>();
-    pane->lite = isLite;
+    pane->lite = isInSmallChart;
     pane->listener = this;
     pane->onClose = [this] (CFormulaBlock& closed)
     {
         removePane (closed);
         keepShownAsChoice();
     };
-    pane->attachFormula (pricePane.getData(), formula, nullptr);                 // null: its values have a range of their own
+    CCalc_MaxMinValue* const rangeOfCandles = nullptr;   // the pane has a range of values of its own
+    pane->attachFormula (pricePane.getData(), formula, rangeOfCandles);
     pane->setBarStyles (pricePane.getCandleStyles());
     parent.addAndMakeVisible (*pane);
     panes.push_back (std::move (pane));
     listener.panesChanged();
-    panes.back()->updateView();
-    return true;
+    return panes.back().get();
 }
 
 void ChartIndicators::removePane (const CFormulaBlock& pane)
 {
-    const auto found = std::find_if (panes.begin(), panes.end(), [&pane] (const auto& one) { return one.get() == &pane; });
+    const auto found = std::ranges::find_if (panes, [&pane] (const auto& candidate) { return candidate.get() == &pane; });
     if (found == panes.end())
         return;
     if (runningPreview && runningPreview->paneBelow == &pane)
         runningPreview.reset();
-    const auto removed = std::move (*found);             // deleted once the other panes are in place
+    const auto removedPane = std::move (*found);         // lives until the chart knows that the pane is gone
     panes.erase (found);
     listener.panesChanged();
 }
@@ -128,10 +135,10 @@ void ChartIndicators::reducePanesTo (int count)
         removePane (*panes.back());
 }
 
-// Sets how many panes there are below the candles. New ones show usual indicators that aren't on show yet.
-void ChartIndicators::setPaneCount (int wanted)
+// Sets how many panes there are below the candles. New panes show usual indicators that aren't on show yet.
+void ChartIndicators::setPaneCount (int wantedCount)
 {
-    const int count = juce::jlimit (0, PaneLayout::maxPanes, wanted);
+    const int count = juce::jlimit (0, PaneLayout::maxPanes, wantedCount);
     if (count == (int) panes.size())
         return;
 
@@ -139,7 +146,8 @@ void ChartIndicators::setPaneCount (int wanted)
     while ((int) panes.size() < count)
     {
         const auto name = chooseUsualIndicator (panes.size(), getNames());
-        if (! addPane (findFormula (name)))              // the store lacks it
+        const auto* addedPane = addPane (findFormula (name));
+        if (addedPane == nullptr)                        // there is no formula of this name
             break;
     }
     keepShownAsChoice();
@@ -152,15 +160,15 @@ CFormulaBlock* ChartIndicators::findSelected() const
     return found != panes.end() ? found->get() : nullptr;
 }
 
-// The next indicator that the user chooses comes into the selected pane: that of the candles or one below. Null: none is selected.
-void ChartIndicators::select (const juce::Component* selected)
+// Selects the pane of the candles or one below: the next indicator that the user chooses comes there. Null: no pane is selected any more.
+void ChartIndicators::select (const juce::Component* selectedPane)
 {
-    pricePane.setActive (selected == &pricePane);
+    pricePane.setActive (selectedPane == &pricePane);
     for (const auto& pane : panes)
-        pane->setSelected (pane.get() == selected);
+        pane->setSelected (pane.get() == selectedPane);
 }
 
-// How far the valuation indicators 估值顶底 and 估值方位 look back, as the first pane with one of them says ("1年"). Without one: the usual text.
+// How far the valuation indicators 估值顶底 and 估值方位 look back, for instance "1年". It is the same in all panes.
 juce::String ChartIndicators::findValuationPanes() const
 {
     for (const auto& pane : panes)
@@ -176,11 +184,11 @@ void ChartIndicators::rangeChosen (const juce::String& chosen)
         pane->setRangeText (chosen);
 }
 
-// An indicator came on show, or it went. Usage records tell how long it was there, and with which security. Small charts have none.
+// Usage records treat an indicator like a page: they tell how long it was on show, and with which security. Small charts aren't recorded.
 void ChartIndicators::indicatorChanged (const juce::String& name, bool isShownNow)
 {
     auto* usage = UsageRecords::getInstance();
-    if (isLite || usage == nullptr)
+    if (isInSmallChart || usage == nullptr)
         return;
     if (! isShownNow)
         return usage->closePage (name);
@@ -195,65 +203,63 @@ bool ChartIndicators::goesOverCandles (const CFormula& formula) const
     return marksCandles || (formula.onMainChart && findSelected() == nullptr);
 }
 
-// The indicator whose place a formula takes: over the candles that of its type, else that of the selected or the lowest pane. Null: none.
+// The indicator that a formula replaces: over the candles the one of the same type, else the one in the selected or the lowest pane. Null: none.
 CFormulaBlock* ChartIndicators::findIndicatorToReplace (const CFormula& formula) const
 {
     if (goesOverCandles (formula))
         return pricePane.findIndicator (formula.formulaType);
-    auto* selectedPane = findSelected();
-    if (selectedPane != nullptr || panes.empty())
+    if (auto* selectedPane = findSelected())
         return selectedPane;
-    return panes.back().get();
+    return panes.empty() ? nullptr : panes.back().get();
 }
 
-// Shows a formula where it belongs, and returns the pane: that of the candles or one below. Null: it doesn't suit the candles.
-juce::Component* ChartIndicators::place (const std::shared_ptr<CFormula>& formula)
+// Shows a formula over the candles or in a pane below them, and returns the pane. Null: it isn't made for the chart's security or period.
+juce::Component* ChartIndicators::showWhereItBelongs (const std::shared_ptr<CFormula>& formula)
 {
-    if (nameOf (*formula) == "小时策略"_s)               // is made for bars of an hour
+    const bool needsHourBars = nameOf (*formula) == "小时策略"_s;
+    if (needsHourBars)
         listener.periodNeeded (hourBars);
 
     if (goesOverCandles (*formula))
         return pricePane.setFormula (formula) ? &pricePane : nullptr;
 
     auto* pane = findIndicatorToReplace (*formula);
-    if (pane != nullptr)
-    {
-        pane->setFormula (formula);
-        return pane;
-    }
-    addPane (formula);
-    return panes.back().get();
+    if (pane == nullptr)
+        return addPane (formula);
+    pane->setFormula (formula);
+    return pane;
 }
 
-// Returns the pane that shows the formula now. Null: the user may not see it, or it doesn't suit the candles.
-juce::Component* ChartIndicators::showInItsPane (const std::shared_ptr<CFormula>& formula)
+// Shows a formula that the user has chosen, and returns its pane. Null: he may not see it, or it isn't made for the chart's security or period.
+juce::Component* ChartIndicators::showChosen (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr || ! canShow (nameOf (*formula)))
         return nullptr;
     endPreview();
-    auto* pane = place (formula);
+    auto* pane = showWhereItBelongs (formula);
     if (pane != nullptr)
         keepShownAsChoice();
     return pane;
 }
 
+// Shows a formula, and selects its pane, so that the next formula comes into the same pane. False: the formula can't be shown.
 bool ChartIndicators::showAndSelect (const std::shared_ptr<CFormula>& formula)
 {
-    const auto* pane = showInItsPane (formula);
+    const auto* pane = showChosen (formula);
     if (pane != nullptr)
         select (pane);
     return pane != nullptr;
 }
 
-bool ChartIndicators::showByName (const juce::String& name) { return show (findFormula (name)); }
+void ChartIndicators::showByName (const juce::String& name) { showChosen (findFormula (name)); }
 
-// Shows an indicator over the `candles`, or in the pane of that number below. False: the user may not see it, or one of them doesn't exist.
+// Shows an indicator over the `candles` or in a pane below, counted from 0. False: there is no such indicator or pane, or the user may not see it.
 bool ChartIndicators::showIn (int pane, const juce::String& name)
 {
     const auto formula = findFormula (name);
     if (formula == nullptr || pane >= (int) panes.size() || ! canShow (name))
         return false;
-    endPreview();                                        // takes its pane away if that was there for the preview only
+    endPreview();                                        // which removes the pane if it was added for the preview
     if (pane == candles)
         pricePane.setFormula (formula);
     else if (pane < (int) panes.size())
@@ -262,7 +268,7 @@ bool ChartIndicators::showIn (int pane, const juce::String& name)
     return true;
 }
 
-// Shows a ready group of indicators in place of all panes. The first one that is made for the candles goes over them.
+// Shows a group of indicators in place of all panes below the candles. The first indicator that is made for the candles goes over them.
 bool ChartIndicators::showGroup (const juce::String& group)
 {
     if (! canShow (group))
@@ -270,43 +276,46 @@ bool ChartIndicators::showGroup (const juce::String& group)
     endPreview();
     reducePanesTo (0);
 
-    bool hasOneOverCandles = false;
+    bool isFirstForCandles = true;
     for (const auto& formula : store().getFormulasOfGroup (group.toStdString()))
     {
         if (! canShow (nameOf (*formula)))
             continue;
-        if (formula->onMainChart && ! hasOneOverCandles)
+        if (formula->onMainChart && isFirstForCandles)
         {
             pricePane.setFormula (formula);
-            hasOneOverCandles = true;
+            isFirstForCandles = false;
         }
         else
             addPane (formula);
     }
 
-    constexpr bool isShownNow = true;
-    indicatorChanged (group, isShownNow);                // usage records count a group like an indicator
+    indicatorChanged (group, /*isShownNow*/ true);
     keepShownAsChoice();
     return true;
 }
 
-// Formulas were changed, renamed or deleted.
+// The user has changed, renamed or deleted formulas: the chart shows them as they are now.
 void ChartIndicators::storeChanged()
 {
     endPreview();
     reloadFormulas();
-    keepShownAsChoice();                                 // under their new names
-    restore (choice);                                    // an indicator may have moved from the candles to a pane of its own
+    keepShownAsChoice();                                 // formulas may have new names
+    giveChosenTheirOwnPanes();
+    showChoice();
 }
 
-// Each indicator shows the present form of its formula, and those whose formula was deleted go.
+// Shows the present form of each indicator's formula. Indicators whose formula was deleted go.
 void ChartIndicators::reloadFormulas()
 {
-    const juce::ScopedValueSetter<bool> locked (isChoiceLocked, true);
+    const juce::ScopedValueSetter<bool> lock (isUsersChoiceLocked, true);
     pricePane.recheckFormulas();
-    for (size_t i = panes.size(); i-- > 0;)
-        if (! panes[i]->reloadFormula())
+    for (size_t i = panes.size(); i-- > 0;)              // from the last pane, as panes may go
+    {
+        const bool hasFormula = panes[i]->reloadFormula();
+        if (! hasFormula)
             removePane (*panes[i]);
+    }
 }
 
 // Shows a formula that is still being written, and remembers what endPreview() has to bring back in its place.
@@ -316,37 +325,37 @@ bool ChartIndicators::preview (const CFormula& formula)
         return false;
     endPreview();
 
-    const juce::ScopedValueSetter<bool> locked (isChoiceLocked, true);
-    const auto copy = formula.clone();                   // the editor empties its own formula at the next error in the text
+    const juce::ScopedValueSetter<bool> lock (isUsersChoiceLocked, true);
+    const auto copy = formula.clone();                   // the editor empties `formula` at the next error in its text
     const auto* replaced = findIndicatorToReplace (*copy);
     const auto replacedFormula = replaced != nullptr ? replaced->getFormula() : nullptr;
-    auto* pane = place (copy);
+    auto* pane = showWhereItBelongs (copy);
     if (pane == nullptr)
         return false;
-    auto* paneBelow = dynamic_cast<CFormulaBlock*> (pane);                       // null: the preview is over the candles
+    auto* paneBelow = pane != &pricePane ? static_cast<CFormulaBlock*> (pane) : nullptr;
     runningPreview = Preview { .paneBelow = paneBelow, .formula = copy, .replacedFormula = replacedFormula };
     return true;
 }
 
-// Brings back the formula whose place a preview has taken. Without such a formula, the preview only goes.
+// Ends the preview of a formula, if there is one. The formula whose place the preview has taken comes back.
 void ChartIndicators::endPreview()
 {
     if (! runningPreview)
         return;
-    const juce::ScopedValueSetter<bool> locked (isChoiceLocked, true);
+    const juce::ScopedValueSetter<bool> lock (isUsersChoiceLocked, true);
     const auto ended = *runningPreview;
     runningPreview.reset();
 
-    std::shared_ptr<CFormula> formula;
-    if (ended.replacedFormula != nullptr)                // the user may have saved a newer one meanwhile, or deleted it
-        formula = store().getFormula (ended.replacedFormula->getName());
-    const bool isOverCandles = ended.paneBelow == nullptr;
-    if (isOverCandles && formula != nullptr)
-        pricePane.setFormula (formula);
-    else if (isOverCandles)
+    std::shared_ptr<CFormula> formerFormula;
+    if (ended.replacedFormula != nullptr)                // the user may have edited or deleted this formula since the preview began
+        formerFormula = store().getFormula (ended.replacedFormula->getName());
+    const bool wasOverCandles = ended.paneBelow == nullptr;
+    if (wasOverCandles && formerFormula != nullptr)
+        pricePane.setFormula (formerFormula);
+    else if (wasOverCandles)
         pricePane.removeFormula (ended.formula->formulaType);
-    else if (formula != nullptr)
-        ended.paneBelow->setFormula (formula);
+    else if (formerFormula != nullptr)
+        ended.paneBelow->setFormula (formerFormula);
     else
         removePane (*ended.paneBelow);
 }
@@ -365,71 +374,84 @@ juce::StringArray ChartIndicators::getChosenNames (const std::vector<std::unique
     return names;
 }
 
-// What is on show becomes the user's choice. What he may not see at present stays chosen, and so does what the store couldn't read.
+// Remembers the indicators on show as those that the user has chosen. Chosen ones that can't be shown at present stay chosen.
 void ChartIndicators::keepShownAsChoice()
 {
-    if (isChoiceLocked)
+    if (isUsersChoiceLocked)
         return;
-    const auto main = getChosenNames (pricePane.getIndicators());
-    const auto below = getChosenNames (panes);
-    choice = { mergeIndicators (choice.main, main, isOutOfReach), mergeIndicators (choice.below, below, isOutOfReach) };
+    choice.overCandles = mergeIndicators (choice.overCandles, getChosenNames (pricePane.getIndicators()), isOutOfReach);
+    choice.below = mergeIndicators (choice.below, getChosenNames (panes), isOutOfReach);
     listener.indicatorsChosen();
 }
 
-// Shows what the user chose formerly. Since then he may have given an indicator that was over the candles a pane of its own.
-void ChartIndicators::restore (Choice newChoice)
+// Shows the indicators that the user chose when he last had the chart open.
+void ChartIndicators::restore (Choice formerChoice)
 {
-    choice = std::move (newChoice);
-    for (const auto& name : juce::StringArray (choice.main))                     // a copy, as names may go
-    {
-        const auto formula = findFormula (name);
-        const bool hasPaneOfItsOwn = formula != nullptr && formula->formulaType == formula_types::indicator && ! formula->onMainChart;
-        if (hasPaneOfItsOwn)
-        {
-            choice.main.removeString (name);
-            choice.below.addIfNotAlreadyThere (name);
-        }
-    }
+    choice = std::move (formerChoice);
+    giveChosenTheirOwnPanes();
     showChoice();
 }
 
-// Shows what the user has chosen, as far as his rights allow it now.
+// The user may have changed a formula so that its indicator belongs into a pane of its own, no longer over the candles. His choice follows that.
+void ChartIndicators::giveChosenTheirOwnPanes()
+{
+    const auto namesOverCandles = choice.overCandles;
+    for (const auto& name : namesOverCandles)
+    {
+        const auto formula = findFormula (name);
+        const bool needsOwnPane = formula != nullptr && formula->formulaType == formula_types::indicator && ! formula->onMainChart;
+        if (needsOwnPane)
+        {
+            choice.overCandles.removeString (name);
+            choice.below.addIfNotAlreadyThere (name);
+        }
+    }
+}
+
+// Shows the indicators that the user has chosen, as far as his rights allow it now.
 void ChartIndicators::showChoice()
 {
     endPreview();
-    const juce::ScopedValueSetter<bool> locked (isChoiceLocked, true);
+    const juce::ScopedValueSetter<bool> lock (isUsersChoiceLocked, true);
     showChoiceOverCandles();
     showChoiceBelow();
-    pricePane.getData().changed.call (CGraphBasicData::barsChanged);             // the user's own formulas may read others that came or went
+    calculateAnew();                                     // formulas can use another indicator only if the user may see it
 }
 
-// Removes the indicators over the candles that aren't chosen or no longer allowed, and adds those that are missing.
+// Removes the indicators over the candles that the user hasn't chosen or may no longer see, and adds the chosen ones that are missing.
 void ChartIndicators::showChoiceOverCandles()
 {
-    for (const auto& name : getMainNames())
+    for (const auto& name : getNamesOverCandles())
     {
-        const bool mayStay = choice.main.contains (name) && mayShowIndicator (name);
+        const bool mayStay = choice.overCandles.contains (name) && mayShowIndicator (name);
         const auto formula = findFormula (name);
         if (! mayStay && formula != nullptr)
-            pricePane.removeFormula (formula->formulaType);                      // there is one of each type over the candles
+            pricePane.removeFormula (formula->formulaType);                      // over the candles, there is one formula of each type
     }
-    for (const auto& name : choice.main)
-        if (mayShowIndicator (name) && ! getMainNames().contains (name))
+    for (const auto& name : choice.overCandles)
+        if (mayShowIndicator (name) && ! getNamesOverCandles().contains (name))
             pricePane.showFormulaByName (name);
 }
 
-// One pane below the candles for each chosen indicator that exists and is allowed, in their order.
+// Gives each chosen indicator that the user may see a pane below the candles, in the order in which he has chosen them.
 void ChartIndicators::showChoiceBelow()
 {
-    juce::StringArray wanted;
+    std::vector<std::shared_ptr<CFormula>> wanted;
     for (const auto& name : choice.below)
-        if (mayShowIndicator (name) && findFormula (name) != nullptr && wanted.size() < PaneLayout::maxPanes)
-            wanted.add (name);
+    {
+        const auto formula = findFormula (name);
+        const bool hasRoom = (int) wanted.size() < PaneLayout::maxPanes;
+        if (formula != nullptr && hasRoom && mayShowIndicator (name))
+            wanted.push_back (formula);
+    }
 
-    reducePanesTo (wanted.size());
-    for (int i = 0; i < wanted.size(); ++i)
-        if (i >= (int) panes.size())
-            addPane (findFormula (wanted[i]));
-        else if (panes[(size_t) i]->getIndicatorName() != wanted[i])
-            panes[(size_t) i]->setIndicatorName (wanted[i]);
+    reducePanesTo ((int) wanted.size());
+    for (size_t i = 0; i < wanted.size(); ++i)
+    {
+        const bool isPaneMissing = i >= panes.size();
+        if (isPaneMissing)
+            addPane (wanted[i]);
+        else if (panes[i]->getFormulaName() != wanted[i]->getName())
+            panes[i]->setFormula (wanted[i]);
+    }
 }

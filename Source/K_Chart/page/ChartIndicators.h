@@ -4,8 +4,7 @@
 
 #include "K_Chart/page/MainPane.h"
 
-// The user's list of indicators: those on show, and in their old places those that are hidden from him at present.
-juce::StringArray mergeIndicators (const juce::StringArray& before, const juce::StringArray& shown,
+juce::StringArray mergeIndicators (const juce::StringArray& chosenBefore, const juce::StringArray& shown,
                                    const std::function<bool (const juce::String&)>& isHidden);
 
 class ChartIndicators final : private CFormulaBlock::CListener
@@ -27,25 +26,24 @@ public:
     ChartIndicators (CK_MainBlock& pricePane, juce::Component& parent, Listener& listener);
     ~ChartIndicators() override;
 
-    bool isLite = true;                                  // small charts have no usage records and fewer buttons
+    bool isInSmallChart = true;
 
     // What is shown. Names of the price pane come first.
     const std::vector<std::unique_ptr<CFormulaBlock>>& getPanes() const { return panes; }
     juce::StringArray getNames() const;
-    juce::StringArray getMainNames() const;              // also while Tab hides them
+    juce::StringArray getNamesOverCandles() const;       // also while Tab hides them
     bool canShow (const juce::String& name);             // else asks a visitor to sign in
 
-    // In the selected pane, else where it belongs. False: refused.
-    bool show (const std::shared_ptr<CFormula>& formula) { return showInItsPane (formula) != nullptr; }
-    bool showAndSelect (const std::shared_ptr<CFormula>& formula);               // the next formula then comes into the same pane
-    bool showByName (const juce::String& name);
+    // In the selected pane, else where it belongs.
+    void showByName (const juce::String& name);
+    bool showAndSelect (const std::shared_ptr<CFormula>& formula);               // the next formula then comes into the same pane. False: refused
     bool showGroup (const juce::String& group);          // the group's indicators take the place of all panes
     bool showIn (int pane, const juce::String& name);
     void setPaneCount (int count);
     void storeChanged();                                 // formulas were changed, renamed or deleted
+    void calculateAnew() { pricePane.getData().changed.call (CGraphBasicData::barsChanged); }
 
-    // A formula that is still being written: a copy of it is on show, in the place where show() would put it, and never part
-    // of the user's choice. Whatever is shown next, a changed store and endPreview() first bring back what was there.
+    // Of a formula that is still being written. It is never part of the user's choice, and ends when anything else is shown.
     bool preview (const CFormula& formula);
     void endPreview();
 
@@ -55,9 +53,9 @@ public:
     juce::String findValuationPanes() const override;    // how far 估值顶底 and 估值方位 look back: "1年"
 
     // The user's choice, also of what he may not see at present
-    struct Choice { juce::StringArray main {}, below {}; };
+    struct Choice { juce::StringArray overCandles {}, below {}; };
     const Choice& getChoice() const { return choice; }
-    void restore (Choice newChoice);
+    void restore (Choice formerChoice);
     void showChoice();                                   // as far as the user's rights allow it now
     void keepShownAsChoice();                            // after the user added, removed or replaced indicators
 
@@ -69,13 +67,14 @@ private:
 
     bool goesOverCandles (const CFormula& formula) const;
     CFormulaBlock* findIndicatorToReplace (const CFormula& formula) const;
-    juce::Component* place (const std::shared_ptr<CFormula>& formula);
-    juce::Component* showInItsPane (const std::shared_ptr<CFormula>& formula);
-    bool addPane (const std::shared_ptr<CFormula>& formula);
+    juce::Component* showWhereItBelongs (const std::shared_ptr<CFormula>& formula);
+    juce::Component* showChosen (const std::shared_ptr<CFormula>& formula);
+    CFormulaBlock* addPane (const std::shared_ptr<CFormula>& formula);
     void removePane (const CFormulaBlock& pane);
     void reducePanesTo (int count);                      // the lowest ones go
     void reloadFormulas();
     juce::StringArray getChosenNames (const std::vector<std::unique_ptr<CFormulaBlock>>& shown) const;
+    void giveChosenTheirOwnPanes();
     void showChoiceOverCandles();
     void showChoiceBelow();
 
@@ -92,5 +91,5 @@ private:
     std::vector<std::unique_ptr<CFormulaBlock>> panes;   // below the candles
     Choice choice;
     std::optional<Preview> runningPreview;
-    bool isChoiceLocked = false;                         // while the program, not the user, changes what is shown
+    bool isUsersChoiceLocked = false;                    // while the program, not the user, changes what is shown
 };

@@ -11,13 +11,13 @@
 
 namespace
 {
-// Entries of one kind count from the first id of their family: adjustModes + 2.
+// The entries of a list have ids in a row: periods + 2 is the third period.
 enum Id
 {
     minuteView = 1, companyData = 2, drawLines = 10, candleStyle = 11, overlaySecurity = 15,
     adjustModes = 300, paneCounts = 400, periods = 500, coordinateTypes = 1200, addToGroup = 1300, removeFromGroup = 1400, removeOverlay = 1600
 };
-constexpr int familySize = 100;
+constexpr int mostEntriesInList = 100;
 
 constexpr ConstantText adjustModeNames[] { "除权", "前复权", "后复权" };
 constexpr ConstantText paneCountNames[] { "一图", "二图", "三图", "四图", "五图", "六图", "七图", "八图", "九图" };
@@ -25,31 +25,31 @@ constexpr ConstantText coordinateNames[] { "数值坐标", "百分比坐标", "�
 constexpr const char* adjustModeKeys[] { "Ctrl+N", "Ctrl+V", "Ctrl+B" };
 constexpr const char* paneCountKeys[] { "Alt+1", "Alt+2", "Alt+3", "Alt+4", "Alt+5", "Alt+6", "Alt+7", "Alt+8", "Alt+9" };
 
-// Entries of which one is ticked. Some can also be chosen by keys.
-struct Choices { int firstId = 0; std::span<const ConstantText> names {}; std::span<const char* const> keys {}; };
+// A list of entries of which one is ticked. In some lists, each entry has a key, too.
+struct Choices { Id list; std::span<const ConstantText> names {}; std::span<const char* const> keys {}; int firstNumber = 0; };
 constexpr Choices adjustModeChoices { adjustModes, adjustModeNames, adjustModeKeys };
 constexpr Choices paneCountChoices { paneCounts, paneCountNames, paneCountKeys };
 constexpr Choices periodChoices { periods, KlinePeriodNames };
-constexpr Choices coordinateChoices { (int) coordinateTypes + valueScale, coordinateNames };
+constexpr Choices coordinateChoices { .list = coordinateTypes, .names = coordinateNames, .firstNumber = valueScale };
 
-void addChoices (PopupMenu& menu, const Choices& choices, int tickedId)
+void addChoices (PopupMenu& menu, const Choices& choices, int tickedNumber)
 {
     for (size_t i = 0; i < choices.names.size(); ++i)
     {
-        const int id = choices.firstId + (int) i;
-        const juce::String key = i < choices.keys.size() ? choices.keys[i] : "";
-        menu.addItemWithKey (id, choices.names[i], key, id == tickedId);
+        const int number = choices.firstNumber + (int) i;
+        const juce::String key = choices.keys.empty() ? "" : choices.keys[i];
+        menu.addItemWithKey (choices.list + number, choices.names[i], key, number == tickedNumber);
     }
 }
 
-void addSubMenu (PopupMenu& menu, const juce::String& title, const Choices& choices, int tickedId, const juce::String& shortcut = {})
+void addSubMenu (PopupMenu& menu, const juce::String& title, const Choices& choices, int tickedNumber, const juce::String& shortcut = {})
 {
     PopupMenu subMenu;
-    addChoices (subMenu, choices, tickedId);
+    addChoices (subMenu, choices, tickedNumber);
     menu.addSubMenu (title, subMenu, shortcut);
 }
 
-// Entries that take away the securities laid over the chart: one of them, or all.
+// Entries that take away the securities laid over the chart: each of them, or all at once.
 void addRemovalOfOverlays (PopupMenu& menu, const std::vector<OverlayLegend>& shown)
 {
     constexpr int removeAll = removeOverlay + CK_MainBlock::allOverlays;
@@ -61,14 +61,18 @@ void addRemovalOfOverlays (PopupMenu& menu, const std::vector<OverlayLegend>& sh
     PopupMenu subMenu;
     subMenu.addItem (removeAll, "删除全部品种"_s);
     subMenu.addSeparator();
-    for (int i = 0; i < (int) shown.size(); ++i)
-        subMenu.addItem (removeOverlay + i + 1, shown[(size_t) i].name);         // they count from 1
+    int number = 1;
+    for (const auto& overlay : shown)
+    {
+        subMenu.addItem (removeOverlay + number, overlay.name);
+        ++number;
+    }
     menu.addSubMenu ("删除叠加品种"_s, subMenu);
 }
 }
 
 ChartMenus::ChartMenus (QZ_KChart& owner)
-    : chart (owner), indicatorMenu (chart.getPricePane(), chart.getIndicators(), chart.getChooser(), chart.getTitle().getLegend())
+    : chart (owner), indicatorMenu (chart.getPricePane(), chart.getIndicators(), chart.getChooser())
 {
 }
 
@@ -76,9 +80,9 @@ ChartMenus::ChartMenus (QZ_KChart& owner)
 void ChartMenus::fillButtonMenu (ChartButton button, PopupMenu& menu)
 {
     if (button == ChartButton::paneCount)
-        addChoices (menu, paneCountChoices, paneCounts + (int) chart.getIndicators().getPanes().size());
+        addChoices (menu, paneCountChoices, (int) chart.getIndicators().getPanes().size());
     else if (button == ChartButton::adjustMode)
-        addChoices (menu, adjustModeChoices, adjustModes + chart.getData().getAdjustMode());
+        addChoices (menu, adjustModeChoices, chart.getData().getAdjustMode());
     else if (button == ChartButton::overlay)
     {
         menu.addItem (overlaySecurity, "叠加指定品种"_s);
@@ -90,7 +94,7 @@ void ChartMenus::fillButtonMenu (ChartButton button, PopupMenu& menu)
 void ChartMenus::chartButtonClicked (ChartButton button)
 {
     if (button == ChartButton::indicatorParams)
-        indicatorMenu.editParameters (chart.getIndicators().getMainNames());
+        indicatorMenu.editParameters (chart.getIndicators().getNamesOverCandles());
     else if (button == ChartButton::drawLines)
         chart.openDrawingTools();
     else if (button == ChartButton::myStock)
@@ -98,22 +102,20 @@ void ChartMenus::chartButtonClicked (ChartButton button)
 }
 
 void ChartMenus::indexChosen (const juce::String& code) { chart.setStockCode (code); }
-bool ChartMenus::changeMyStock (GroupChange change) { return changeGroup ({ chart.getStockCode() }, GroupName (getMyStockGroupName()), change); }
+void ChartMenus::changeMyStock (GroupChange change) { changeGroup ({ chart.getStockCode() }, GroupName (getMyStockGroupName()), change); }
 
-// Adds shares to a watch list or removes them, and tells the user. False: the program has no watch lists.
-bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
+// Adds shares to a watch list or removes them, and tells the user.
+void ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const juce::Component::SafePointer<QZ_KChart> alive (&chart);
     const auto result = changeGroupAndReport (chart, codes, group, change);
-    if (alive == nullptr)                                // the user may have left the page while he was told
-        return true;
-    if (result == WatchListResult::noGroup)
-        return false;
+    const bool hasUserLeftPage = alive == nullptr;
+    if (hasUserLeftPage)
+        return;
     chart.getTitle().refreshMyStockButton();
-    const bool wasInList = result == WatchListResult::present;
-    if (wasInList && change == GroupChange::add)         // the user is told the same as if the share had been added now
+    const bool isInListAlready = result == WatchListResult::present;
+    if (isInListAlready && change == GroupChange::add)
         showBubbleOver (chart, "已添加自选股"_s);
-    return true;
 }
 
 // What a right click offers for the chart. Small charts have fewer entries.
@@ -142,7 +144,7 @@ void ChartMenus::fillContextMenu (PopupMenu& menu, bool isOnCandles)
     indicatorMenu.addSubMenus (menu);
 }
 
-// Sub-menus with what the chart shows and how. Only daily prices of shares can be adjusted for rights and dividends.
+// Adds sub-menus for what the chart shows, and how. Only daily prices of shares can be adjusted for dividends.
 void ChartMenus::addDisplayMenus (PopupMenu& menu)
 {
     const auto& data = chart.getData();
@@ -154,11 +156,11 @@ void ChartMenus::addDisplayMenus (PopupMenu& menu)
         menu.addSubMenu ("叠加品种"_s, overlayMenu);
     }
     if (data.getPeriod() == dayBars && ! data.getSecurity().isIndex())
-        addSubMenu (menu, "除复权"_s, adjustModeChoices, adjustModes + data.getAdjustMode());
+        addSubMenu (menu, "除复权"_s, adjustModeChoices, data.getAdjustMode());
     if (chart.isFullChart())
-        addSubMenu (menu, "图形组合"_s, paneCountChoices, paneCounts + (int) chart.getIndicators().getPanes().size());
-    addSubMenu (menu, "周期选择"_s, periodChoices, periods + data.getPeriod(), "F8");
-    addSubMenu (menu, "坐标选择"_s, coordinateChoices, coordinateTypes + chart.getPricePane().getPriceAxis().getCoordinateType());
+        addSubMenu (menu, "图形组合"_s, paneCountChoices, (int) chart.getIndicators().getPanes().size());
+    addSubMenu (menu, "周期选择"_s, periodChoices, data.getPeriod(), "F8");
+    addSubMenu (menu, "坐标选择"_s, coordinateChoices, chart.getPricePane().getPriceAxis().getCoordinateType());
 }
 
 // Opens the menu for a right click: that of the drawing or the indicator's line that is selected there, else that of the chart.
@@ -186,9 +188,11 @@ void ChartMenus::showAt (juce::Point<int> position)
     });
 }
 
-// Does what an entry says, whether it was in the menu of the right button or in that of a title button.
+// Does what the chosen entry of a menu says. The menu was opened by a right click, or by a button above the chart.
 void ChartMenus::choose (int id)
 {
+    if (const auto chosen = groupMenus.find (id))
+        return changeGroup (chosen->codes, chosen->group, chosen->change);
     switch (id)
     {
         case minuteView:      return chart.openSecurity();
@@ -196,28 +200,24 @@ void ChartMenus::choose (int id)
         case drawLines:       return chart.openDrawingTools();
         case candleStyle:     return askStyles();
         case overlaySecurity: return chart.getPricePane().chooseOverlaySecurity();
-        default:              return chooseFromFamily (id);
+        default:              return chooseFromList (id);
     }
 }
 
-// For entries whose ids count from the first of their family: periods + 2 is the chart's third period.
-void ChartMenus::chooseFromFamily (int id)
+// Does what an entry of a list says. Its id tells the list and the number of the entry there: periods + 2 is the third period.
+void ChartMenus::chooseFromList (int id)
 {
-    const int number = id % familySize;
-    const int family = id - number;
-    switch (family)
+    const int number = id % mostEntriesInList;
+    const int list = id - number;
+    switch (list)
     {
         case adjustModes:     return chart.setAdjustMode (number);
         case paneCounts:      return chart.setPaneCount (number);
         case periods:         return chart.selectPeriod (number);
         case coordinateTypes: return chart.getPricePane().setCoordinateType (number);
         case removeOverlay:   return chart.getPricePane().removeOverlaySecurity (number);
-        default: break;
+        default:              return indicatorMenu.choose (id);
     }
-    if (const auto choice = groupMenus.find (id))
-        changeGroup (choice->codes, choice->group, choice->change);
-    else
-        indicatorMenu.choose (id);
 }
 
 // Asks the user how candles shall look. He may have left the page before he answers.

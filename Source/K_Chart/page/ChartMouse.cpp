@@ -19,25 +19,28 @@ ChartMouse::~ChartMouse()
 // The lines that the user has drawn take the mouse where there is one of them, or while a new one is placed.
 bool ChartMouse::isTakenByDrawings (const juce::MouseEvent& event) const { return event.eventComponent == chart.getPricePane().getDrawings(); }
 
-// The panes let the mouse through to the chart, which tells each of them whether the mouse is over it.
+// The chart gets the mouse in place of its panes, and tells each pane whether the mouse is over it.
 void ChartMouse::mouseMove (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (&chart).getPosition();
-    if (position == lastPosition)
+    const bool hasMoved = position != lastPosition;
+    if (! hasMoved)                                      // the toolkit also reports a mouse at rest when something changes under it
         return;
     lastPosition = position;
 
     for (const auto& pane : chart.getIndicators().getPanes())
+    {
         if (pane->getBounds().contains (position))
             pane->mouseMove (event.getEventRelativeTo (pane.get()));
         else
             pane->mouseExit (event.getEventRelativeTo (pane.get()));
+    }
     const bool isOnBorder = chart.getPanes().findBorder (position.y) != PaneLayout::noBorder;
     chart.setMouseCursor (isOnBorder ? juce::MouseCursor::UpDownResizeCursor : juce::MouseCursor::NormalCursor);
     chart.getCursor().mouseMoved (position);
 }
 
-// The mouse left the chart itself. It may only have gone to a button of a pane.
+// The mouse has left the chart, or has only gone to a button of one of its panes.
 void ChartMouse::mouseExit (const juce::MouseEvent&)
 {
     const auto mouse = chart.getMouseXYRelative();
@@ -46,19 +49,16 @@ void ChartMouse::mouseExit (const juce::MouseEvent&)
         chart.getCursor().mouseLeft();
 }
 
-// A press selects the pane there, and begins to drag a border or to mark a range of bars, unless it is meant for drawings.
+// A press selects a pane, and begins to drag a border or to mark a range of bars. On a drawing, or with a drawing tool, it is only for the drawings.
 void ChartMouse::mouseDown (const juce::MouseEvent& event)
 {
-    if (event.eventComponent != &chart)
-        chart.mouseDown (event);                         // a press on a part inside gives the keyboard to the chart, too
-    chart.keepKeyboard();
+    const bool isOnPartOfChart = event.eventComponent != &chart;
+    if (isOnPartOfChart)
+        chart.mouseDown (event);                         // the user's next keys go to the chart
+    chart.takeKeyboardForTools();
 
     if (isTakenByDrawings (event))
-    {
-        for (const auto& indicator : chart.getPricePane().getIndicators())
-            indicator->setLineSelected (false);          // the Delete key is meant for the drawing now
-        return;
-    }
+        return chart.getPricePane().deselectIndicators();        // the Delete key is meant for the drawing now
     const auto* drawings = chart.getPricePane().getDrawings();
     const bool isDrawingToolInUse = drawings != nullptr && drawings->isEditingLine();
     if (isDrawingToolInUse)
@@ -67,23 +67,20 @@ void ChartMouse::mouseDown (const juce::MouseEvent& event)
     beginDrag (event);
 }
 
-// The pane that was pressed also gets the press itself, which may be on the line of its indicator.
+// Selects the pane that the user has pressed. The pane itself gets the press, too, because it may be on the line of an indicator.
 void ChartMouse::selectPaneAt (const juce::MouseEvent& event)
 {
     const int number = chart.getPanes().findPane (event.getEventRelativeTo (&chart).position.toInt());
     if (number == ChartPanes::none)
         return;
-    if (number == ChartPanes::candles)
-    {
-        chart.getPricePane().mouseDown (event.getEventRelativeTo (&chart.getPricePane()));
-        return chart.getIndicators().select (&chart.getPricePane());
-    }
-    auto& pane = *chart.getIndicators().getPanes()[(size_t) number];
-    pane.mouseDown (event.getEventRelativeTo (&pane));
-    chart.getIndicators().select (&pane);
+    juce::Component* pane = &chart.getPricePane();
+    if (number != ChartPanes::candles)
+        pane = chart.getIndicators().getPanes()[(size_t) number].get();
+    pane->mouseDown (event.getEventRelativeTo (pane));
+    chart.getIndicators().select (pane);
 }
 
-// Begins to drag the border between two panes, or else a range of bars.
+// The left button begins to drag the border between two panes, or to mark a range of bars. Any other press ends the marking of a range.
 void ChartMouse::beginDrag (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (&chart).position;
@@ -94,10 +91,10 @@ void ChartMouse::beginDrag (const juce::MouseEvent& event)
     if (isLeftButton && isOnPanes && draggedBorder == PaneLayout::noBorder)
         chart.getRangeSelection().beginAt (position);
     else
-        chart.getRangeSelection().cancel();              // the menu of a marked range may be open: the release of this press would extend it
+        chart.getRangeSelection().cancel();
 }
 
-// Goes on with the drag of a border, or with marking a range of bars.
+// Drags the border of a pane, or marks a range of bars. The cross-hair follows the mouse meanwhile.
 void ChartMouse::mouseDrag (const juce::MouseEvent& event)
 {
     if (isTakenByDrawings (event))
@@ -108,10 +105,10 @@ void ChartMouse::mouseDrag (const juce::MouseEvent& event)
     if (event.mods.isLeftButtonDown())
         chart.getRangeSelection().dragTo (position);
     if (chart.getCursor().isCrossHairOn())
-        mouseMove (event);                               // the cross-hair goes along
+        mouseMove (event);
 }
 
-// Ends the drag of a border, or that of a range, whose menu opens then. The right button opens the menu of the pane.
+// The right button opens the menu of a pane. The left button ends the drag of a border, or marks a range of bars and opens a menu for that range.
 void ChartMouse::mouseUp (const juce::MouseEvent& event)
 {
     if (isTakenByDrawings (event))
@@ -136,17 +133,18 @@ void ChartMouse::toggleCrossHair()
         cursor.hideCrossHair();
     else
         cursor.showCrossHair();
-    chart.keepKeyboard();
+    chart.takeKeyboardForTools();
 }
 
-// A double click brings the cross-hair on the chart of the indices, opens the security of another small chart, and enlarges a pane of a full one.
+// On the home page's chart of the indices, a double click shows or hides the cross-hair. On other small charts, it opens the page of the security. On
+// a full chart, it is for the candle under the mouse, or enlarges a pane below the candles.
 void ChartMouse::mouseDoubleClick (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (&chart).position;
     const bool isOnPanes = chart.getCursor().getArea().toFloat().contains (position);
     if (isTakenByDrawings (event) || ! event.mods.isLeftButtonDown() || ! isOnPanes)
         return;
-    if (isThirdClick (event))                            // it would undo what the double click has done
+    if (isThirdClick (event))                            // which would undo what the double click has done
         return;
 
     if (chart.getForm() == QZ_KChart::Form::indices)

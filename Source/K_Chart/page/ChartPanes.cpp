@@ -8,20 +8,20 @@ void ChartPanes::setArea (juce::Rectangle<int> allPanes)
     arrange();
 }
 
-// The candles on top, and below them the indicators in their order.
+// Places the candles on top, and the indicators in their order below them.
 void ChartPanes::arrange()
 {
-    const auto& panes = indicators.getPanes();
-    layout.setCount ((int) panes.size());
-    const auto places = layout.getPanes (area.getVerticalRange());
-    const auto put = [this] (auto& pane, juce::Range<int> rows) { pane.setBounds (area.withY (rows.getStart()).withHeight (rows.getLength())); };
-    put (pricePane, places[0]);
-    for (size_t i = 0; i < panes.size(); ++i)
-        put (*panes[i], places[i + 1]);
+    const auto& panesBelow = indicators.getPanes();
+    layout.setCount ((int) panesBelow.size());
+    const auto rows = layout.getPanes (area.getVerticalRange());                 // of the candles first
+    const auto getBounds = [&] (size_t pane) { return area.withY (rows[pane].getStart()).withHeight (rows[pane].getLength()); };
+    pricePane.setBounds (getBounds (0));
+    for (size_t i = 0; i < panesBelow.size(); ++i)
+        panesBelow[i]->setBounds (getBounds (i + 1));
     onArranged();
 }
 
-// The number of the pane there: `candles`, 0 for the first one below them, or `none`.
+// Finds the pane at a position: `candles`, or the number of a pane below them, counted from 0. `none`: no pane is there.
 int ChartPanes::findPane (juce::Point<int> position) const
 {
     if (pricePane.getBounds().contains (position))
@@ -43,6 +43,7 @@ juce::var ChartPanes::getHeights() const
     return juce::Array<juce::var> (shares.data(), (int) shares.size());
 }
 
+// Gives the panes the heights that getHeights() has told: their shares of the chart's height.
 void ChartPanes::restoreHeights (const juce::var& heights)
 {
     const auto shares = readElements (heights);

@@ -17,11 +17,11 @@ ChartTitle::ChartTitle (juce::Component& owner, CK_MainBlock& mainPane, ChartInd
 
 ChartTitle::~ChartTitle() { pricePane.listener = nullptr; }
 
-// Makes the buttons above the chart, which small charts don't have. Those whose dialog the program lacks stay hidden.
+// Makes the buttons above the chart. Buttons for what the program can't do, such as to ask for a security or to keep watch lists, stay hidden.
 void ChartTitle::createButtons (Title_Buttons::Form form, Title_Buttons::Listener& menus)
 {
     buttons = std::make_unique<Title_Buttons> (form, menus);
-    buttons->setButtonVisible (ChartButton::indicatorParams, false);             // until there is an indicator over the candles
+    buttons->setButtonVisible (ChartButton::indicatorParams, false);             // until an indicator is over the candles
     buttons->setButtonVisible (ChartButton::overlay, isOffered (getWatchLists().showStockSelectDialog));
     buttons->setButtonVisible (ChartButton::myStock, isOffered (getWatchLists().addStocks));
     page.addAndMakeVisible (*buttons);
@@ -48,17 +48,8 @@ void ChartTitle::showPeriod()
 {
     const int period = pricePane.getData().getPeriod();
     if (buttons != nullptr)
-        buttons->setButtonVisible (ChartButton::adjustMode, period == dayBars);  // longer and shorter bars have prices as traded
+        buttons->setButtonVisible (ChartButton::adjustMode, period == dayBars);  // other bars always have prices as traded
     legend.setSubCaption (KlinePeriodNames[period]);
-}
-
-// Names the other securities that are laid over the chart, each in its colour.
-void ChartTitle::updateOverlayNames()
-{
-    std::vector<Title_Legend::Item> items;
-    for (const auto& [name, colourId] : pricePane.getOverlayLegend())
-        items.push_back ({ name, colourId });
-    legend.setItems (items);
 }
 
 bool ChartTitle::isInMyStock() const
@@ -67,23 +58,23 @@ bool ChartTitle::isInMyStock() const
     return isOffered (lists.isInGroup) && lists.isInGroup (pricePane.getData().getCode(), GroupName (getMyStockGroupName()));
 }
 
-// An indicator over the candles, or marks of a selection or of trading, were added, replaced or calculated anew.
+// A formula over the candles was added or replaced, or has other values now: its title follows. There are films about house indicators, and a button
+// that opens them.
 void ChartTitle::mainFormulaShown (CFormula_Data& data)
 {
-    legend.showFormulaTitle (data);
     const auto formula = data.getFormula();
     if (formula != nullptr && formula->formulaType == formula_types::indicator)
-        legend.setButtonVisible (formula->isHouseIndicator());                   // 学指标 (learn indicators): there are films about house indicators
-    legend.updateLegend();
+        legend.setLearnButtonVisible (formula->isHouseIndicator());
+    legend.showFormulaTitle (data);
     refreshParamsButton();
 }
 
-// Also when the user removes an indicator over the candles by the Delete key.
+// A formula over the candles was removed: its title goes, and for an indicator also the button for films about it.
 void ChartTitle::mainFormulaRemoved (int formulaType)
 {
-    legend.removeTitle (formulaType);
     if (formulaType == formula_types::indicator)
-        legend.setButtonVisible (false);                 // 学指标 (learn indicators)
+        legend.setLearnButtonVisible (false);
+    legend.removeTitle (formulaType);
     refreshParamsButton();
     indicators.keepShownAsChoice();
 }
@@ -94,10 +85,10 @@ void ChartTitle::mainScaleChanged()
     onScaleChanged();
 }
 
-// Opens the films about the house indicator over the candles.
+// Opens the films that teach how to use the house indicator over the candles.
 void ChartTitle::learnButtonClicked()
 {
-    for (const auto& name : indicators.getMainNames())
+    for (const auto& name : indicators.getNamesOverCandles())
     {
         const auto formula = CFormulaMgr::getInstance()->getFormula (name.toStdString());
         if (formula != nullptr && formula->isHouseIndicator())
@@ -108,5 +99,5 @@ void ChartTitle::learnButtonClicked()
 void ChartTitle::refreshParamsButton()
 {
     if (buttons != nullptr)
-        buttons->setButtonVisible (ChartButton::indicatorParams, ! indicators.getMainNames().isEmpty());
+        buttons->setButtonVisible (ChartButton::indicatorParams, ! indicators.getNamesOverCandles().isEmpty());
 }

@@ -18,7 +18,7 @@ public:
 
     void showSecurity();
     void showPeriod();
-    void updateOverlayNames();
+    void updateOverlayNames() { legend.setItems (pricePane.getOverlayLegend()); }          // of the securities laid over the chart
     bool isInMyStock() const;
     void refreshMyStockButton() { if (buttons != nullptr) buttons->setMyStockState (isInMyStock()); }
 

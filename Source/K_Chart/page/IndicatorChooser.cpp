@@ -32,22 +32,15 @@ void IndicatorChooser::selectTabOf (const CFormula& formula)
         selectTab (formula.isCommon ? commonTab : usualTab);
 }
 
-void IndicatorChooser::formulaChosen (const juce::String& name, bool)
-{
-    indicators.showByName (name);
-    updateTabs();                                        // also when the choice was refused
-}
-
-// A ready group of indicators was chosen in the strip below the chart or on another page.
+// A group of indicators was chosen below the chart or on another page.
 void IndicatorChooser::groupChosen (const juce::String& group)
 {
     const bool isShown = indicators.showGroup (group);
     if (isShown && getSelectedTab() != groupTab)
         selectTab (groupTab);
-    updateTabs();
 }
 
-// For other pages, whose links lead to house indicators and to groups of them.
+// Shows an indicator or a group of indicators to which a link on another page leads. Such links lead only to house indicators.
 void IndicatorChooser::show (const juce::String& name)
 {
     if (CFormulaMgr::getInstance()->hasGroup (name.toStdString()))

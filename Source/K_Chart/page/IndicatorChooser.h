@@ -31,7 +31,7 @@ public:
 
 private:
     juce::StringArray getShownFormulaNames() override { return indicators.getNames(); }
-    void formulaChosen (const juce::String& name, bool fromTabBar) override;
+    void formulaChosen (const juce::String& name, bool) override { indicators.showByName (name); }
     void tabChosen() override { saveSelectedTab(); }
 
     void commonFlagChanged (const CFormula&, bool) override { refreshTabs(); }

@@ -9,7 +9,7 @@
 
 namespace
 {
-constexpr int moreIndicators = 19, firstChoice = 600, firstAction = 700, endOfActions = 800;     // menu ids
+constexpr int moreIndicators = 19, firstChoice = 600, firstAction = 700;        // menu ids
 constexpr int mostChoicesBelow = 15, mostChoicesOverCandles = 4;
 enum Action { readNotes, changeParameters, changeSource, markAsNotCommon, markAsCommon };
 
@@ -18,22 +18,19 @@ std::shared_ptr<CFormula> findFormula (const juce::String& name) { return store(
 juce::String nameOf (const CFormula& formula) { return juce::String (formula.getName()); }
 bool isOffered (const juce::String& indicator) { return checkIndicatorPermission (indicator) != FunctionRight::notListed; }
 
-// Up to four indicators for over the candles: house indicators, then those that the user has marked as common, then any others made for them.
+// A few indicators that are made for the candles: house indicators first, then those that the user has marked as common, then all others.
 juce::StringArray getUsualChoicesOverCandles()
 {
     juce::StringArray names;
-    for (const auto& formulas : { store().getListedFormulas(), store().collectCommonFormulas() })
+    for (const auto& formulas : { store().getListedFormulas(), store().collectCommonFormulas(), store().collectMainChartIndicators() })
         for (const auto& formula : formulas)
             if (formula->onMainChart && isOffered (nameOf (*formula)))
                 names.addIfNotAlreadyThere (nameOf (*formula));
-    if (names.size() < mostChoicesOverCandles)
-        for (const auto& formula : store().collectMainChartIndicators())
-            names.addIfNotAlreadyThere (nameOf (*formula));
     names.removeRange (mostChoicesOverCandles, names.size());
     return names;
 }
 
-// What the menu offers over the candles: in front of the usual choices, the indicators that the user got as a gift.
+// The indicators that the menu offers over the candles: those that the user got as a gift, then the usual ones.
 juce::StringArray getChoicesOverCandles()
 {
     auto names = getUsualChoicesOverCandles();
@@ -46,13 +43,14 @@ juce::StringArray getChoicesOverCandles()
     return names;
 }
 
-// What the menu offers in a pane below the candles: the first house indicators.
+// The indicators that the menu offers in a pane below the candles: the first of the house indicators.
 juce::StringArray getChoicesBelow()
 {
     juce::StringArray names;
     for (const auto& formula : store().getListedFormulas())
-        if (names.size() < mostChoicesBelow && ! formula->onMainChart && isOffered (nameOf (*formula)))
+        if (! formula->onMainChart && isOffered (nameOf (*formula)))
             names.add (nameOf (*formula));
+    names.removeRange (mostChoicesBelow, names.size());
     return names;
 }
 
@@ -70,11 +68,6 @@ void showUsageNotes (const CFormula& formula)
 }
 }
 
-IndicatorMenu::IndicatorMenu (CK_MainBlock& mainPane, ChartIndicators& shown, IndicatorChooser& indicatorChooser, Title_Legend& titleLegend)
-    : pricePane (mainPane), indicators (shown), chooser (indicatorChooser), legend (titleLegend)
-{
-}
-
 // The name of the indicator in the clicked pane. Empty: there is none, or the pane has gone.
 juce::String IndicatorMenu::getShownIndicator() const
 {
@@ -83,14 +76,8 @@ juce::String IndicatorMenu::getShownIndicator() const
         const auto& panes = indicators.getPanes();
         return pane < (int) panes.size() ? panes[(size_t) pane]->getIndicatorName() : juce::String();
     }
-    for (const auto& name : indicators.getMainNames())
-    {
-        const auto formula = findFormula (name);
-        const bool isIndicator = formula != nullptr && formula->formulaType == formula_types::indicator;
-        if (isIndicator)                                 // over the candles there are also marks of buying and selling
-            return name;
-    }
-    return {};
+    const auto* indicator = pricePane.findIndicator (formula_types::indicator);
+    return indicator != nullptr ? indicator->getIndicatorName() : juce::String();
 }
 
 // Whether the line of an indicator is selected in the clicked pane.
@@ -138,20 +125,19 @@ void IndicatorMenu::addSubMenus (PopupMenu& menu)
     menu.addSubMenu (isOverCandles ? "切换主图指标"_s : "切换副图指标"_s, others);
 }
 
-// Does what the entry with this id says.
+// Does what the chosen entry of the menu says: opens the list of all indicators, does something with the indicator in the clicked pane, or shows
+// another one there.
 void IndicatorMenu::choose (int id)
 {
     if (id == moreIndicators)
-        chooser.chooseIndicator();
-    else if (id >= firstAction && id < endOfActions)
-        actionChosen (id - firstAction);
-    else if (id >= firstChoice && id < firstAction)
-    {
-        const auto name = choices[id - firstChoice];
-        const auto formula = findFormula (name);
-        if (formula != nullptr && indicators.showIn (pane, name))
-            chooser.selectTabOf (*formula);
-    }
+        return chooser.chooseIndicator();
+    if (id >= firstAction)
+        return actionChosen (id - firstAction);
+
+    const auto chosenIndicator = choices[id - firstChoice];
+    const bool isShown = indicators.showIn (pane, chosenIndicator);
+    if (isShown)
+        chooser.selectTabOf (*findFormula (chosenIndicator));
 }
 
 // Does what the user has chosen for the indicator in the clicked pane.
@@ -171,10 +157,10 @@ void IndicatorMenu::actionChosen (int action)
     }
 }
 
-// Common indicators, which the user has marked as such, have a tab of their own below the chart.
+// Adds an indicator to the user's common indicators, or removes it from them. They have a tab of their own below the chart.
 void IndicatorMenu::setCommon (CFormula& formula, bool isCommon)
 {
-    FormulaChange change (store());
+    FormulaChange change (store());                      // takes back what can't be saved
     formula.isCommon = isCommon;
     if (change.saveCommonList())
         chooser.refreshTabs();
@@ -182,16 +168,13 @@ void IndicatorMenu::setCommon (CFormula& formula, bool isCommon)
         showTipDialog (TipKind::failure, { .heading = "设置失败"_s, .message = juce::String (change.getFailure()) });
 }
 
-// Lets the user change the parameters of these indicators. Each change counts for all indicators on show, which may refer to these.
+// Lets the user change the parameters of these indicators. After each change, all indicators are calculated anew, as one may use another.
 void IndicatorMenu::editParameters (const juce::StringArray& names)
 {
     showIndicatorParams (names, [alive = juce::WeakReference<IndicatorMenu> (this)]
     {
-        if (alive == nullptr)                            // the user has left the page meanwhile
-            return;
-        for (const auto& indicatorBelow : alive->indicators.getPanes())
-            indicatorBelow->updateView();
-        alive->pricePane.relayout (CGraphBasicData::barsChanged);
-        alive->legend.updateLegend();                    // also names the parameters
+        const bool hasUserLeftPage = alive == nullptr;
+        if (! hasUserLeftPage)
+            alive->indicators.calculateAnew();
     });
 }

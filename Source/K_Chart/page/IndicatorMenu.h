@@ -2,14 +2,14 @@
 // its place.
 #pragma once
 
-#include "K_Chart/indicators/TitleLegend.h"
 #include "K_Chart/page/IndicatorChooser.h"
 #include "QZ_Common/PopupMenu.h"
 
 class IndicatorMenu final
 {
 public:
-    IndicatorMenu (CK_MainBlock& pricePane, ChartIndicators& indicators, IndicatorChooser& chooser, Title_Legend& legend);
+    IndicatorMenu (CK_MainBlock& mainPane, ChartIndicators& shown, IndicatorChooser& indicatorChooser)
+        : pricePane (mainPane), indicators (shown), chooser (indicatorChooser) {}
 
     void setPane (int clicked) { pane = clicked; }       // whose indicators are meant
     bool isLineSelected() const;                         // the user clicked the line of an indicator there
@@ -28,7 +28,6 @@ private:
     CK_MainBlock& pricePane;
     ChartIndicators& indicators;
     IndicatorChooser& chooser;
-    Title_Legend& legend;
     int pane = ChartIndicators::candles;
     juce::StringArray choices;                           // other indicators that the latest menu offered
 

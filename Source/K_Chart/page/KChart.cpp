@@ -17,7 +17,7 @@
 
 namespace
 {
-constexpr int titleRowHeight = 20, timeAxisHeight = 25, newsHeight = 18;
+constexpr int titleRowHeight = 20, timeAxisHeight = 25, borderWidth = 1;
 constexpr int barsOfPage = 100, barsOfSmallChart = 60;
 constexpr int minuteTab = 0, firstPeriodTab = 1;
 
@@ -34,7 +34,7 @@ int getDigit (const juce::KeyPress& key)
 QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), indicators (pricePane, *this, *this)
 {
     params = context.params;
-    params.code = {};                                    // until setStockCode() shows a security
+    params.code = {};                                    // no security is on show yet
     setWantsKeyboardFocus (true);
 
     pricePane.createChildren();
@@ -44,7 +44,7 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), in
 
     timeAxis = std::make_unique<CX_Coordinate> (pricePane.getData());
     addAndMakeVisible (*timeAxis);
-    range = std::make_unique<AreaOperator> (*this, pricePane);
+    rangeSelection = std::make_unique<AreaOperator> (*this, pricePane);
     cursor = std::make_unique<ChartCursor> (*this, ChartCursor::Parts { pricePane, indicators, title.getLegend(), *timeAxis });
     menus = std::make_unique<ChartMenus> (*this);
     mouse = std::make_unique<ChartMouse> (*this, *menus);
@@ -64,7 +64,7 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), in
 
 QZ_KChart::~QZ_KChart()
 {
-    areChangesByUser = false;                            // the panes go with the chart
+    areChangesByUser = false;                            // the panes that go now stay in the user's arrangement
     auto* usage = UsageRecords::getInstance();
     if (usage != nullptr && isFullChart())
         usage->leaveAllPages();
@@ -77,20 +77,20 @@ QZ_KChart::Form QZ_KChart::readForm (const juce::var& settings)
     return settings["mainIndexFunction"] ? Form::indices : Form::small;
 }
 
-// Makes the chart that the page's settings describe, as the user has arranged and left it.
+// Sets up the chart that the settings of the page describe, as the user has arranged and left it.
 void QZ_KChart::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     form = readForm (settings);
-    indicators.isLite = ! isFullChart();
-    isCell = settings["isCell"];
+    indicators.isInSmallChart = ! isFullChart();
+    isInGrid = settings["isCell"];
     isInColumn = settings["isInColumn"];
     const bool canGiveRoomToWebPage = settings["maximizeForWeb"];
     minimizeMode = canGiveRoomToWebPage ? notMinimized : noMinimizeButton;
 
-    if (form != Form::small)
-        title.createButtons (isFullChart() ? Title_Buttons::Form::buttons : Title_Buttons::Form::indexList, *menus);
     pricePane.setVisibleBarCount (form == Form::small ? barsOfSmallChart : barsOfPage);
+    if (form == Form::indices)
+        title.createButtons (Title_Buttons::Form::indexList, *menus);
     if (isFullChart())
         createPartsOfFullChart (settings["TabBarWithBorderLine"]);
 
@@ -104,9 +104,12 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
         setStockCode (Title_Buttons::getFirstIndex());
 }
 
+// Small charts have neither buttons nor tabs, and the user can't draw in them.
 void QZ_KChart::createPartsOfFullChart (const juce::var& periodTabsDescription)
 {
-    if (periodTabsDescription.isObject())
+    title.createButtons (Title_Buttons::Form::buttons, *menus);
+    const bool hasPeriodTabs = periodTabsDescription.isObject();
+    if (hasPeriodTabs)
     {
         periodTabs = makeTabBarWithBorderLine (this);
         periodTabs->setName (getComponentName());
@@ -122,7 +125,7 @@ void QZ_KChart::createPartsOfFullChart (const juce::var& periodTabsDescription)
     addAndMakeVisible (*newsMarks);
 }
 
-// What comes back with the page: on the home page its index, in a full chart the securities laid over it, its scale and the heights of panes.
+// What is on show again when the user comes back to the page: the index, or in a full chart the securities over the candles, the scale and the panes.
 juce::var QZ_KChart::getPageState() const
 {
     if (form == Form::small)
@@ -133,9 +136,10 @@ juce::var QZ_KChart::getPageState() const
                          { "Coordinates", pricePane.getPriceAxis().getCoordinateType() }, { "Heights", panes.getHeights() } });
 }
 
+// Brings back what getPageState() has told about a full chart.
 void QZ_KChart::restorePageState (const juce::var& state)
 {
-    if (! state["Overlays"].isArray())
+    if (! state["Overlays"].isArray())                   // the page is opened for the first time
         return;
     for (const auto& code : readTexts (state["Overlays"]))
         pricePane.chooseOverlaySecurity (code);
@@ -144,6 +148,7 @@ void QZ_KChart::restorePageState (const juce::var& state)
     panes.restoreHeights (state["Heights"]);
 }
 
+// From top to bottom: buttons and tabs for the period, the title line, the panes, the time axis, and tabs with indicators.
 void QZ_KChart::resized()
 {
     auto area = placeTabBarAndGetRest();
@@ -162,17 +167,17 @@ void QZ_KChart::resized()
     timeAxis->reservedRight = axisWidth;
     timeAxis->setBounds (area.removeFromBottom (timeAxisHeight));
     panes.setArea (area);
-    cursor->setArea (area.withTrimmedLeft (1).withTrimmedRight (axisWidth));
+    cursor->setArea (area.withTrimmedLeft (borderWidth).withTrimmedRight (axisWidth));
 }
 
 void QZ_KChart::placeNewsMarks()
 {
     if (newsMarks != nullptr)
-        newsMarks->setBounds (pricePane.getChartArea().withHeight (newsHeight) + pricePane.getPosition());
+        newsMarks->setBounds (pricePane.getChartArea().withHeight (newsMarksHeight) + pricePane.getPosition());
 }
 
 int QZ_KChart::getCollapsedHeight() const { return tabBar != nullptr ? tabBar->height + 2 : 0; }
-void QZ_KChart::paintOverChildren (juce::Graphics& g) { range->paint (g, cursor->getArea()); }
+void QZ_KChart::paintOverChildren (juce::Graphics& g) { rangeSelection->paint (g, cursor->getArea()); }
 
 // ---- Security, period and display -----------------------------------------------------------------------------------
 
@@ -183,7 +188,7 @@ void QZ_KChart::setStockCode (const juce::String& code)
 
     params.code = code;
     cursor->closeMinuteWindow();
-    range->cancel();
+    rangeSelection->cancel();
 
     auto& data = pricePane.getData();
     pricePane.setStockPeriod (code, data.getPeriod());
@@ -193,7 +198,7 @@ void QZ_KChart::setStockCode (const juce::String& code)
     {
         UsageRecords::getInstance()->recordStockOnShow ({ code, getStockName() });
         CRecentBrowseDataMgr::getInstance()->addRecentBrowse (data.getSecurity());
-        newsMarks->refresh();                            // those of the former security go at once
+        newsMarks->refresh();
     }
     repaint();
 }
@@ -202,7 +207,7 @@ void QZ_KChart::setPeriod (int period)
 {
     if (! isBarPeriod (period) || period == pricePane.getData().getPeriod())
         return;
-    range->cancel();
+    rangeSelection->cancel();
     pricePane.setPeriod (period);
     periodChanged();
 }
@@ -213,9 +218,8 @@ void QZ_KChart::periodChanged()
     const int period = pricePane.getData().getPeriod();
     if (newsMarks != nullptr)
         newsMarks->refresh();
-    const int tab = firstPeriodTab + period;
-    if (periodTabs != nullptr && tab < periodTabs->getNumTabs())
-        periodTabs->setCurrentIndex (tab);
+    if (periodTabs != nullptr)
+        periodTabs->setCurrentIndex (firstPeriodTab + period);
     title.showPeriod();
 }
 
@@ -227,6 +231,7 @@ void QZ_KChart::setAdjustMode (int mode)
     saveArchive();
 }
 
+// Candles are outlined or filled. Some indicators have candles, too, and follow.
 void QZ_KChart::setCandleStyles (CandleStyles styles)
 {
     pricePane.setCandleStyles (styles);
@@ -246,10 +251,10 @@ void QZ_KChart::barsChanged (int event)
     if (newsMarks != nullptr)
         newsMarks->refresh();
     cursor->chartMoved();
-    range->barsChanged();
+    rangeSelection->barsChanged();
 }
 
-// Another user has signed in: the chart is arranged as he left it. Only the tab of indicators stays, where one may have asked him to sign in.
+// Another user has signed in: the chart is arranged as he left it. Only the tab with indicators stays, as a click there may have made him sign in.
 void QZ_KChart::onLoginChanged()
 {
     title.refreshMyStockButton();
@@ -260,15 +265,16 @@ void QZ_KChart::onLoginChanged()
         tabs->selectTab (formerTab);
 }
 
-// The connection is back.
+// The connection is back: the chart asks again for what it may have missed. Bars that it has are kept up to date by themselves.
 void QZ_KChart::reloadData()
 {
     auto& bars = pricePane.getData();
-    if (bars.size() == 0)                                // bars that are there go on by themselves
+    if (bars.size() == 0)
         bars.subscribe (bars.getConfiguredBarCount());
-    for (const auto* list : { &pricePane.getIndicators(), &indicators.getPanes() })
-        for (const auto& indicator : *list)
-            indicator->reloadData();
+    for (const auto& indicator : pricePane.getIndicators())
+        indicator->reloadData();
+    for (const auto& pane : indicators.getPanes())
+        pane->reloadData();
     if (newsMarks != nullptr)
         newsMarks->reload();
 }
@@ -278,7 +284,7 @@ void QZ_KChart::reloadData()
 // Does what lists, menus and other pages want from the chart.
 void QZ_KChart::commandArrived (const ComponentCommand& command)
 {
-    constexpr int shortcutOfFirstPeriod = 91;
+    constexpr int shortcutOfFirstPeriod = 91;            // the user types 91 for the first period, 92 for the second
     switch (command.getNumber())
     {
         case HubCommand::stockChosen:           return selectStock (command);
@@ -299,7 +305,7 @@ void QZ_KChart::showIndicator (const juce::String& name)
         chooser.show (name);
 }
 
-// Formulas were changed, or a group of indicators was chosen on another page. Among the charts of this page, the group is for the main one.
+// The user has changed formulas, or has chosen a group of indicators on another page. The main chart of this page shows that group.
 void QZ_KChart::formulasChanged (const juce::String& chosenGroup)
 {
     if (isMainModule && chosenGroup.isNotEmpty())
@@ -321,14 +327,14 @@ void QZ_KChart::exchangeRoomWithWebPage()
 // Shows the security that was chosen in a list, and the period and the indicator that came with it.
 void QZ_KChart::selectStock (const ComponentCommand& command)
 {
-    rememberSourceList (command);
-    const auto extend = command.get ("extend");
-    if (extend.hasProperty ("Period"))
-        selectPeriod (extend["Period"]);
-    const auto indicator = extend["Formula"].toString();
+    rememberSourceList (command);                        // Page Up and Page Down go through this list
+    const auto wantedView = command.get ("extend");
+    if (wantedView.hasProperty ("Period"))
+        selectPeriod (wantedView["Period"]);
+    const auto indicator = wantedView["Formula"].toString();
     if (indicator.isNotEmpty())
     {
-        deactivatePanes();                               // else the indicator would come into the selected pane, not where it belongs
+        deactivatePanes();                               // else the indicator would come into the selected pane
         chooser.show (indicator);
     }
     const auto code = command.getText ("Code");
@@ -339,15 +345,16 @@ void QZ_KChart::selectStock (const ComponentCommand& command)
     }
 }
 
-// The panels beside the chart of a single security follow it.
+// On the page of a single security, the panels beside the chart show the same security as the chart.
 void QZ_KChart::tellLinkedPanels()
 {
-    if (isMainModule && getComponentName() == "KChart")
+    const bool isOnSecurityPage = isMainModule && getComponentName() == "KChart";
+    if (isOnSecurityPage)
         postOpenStockCommand ({ .sender = getComponentName(), .code = getStockCode(),
                                 .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
-// To the next security of the list from which the chart was opened (1), or to the one before (-1).
+// Shows the next security (step: 1) or the previous one (-1) of the list in which the security on show was chosen.
 void QZ_KChart::stepSecurity (int step)
 {
     const auto code = getNeighbourStock (params, step);
@@ -355,7 +362,7 @@ void QZ_KChart::stepSecurity (int step)
         return;
     setStockCode (code);
     tellLinkedPanels();
-    // The user may go on, or back again: the bars of both neighbours are fetched before he does.
+    // The user will probably go on, or back again, so the bars of both neighbours are fetched in advance.
     CK_HistoryDataMgr::getInstance()->preload ({ getNeighbourStock (params, step), getNeighbourStock (params, -step) }, getData().getPeriod());
 }
 
@@ -376,15 +383,16 @@ void QZ_KChart::tabChanged (const TabEvent& tab)
     }
 }
 
-// A full chart gives way to the minutes of its security, a small one to the page with its K-lines.
+// Opens another view of the security: from a full chart its minutes, from a small chart the page with its full chart.
 void QZ_KChart::openSecurity()
 {
     if (isFullChart())
         openStockDetail (StockView::minute);
     else if (getStockCode().isNotEmpty())
-        openStockKLine ({ .sender = getComponentName(), .params = params }, makeKChartParams (getData().getPeriod(), {}));
+        openStockKLine ({ .sender = getComponentName(), .params = params }, makeKChartParams (getData().getPeriod(), /*formula*/ {}));
 }
 
+// Opens the data of the company: in place of a full chart, or on a page of their own.
 void QZ_KChart::openCompanyData()
 {
     if (isFullChart())
@@ -395,9 +403,10 @@ void QZ_KChart::openCompanyData()
 
 void QZ_KChart::openDrawingTools()
 {
+    const auto cornerBelowNewsMarks = pricePane.getPosition().translated (0, newsMarksHeight);
     if (auto* drawings = pricePane.getDrawings())
-        CDrawLineTools::getInstance()->openOver (*this, *drawings, pricePane.getPosition().translated (0, newsHeight));
-    keepKeyboard();
+        CDrawLineTools::getInstance()->openOver (*this, *drawings, cornerBelowNewsMarks);
+    takeKeyboardForTools();
 }
 
 bool QZ_KChart::hasDrawingTools() const
@@ -408,29 +417,30 @@ bool QZ_KChart::hasDrawingTools() const
 
 // ---- Wheel and keys -------------------------------------------------------------------------------------------------
 
-// The wheel steps through the securities, as Page Up and Page Down do, unless what lies around the chart needs it.
+// The wheel leads to the next or the previous security. But in a column of charts, it scrolls the column, and in a grid, it turns the grid's pages.
 void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
     const auto* drawings = pricePane.getDrawings();
     const bool isPlacingDrawing = drawings != nullptr && drawings->isPlacingLine();
-    if (isPlacingDrawing || event.mods.isAnyMouseButtonDown())                   // what the user draws or marks belongs to this security
+    const bool isMarkingBars = event.mods.isAnyMouseButtonDown();
+    if (isPlacingDrawing || isMarkingBars)               // another security would take away what the user has begun
         return;
 
     if (isInColumn && ! isBesideWebPage())
-        return BaseComponent::mouseWheelMove (event, wheel);                     // scrolls the column
+        return BaseComponent::mouseWheelMove (event, wheel);
     const bool hasTurned = wheel.deltaY != 0.0f;         // NOLINT: exactly 0 when nothing turned
-    if (isCell || ! hasTurned)                           // isCell: the grid around the chart turns its pages
+    if (isInGrid || ! hasTurned)
         return;
 
     const bool isUp = wheel.deltaY > 0.0f;
-    if (isBesideWebPage())                               // the web page steps by these keys, and the chart follows it
+    if (isBesideWebPage())                               // the web page gets the key, chooses the security, and tells the chart
         getPeer()->handleKeyPress (juce::KeyPress (isUp ? juce::KeyPress::pageUpKey : juce::KeyPress::pageDownKey));
     else
         stepSecurity (isUp ? -1 : 1);
 }
 
 // Takes the keys while the cross-hair or the drawing tools are open, so that Escape hides these and doesn't leave the page.
-void QZ_KChart::keepKeyboard()
+void QZ_KChart::takeKeyboardForTools()
 {
     if ((cursor->isCrossHairOn() || hasDrawingTools()) && isShowing() && ! hasKeyboardFocus (true))
         grabKeyboardFocus();
@@ -439,43 +449,55 @@ void QZ_KChart::keepKeyboard()
 // Does what a key is for. False: the chart has no use for it.
 bool QZ_KChart::keyPressed (const juce::KeyPress& key)
 {
-    if (controlKeyPressed (key) || periodKeyPressed (key.getKeyCode()))
+    if (controlKeyPressed (key) || periodKeyPressed (key.getKeyCode()) || stepKeyPressed (key) || viewKeyPressed (key))
         return true;
     if (key == juce::KeyPress::escapeKey)
         return escapePressed();
+    return getStockCode().isNotEmpty() && securityKeyPressed (key);
+}
 
-    const bool mayStep = ! isInColumn;                   // there, another panel chooses the security
-    if (viewKeyPressed (key))
-        keepKeyboard();
-    else if (key == juce::KeyPress::pageUpKey && mayStep)
-        stepSecurity (-1);
-    else if (key == juce::KeyPress::pageDownKey && mayStep)
-        stepSecurity (1);
-    else if (key == juce::KeyPress::spaceKey && cursor->isCrossHairOnCandles())
-        cursor->openMinutesUnderCrossHair();
-    else if (key == juce::KeyPress::tabKey)
-    {
-        pricePane.keyPressed (key);                      // shows or hides the indicators over the candles
-        chooser.updateTabs();
-    }
-    else
-        return getStockCode().isNotEmpty() && securityKeyPressed (key);
+// Page Up and Page Down lead to the previous or the next security. In a column of charts, another panel chooses the security.
+bool QZ_KChart::stepKeyPressed (const juce::KeyPress& key)
+{
+    const bool isUp = key == juce::KeyPress::pageUpKey, isDown = key == juce::KeyPress::pageDownKey;
+    if (isInColumn || (! isUp && ! isDown))
+        return false;
+    stepSecurity (isUp ? -1 : 1);
     return true;
 }
 
-// Up and Down zoom. Left, Right, Home and End move the cross-hair, which small charts don't have.
+// Tab shows or hides the indicator over the candles, and Space opens the minutes of the day under the cross-hair. Other keys zoom, or move the
+// cross-hair, which small charts don't have.
 bool QZ_KChart::viewKeyPressed (const juce::KeyPress& key)
 {
-    const int code = key.getKeyCode();
-    if (code == juce::KeyPress::upKey || code == juce::KeyPress::downKey)
+    if (key == juce::KeyPress::tabKey)
     {
-        pricePane.keyPressed (key);
+        pricePane.toggleIndicators();
+        chooser.updateTabs();
         return true;
     }
-    return form != Form::small && cursor->keyPressed (key);
+    if (key == juce::KeyPress::spaceKey && cursor->isCrossHairOnCandles())
+    {
+        cursor->openMinutesUnderCrossHair();
+        return true;
+    }
+    const bool isTaken = zoomKeyPressed (key) || (form != Form::small && cursor->keyPressed (key));
+    if (isTaken)
+        takeKeyboardForTools();
+    return isTaken;
 }
 
-// F8 and [ choose the next longer period, and after the longest one the shortest. ] chooses the next shorter one.
+// Up and Down zoom. With Ctrl, Alt or Shift, the chart takes these keys, too, but does nothing.
+bool QZ_KChart::zoomKeyPressed (const juce::KeyPress& key)
+{
+    if (key == juce::KeyPress::upKey)
+        pricePane.getData().zoomIn();
+    if (key == juce::KeyPress::downKey)
+        pricePane.getData().zoomOut();
+    return key.isKeyCode (juce::KeyPress::upKey) || key.isKeyCode (juce::KeyPress::downKey);
+}
+
+// F8 and [ choose the next longer period, and after the longest one the shortest. ] chooses the next shorter one, if there is one.
 bool QZ_KChart::periodKeyPressed (int keyCode)
 {
     const int period = getData().getPeriod();
@@ -483,13 +505,13 @@ bool QZ_KChart::periodKeyPressed (int keyCode)
     if (keyCode == juce::KeyPress::F8Key || keyCode == '[')
         selectPeriod ((period + 1) % numPeriods);
     else if (keyCode == ']')
-        selectPeriod (period - 1);                       // before the first period: nothing happens
+        selectPeriod (period - 1);
     else
         return false;
     return true;
 }
 
-// Ends what the user began last: a drag, or the tools, the minutes or the cross-hair, of which each press closes one.
+// Escape ends a drag. Otherwise, each press closes one thing: the drawing tools, the window with the minutes of a day, or the cross-hair.
 bool QZ_KChart::escapePressed()
 {
     if (isMouseButtonDownAnywhere())
@@ -505,16 +527,21 @@ bool QZ_KChart::escapePressed()
     return true;
 }
 
-// Delete takes away the selected drawing or indicator. Without one, it takes the security out of 自选股, as Insert puts it in.
+// Delete removes the selected drawing or indicator or, if none is selected, the security from the watch list 自选股. Insert adds the security there.
+// Enter and F5 open another view of the security, and F10 the data of its company.
 bool QZ_KChart::securityKeyPressed (const juce::KeyPress& key)
 {
     const int code = key.getKeyCode();
     const bool hasCompany = ! getData().getSecurity().isIndex();
     if (key == juce::KeyPress::deleteKey)
-        return pricePane.keyPressed (key) || menus->changeMyStock (GroupChange::remove);
-    if (key == juce::KeyPress::insertKey)
-        return menus->changeMyStock (GroupChange::add);
-    if (key == juce::KeyPress::returnKey || code == juce::KeyPress::F5Key)
+    {
+        const bool wasAnythingSelected = pricePane.removeSelected();
+        if (! wasAnythingSelected)
+            menus->changeMyStock (GroupChange::remove);
+    }
+    else if (key == juce::KeyPress::insertKey)
+        menus->changeMyStock (GroupChange::add);
+    else if (key == juce::KeyPress::returnKey || code == juce::KeyPress::F5Key)
         openSecurity();
     else if (code == juce::KeyPress::F10Key && isFullChart() && hasCompany)
         openCompanyData();
@@ -526,22 +553,23 @@ bool QZ_KChart::securityKeyPressed (const juce::KeyPress& key)
 // Gives up the range that the user is marking, or the drawing that he is placing or moving.
 void QZ_KChart::giveUpDrag()
 {
-    range->cancel();
+    rangeSelection->cancel();
     if (auto* drawings = pricePane.getDrawings())
     {
         drawings->deselect();
-        drawings->relayoutLines();                       // a moved one is where it was before
+        drawings->relayoutLines();                       // a drawing that was being moved goes back
     }
 }
 
-// Alt with a digit: so many panes, that of the candles included. Ctrl with N, V or B: how prices are adjusted for rights and dividends.
+// Alt with a digit sets the number of panes, that of the candles included. Ctrl with N, V or B sets how prices are adjusted for dividends.
 bool QZ_KChart::controlKeyPressed (const juce::KeyPress& key)
 {
     const auto modifiers = key.getModifiers();
     const int numPanes = getDigit (key);
     if (modifiers.isAltDown() && numPanes > 0 && isFullChart())
     {
-        setPaneCount (numPanes - 1);
+        const int panesBelowCandles = numPanes - 1;
+        setPaneCount (panesBelowCandles);
         return true;
     }
     if (modifiers.isAltDown() || ! modifiers.isCtrlDown())
@@ -557,7 +585,7 @@ bool QZ_KChart::controlKeyPressed (const juce::KeyPress& key)
 
 // ---- What the user made ---------------------------------------------------------------------------------------------
 
-// Keeps how the user has arranged the chart. Only a full chart with a name for its arrangement does.
+// Saves how the user has arranged the chart. Small charts aren't saved, and neither are charts whose page gives no name for the saved arrangement.
 void QZ_KChart::saveArchive()
 {
     if (! isFullChart() || archiveName.isEmpty() || ! areChangesByUser)
@@ -565,7 +593,7 @@ void QZ_KChart::saveArchive()
     const auto styles = pricePane.getCandleStyles();
     UserSettings::getInstance()->setValue (archiveName, makeObject ({
         { "Period", getData().getPeriod() }, { "recoverRight", getData().getAdjustMode() }, { "FormulaGroup", chooser.getSelectedTab() },
-        { "MainChart", indicators.getChoice().main }, { "SubChart", indicators.getChoice().below },
+        { "MainChart", indicators.getChoice().overCandles }, { "SubChart", indicators.getChoice().below },
         { "YinKStyle", styles.falling }, { "YangKStyle", styles.rising } }));
 }
 
@@ -576,7 +604,7 @@ void QZ_KChart::restoreArchive (const juce::var& newDefaults)
     restoreArrangement();
 }
 
-// Arranges the chart as saveArchive() has kept it for the user, else by the defaults. Small charts have fixed indicators.
+// Arranges the chart as the user has saved it, or else as the settings of the page say. Small charts always show the same indicators.
 void QZ_KChart::restoreArrangement()
 {
     const juce::ScopedValueSetter<bool> restoring (areChangesByUser, false);
@@ -590,7 +618,7 @@ void QZ_KChart::restoreArrangement()
         setPeriod (state["Period"]);
     if (state.hasProperty ("recoverRight"))
         pricePane.setAdjustMode (juce::jlimit<int> (notAdjusted, adjustedBackward, state["recoverRight"]));
-    CandleStyles styles;                                 // the usual ones, not those of a former user
+    CandleStyles styles;                                 // the usual styles, if this user hasn't chosen any
     if (state.hasProperty ("YinKStyle") && state.hasProperty ("YangKStyle"))
         styles = { .falling = state["YinKStyle"], .rising = state["YangKStyle"] };
     setCandleStyles (styles);
@@ -603,7 +631,8 @@ void QZ_KChart::restoreArrangement()
     chooser.selectTab (state["FormulaGroup"]);
 }
 
-// Shows a formula. One that the store lacks is still being written: it is only a preview, which ends with the next formula or with null.
+// Shows a formula, and tells whether it is on show now. A formula that isn't in the store is still being written: it is only a preview, which ends
+// with the next formula or with null.
 bool QZ_KChart::showFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr)

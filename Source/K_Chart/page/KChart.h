@@ -45,7 +45,7 @@ public:
     void openSecurity();                                 // its minutes; from a small chart its K-lines
     void openCompanyData();
     void openDrawingTools();
-    void keepKeyboard();                                 // for the arrows and Escape, while the cross-hair or the drawing tools are open
+    void takeKeyboardForTools();                         // while the cross-hair or the drawing tools are open
 
     // Parts
     const CK_Data& getData() const { return pricePane.getData(); }
@@ -55,7 +55,7 @@ public:
     ChartPanes& getPanes() { return panes; }
     ChartTitle& getTitle() { return title; }
     ChartCursor& getCursor() { return *cursor; }
-    AreaOperator& getRangeSelection() { return *range; }
+    AreaOperator& getRangeSelection() { return *rangeSelection; }
     const InfoLandMine* getNewsMarks() const { return newsMarks.get(); }         // null in small charts
 
     void applyLayoutParams (const juce::var& settings) override;
@@ -98,7 +98,9 @@ private:
     void exchangeRoomWithWebPage();
 
     // True: the key did something.
+    bool stepKeyPressed (const juce::KeyPress& key);
     bool viewKeyPressed (const juce::KeyPress& key);
+    bool zoomKeyPressed (const juce::KeyPress& key);
     bool controlKeyPressed (const juce::KeyPress& key);
     bool periodKeyPressed (int keyCode);
     bool escapePressed();
@@ -113,14 +115,14 @@ private:
     ChartTitle title { *this, pricePane, indicators };
     std::unique_ptr<CX_Coordinate> timeAxis;
     std::unique_ptr<ChartCursor> cursor;
-    std::unique_ptr<AreaOperator> range;
+    std::unique_ptr<AreaOperator> rangeSelection;
     std::unique_ptr<InfoLandMine> newsMarks;             // not in small charts
     std::unique_ptr<CTabBarWithBorderLine> periodTabs;
     std::unique_ptr<ChartMenus> menus;
     std::unique_ptr<ChartMouse> mouse;
 
     Form form = Form::small;
-    bool isCell = false;                                 // of a grid that turns its pages with the wheel
+    bool isInGrid = false;                               // of charts, which turns its pages with the wheel
     bool isInColumn = false;                             // another chart, or the web page above, chooses the security
     bool areChangesByUser = false;                       // else the program is setting up the chart
     juce::var defaults;                                  // for a user without an arrangement of his own

@@ -17,12 +17,13 @@ class CK_MainBlock::ViewContext final : public juce::Component
 public:
     explicit ViewContext (CK_MainBlock& owner) : pane (owner) { setInterceptsMouseClicks (false, false); }
 
+    // Paints the grid and the candles. Some formulas draw candles of their own instead.
     void paint (juce::Graphics& g) override
     {
         g.setColour (askColour (pane.colourProvider, skin::kline::grid));
         for (const auto& tick : pane.priceAxis->getTicks())
             drawGridLine (g, { 0, getWidth() }, static_cast<int> (std::lround (tick.y)));
-        if (! pane.hidesCandles())
+        if (! pane.hasCandlesOfFormula())
             pane.candleView->paint (g);
     }
     void resized() override { pane.candleView->setBounds (getLocalBounds()); }
@@ -39,7 +40,7 @@ CK_MainBlock::CK_MainBlock()
 
 CK_MainBlock::~CK_MainBlock() = default;
 
-// Makes what the pane consists of. With colours of its own, the pane has no background: its page shows through.
+// Makes the parts of the pane. A pane with colours of its own has no background, so that its page shows through.
 void CK_MainBlock::createChildren()
 {
     setOpaque (! hasOwnColours());
@@ -55,12 +56,12 @@ void CK_MainBlock::createChildren()
     addAndMakeVisible (*priceAxis);
 }
 
-// Makes the layer for lines that the user draws. They keep to bars and prices, for which the layer asks this pane.
+// Makes the layer for the user's drawings. They stand at certain bars and prices, and the layer asks this pane where these are on screen.
 void CK_MainBlock::createDrawingLayer()
 {
     drawings = std::make_unique<CLine_Manager>();
     drawings->requestScreenPoint = [this] (KeyPoint& point) { getPoints().keyPointToScreen (point); };
-    drawings->requestChartPoint = [this] (KeyPoint& point, bool snap) { getPoints().screenToKeyPoint (point, snap); };
+    drawings->requestChartPoint = [this] (KeyPoint& point, bool snapsToPrice) { getPoints().screenToKeyPoint (point, snapsToPrice); };
     drawings->requestBarPoint = [this] (KeyPoint& point) { getPoints().snapPointToBar (point); };
     drawings->requestBarStep = [this] { return BarStep { candleView->getSlots().getStep(), candleView->getSlots().gap }; };
     drawings->requestBarsBetween = [this] (juce::Point<float> from, juce::Point<float> to) { return getPoints().collectBarRects (from, to); };
@@ -69,7 +70,7 @@ void CK_MainBlock::createDrawingLayer()
     resized();
 }
 
-// Each security, period and adjustment has drawings of its own.
+// The layer shows the drawings that the user has made for this security, this period and this way to adjust prices for dividends ("recovery right").
 void CK_MainBlock::tellDrawingsWhatIsShown()
 {
     if (drawings == nullptr)
@@ -82,14 +83,13 @@ void CK_MainBlock::tellDrawingsWhatIsShown()
 // Shows a security in a period. With an empty code, the security stays.
 void CK_MainBlock::setStockPeriod (const juce::String& code, int period)
 {
-    const bool isSameSecurity = code.isEmpty() || code == data->getCode();
-    const int formerPeriod = data->getPeriod();
-    if (isSameSecurity && period == formerPeriod)
+    const bool isNewSecurity = code.isNotEmpty() && code != data->getCode();
+    const bool isNewPeriod = period != data->getPeriod();
+    if (! isNewSecurity && ! isNewPeriod)
         return;
     data->setCode (code);
     data->setPeriod (period);
-    const bool isNewPeriod = data->getPeriod() != formerPeriod;
-    loadBars (isNewPeriod ? Change::kindOfBars : Change::security);
+    loadBars (isNewPeriod ? Change::periodOrAdjustment : Change::security);
     explainUnsuitableIndicator();
 }
 
@@ -100,10 +100,10 @@ void CK_MainBlock::setAdjustMode (int mode)
     if (mode == data->getAdjustMode())
         return;
     data->setAdjustMode (mode);
-    loadBars (Change::kindOfBars);
+    loadBars (Change::periodOrAdjustment);
 }
 
-// Another security, period or adjustment was chosen.
+// Loads the bars of the security, period or adjustment that was just chosen. Until they come, the chart is empty.
 void CK_MainBlock::loadBars (Change change)
 {
     data->subscribe (data->getConfiguredBarCount());
@@ -112,12 +112,12 @@ void CK_MainBlock::loadBars (Change change)
     relayout (CGraphBasicData::barsChanged);
     const bool areBarsOnTheirWay = data->size() == 0;
     if (areBarsOnTheirWay)
-        data->changed.call (CGraphBasicData::barsChanged);       // takes the former bars off the chart meanwhile
+        data->changed.call (CGraphBasicData::barsChanged);
 }
 
 void CK_MainBlock::setVisibleBarCount (int count) { data->setConfiguredBarCount (count); }
 
-// By value, percent or logarithm (a CoordinateType), for everything in the pane.
+// Lays out everything in the pane by its value, by its change in percent, or by the logarithm (type: a CoordinateType).
 void CK_MainBlock::setCoordinateType (int type)
 {
     candleView->scaleType = type;
@@ -139,13 +139,12 @@ void CK_MainBlock::setCandleStyles (CandleStyles styles)
 
 CandleStyles CK_MainBlock::getCandleStyles() const { return candleView->styles; }
 
-// The active pane has a frame around its axis. When another pane becomes active, the Delete key is no longer meant for what is selected here.
+// The active pane has a frame around its axis. When another pane becomes active, nothing stays selected here that the Delete key would remove.
 void CK_MainBlock::setActive (bool shouldBeActive)
 {
     if (! shouldBeActive)
     {
-        for (auto& indicator : indicators)
-            indicator->setLineSelected (false);
+        deselectIndicators();
         if (drawings != nullptr)
             drawings->deselect();
     }
@@ -162,10 +161,10 @@ juce::Rectangle<int> CK_MainBlock::getChartArea() const
 
 void CK_MainBlock::resized()
 {
-    if (priceAxis == nullptr)
+    if (priceAxis == nullptr)                            // before createChildren()
         return;
     const auto area = getChartArea();
-    priceAxis->setBounds (getLocalBounds().withLeft (std::min (area.getRight(), getWidth())));
+    priceAxis->setBounds (getLocalBounds().withLeft (area.getRight()));
     candleLayer->setBounds (area);
     for (auto& overlay : overlays)
         overlay->setBounds (area);
@@ -185,7 +184,7 @@ void CK_MainBlock::relayout (int event)
     updateScales();
 }
 
-// An indicator or an overlay got higher or lower values, for instance because its data came late.
+// An indicator or another security in the pane needs more or less room than before, for instance because its data came late.
 void CK_MainBlock::onMaxMinChanged (CCalc_MaxMinValue&)
 {
     updateScales();
@@ -193,10 +192,10 @@ void CK_MainBlock::onMaxMinChanged (CCalc_MaxMinValue&)
         listener->mainScaleChanged();
 }
 
-// Everything in the pane is laid out by the same range of values.
+// Lays out everything in the pane by the same range of values.
 void CK_MainBlock::updateScales()
 {
-    valueRange->cancelReport();                          // this pane uses the new range from now on
+    valueRange->cancelReport();                          // the report of a new range would only lead here again
     priceAxis->updateRange();
     candleView->relayout();
     for (auto& overlay : overlays)
@@ -220,21 +219,9 @@ juce::Point<float> CK_MainBlock::pointOfIndex (int slot) const
     return { bar.highPoint.x + chartLeft, bar.closePoint.y };
 }
 
-// Up and Down zoom, Tab hides and shows the indicator, Delete removes the selected drawing or indicator. True: the key did something.
-bool CK_MainBlock::keyPressed (const juce::KeyPress& key)
+// Removes the selected drawing or indicator, or gives up the drawing that the user has begun. False: there is neither.
+bool CK_MainBlock::removeSelected()
 {
-    if (key == juce::KeyPress::upKey)
-        return data->zoomIn();
-    if (key == juce::KeyPress::downKey)
-        return data->zoomOut();
-    if (key == juce::KeyPress::tabKey)
-    {
-        toggleIndicators();
-        return true;
-    }
-    if (key != juce::KeyPress::deleteKey)
-        return false;
-
     const bool isDrawingMeant = drawings != nullptr && (drawings->hasSelectedLine() || drawings->isEditingLine());
     if (! isDrawingMeant)
         return removeSelectedIndicator();
@@ -242,26 +229,11 @@ bool CK_MainBlock::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// The page passes the mouse on: the label on the axis tells the price there.
-void CK_MainBlock::mouseMove (const juce::MouseEvent& event)
-{
-    priceAxis->showCursorValueAt (event.getEventRelativeTo (priceAxis.get()).position);
-    for (auto& indicator : indicators)
-        indicator->mouseMove (event.getEventRelativeTo (indicator.get()));
-}
-
-void CK_MainBlock::mouseExit (const juce::MouseEvent& event)
-{
-    priceAxis->hideCursorValue();
-    for (auto& indicator : indicators)
-        indicator->mouseExit (event.getEventRelativeTo (indicator.get()));
-}
-
-// A press on the line of an indicator selects it, and deselects the drawing that was selected. A right click opens the drawing's menu.
+// A press on the line of an indicator selects the indicator. The selected drawing is deselected, unless the user opens its menu by a right click.
 void CK_MainBlock::mouseDown (const juce::MouseEvent& event)
 {
-    const bool asksForMenu = event.mods.isPopupMenu();
-    if (drawings != nullptr && ! asksForMenu)
+    const bool isRightClick = event.mods.isPopupMenu();
+    if (drawings != nullptr && ! isRightClick)
         drawings->deselect();
     for (auto& indicator : indicators)
         if (indicator->isVisible())
@@ -274,7 +246,7 @@ void CK_MainBlock::paint (juce::Graphics& g)
         g.fillAll (findColour (skin::window::background));
 }
 
-// With colours of its own, the pane leaves the line at its top, and the notice that no bars could be had, to its page.
+// The active pane has a frame around its axis. A pane with colours of its own leaves the line at its top and notices of failure to its page.
 void CK_MainBlock::paintOverChildren (juce::Graphics& g)
 {
     if (! hasOwnColours())
@@ -284,7 +256,7 @@ void CK_MainBlock::paintOverChildren (juce::Graphics& g)
         if (data != nullptr && data->hasFailed())
             drawFailure (g, getChartArea());
     }
-    if (isActive && priceAxis != nullptr)
+    if (isActive)
     {
         g.setColour (askColour (colourProvider, skin::kline::activeAxis));
         g.drawRect (priceAxis->getBounds());

@@ -1,8 +1,9 @@
 // The price pane: the candles of a security with their axis, indicators and up to three other securities over them, and
-// drawn lines. Its owner passes on the events of the bars (relayout) and the keys.
+// drawn lines. Its owner passes on the events of the bars (relayout).
 #pragma once
 
 #include "K_Chart/indicators/IndicatorPane.h"
+#include "K_Chart/indicators/TitleLegend.h"
 #include "K_Chart/page/ChartPoints.h"
 #include "K_Chart/pane/ValueAxis.h"
 #include "K_Chart/series/BarSeries.h"
@@ -10,8 +11,6 @@
 class CK_AddBlock;
 class CLine_Manager;
 class CShapeOverlay_Data;
-
-struct OverlayLegend { juce::String name {}; int colourId = 0; };
 
 class CK_MainBlock : public juce::Component, private CCalc_MaxMinValue::Listener
 {
@@ -64,6 +63,8 @@ public:
     void showFormulaByName (const juce::String& name);
     void removeFormula (int formulaType);
     void recheckFormulas();                              // after the store changed: those that are gone disappear
+    void toggleIndicators();                             // shows or hides the indicator, but not the marks
+    void deselectIndicators();
     const std::vector<std::unique_ptr<CFormulaBlock>>& getIndicators() const { return indicators; }
     CFormulaBlock* findIndicator (int formulaType) const;                        // null: there is none of this type
 
@@ -76,10 +77,9 @@ public:
     const CShapeOverlay_Data& getOverlay (size_t index) const;
     juce::StringArray overlaysPutAside;                  // while the chart itself shows their security
 
-    bool keyPressed (const juce::KeyPress& key) override;
-    void mouseMove (const juce::MouseEvent& event) override;
-    void mouseExit (const juce::MouseEvent& event) override;
-    void mouseDown (const juce::MouseEvent& event) override;
+    bool removeSelected();                               // a drawing or an indicator. False: none is selected
+
+    void mouseDown (const juce::MouseEvent& event) override;                     // passed on by the page
     void paint (juce::Graphics& g) override;
     void paintOverChildren (juce::Graphics& g) override;
     void resized() override;
@@ -90,7 +90,7 @@ private:
     bool hasOwnColours() const { return colourProvider != nullptr; }             // else those of the skin
     void onMaxMinChanged (CCalc_MaxMinValue& range) override;
     void updateScales();
-    enum class Change { security, kindOfBars };          // kindOfBars: period or adjustment, which hold for the overlays, too
+    enum class Change { security, periodOrAdjustment };  // periodOrAdjustment: holds for the overlays, too
     void loadBars (Change change);
     void changeOverlays (Change change);
     void addOverlay (const juce::String& code);
@@ -101,10 +101,10 @@ private:
     CFormulaBlock& addIndicator (const std::shared_ptr<CFormula>& formula);
     void removeIndicator (const CFormulaBlock& indicator);
     bool removeSelectedIndicator();
-    void toggleIndicators();
+    void updateTitle (CFormulaBlock& indicator);
     void setIndicatorVisible (CFormulaBlock& indicator, bool shouldBeVisible);
     void explainUnsuitableIndicator();
-    bool hidesCandles() const;
+    bool hasCandlesOfFormula() const;                    // some formulas draw candles of their own
 
     std::unique_ptr<CCalc_MaxMinValue> valueRange;       // of candles, indicators and overlays together
     std::unique_ptr<CK_Data> data;

@@ -8,12 +8,12 @@
 
 CFormulaBlock* CK_MainBlock::findIndicator (int formulaType) const
 {
-    const auto found = std::ranges::find_if (indicators, [formulaType] (auto& one) { return one->getFormulaType() == formulaType; });
+    const auto found = std::ranges::find (indicators, formulaType, [] (const auto& indicator) { return indicator->getFormulaType(); });
     return found != indicators.end() ? found->get() : nullptr;
 }
 
-// Shows a formula over the candles. There is one of each type: an indicator, marks of a selection, marks of trading. The new one takes the
-// place of the former. False: it doesn't suit the security or the period. Then the user is told so, and the former one stays.
+// Shows a formula over the candles, in place of the former one of its type: an indicator, marks of a selection or marks of trading. If it isn't made
+// for the chart's security or period, the user is told so, nothing changes, and the result is false.
 bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr)
@@ -21,7 +21,7 @@ bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
 
     CFormula_Data candidate (*data);
     candidate.setFormula (formula);
-    const auto reasonAgainst = getIndicatorNotice (candidate);
+    const auto reasonAgainst = getMisfitNotice (candidate);
     if (reasonAgainst.isNotEmpty())
     {
         showBubbleOver (*this, reasonAgainst);
@@ -34,13 +34,20 @@ bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
     else
         indicator = &addIndicator (formula);
     if (formula->formulaType == formula_types::indicator)
-        setIndicatorVisible (*indicator, true);          // the user may have hidden the former one
+        setIndicatorVisible (*indicator, true);          // the user may have hidden the former indicator
     repaint();
-    if (listener != nullptr)
-        listener->mainFormulaShown (indicator->getData());
+    updateTitle (*indicator);
     return true;
 }
 
+// The title line above the candles names the formulas over them, and tells their values.
+void CK_MainBlock::updateTitle (CFormulaBlock& indicator)
+{
+    if (listener != nullptr)
+        listener->mainFormulaShown (indicator.getData());
+}
+
+// Adds a layer that shows a formula over the candles, and returns it.
 CFormulaBlock& CK_MainBlock::addIndicator (const std::shared_ptr<CFormula>& formula)
 {
     auto created = std::make_unique<CFormulaBlock>();
@@ -52,17 +59,13 @@ CFormulaBlock& CK_MainBlock::addIndicator (const std::shared_ptr<CFormula>& form
     addAndMakeVisible (*created);
 
     auto& indicator = *indicators.emplace_back (std::move (created));
-    indicator.getData().changed.add ([this, &indicator] (int)                    // more figures to calculate with have come
-    {
-        if (listener != nullptr)
-            listener->mainFormulaShown (indicator.getData());
-    });
+    indicator.getData().changed.add ([this, &indicator] (int) { updateTitle (indicator); });
     resized();
     return indicator;
 }
 
-// Tells the user why an indicator shows nothing for the new security or period. Not at once: it may be about to be replaced, as 小时策略
-// changes the period before it takes the place of another indicator.
+// Tells the user if an indicator over the candles isn't made for the new security or period. He is told a moment later: the period may have changed
+// for another indicator, which is about to take the place of this one.
 void CK_MainBlock::explainUnsuitableIndicator()
 {
     callLater (*this, [this]
@@ -83,13 +86,14 @@ void CK_MainBlock::showFormulaByName (const juce::String& name)
     setFormula (CFormulaMgr::getInstance()->getFormula (name.toStdString()));
 }
 
-void CK_MainBlock::removeIndicator (const CFormulaBlock& indicator)
+// Takes a formula off the candles. The listener removes its title.
+void CK_MainBlock::removeIndicator (const CFormulaBlock& unwanted)
 {
-    const int type = indicator.getFormulaType();
-    std::erase_if (indicators, [&indicator] (auto& one) { return one.get() == &indicator; });
+    const int formulaType = unwanted.getFormulaType();
+    std::erase_if (indicators, [&unwanted] (const auto& indicator) { return indicator.get() == &unwanted; });
     repaint();
     if (listener != nullptr)
-        listener->mainFormulaRemoved (type);
+        listener->mainFormulaRemoved (formulaType);
 }
 
 void CK_MainBlock::removeFormula (int formulaType)
@@ -101,21 +105,30 @@ void CK_MainBlock::removeFormula (int formulaType)
 // Removes the indicator whose line the user has clicked. False: none is selected.
 bool CK_MainBlock::removeSelectedIndicator()
 {
-    const auto selected = std::find_if (indicators.begin(), indicators.end(), [] (auto& one) { return one->isLineSelected(); });
+    const auto selected = std::ranges::find_if (indicators, [] (const auto& indicator) { return indicator->isLineSelected(); });
     if (selected == indicators.end())
         return false;
     removeIndicator (**selected);
     return true;
 }
 
-// Formulas were changed, renamed or deleted: indicators show their present form, and those without a formula go.
+void CK_MainBlock::deselectIndicators()
+{
+    for (auto& indicator : indicators)
+        indicator->setLineSelected (false);
+}
+
+// The user has changed, renamed or deleted formulas. Those over the candles are shown as they are now, and deleted ones go.
 void CK_MainBlock::recheckFormulas()
 {
     for (size_t i = indicators.size(); i-- > 0;)         // from the last one, as some go
-        if (! indicators[i]->reloadFormula())
+    {
+        const bool hasFormula = indicators[i]->reloadFormula();
+        if (hasFormula)
+            updateTitle (*indicators[i]);
+        else
             removeIndicator (*indicators[i]);
-        else if (listener != nullptr)
-            listener->mainFormulaShown (indicators[i]->getData());
+    }
 }
 
 void CK_MainBlock::toggleIndicators()
@@ -124,7 +137,7 @@ void CK_MainBlock::toggleIndicators()
         setIndicatorVisible (*indicator, ! indicator->isVisible());
 }
 
-// The title line shows or hides the indicator's values, too.
+// Shows or hides the indicator over the candles, together with its values in the title line.
 void CK_MainBlock::setIndicatorVisible (CFormulaBlock& indicator, bool shouldBeVisible)
 {
     indicator.setVisible (shouldBeVisible);
@@ -134,8 +147,7 @@ void CK_MainBlock::setIndicatorVisible (CFormulaBlock& indicator, bool shouldBeV
         listener->mainFormulasVisible (shouldBeVisible);
 }
 
-// Some formulas draw candles of their own.
-bool CK_MainBlock::hidesCandles() const
+bool CK_MainBlock::hasCandlesOfFormula() const
 {
-    return std::ranges::any_of (indicators, [] (auto& one) { return one->getFormula() != nullptr && one->getFormula()->hideCandles; });
+    return std::ranges::any_of (indicators, [] (const auto& indicator) { return indicator->getFormula()->hideCandles; });
 }

@@ -79,7 +79,7 @@ void CK_MainBlock::changeOverlays (Change change)
     const auto ownCode = data->getCode();
     const auto codesBefore = getOverlayCodes();
     std::erase_if (overlays, [&ownCode] (const auto& overlay) { return overlay->getData().getCode() == ownCode; });
-    if (change == Change::kindOfBars)
+    if (change == Change::periodOrAdjustment)
         for (auto& overlay : overlays)
             overlay->getData().subscribe();              // in the period and adjustment of the chart
 
