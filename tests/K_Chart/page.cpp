@@ -654,6 +654,12 @@ TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
     EXPECT_EQ (chart->getShownFormulaNames(), (juce::StringArray { "MA", "VOL" }));
     EXPECT_EQ (keptBelow()[0].toString(), "VOL");
 
+    // Another indicator is chosen in the menu of a pane that was added for the preview.
+    chart->setPaneCount (0);
+    chart->showFormula (make ("below", "A:CLOSE;"));
+    EXPECT_TRUE (chart->getIndicators().showIn (0, "VOL"));
+    EXPECT_EQ (chart->getShownFormulaNames(), (juce::StringArray { "MA", "VOL" }));
+
     // One that went down to 0 is mended and renamed: the candles get their height back.
     const auto range = chart->getData().getMaxMin();
     const auto edit = [&store, &chart] (const char* name, const char* source)

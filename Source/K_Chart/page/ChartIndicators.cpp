@@ -259,11 +259,13 @@ bool ChartIndicators::showIn (int pane, const juce::String& name)
     const auto formula = findFormula (name);
     if (formula == nullptr || pane >= (int) panes.size() || ! canShow (name))
         return false;
-    endPreview();                                        // which removes the pane if it was added for the preview
+    endPreview();
     if (pane == candles)
         pricePane.setFormula (formula);
     else if (pane < (int) panes.size())
         panes[(size_t) pane]->setFormula (formula);
+    else                                                 // the pane was there only for the preview
+        addPane (formula);
     keepShownAsChoice();
     return true;
 }
