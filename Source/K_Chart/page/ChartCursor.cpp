@@ -19,7 +19,7 @@ void ChartCursor::toFront()
     barInfoWindow.toFront (false);
 }
 
-// The chart has scrolled, zoomed or changed its size. The cross-hair stays on its bar or, if that is out of sight now, in its place.
+// The chart has scrolled, zoomed or changed its size. The cross-hair stays on its bar or, if that bar is out of sight, where it is.
 void ChartCursor::chartMoved()
 {
     if (! isCrossHairOn() && areAxisLabelsOn)
@@ -169,8 +169,8 @@ void ChartCursor::placeCrossHair (int slot, juce::Point<float> position)
     updateTitles();
 }
 
-// The place for the cross-hair on the bar in that slot: the bar's close if keys move the cross-hair, else the height of the given position. Without a
-// bar, the cross-hair stands at that position.
+// The place for the cross-hair on the bar in that slot: at the bar's close if keys move the cross-hair, or at the height of the given position if the
+// mouse does. If there is no bar, it is the position itself.
 juce::Point<float> ChartCursor::findPlaceOnBar (int slot, juce::Point<float> position) const
 {
     const auto closeOfBar = chart.pricePane.pointOfIndex (slot);

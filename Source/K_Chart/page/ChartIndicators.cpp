@@ -12,7 +12,7 @@ namespace
 constexpr const char* usualIndicators[] { "VOL", "MACD", "DMA", "KDJ", "RSI", "CCI", "BIAS", "DMI" };         // one for each pane below the candles
 static_assert (std::size (usualIndicators) == PaneLayout::maxPanes);
 
-// Chooses the indicator for a new pane: each pane has a usual one, but if that is on show already, the next usual one that isn't is taken.
+// Chooses the indicator for a new pane: the first usual indicator that isn't on show yet, beginning with the one of this pane.
 juce::String chooseUsualIndicator (size_t numberOfPane, const juce::StringArray& shown)
 {
     constexpr size_t count = std::size (usualIndicators);

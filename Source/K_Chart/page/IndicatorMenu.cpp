@@ -125,8 +125,7 @@ void IndicatorMenu::addSubMenus (PopupMenu& menu)
     menu.addSubMenu (isOverCandles ? "切换主图指标"_s : "切换副图指标"_s, others);
 }
 
-// Does what the chosen entry of the menu says: opens the list of all indicators, does something with the indicator in the clicked pane, or shows
-// another one there.
+// Does what the chosen entry of the menu says. The entries for other indicators show them in the clicked pane.
 void IndicatorMenu::choose (int id)
 {
     if (id == moreIndicators)
