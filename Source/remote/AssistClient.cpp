@@ -44,7 +44,7 @@ void CSunLoginClient::start (std::function<void (const juce::String&, const juce
     endSession();
     const auto address = makeAddress();
     const auto password = makePassword();
-    const std::string ownDisplay;                        // no name: the one on which the program runs
+    const std::string ownDisplay;                        // An empty name means the display on which the program runs.
     constexpr bool withMouseAndKeys = true;
     server = platform::ScreenServer::start ({
         .path = address,
@@ -52,8 +52,8 @@ void CSunLoginClient::start (std::function<void (const juce::String&, const juce
         .open = [ownDisplay] { return platform::openDisplay (ownDisplay, withMouseAndKeys); },
         .endsWithVisitor = true,
         .patience = longestWaitForAdviser,
-        .onVisitor = toMessageThread (*this, [number = sessionNumber] (CSunLoginClient& self) { self.adviserCame (number); }),
-        .onEnd = toMessageThread (*this, [number = sessionNumber] (CSunLoginClient& self) { self.serverEnded (number); }) });
+        .onVisitor = toMessageThread (*this, [number = latestSession] (CSunLoginClient& self) { self.adviserCame (number); }),
+        .onEnd = toMessageThread (*this, [number = latestSession] (CSunLoginClient& self) { self.serverEnded (number); }) });
 
     if (server != nullptr)
         onReady (address, password);
@@ -63,21 +63,21 @@ void CSunLoginClient::start (std::function<void (const juce::String&, const juce
 
 void CSunLoginClient::endSession()
 {
-    ++sessionNumber;                                     // what is still reported of this session counts no more
+    ++latestSession;                                     // What is still reported of this session is ignored.
     server = nullptr;
     adviserIsAtWork = false;
 }
 
 void CSunLoginClient::adviserCame (int session)
 {
-    if (session == sessionNumber)
+    if (session == latestSession)
         adviserIsAtWork = true;
 }
 
 // The adviser has left, or he never came.
 void CSunLoginClient::serverEnded (int session)
 {
-    if (session != sessionNumber)
+    if (session != latestSession)
         return;
     endSession();
     runCallback (onSessionEnded);

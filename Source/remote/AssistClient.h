@@ -27,7 +27,7 @@ private:
     void serverEnded (int session);
 
     std::unique_ptr<platform::ScreenServer> server;
-    int sessionNumber = 0;                               // what is reported of a former session counts no more
+    int latestSession = 0;                               // its number; what is reported of former sessions is ignored
     bool adviserIsAtWork = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CSunLoginClient)

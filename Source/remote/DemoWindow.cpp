@@ -46,14 +46,14 @@ public:
     }
 
 private:
-    // Paints the part of the window where the adviser's screen has changed. None: all of it.
+    // Paints the part of the window where the adviser's screen has changed. Without changedPart, the whole screen has changed.
     void pictureChanged (const std::optional<juce::Rectangle<int>>& changedPart)
     {
         message.clear();
         if (! changedPart)
             return repaint();
         const auto changedInWindow = changedPart->toFloat().transformedBy (pictureToWindow).getSmallestIntegerContainer();
-        repaint (changedInWindow.expanded (1));          // a picture that is made smaller is smoothed beyond the part
+        repaint (changedInWindow.expanded (1));          // In a picture that is made smaller, changed pixels blur their neighbours.
     }
 
     // A picture that is larger than the window is made smaller. Any other keeps its size and lies on whole pixels, so that it is sharp.
@@ -113,7 +113,7 @@ public:
     explicit URTCWindow (const RoomLogin& room)
         : juce::DocumentWindow ("远程演示"_s, juce::Colour (0xff3a4053), maximiseButton | closeButton), content (room)
     {
-        content.getView().onEnded = [this] { closeRemoteAssistMessage (*this); };        // the question whether to leave: it is over
+        content.getView().onEnded = [this] { closeQuestionOf (*this); };                 // The user needn't say any more whether he wants to leave.
         setUsingNativeTitleBar (true);
         setTitleBarHeight (30);
         setContentNonOwned (&content, true);
@@ -126,7 +126,7 @@ public:
         toFront (true);
     }
 
-    ~URTCWindow() override { closeRemoteAssistMessage (*this); }
+    ~URTCWindow() override { closeQuestionOf (*this); }
 
     // Release 8 of the toolkit leaves out that the window can be resized, and window managers don't maximise one that can't.
     int getDesktopWindowStyleFlags() const override { return DocumentWindow::getDesktopWindowStyleFlags() | juce::ComponentPeer::windowIsResizable; }

@@ -16,6 +16,17 @@
 
 namespace
 {
+// Null: the main window isn't open.
+juce::Component* findContentOfMainWindow()
+{
+    auto& desktop = juce::Desktop::getInstance();
+    for (int i = 0; i < desktop.getNumComponents(); ++i)
+        if (const auto* window = dynamic_cast<juce::DocumentWindow*> (desktop.getComponent (i)); window != nullptr && window->isVisible())
+            if (auto* content = window->getContentComponent(); dynamic_cast<MainContent*> (content) != nullptr)
+                return content;
+    return nullptr;
+}
+
 // The one help that may run, however it was asked for. It outlives the user who is signed in: signing in may be what he
 // needs help with.
 class RemoteHelp
@@ -32,29 +43,30 @@ public:
         closeRemoteDemo();
         if (login.roomId.isNotEmpty() && login.token.isNotEmpty())
             joinRoom (login);
-        window = showRemoteAssistSuspension ([this] { end(); });         // the consent can be taken back before anybody comes
+        window = showRemoteAssistSuspension ([this] { end(); });
         openScreen (std::move (onReady));
     }
 
+    // Closes the user's screen to the adviser. The small window that tells of the help is deleted later, as its button may have called this.
     void end()
     {
         if (auto* client = CSunLoginClient::getInstanceWithoutCreating())
             client->endSession();
-        destroyLater (std::exchange (window, nullptr));          // later, as the window's own button may have called this
+        destroyLater (std::move (window));
         room = nullptr;
     }
 
     void leaveRoom() { room = nullptr; }
 
 private:
-    // In the room, the adviser sees that the user is there. If joining fails, the help goes on without, unless the adviser has left.
+    // In the room, the adviser sees that the user is there. If the user can't join, the help goes on without that, unless the adviser has left.
     void joinRoom (const RoomLogin& login)
     {
         room = std::make_unique<URTCEngineImpl>();
         room->onRoomEnded = [this] { adviserLeftRoom(); };
         room->onJoinFailed = [this]
         {
-            if (! room->isRoomThere())
+            if (! room->isAdviserThere())
                 adviserLeftRoom();
         };
         room->joinRoom (login);
@@ -81,15 +93,13 @@ private:
         say (text);
     }
 
-    // Over the main window; before there is one, in the middle of the screen.
+    // Shows a text over the main window or, before this window opens, in the middle of the screen.
     static void say (const juce::String& text)
     {
-        auto& desktop = juce::Desktop::getInstance();
-        for (int i = 0; i < desktop.getNumComponents(); ++i)
-            if (const auto* window = dynamic_cast<juce::DocumentWindow*> (desktop.getComponent (i)); window != nullptr && window->isVisible())
-                if (auto* content = window->getContentComponent(); dynamic_cast<MainContent*> (content) != nullptr)
-                    return showBubbleOver (*content, text);
-        showBubble (text);
+        if (auto* mainContent = findContentOfMainWindow())
+            showBubbleOver (*mainContent, text);
+        else
+            showBubble (text);
     }
 
     std::unique_ptr<URTCEngineImpl> room;
@@ -98,7 +108,7 @@ private:
     JUCE_DECLARE_WEAK_REFERENCEABLE (RemoteHelp)
 };
 
-std::unique_ptr<RemoteHelp>& getHelp()
+std::unique_ptr<RemoteHelp>& getRemoteHelp()
 {
     static std::unique_ptr<RemoteHelp> help;
     return help;
@@ -113,7 +123,8 @@ void reportReady (const juce::String& phone, const juce::String& address, const 
 // The server has answered whether an adviser waits for the user with this phone number. If so, the help begins.
 void beginOfferedHelp (RemoteHelp& help, const juce::String& phone, const std::string& json, dvex::getter_indicator status)
 {
-    if (CSunLoginClient::getInstance()->isAdviserAtWork())                       // the user has asked twice, and the first answer let him in
+    const bool hasEarlierAnswerBegunHelp = CSunLoginClient::getInstance()->isAdviserAtWork();
+    if (hasEarlierAnswerBegunHelp)
         return;
     if (status == dvex::getter_indicator::failed)
     {
@@ -128,14 +139,15 @@ void beginOfferedHelp (RemoteHelp& help, const juce::String& phone, const std::s
         help.begin (room, [phone] (const juce::String& address, const juce::String& session) { reportReady (phone, address, session); });
 }
 
-// Somebody who can't sign in gives his phone number, and the server is asked whether an adviser waits for him.
+// Somebody who can't sign in gives his phone number, unless he is being helped already. The server is asked whether an adviser waits for him.
 void applyForAssistance()
 {
-    const auto phone = askForPhoneNumber ([] { return ! CSunLoginClient::getInstance()->isAdviserAtWork(); });
-    const bool isProgramEnding = getHelp() == nullptr;
+    const auto maySendNumber = [] { return ! CSunLoginClient::getInstance()->isAdviserAtWork(); };
+    const auto phone = askForPhoneNumber (maySendNumber);
+    const bool isProgramEnding = getRemoteHelp() == nullptr;
     if (phone.isEmpty() || isProgramEnding)
         return;
-    remoteControl::get (getAssistanceKey (phone).toStdString(), toMessageThread (*getHelp(), [phone]
+    remoteControl::get (getAssistanceKey (phone).toStdString(), toMessageThread (*getRemoteHelp(), [phone]
         (RemoteHelp& help, const std::string& json, const std::string&, dvex::getter_indicator status)
     {
         beginOfferedHelp (help, phone, json, status);
@@ -147,26 +159,27 @@ void applyForAssistance()
 void offerRemoteSessions()
 {
     platform::setScreenLinkLog ([] (const char* line) { getLogger().debug ("screen link: {}", line); });
-    getHelp() = std::make_unique<RemoteHelp>();
+    getRemoteHelp() = std::make_unique<RemoteHelp>();
 
     auto& sessions = getRemoteSessions();
     sessions.askConsent = askRemoteOperationConsent;
     sessions.isAssistanceRunning = [] { return CSunLoginClient::getInstance()->isAdviserAtWork(); };
-    sessions.startAssistance = [] (const RoomLogin& room, RemoteHelp::Ready onReady) { getHelp()->begin (room, std::move (onReady)); };
-    sessions.endAssistance = [] { getHelp()->end(); };
+    sessions.startAssistance = [] (const RoomLogin& room, RemoteHelp::Ready onReady) { getRemoteHelp()->begin (room, std::move (onReady)); };
+    sessions.endAssistance = [] { getRemoteHelp()->end(); };
     sessions.askInvitation = showRemoteDemoInvitation;
     sessions.showDemonstration = [] (const RoomLogin& room)
     {
-        getHelp()->leaveRoom();
+        getRemoteHelp()->leaveRoom();
         showRemoteDemoWindow (room);
     };
     sessions.applyForAssistance = applyForAssistance;
 }
 
+// The program is ending: nobody can start help or a demonstration any more, and what still runs is closed.
 void endRemoteSessions()
 {
     getRemoteSessions() = {};
-    getHelp() = nullptr;
+    getRemoteHelp() = nullptr;
     closeRemoteDemo();
     CSunLoginClient::deleteInstance();
 }

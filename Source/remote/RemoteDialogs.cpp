@@ -45,11 +45,12 @@ struct WhiteDialog : ShadowDialogEx
     }
 };
 
-// Asks something by itself, perhaps while the user is typing. So no key counts as an answer but Escape, and clicks only after a quiet second.
+// The question comes by itself, perhaps while the user is typing. So no key counts as an answer but Escape, and clicks count only after a second
+// without any. The dialog takes the keyboard, so that no button in it is pressed by a key.
 int askInWhiteDialog (juce::Component& question, int width, int height)
 {
     WhiteDialog dialog (question, width, height);
-    dialog.setWantsKeyboardFocus (true);                 // rather than anything in it
+    dialog.setWantsKeyboardFocus (true);
     const AccidentalInputGuard inputGuard (dialog);
     return dialog.runModal();
 }
@@ -100,7 +101,6 @@ public:
 };
 }
 
-//======================================================================================================================
 RemoteAssist::RemoteAssist (const RemotePrompt& prompt)
     : title (prompt.title), content (prompt.content), picture (findPicture (prompt.pictureId)), logo (findPicture (productPicture)),
       contentFont (makeYaHeiFont (18.0f)), titleFont (makeYaHeiFont (20.0f)), accept (prompt.acceptText), decline (prompt.declineText)
@@ -127,12 +127,13 @@ RemoteAssist::RemoteAssist (const RemotePrompt& prompt)
 
 void RemoteAssist::resized()
 {
-    pictureArea = picture.isValid() ? picture.getBounds() : juce::Rectangle (384, 124);
-    isTextCentred = getTextWidth (contentFont, content) <= pictureArea.getWidth();
+    const juce::Rectangle placeOfMissingPicture (384, 124);
+    pictureArea = picture.isValid() ? picture.getBounds() : placeOfMissingPicture;
+    isTextCentred = getTextWidth (contentFont, content) <= pictureArea.getWidth();           // as it fits into one line
     layOut ({ .contentWidth = pictureArea.getWidth(), .buttonWidth = 116, .bothButtonsWidth = 277 });
 }
 
-// Below the title follow picture, text and buttons. What is left of the height lies half above these three and half below.
+// Places the picture, the text and the two buttons in the middle of the room below the title.
 void RemoteAssist::layOut (const Measures& measures)
 {
     constexpr int lineGap = 3, pictureToText = 20, textToButtons = 30, buttonHeight = 45;
@@ -171,15 +172,16 @@ void RemoteAssist::paint (juce::Graphics& g)
     drawLines (g, lines, contentArea, isTextCentred ? juce::Justification::centredTop : juce::Justification::topLeft);
 }
 
+// The invitation to a demonstration has a wider text and wider buttons than other questions.
 void RemoteDisplayApply::resized()
 {
+    constexpr int marginsOfText = 42;
     RemoteAssist::resized();
     isTextCentred = true;
-    layOut ({ .contentWidth = getWidth() - 42, .buttonWidth = 170, .bothButtonsWidth = 366 });
+    layOut ({ .contentWidth = getWidth() - marginsOfText, .buttonWidth = 170, .bothButtonsWidth = 366 });
 }
 
-//======================================================================================================================
-RemoteAssist_Apply::RemoteAssist_Apply (const juce::String& number, std::function<bool()> mayApplyNow) : mayApply (std::move (mayApplyNow))
+RemoteAssist_Apply::RemoteAssist_Apply (const juce::String& number, std::function<bool()> maySendNumber) : maySend (std::move (maySendNumber))
 {
     picture.setImage (findPicture (phonePicture), juce::RectanglePlacement::centred);
     addAndMakeVisible (picture);
@@ -204,12 +206,12 @@ RemoteAssist_Apply::RemoteAssist_Apply (const juce::String& number, std::functio
     addAndMakeVisible (phone);
 
     ok.styleAsInvitation();
-    ok.setEnabled (mayApply());
+    ok.setEnabled (maySend());
     ok.onClick = [this] { confirm(); };
     addAndMakeVisible (ok);
 
     setSize (600, 480);
-    startTimer (200);                                    // milliseconds, to see whether the user may still apply
+    startTimer (200);                                    // milliseconds, to see whether the user may still send his number
 }
 
 // The form ends with a phone number. If the user has typed something else, he is told so and stays in the field.
@@ -247,7 +249,6 @@ void RemoteAssist_Apply::resized()
     placeCloseButton (*this, close);
 }
 
-//======================================================================================================================
 bool askRemoteOperationConsent()
 {
     RemoteAssist panel ({ consentPicture, "塔恩维克远程协助"_s, "在客服远程操作期间,请不要离开您的电脑！"_s, "取消"_s, "同意"_s });
@@ -276,10 +277,10 @@ bool showRemoteAssistMessage (const juce::String& content, const juce::String& o
 }
 
 // Closes the question of this window, if it is open, as the answer doesn't matter any more.
-void closeRemoteAssistMessage (const juce::Component& asker)
+void closeQuestionOf (const juce::Component& asker)
 {
     auto& manager = *juce::ModalComponentManager::getInstance();
-    for (int i = manager.getNumModalComponents(); --i >= 0;)
+    for (int i = manager.getNumModalComponents() - 1; i >= 0; --i)
         if (auto* dialog = dynamic_cast<MessageDialog*> (manager.getModalComponent (i)); dialog != nullptr && dialog->asker == &asker)
             dialog->exitModalState (dialogClosed);
 }
@@ -288,12 +289,12 @@ bool confirmRemoteAssistDisconnect (juce::Component& asker) { return showRemoteA
 bool confirmLeaveRemoteDemo (juce::Component& asker) { return showRemoteAssistMessage ("确定要离开远程演示直播间吗？"_s, "确定"_s, "取消"_s, &asker); }
 void showInvalidPhoneNotice() { showRemoteAssistMessage ("手机号码不正确"_s, "确 定"_s); }
 
-// The form of somebody who needs help before he can sign in. It begins with the number of the last time, as he often has to send it twice: the
+// Shows a form to somebody who needs help before he can sign in. It begins with the number of the last time, as he often has to send it twice: the
 // adviser can offer his help only once he knows the number. Empty: the user has closed the form.
-juce::String askForPhoneNumber (std::function<bool()> mayApply)
+juce::String askForPhoneNumber (std::function<bool()> maySendNumber)
 {
     static juce::String lastNumber;
-    RemoteAssist_Apply form (lastNumber, std::move (mayApply));
+    RemoteAssist_Apply form (lastNumber, std::move (maySendNumber));
     WhiteDialog dialog (form, 600, 480);
     if (dialog.runModal() != dialogOk)
         return {};
@@ -301,12 +302,12 @@ juce::String askForPhoneNumber (std::function<bool()> mayApply)
     return lastNumber;
 }
 
-//======================================================================================================================
 namespace
 {
 class RemoteAssist_Suspension final : public juce::Component
 {
 public:
+    // What the small window shows while an adviser can see the user's screen: a text, and a button to end the help.
     RemoteAssist_Suspension()
     {
         end.styleAsInvitation();
@@ -336,6 +337,7 @@ private:
 class SuspensionWindow final : public CQZCommonDialog, public WindowBesideDialogs, private juce::Timer
 {
 public:
+    // The small window in the corner of the screen with which the user can end the help at any time.
     explicit SuspensionWindow (std::function<void()> whenEnded)
         : CQZCommonDialog (ProductDisplayName, nullptr, { .border = false }), onEnd (std::move (whenEnded))
     {
@@ -343,7 +345,7 @@ public:
         setContentNonOwned (&panel, true);
         escapeCloses = false;
         setAlwaysOnTop (true);
-        panel.addMouseListener (this, false);            // the window is dragged by what it shows
+        panel.addMouseListener (this, false);            // The user can drag the window by its panel.
         panel.end.onClick = [this] { askWhetherToEnd(); };
         setTopLeftPosition (platform::getWorkArea().getBottomRight().translated (-getWidth() - 30, -getHeight() - 30));
         showNonModal();
@@ -353,7 +355,7 @@ public:
     ~SuspensionWindow() override
     {
         panel.removeMouseListener (this);
-        closeRemoteAssistMessage (*this);                // takes back the question whether to end the help
+        closeQuestionOf (*this);                // takes back the question whether to end the help
     }
 
     // What the adviser types must not end up here. The window manager would let lists and menus cover the window.
@@ -370,11 +372,11 @@ private:
 
     void askWhetherToEnd()
     {
-        setVisible (false);                              // it may lie where the question opens
+        setVisible (false);                              // This window must not cover the question.
         const SafePointer self (this);
         const bool wantsToEnd = confirmRemoteAssistDisconnect (*this);
-        const bool hasAdviserLeft = self == nullptr;     // meanwhile, which closes this window
-        if (hasAdviserLeft)
+        const bool wasClosedMeanwhile = self == nullptr; // The adviser has left.
+        if (wasClosedMeanwhile)
             return;
         if (wantsToEnd)
             runCallback (onEnd);

@@ -42,7 +42,7 @@ public:
 class RemoteAssist_Apply final : public juce::Component, private juce::Timer
 {
 public:
-    RemoteAssist_Apply (const juce::String& number, std::function<bool()> mayApply);
+    RemoteAssist_Apply (const juce::String& number, std::function<bool()> maySendNumber);
 
     juce::String getPhoneNumber() const { return phone.getText().trim(); }
 
@@ -51,9 +51,9 @@ public:
 
 private:
     void confirm();
-    void timerCallback() override { ok.setEnabled (mayApply()); }                // a help may begin or end meanwhile
+    void timerCallback() override { ok.setEnabled (maySend()); }                 // a help may begin or end meanwhile
 
-    const std::function<bool()> mayApply;
+    const std::function<bool()> maySend;
     GradientHvButton ok { "确 定"_s };
     juce::ImageComponent picture;
     juce::ImageButton close;
@@ -68,8 +68,8 @@ bool confirmLeaveRemoteDemo (juce::Component& asker);
 void showInvalidPhoneNotice();
 bool showRemoteAssistMessage (const juce::String& content, const juce::String& okText, const juce::String& cancelText = {},
                               juce::Component* asker = nullptr);
-void closeRemoteAssistMessage (const juce::Component& asker);                    // answers no, as the asker's question is void
-juce::String askForPhoneNumber (std::function<bool()> mayApply);                // shows the form; empty: the user changed his mind
+void closeQuestionOf (const juce::Component& asker);                    // answers no, as the asker's question is void
+juce::String askForPhoneNumber (std::function<bool()> maySendNumber);           // shows the form; empty: the user changed his mind
 
 // The small window of a running help. It stays above all others and answers at any moment.
 std::shared_ptr<juce::Component> showRemoteAssistSuspension (std::function<void()> onEnd);

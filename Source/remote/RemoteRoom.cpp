@@ -42,6 +42,7 @@ void copyPixels (const uint32_t* pixels, juce::Image& image, platform::ScreenAre
 // The adviser's screen as far as it has arrived. The viewer's thread writes it, and the message thread paints it.
 struct URTCEngineImpl::Picture
 {
+    // The adviser's screen has changed in this area. If the size of the screen has changed, all of it is new.
     void update (const uint32_t* pixels, int width, int height, platform::ScreenArea area)
     {
         const std::lock_guard lock (mutex);
@@ -59,7 +60,8 @@ struct URTCEngineImpl::Picture
     {
         isChangeReported = false;
         const std::lock_guard lock (mutex);
-        const auto part = std::exchange (changedPart, {});
+        const auto part = changedPart;
+        changedPart = {};
         return part.contains (image.getBounds()) ? std::nullopt : std::optional (part);
     }
 
@@ -89,20 +91,21 @@ bool URTCEngineImpl::joinRoom (const RoomLogin& room)
 void URTCEngineImpl::leaveRoom()
 {
     stopTimer();
-    ++connectionNumber;                                  // what the former connection still reports counts no more
+    ++latestConnection;                                  // What the former connection still reports is ignored.
     viewer = nullptr;
 }
 
-bool URTCEngineImpl::isRoomThere() const { return getSocketFile (login.roomId).exists(); }
+bool URTCEngineImpl::isAdviserThere() const { return getSocketFile (login.roomId).exists(); }
 
 // Connects to the room. From then on, pictures come on a thread of the viewer, which tells the message thread of changes.
 void URTCEngineImpl::connect()
 {
-    const int number = ++connectionNumber;
+    ++latestConnection;
+    const int number = latestConnection;
     picture = std::make_shared<Picture>();
     const auto reportChange = toMessageThread (*this, [number] (URTCEngineImpl& self) { self.showChanges (number); });
 
-    // A socket's address must be short, so it begins in the run folder, in which the program works.
+    // The address of a socket can't be long, so this address is relative to the folder in which the program runs.
     const auto address = getSocketFile (login.roomId).getRelativePathFrom (juce::File::getCurrentWorkingDirectory()).toStdString();
     viewer = std::make_unique<platform::ScreenViewer> (address, login.token.toStdString(), platform::ScreenEvents {
         .onPicture = [target = picture, reportChange] (const uint32_t* pixels, int width, int height, platform::ScreenArea area)
@@ -112,13 +115,13 @@ void URTCEngineImpl::connect()
             if (! wasReportedAlready)
                 reportChange();
         },
-        .onEnd = toMessageThread (*this, [number] (URTCEngineImpl& self, bool cameToPicture) { self.connectionEnded (number, cameToPicture); }) });
+        .onEnd = toMessageThread (*this, [number] (URTCEngineImpl& self, bool sawPicture) { self.connectionEnded (number, sawPicture); }) });
 }
 
 // Tells the window which part of the picture to paint again.
 void URTCEngineImpl::showChanges (int connection)
 {
-    if (connection != connectionNumber)
+    if (connection != latestConnection)
         return;
     retries = 0;
     hadPicture = true;
@@ -131,16 +134,17 @@ void URTCEngineImpl::withPicture (const std::function<void (const juce::Image&)>
     draw (picture->image);
 }
 
-// The connection has broken, or there was none. Tries again after a pause, unless the adviser has left his room or can't be reached for long.
-void URTCEngineImpl::connectionEnded (int connection, bool cameToPicture)
+// The connection has failed. Tries again a few times, as long as the adviser is in his room or, before the first picture, for some seconds.
+void URTCEngineImpl::connectionEnded (int connection, bool wasPictureReceived)
 {
-    if (connection != connectionNumber)
+    if (connection != latestConnection)
         return;
     viewer = nullptr;
-    hadPicture = hadPicture || cameToPicture;
+    if (wasPictureReceived)
+        hadPicture = true;
 
     const bool isStillJoining = juce::Time::getMillisecondCounter() - joiningSince < longestJoining;
-    const bool isWorthRetry = hadPicture ? isRoomThere() : isStillJoining;
+    const bool isWorthRetry = hadPicture ? isAdviserThere() : isStillJoining;
     if (isWorthRetry && retries < std::size (pausesBeforeRetry))
     {
         startTimer (pausesBeforeRetry[retries]);

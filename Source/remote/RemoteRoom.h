@@ -18,7 +18,7 @@ public:
 
     bool joinRoom (const RoomLogin& room);               // false: there can't be such a room
     void leaveRoom();                                    // at once, also when the other side hangs
-    bool isRoomThere() const;                            // else the adviser has left it
+    bool isAdviserThere() const;                         // false: he has left the room
 
     // All on the message thread, all may destroy this object.
     std::function<void (const std::optional<juce::Rectangle<int>>& changedPart)> onPicture;          // no part: the whole picture
@@ -32,14 +32,14 @@ private:
     struct Picture;
 
     void connect();
-    void connectionEnded (int connection, bool cameToPicture);
+    void connectionEnded (int connection, bool wasPictureReceived);
     void showChanges (int connection);
     void timerCallback() override;
 
     RoomLogin login;
     std::shared_ptr<Picture> picture;
     std::unique_ptr<platform::ScreenViewer> viewer;
-    int connectionNumber = 0;                            // what is reported of a former one counts no more
+    int latestConnection = 0;                            // its number; what is reported of former connections is ignored
     size_t retries = 0;                                  // since the last picture
     bool hadPicture = false;                             // the adviser's screen has been seen
     juce::uint32 joiningSince = 0;                       // milliseconds
