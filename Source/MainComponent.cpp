@@ -279,7 +279,7 @@ void MainContentComponent::confirmExit()
 {
     constexpr int switchAccount = 4;
     const SafePointer self (this);
-    const int answer = showExitLoginDialog (*this);
+    const int answer = showExitLoginDialog();
     if (answer == switchAccount && self != nullptr)
         showLoginWindow ({ .source = "退出"_s, .asAnotherUser = true });
 }

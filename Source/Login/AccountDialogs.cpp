@@ -14,7 +14,7 @@ namespace
 {
 constexpr int registerRequest = 10013, recoverRequest = 10014, bindRequest = 10018, changeRequest = 10022;
 constexpr int wantsLogin = 2;
-const auto passwordChanged = "密码修改成功，请重新登录"_s;
+const auto textForChangedPassword = "密码修改成功，请重新登录"_s;
 
 // The dialogs show their form in the middle of a white page.
 class FormPage final : public juce::Component
@@ -49,22 +49,19 @@ public:
         lastRow.addAndMakeVisible (consent);
         lastRow.addAndMakeVisible (agreement);
         lastRow.addAndMakeVisible (haveAccount);
-        addField (phone, { takenPhone });
-        addField (code, { wrongCode });
-        addField (password, { badRequest });
-        addField (repeated);
+        addFields ({ &phone, &code, &password, &repeated });
+        fieldsByRefusal = { { takenPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
         consent.onReturnKey = repeated.getEditor().onReturnKey;
-        consent.onClick = [this] { showError ({}); };    // the error that asked the user to tick this box
+        consent.onClick = [this] { showError ({}); };    // An error may have asked the user to tick this box.
         addRow (lastRow, 30);
     }
 
     void resized() override
     {
         AccountForm::resized();
-        auto line = lastRow.getLocalBounds();
-        haveAccount.setBounds (line.withTrimmedRight (-linkMargin).removeFromRight (haveAccount.getWidth()));
-        consent.setBounds (line.removeFromLeft (consentWidth));
-        agreement.setBounds (line.withTrimmedLeft (-linkMargin).withWidth (agreement.getWidth()));
+        placeLinkAtRight (haveAccount, lastRow);
+        consent.setBounds (lastRow.getLocalBounds().withWidth (consentWidth));
+        agreement.setBounds (lastRow.getLocalBounds().withX (consentWidth - linkMargin).withWidth (agreement.getWidth()));
     }
 
 private:
@@ -77,11 +74,11 @@ private:
 
         setBusy (true);
         const RequestFields content { { "phone", phone.getText() }, { "code", code.getText() }, { "password", password.getPassword() } };
-        flow.signIn ({ .number = registerRequest, .fields = content, .type = LoginType::password }, [this] (const LoginFlow::Result& result)
+        flow.signIn ({ .requestId = registerRequest, .fields = content, .type = LoginType::password }, [this] (const LoginFlow::Result& result)
         {
             setBusy (false);
             if (result.ok)
-                endDialog (*this, dialogOk);             // a change of user waits until all dialogs are closed
+                endDialog (*this, dialogOk);
             else
                 showRefusal (result.code, result.message);
         });
@@ -114,8 +111,8 @@ protected:
             const bool isPasswordChanged = answer.ok && request != bindRequest;
             if (self != nullptr)
                 self->answered (answer);
-            else if (isPasswordChanged)                  // the user has closed the dialog before, but he has to know
-                MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("密码已修改"_s, passwordChanged, {}));
+            else if (isPasswordChanged)                  // The user has closed the dialog, but must know that his password is another one.
+                MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("密码已修改"_s, textForChangedPassword, {}));
         });
     }
 
@@ -138,10 +135,8 @@ public:
     RecoverForm() : RequestForm ("确 定"_s)
     {
         phone.getEditor().setInputRestrictions (11, "0123456789");
-        addField (phone, { unknownPhone });
-        addField (code, { wrongCode });
-        addField (password, { badRequest });
-        addField (repeated);
+        addFields ({ &phone, &code, &password, &repeated });
+        fieldsByRefusal = { { unknownPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
     }
 
 private:
@@ -161,15 +156,14 @@ class ChangeForm final : public RequestForm
 public:
     ChangeForm() : RequestForm ("确 定"_s)
     {
-        addField (old, { wrongPassword });
-        addField (password, { badRequest });
-        addField (repeated);
+        addFields ({ &old, &password, &repeated });
+        fieldsByRefusal = { { wrongPassword, &old }, { unsuitablePassword, &password } };
     }
 
 private:
     void submit() override
     {
-        if (check (old, old.getPassword().isNotEmpty(), "请输入原密码"_s) && checkNewPassword (password, repeated))
+        if (require (old.getPassword().isNotEmpty(), old, "请输入原密码"_s) && checkNewPassword (password, repeated))
             send (changeRequest, { { "token", CUserMgr::getInstance()->getToken() },
                                    { "old_password", old.getPassword() },
                                    { "password", password.getPassword() } });
@@ -188,8 +182,8 @@ public:
         makeLink (skip);
         skip.onClick = [this] { endDialog (*this, dialogCancel); };
         lastRow.addAndMakeVisible (skip);
-        addField (phone, { takenPhone });
-        addField (code, { wrongCode });
+        addFields ({ &phone, &code });
+        fieldsByRefusal = { { takenPhone, &phone }, { wrongCode, &code } };
         addRow (lastRow, 24);
     }
 
@@ -198,7 +192,7 @@ public:
     void resized() override
     {
         AccountForm::resized();
-        skip.setBounds (lastRow.getLocalBounds().withTrimmedRight (-linkMargin).removeFromRight (skip.getWidth()));
+        placeLinkAtRight (skip, lastRow);
     }
 
 private:
@@ -232,13 +226,13 @@ int runForm (AccountForm& form, const juce::String& title, int width, int height
 }
 }
 
-// Who registers is signed in with that. If a window holds him back, he is told to close it.
+// Lets the user register, which also signs him in. If a window is open in which he edits formulas, he has to close it before.
 int showRegisterDialog (bool backToHome)
 {
     RegisterForm form (backToHome);
     const int result = runForm (form, "账号注册"_s, 600, 460);
-    const bool isUserHeldBack = UserChangeBlocker::isActive();  // by a window with formulas that may not be saved yet
-    if (result == dialogOk && isUserHeldBack)
+    const bool isFormulaWindowOpen = UserChangeBlocker::isActive();
+    if (result == dialogOk && isFormulaWindowOpen)
         showWarningTip ("请先关闭公式窗口"_s);
     return result;
 }
@@ -247,9 +241,10 @@ void showRecoverPasswordDialog()
 {
     RecoverForm form;
     if (runForm (form, "找回密码"_s, 460, 360) == dialogOk)
-        showOkTip (passwordChanged);
+        showOkTip (textForChangedPassword);
 }
 
+// Asks a new user from WeChat for his phone number. If the number belongs to another account, the user of that account is returned.
 UserRecord showBindPhoneDialog (const UserRecord& user)
 {
     BindForm form (user);
@@ -268,6 +263,6 @@ void showChangePasswordDialog (const juce::String& source)
     ChangeForm form;
     if (runForm (form, "修改密码"_s, 460, 300) != dialogOk)
         return;
-    showOkTip (passwordChanged);
+    showOkTip (textForChangedPassword);
     requestLoginDialog (source);
 }

@@ -21,7 +21,6 @@ const juce::Colour errorColour { 0xffff2d4b }, linkColour { 0xff2289e7 }, hintCo
 using namespace skin::button;
 }
 
-//======================================================================================================================
 FormField::FormField (const juce::String& placeholder, bool isPassword)
     : isRetypedAsWhole (isPassword), editor ({}, isPassword ? passwordDot : 0)
 {
@@ -31,14 +30,15 @@ FormField::FormField (const juce::String& placeholder, bool isPassword)
     editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
     editor.onTextChange = [this]
     {
-        typed = true;
+        wasTypedIn = true;
         setError ({});
     };
     error.setFont (makeYaHeiFont (14.0f));
     error.setBorderSize ({ 0, 2, 0, 0 });
     addAndMakeVisible (editor);
     addAndMakeVisible (error);
-    setSize (100, lineHeight + errorHeight);
+    constexpr int anyWidth = 100;                        // The form sets the width.
+    setSize (anyWidth, lineHeight + errorHeight);
 }
 
 void FormField::setError (const juce::String& problem)
@@ -70,11 +70,10 @@ void FormField::focusForRetyping()
 void FormField::resized()
 {
     auto area = getLocalBounds();
-    editor.setBounds (placeBeside (area.removeFromTop (lineHeight)));
+    editor.setBounds (placeButtonsAndGetRest (area.removeFromTop (lineHeight)));
     error.setBounds (area.removeFromTop (errorHeight));
 }
 
-//======================================================================================================================
 CodeField::CodeField (FormField& phoneField, Purpose codePurpose)
     : FormField ("验证码"_s), phone (phoneField), purpose (codePurpose), button ("获取验证码"_s)
 {
@@ -87,14 +86,16 @@ CodeField::CodeField (FormField& phoneField, Purpose codePurpose)
     addChildComponent (picture);
 }
 
-juce::Rectangle<int> CodeField::placeBeside (juce::Rectangle<int> line)
+// At the right end of the line stands the button that asks for a code and, if the server wants it, the picture with digits.
+juce::Rectangle<int> CodeField::placeButtonsAndGetRest (juce::Rectangle<int> line)
 {
+    constexpr int gap = 8, widthOfPicture = 80;
     button.setBounds (line.removeFromRight (codeButtonWidth));
-    line.removeFromRight (8);
-    if (needsPicture)
+    line.removeFromRight (gap);
+    if (needsPictureDigits)
     {
-        picture.setBounds (line.removeFromRight (80));
-        line.removeFromRight (8);
+        picture.setBounds (line.removeFromRight (widthOfPicture));
+        line.removeFromRight (gap);
     }
     return line;
 }
@@ -108,7 +109,7 @@ bool CodeField::canAskForCode()
         phone.focus();
         return false;
     }
-    if (needsPicture && getText().isEmpty())
+    if (needsPictureDigits && getText().isEmpty())
     {
         setError ("请输入图片中的验证码"_s);
         focus();
@@ -117,29 +118,24 @@ bool CodeField::canAskForCode()
     return true;
 }
 
-// Has a code sent to the user's phone. If the server wants the digits of a picture first, they are typed in this field, where the code will
-// go later.
+// Has a code sent to the user's phone. If the server wants the digits of a picture first, the user types them where the code will go later.
 void CodeField::askForCode()
 {
-    if (! canAskForCode())
+    const bool isAskedAlready = ! button.isEnabled();
+    if (isAskedAlready || ! canAskForCode())
         return;
 
-    const bool isRegistering = purpose == Purpose::registration;
-    int request = isRegistering ? registrationSmsRequest : smsRequest;
     RequestFields fields { { "phone", phone.getText() } };
-    if (! isRegistering)
+    if (purpose != Purpose::registration)                // Without a type, the server takes the code to be for a registration.
         fields.emplace_back ("type", codeTypes[static_cast<size_t> (purpose)]);
-    if (needsPicture)
-    {
-        request = smsAfterPictureRequest;
+    if (needsPictureDigits)
         fields.emplace_back ("picture", getText());
-    }
 
     setError ({});
-    focus();                                             // now, not with the answer: the user may be typing elsewhere by then
+    focus();                                             // When the answer comes, the user may be typing elsewhere.
     button.setEnabled (false);
     phoneWithCode = phone.getText();
-    sendAccountRequest (request, fields, [self = SafePointer (this)] (const AccountAnswer& answer)
+    sendAccountRequest (getRequestForCode(), fields, [self = SafePointer (this)] (const AccountAnswer& answer)
     {
         if (self == nullptr)
             return;
@@ -150,18 +146,18 @@ void CodeField::askForCode()
     });
 }
 
-// The form is about to be sent. If this field still holds the digits of a picture, they are sent first, to get the code. True: the form waits.
-bool CodeField::requestMissingCode()
+int CodeField::getRequestForCode() const
 {
-    if (needsPicture && button.isEnabled())
-        askForCode();
-    return needsPicture;
+    if (needsPictureDigits)
+        return smsAfterPictureRequest;
+    return purpose == Purpose::registration ? registrationSmsRequest : smsRequest;
 }
 
 // The server wants the digits of a picture before it sends a code, or it says what is wrong with the phone.
 void CodeField::codeRefused (const AccountAnswer& answer)
 {
-    if (answer.code == wrongCode)                        // the picture's digits are missing or wrong
+    const bool areDigitsMissingOrWrong = answer.code == wrongCode;
+    if (areDigitsMissingOrWrong)
         showPictureCheck();
     button.setEnabled (true);
 
@@ -175,26 +171,26 @@ void CodeField::codeRefused (const AccountAnswer& answer)
 // The user gets a code on his phone, and types it here. For a minute, he can't ask for another one.
 void CodeField::codeSent (const juce::var& details)
 {
-    if (needsPicture)
+    if (needsPictureDigits)
     {
-        needsPicture = false;
+        needsPictureDigits = false;
         picture.setVisible (false);
-        setText ({});                                    // the code takes the place of the picture's digits
+        setText ({});                                    // The user types the code where he has typed the digits.
         resized();
     }
     if (auto* form = findParentComponentOfClass<AccountForm>())
-        form->showError ({});                            // it was about the former code
+        form->showError ({});                            // The error was about the former code.
     setNotice (readText (details, "notice"));
 
     secondsLeft = readInt (details, "wait", 60);
-    timerCallback();                                     // shows the seconds on the button
+    timerCallback();                                     // This shows the seconds on the button.
     startTimer (1000);
 }
 
 // Shows a picture whose digits the user has to type. The server asks for it where somebody wants many codes.
 void CodeField::showPictureCheck()
 {
-    needsPicture = true;
+    needsPictureDigits = true;
     setText ({});
     picture.setVisible (true);
     resized();
@@ -222,7 +218,6 @@ void CodeField::timerCallback()
     --secondsLeft;
 }
 
-//======================================================================================================================
 // Makes the button look like a link: blue text without a background.
 void makeLink (CHvButton& button)
 {
@@ -234,6 +229,12 @@ void makeLink (CHvButton& button)
     button.setMouseClickGrabsKeyboardFocus (false);      // the cursor stays in its field
     button.setFont (makeYaHeiFont (16.0f));
     button.setSize (getTextWidth (button.getFont(), button.getButtonText()) + 2 * linkMargin, linkHeight);
+}
+
+// The link's own margin lies outside the line, so that its text ends where the line ends.
+void placeLinkAtRight (CHvButton& link, const juce::Component& line)
+{
+    link.setBounds (line.getLocalBounds().withTrimmedRight (-linkMargin).removeFromRight (link.getWidth()));
 }
 
 AccountForm::AccountForm (const juce::String& buttonText) : button (buttonText)
@@ -250,27 +251,29 @@ AccountForm::AccountForm (const juce::String& buttonText) : button (buttonText)
     addAndMakeVisible (button);
 }
 
-// Sends the form, unless a field has to get a verification code first.
+// Sends the form. If the user has typed the digits of a picture, only these are sent, to get a verification code for the form.
 void AccountForm::buttonPressed()
 {
     if (busy)
         return;
     showError ({});
-    const bool isCodeMissing = std::ranges::any_of (fields, &FormField::requestMissingCode);
-    if (! isCodeMissing)
+    const auto fieldWithDigits = std::ranges::find_if (fields, &FormField::holdsPictureDigits);
+    if (fieldWithDigits != fields.end())
+        (*fieldWithDigits)->askForCode();
+    else
         submit();
 }
 
 AccountForm::~AccountForm() { setLookAndFeel (nullptr); }
 
-// Adds a field below the others. If the server refuses the form with one of these codes, the field is what was wrong.
-void AccountForm::addField (FormField& field, std::initializer_list<int> refusals)
+void AccountForm::addFields (std::initializer_list<FormField*> newFields)
 {
-    fields.push_back (&field);
-    for (const int code : refusals)
-        fieldsByRefusal[code] = &field;
-    field.getEditor().onReturnKey = [this] { button.onClick(); };
-    addRow (field, lineHeight + errorHeight);
+    for (auto* field : newFields)
+    {
+        fields.push_back (field);
+        field->getEditor().onReturnKey = [this] { button.onClick(); };
+        addRow (*field, lineHeight + errorHeight);
+    }
 }
 
 void AccountForm::addRow (juce::Component& row, int height)
@@ -279,7 +282,7 @@ void AccountForm::addRow (juce::Component& row, int height)
     addAndMakeVisible (row);
 }
 
-// Puts the cursor where something is missing. If nothing is, it goes to the last field.
+// Puts the cursor into the first empty field, or else into the last field. Without the keyboard, the window can't do that yet (isCursorPlaced).
 void AccountForm::focusFirstEmptyOrLast()
 {
     const auto firstEmpty = std::ranges::find_if (fields, [] (const auto* field) { return field->getText().isEmpty(); });
@@ -288,8 +291,8 @@ void AccountForm::focusFirstEmptyOrLast()
     else if (! fields.empty())
         fields.back()->focus();
     else if (isShowing())
-        button.grabKeyboardFocus();                      // a form without fields
-    isCursorPlaced = hasKeyboardFocus (true);            // false until the window has the keyboard
+        button.grabKeyboardFocus();
+    isCursorPlaced = hasKeyboardFocus (true);
 }
 
 void AccountForm::prepareForTyping()
@@ -300,6 +303,7 @@ void AccountForm::prepareForTyping()
     focusFirstEmptyOrLast();
 }
 
+// The form comes into sight or goes out of sight.
 void AccountForm::visibilityChanged()
 {
     isCursorPlaced = false;
@@ -341,12 +345,12 @@ void AccountForm::showRefusal (int code, const juce::String& message)
     if (wrongField == fieldsByRefusal.end())
         return;
     for (auto* field : fields)
-        field->getEditor().setHighlightedRegion ({});    // only what is wrong is to be marked
+        field->getEditor().setHighlightedRegion ({});
     wrongField->second->focusForRetyping();
 }
 
-// False: what was typed isn't right. The field then says what is wrong with it, and gets the cursor.
-bool AccountForm::check (FormField& field, bool isRight, const juce::String& problem)
+// If what was typed into a field isn't right, the field shows the problem and gets the cursor.
+bool AccountForm::require (bool isRight, FormField& field, const juce::String& problem)
 {
     field.setError (isRight ? juce::String() : problem);
     if (! isRight)
@@ -354,14 +358,14 @@ bool AccountForm::check (FormField& field, bool isRight, const juce::String& pro
     return isRight;
 }
 
-bool AccountForm::checkPhone (FormField& phone) { return check (phone, isPhoneNumber (phone.getText()), "请输入正确的手机号"_s); }
-bool AccountForm::checkCode (FormField& code) { return check (code, code.getText().isNotEmpty(), "请输入验证码"_s); }
+bool AccountForm::checkPhone (FormField& phone) { return require (isPhoneNumber (phone.getText()), phone, "请输入正确的手机号"_s); }
+bool AccountForm::checkCode (FormField& code) { return require (code.getText().isNotEmpty(), code, "请输入验证码"_s); }
 
 bool AccountForm::checkNewPassword (FormField& password, FormField& repeated)
 {
     const int length = password.getPassword().length();
-    return check (password, length >= 6 && length <= 20, "密码为6到20个字符"_s)
-        && check (repeated, password.getPassword() == repeated.getPassword(), "两次输入的密码不一致"_s);
+    return require (length >= 6 && length <= 20, password, "密码为6到20个字符"_s)
+        && require (password.getPassword() == repeated.getPassword(), repeated, "两次输入的密码不一致"_s);
 }
 
 void AccountForm::resized()

@@ -18,11 +18,12 @@ public:
     juce::String getText() const { return editor.getText().trim(); }
     juce::String getPassword() const { return editor.getText(); }                // blanks may belong to it
     void setText (const juce::String& text) { editor.setText (text, false); }
-    bool isTyped() const { return typed; }               // by the user, even if he took it back
+    bool isTyped() const { return wasTypedIn; }          // by the user, even if he took it back
     void setError (const juce::String& text);                                    // empty: none
     void setNotice (const juce::String& text);                                   // in the error's place
     void focus();
-    virtual bool requestMissingCode() { return false; }  // true: the field has to get a code first, so nothing can be sent yet
+    virtual bool holdsPictureDigits() const { return false; }                    // true: the form can't be sent before askForCode was called
+    virtual void askForCode() {}                         // has a verification code sent to the user's phone
     void focusForRetyping();                             // the next key replaces a whole password or code
     CCustomTextEditor& getEditor() { return editor; }
 
@@ -31,15 +32,15 @@ public:
 protected:
     bool isRetypedAsWhole;                               // a password or a code: nobody corrects a part of it
 
-    virtual juce::Rectangle<int> placeBeside (juce::Rectangle<int> line) { return line; }
+    virtual juce::Rectangle<int> placeButtonsAndGetRest (juce::Rectangle<int> line) { return line; }
 
 private:
     struct Editor final : CCustomTextEditor
     {
         using CCustomTextEditor::CCustomTextEditor;
 
-        // A user who comes to the field by Tab replaces what stands in it. Otherwise nothing is selected: the window may get the keyboard only
-        // after the first key, which the second one would then replace.
+        // If the user comes to the field by Tab, his first key replaces what stands there. Otherwise, nothing is selected: he may be typing already
+        // when the window gets the keyboard, and his second key mustn't replace the first.
         void focusGained (FocusChangeType cause) override
         {
             CCustomTextEditor::focusGained (cause);
@@ -50,7 +51,7 @@ private:
 
     Editor editor;
     juce::Label error;
-    bool typed = false;
+    bool wasTypedIn = false;
 };
 
 // A verification code with the button that asks for it. The server may want the digits of a picture first.
@@ -61,13 +62,14 @@ public:
 
     CodeField (FormField& phone, Purpose purpose);
 
-    bool requestMissingCode() override;
+    bool holdsPictureDigits() const override { return needsPictureDigits; }
+    void askForCode() override;
 
 private:
-    juce::Rectangle<int> placeBeside (juce::Rectangle<int> line) override;
+    juce::Rectangle<int> placeButtonsAndGetRest (juce::Rectangle<int> line) override;
     void timerCallback() override;
-    void askForCode();
     bool canAskForCode();
+    int getRequestForCode() const;
     void codeSent (const juce::var& details);
     void codeRefused (const AccountAnswer& answer);
     void showPictureCheck();
@@ -77,15 +79,16 @@ private:
     CHvButton button;
     juce::ImageComponent picture;
     juce::String phoneWithCode;                          // to which the latest code was sent
-    bool needsPicture = false;
+    bool needsPictureDigits = false;                     // the server wants them before it sends a code
     int secondsLeft = 0;
 };
 
 void makeLink (CHvButton& button);                       // a text in blue, with a margin at each side
+void placeLinkAtRight (CHvButton& link, const juce::Component& line);
 constexpr int linkMargin = 5;
 
 // The server's codes for what it refuses.
-enum AccountRefusal { badRequest = 400, wrongPassword = 401, unknownPhone = 404, takenPhone = 409, wrongCode = 410 };
+enum AccountRefusal { unsuitablePassword = 400, wrongPassword = 401, unknownPhone = 404, takenPhone = 409, wrongCode = 410 };
 
 class AccountForm : public juce::Component
 {
@@ -105,16 +108,17 @@ public:
     void focusOfChildComponentChanged (FocusChangeType cause) override;
 
 protected:
-    void addField (FormField& field, std::initializer_list<int> refusals = {});  // the server's codes for what is wrong with it
+    void addFields (std::initializer_list<FormField*> newFields);                // one below the other
     void addRow (juce::Component& row, int height);      // between the fields and the button
     virtual void submit() = 0;                           // the button or Return
 
-    bool check (FormField& field, bool isRight, const juce::String& problem);    // false: the field shows the problem and takes the focus
+    bool require (bool isRight, FormField& field, const juce::String& problem);  // false: the field shows the problem and takes the focus
     bool checkNewPassword (FormField& password, FormField& repeated);
     bool checkPhone (FormField& phone);
     bool checkCode (FormField& code);
 
     CHvButton button;
+    std::map<int, FormField*> fieldsByRefusal;           // which field is wrong if the server refuses the form with such a code
 
 private:
     void buttonPressed();
@@ -122,7 +126,6 @@ private:
 
     LoginLookAndFeel look;
     std::vector<FormField*> fields;
-    std::map<int, FormField*> fieldsByRefusal;
     std::vector<std::pair<juce::Component*, int>> rows;
     juce::Label status;
     bool busy = false, isCursorPlaced = false;

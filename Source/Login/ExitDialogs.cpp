@@ -13,13 +13,13 @@
 namespace
 {
 constexpr int logoutRequest = 10011;
-constexpr int longestLogout = 2000;                      // milliseconds; then the program ends all the same
-enum ExitResult { quitProgram = 1, cancelExit = 2, switchAccount = 4 };
+constexpr int longestLogout = 2000;                      // milliseconds
+enum Answer { quitProgram = 1, cancelled = 2, switchAccount = 4 };
 
 bool isLeavingAsked = false;
 
-// The window manager and the tray can ask the program to quit while the user is asked already. Then the open question comes to the front.
-bool isAskedAlready()
+// The program may be asked to quit while the user is still being asked. The open question then comes to the front. False: none is open.
+bool bringOpenQuestionToFront()
 {
     if (isLeavingAsked)
         juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
@@ -39,7 +39,7 @@ public:
             auto button = std::make_unique<CHvButton> (choice.caption);
             button->setFont (makeYaHeiFont (18.0f));
             button->setCornerSize (3.0f);
-            if (choice.result == cancelExit)
+            if (choice.result == cancelled)
                 button->styleAsCancel (0.0f);
             button->onClick = [this, result = choice.result] { endDialog (*this, result); };
             addAndMakeVisible (*button);
@@ -98,19 +98,19 @@ void openAdvertisement (const juce::String& link)
 }
 
 // Asks whether the user wants to end the program or to sign in as somebody else. A click on the advertisement leads to its page instead.
-int showExitLoginDialog (juce::Component&)
+int showExitLoginDialog()
 {
-    if (isAskedAlready())
-        return cancelExit;
+    if (bringOpenQuestionToFront())
+        return cancelled;
     juce::ScopedValueSetter asking (isLeavingAsked, true);
-    ChoicePage page ("确定要离开吗？"_s, { { "退出程序"_s, quitProgram }, { "切换账户"_s, switchAccount }, { "取消"_s, cancelExit } }, 420, 300);
+    ChoicePage page ("确定要离开吗？"_s, { { "退出程序"_s, quitProgram }, { "切换账户"_s, switchAccount }, { "取消"_s, cancelled } }, 420, 300);
     ExitPicture advertisement;
     page.setPicture (advertisement);
     juce::String chosenLink;
     advertisement.onClick = [&] (const juce::String& link)
     {
         chosenLink = link;
-        endDialog (page, cancelExit);
+        endDialog (page, cancelled);
     };
 
     const RecordedPageView pageView ({ "活动"_s, "退出营销页"_s });
@@ -124,7 +124,7 @@ int showExitLoginDialog (juce::Component&)
 
 int showSingleLoginNotice (const juce::String& text)
 {
-    ChoicePage page (text, { { "重新登录"_s, dialogOk }, { "取消"_s, cancelExit } }, 400, 279);
+    ChoicePage page (text, { { "重新登录"_s, dialogOk }, { "取消"_s, cancelled } }, 400, 279);
     return runDialogThatOpensByItself (page, "提醒"_s);
 }
 
@@ -132,29 +132,29 @@ int showSingleLoginNotice (const juce::String& text)
 int showRegisterBoot (juce::Rectangle<int> loginButton)
 {
     constexpr int width = 402, height = 294;
-    constexpr int leftEdgeToPointer = 378;               // the pointer of the dialog is below the middle of the login button
+    constexpr int leftEdgeToPointer = 378, overlap = 5;
     const RecordedPageView pageView ({ "注册引导"_s, "弹框浏览量"_s });
-    ChoicePage page ("注册后可以保存自选股，使用更多功能"_s, { { "立即注册"_s, dialogOk }, { "以后再说"_s, cancelExit } }, width, height);
+    ChoicePage page ("注册后可以保存自选股，使用更多功能"_s, { { "立即注册"_s, dialogOk }, { "以后再说"_s, cancelled } }, width, height);
     return runDialogThatOpensByItself (page, {}, [&loginButton] (CQZCommonDialog& dialog)
     {
         dialog.setTitleBarHeight (0);
         dialog.setContentComponentSize (width, height);
         const auto screens = juce::Desktop::getInstance().getDisplays().getTotalBounds (true);
-        const juce::Point corner (loginButton.getCentreX() - leftEdgeToPointer, loginButton.getBottom() - 5);
+        const juce::Point corner (loginButton.getCentreX() - leftEdgeToPointer, loginButton.getBottom() - overlap);
         dialog.setBounds (dialog.getBounds().withPosition (corner).constrainedWithin (screens));
     });
 }
 
 void confirmLogout()
 {
-    if (isAskedAlready())
+    if (bringOpenQuestionToFront())
         return;
     juce::ScopedValueSetter asking (isLeavingAsked, true);
     if (showMessageComponentDialog ({ .heading = "确定要退出此账户？"_s, .cancelText = "取消"_s }) == dialogOk)
         postLogout (true);
 }
 
-// Ends the program. With endAutoLogin, the user has to sign in himself next time. Unless his login is kept, he is signed out at the server before.
+// Ends the program. If the user's login isn't kept for next time, he is signed out before. With endAutoLogin, his login isn't kept any longer.
 void postLogout (bool endAutoLogin)
 {
     auto& users = *CUserMgr::getInstance();
@@ -168,5 +168,5 @@ void postLogout (bool endAutoLogin)
     if (! mustSignOut)
         return quit();
     sendAccountRequest (logoutRequest, { { "token", users.getToken() } }, [quit] (const AccountAnswer&) { quit(); });
-    callAfterDelay (longestLogout, quit);                // without an answer
+    callAfterDelay (longestLogout, quit);
 }

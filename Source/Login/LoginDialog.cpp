@@ -18,6 +18,7 @@ constexpr int longestWaitForKeptLogin = 2000;            // milliseconds
 class LoginDialog final : public CQZCommonDialog
 {
 public:
+    // The button for help stands in the title bar, and not in the content of the window.
     LoginDialog (juce::Component* page, bool offersHelp) : CQZCommonDialog (ProductDisplayName, page)
     {
         if (! offersHelp)
@@ -36,37 +37,39 @@ public:
 
     void open()
     {
-        closePopUps();                                   // they would lie over this window
-        setAlwaysOnTop (CUserMgr::getInstance()->getLoginState() != LoginState::nobody);      // else always-on-top web windows would cover it
+        closePopUps();
+        const bool isSomebodySignedIn = CUserMgr::getInstance()->getLoginState() != LoginState::nobody;
+        setAlwaysOnTop (isSomebodySignedIn);             // He may have web windows open, which are always on top, too.
         platform::DesktopWindows::keepUncovered (*this);
         showNonModal();
         const bool isAnotherDialogModal = getCurrentlyModalComponent() != nullptr;
-        if (isAnotherDialogModal)                        // it would block this one
-            enterModalState (true);
+        if (isAnotherDialogModal)
+            enterModalState (true);                      // Otherwise, the other dialog would take all clicks.
     }
 
-    // While this dialog is the modal one, the user can still click whatever the dialog before it lets him click.
+    // While this dialog is modal, it blocks nothing: the user can also click whatever the modal dialog below this one lets him click.
     bool canModalEventBeSentToComponent (const juce::Component* target) override
     {
-        constexpr int latest = 0;                        // this dialog
-        auto* former = juce::ModalComponentManager::getInstance()->getModalComponent (latest + 1);
-        return former == nullptr || former == target || former->isParentOf (target) || former->canModalEventBeSentToComponent (target);
+        constexpr int secondFromTop = 1;
+        auto* below = juce::ModalComponentManager::getInstance()->getModalComponent (secondFromTop);
+        return below == nullptr || below == target || below->isParentOf (target) || below->canModalEventBeSentToComponent (target);
     }
 
-    // This dialog stops being modal as soon as the others are closed. Otherwise, each menu that closes would give it the keyboard.
+    // Once no other dialog is modal, this dialog needn't be modal either. Otherwise, each menu that closes would give it the keyboard.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);
-        const bool isOnlyOneLeft = getNumCurrentlyModalComponents() == 1;
-        if (isOnlyOneLeft)
-            exitModalState (0);                          // does nothing if that is another dialog
+        const bool isOnlyModalDialog = isCurrentlyModal() && getNumCurrentlyModalComponents() == 1;
+        if (isOnlyModalDialog)
+            exitModalState (0);
     }
 
     void resized() override
     {
         CQZCommonDialog::resized();
         const auto bar = getTitleBarArea();
-        help.setBounds (bar.withTrimmedRight (bar.getHeight() + 6).removeFromRight (80).reduced (0, 4));
+        const int widthOfCloseButton = bar.getHeight();
+        help.setBounds (bar.withTrimmedRight (widthOfCloseButton + 6).removeFromRight (80).reduced (0, 4));
     }
 
 private:
@@ -83,12 +86,11 @@ public:
         window.onClose = [this, &loginListener]
         {
             page.cancel();
-            loginListener.loginClosed();                 // may delete this window
+            loginListener.loginClosed();                 // The listener may delete this window.
         };
     }
 
-    // Opens the window. When the program begins, that waits until the server says whether the user's login was kept from last time, as he is then
-    // signed in without the window.
+    // Opens the window. When the program begins, that waits for the server, as a user whose login was kept is signed in without the window.
     void open()
     {
         auto& users = *CUserMgr::getInstance();
@@ -96,24 +98,24 @@ public:
         if (isProgramInUse)
             return window.open();
 
-        startTimer (longestWaitForKeptLogin);            // then the window opens without an answer: the desktop may be asking for a password
+        startTimer (longestWaitForKeptLogin);            // The answer can take long, as the desktop may ask the user for a password first.
         users.resumeLogin ([self = SafePointer (this)] (bool accepted, const UserRecord& user)
         {
             if (self == nullptr)
                 return;
             if (accepted)
-                self->page.enter (user);
+                self->page.resumeLogin (user);
             else if (! self->window.isVisible())
                 self->openWithoutKeptLogin();
         });
     }
 
-    // Comes to the front if the user is signing in here already. False: a new window has to take its place, as this one is closed, or as the
-    // request is for another account.
+    // Brings the window to the front, with what the user has typed there. False: a new window has to take its place, as this window is closed, or as
+    // the request is for another account and the user hasn't begun to sign in here.
     bool showAgain (const LoginRequest& request)
     {
-        const bool isForAnother = request.asAnotherUser || request.record != nullptr;
-        const bool mayKeepPage = page.isUserSigningIn() || ! isForAnother;
+        const bool isForAnotherAccount = request.asAnotherUser || request.record != nullptr;
+        const bool mayKeepPage = page.isUserSigningIn() || ! isForAnotherAccount;
         if (! window.isVisible() || ! mayKeepPage)
             return false;
         page.setBackToHome (request.backToHome);

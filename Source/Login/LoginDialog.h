@@ -26,7 +26,7 @@ void showRecoverPasswordDialog();
 UserRecord showBindPhoneDialog (const UserRecord& user); // who is signing in; he may skip it. The phone can belong to another account
 void showChangePasswordDialog (const juce::String& source);
 
-int  showExitLoginDialog (juce::Component& owner);       // 4: switch the account
+int  showExitLoginDialog();                              // 4: switch the account
 int  showSingleLoginNotice (const juce::String& text);   // 1: sign in again
 void confirmLogout();                                    // asks, then postLogout (true)
 void postLogout (bool endAutoLogin);                     // signs out and quits

@@ -4,21 +4,21 @@
 #include "QZ_Common/Network.h"
 #include "QZ_Common/UserChange.h"
 
-// The server accepts a code only once. If the market could not be reached then, and the user tries again, the server's first answer still counts.
-// A password is sent again, as it may have been changed meanwhile.
+// The account server accepts a code only once. If the market couldn't be reached afterwards, and the user tries again with the same code, the first
+// answer of the server still counts. A password is sent again, as it may have been changed meanwhile.
 bool LoginFlow::wasCodeAcceptedBefore (const Request& request) const
 {
     const bool usesCode = std::ranges::any_of (request.fields, [] (const auto& field) { return field.first.endsWith ("code"); });
-    return usesCode && accepted && request.number == acceptedRequest.number && request.fields == acceptedRequest.fields;
+    return usesCode && acceptedUser && request.requestId == acceptedRequest.requestId && request.fields == acceptedRequest.fields;
 }
 
 LoginFlow::~LoginFlow()
 {
-    if (isConnecting)                                    // for somebody who won't be signed in
+    if (isConnecting)
         connectMarketForCurrentUser();
 }
 
-// The user has changed his mind. What the servers still answer counts no more, and he stays who he is.
+// The user has changed his mind. What the servers still answer is ignored, and he stays signed in as before.
 void LoginFlow::cancel()
 {
     attempt.ignoreAnswers();
@@ -29,17 +29,18 @@ void LoginFlow::cancel()
     isUserChanging = isConnecting = false;
 }
 
-// Sends what the user has typed to the account server. If it knows him, he is connected to the market.
+// Sends what the user has typed to the account server. If the server accepts him, the market is connected for him.
 void LoginFlow::signIn (const Request& request, const OnResult& onResult)
 {
     if (wasCodeAcceptedBefore (request))
     {
-        accepted->autoLogin = request.autoLogin;
-        connect (onResult);
+        auto user = *acceptedUser;
+        user.autoLogin = request.autoLogin;
+        connectAs (user, onResult);
         return;
     }
 
-    sendAccountRequest (request.number, request.fields,
+    sendAccountRequest (request.requestId, request.fields,
                         [self = juce::WeakReference (this), latest = attempt.startNew(), request, onResult] (const AccountAnswer& answer)
     {
         if (self == nullptr || ! self->attempt.isLatest (latest))                // the user has cancelled the login
@@ -67,20 +68,15 @@ void LoginFlow::userAccepted (const Request& request, const juce::var& userData,
     if (wasCancelledMeanwhile)
         return;
     acceptedRequest = request;
-    enter (user, onResult);
+    connectAs (user, onResult);
 }
 
-void LoginFlow::enter (const UserRecord& user, const OnResult& onResult)
+// The account server has accepted the user. Once the market is connected for him, too, he takes the place of the present user.
+void LoginFlow::connectAs (const UserRecord& user, const OnResult& onResult)
 {
-    accepted = user;
-    connect (onResult);
-}
-
-// The account server has accepted the user. Once the market is connected for him, too, he takes the place of the present one.
-void LoginFlow::connect (const OnResult& onResult)
-{
+    acceptedUser = user;
     isConnecting = true;
-    connectMarket (accepted->userId, [self = juce::WeakReference (this), latest = attempt.startNew(), onResult] (bool connected)
+    connectMarket (user.userId, [self = juce::WeakReference (this), latest = attempt.startNew(), onResult] (bool connected)
     {
         if (self == nullptr || ! self->attempt.isLatest (latest))                // the user has cancelled the login
             return;
@@ -98,12 +94,11 @@ void LoginFlow::connect (const OnResult& onResult)
     });
 }
 
-// The change waits for the next turn of the message loop, as it may delete this flow. If the login window is closed before, the user is signed in
-// all the same. Only cancel stops it.
+// The user changes on the next turn of the message loop, even if this object is deleted before, unless he has cancelled the login.
 void LoginFlow::changeUserSoon()
 {
     isUserChanging = true;
-    juce::MessageManager::callAsync ([self = juce::WeakReference (this), latest = attempt.startNew(), user = *accepted, home = backToHome]
+    juce::MessageManager::callAsync ([self = juce::WeakReference (this), latest = attempt.startNew(), user = *acceptedUser, home = backToHome]
     {
         const bool wasCancelled = self != nullptr && ! self->attempt.isLatest (latest);
         if (! wasCancelled)

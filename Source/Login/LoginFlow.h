@@ -10,7 +10,7 @@
 class LoginFlow
 {
 public:
-    struct Request { int number = 0; RequestFields fields {}; LoginType type {}; bool autoLogin = false; };
+    struct Request { int requestId = 0; RequestFields fields {}; LoginType type {}; bool autoLogin = false; };
     struct Result { bool ok = false; int code = 0; juce::String message {}; };
     using OnResult = std::function<void (const Result&)>;
 
@@ -19,7 +19,7 @@ public:
 
     // The answer comes later, once. After a success the user changes as soon as he may, also when the flow is gone.
     void signIn (const Request& request, const OnResult& onResult);
-    void enter (const UserRecord& user, const OnResult& onResult);               // whom the account server knows
+    void connectAs (const UserRecord& user, const OnResult& onResult);           // whom the account server has accepted
     void cancel();                                       // no answer comes any more, and the user stays
 
     bool backToHome;                                     // once the user is signed in
@@ -27,11 +27,10 @@ public:
 private:
     bool wasCodeAcceptedBefore (const Request& request) const;
     void userAccepted (const Request& request, const juce::var& userData, const OnResult& onResult);
-    void connect (const OnResult& onResult);
     void changeUserSoon();
 
     RequestNumber attempt;
-    std::optional<UserRecord> accepted;                  // by the account server; the market may not know him yet
+    std::optional<UserRecord> acceptedUser;              // by the account server; the market may not know him yet
     Request acceptedRequest;                             // for which he was accepted
     bool isConnecting = false, isUserChanging = false;
 

@@ -25,17 +25,18 @@ public:
     {
         onClick = [this]
         {
-            if (getToggleState())
-                findSecretStore ([self = SafePointer (this)] (bool found)
-                {
-                    if (self != nullptr && ! found)
-                        self->refuse();
-                });
+            if (! getToggleState())
+                return;
+            findSecretStore ([self = SafePointer (this)] (bool isFound)
+            {
+                if (self != nullptr && ! isFound)
+                    self->untickAndSayWhy();
+            });
         };
     }
 
 private:
-    void refuse()
+    void untickAndSayWhy()
     {
         setToggleState (false, juce::dontSendNotification);
         if (auto* form = findParentComponentOfClass<AccountForm>())
@@ -44,7 +45,6 @@ private:
 };
 }
 
-//======================================================================================================================
 class LoginPage::PasswordForm final : public AccountForm
 {
 public:
@@ -53,10 +53,9 @@ public:
         if (user != nullptr && user->loginType != LoginType::visitor)
         {
             name.setText (user->userName.isNotEmpty() ? user->userName : user->phone);
-            autoLogin.setToggleState (user->autoLogin, juce::sendNotificationSync);
+            autoLogin.setToggleState (user->autoLogin, juce::sendNotificationSync);          // counts as a click
         }
-        addField (name);
-        addField (password);
+        addFields ({ &name, &password });
 
         makeLink (forgotten);
         forgotten.onClick = [this]
@@ -75,28 +74,31 @@ public:
     void resized() override
     {
         AccountForm::resized();
-        auto line = options.getLocalBounds();
-        autoLogin.setBounds (line.removeFromLeft (120));
-        forgotten.setBounds (line.withTrimmedRight (-linkMargin).removeFromRight (forgotten.getWidth()));
+        constexpr int autoLoginWidth = 120;
+        autoLogin.setBounds (options.getLocalBounds().withWidth (autoLoginWidth));
+        placeLinkAtRight (forgotten, options);
     }
 
-    void submit() override                               // Return or the button
+    void submit() override
     {
-        if (check (name, name.getText().isNotEmpty(), "请输入用户名或手机号"_s) && check (password, password.getPassword().isNotEmpty(), "请输入密码"_s))
-            page.signIn ({ .number = passwordRequest, .fields = { { "username", name.getText() }, { "password", password.getPassword() } },
+        const bool isFilledIn = require (name.getText().isNotEmpty(), name, "请输入用户名或手机号"_s)
+                             && require (password.getPassword().isNotEmpty(), password, "请输入密码"_s);
+        if (isFilledIn)
+            page.signIn ({ .requestId = passwordRequest, .fields = { { "username", name.getText() }, { "password", password.getPassword() } },
                            .type = LoginType::password, .autoLogin = autoLogin.getToggleState() });
     }
 
     juce::Value& getAutoLogin() { return autoLogin.getToggleStateValue(); }
 
-    // A refused password is typed again from the beginning.
+    // The code tells why the server has refused the login. 0: the server couldn't be asked. A refused password is typed again from the beginning.
     void loginFailed (int code)
     {
-        const bool hasServerAnswered = code != 0;        // else what was typed is not to blame
+        const bool hasServerAnswered = code != 0;
         if (! hasServerAnswered)
             return;
         password.setText ({});
-        (code == unknownPhone ? name : password).focus();
+        auto& wrongField = code == unknownPhone ? name : password;
+        wrongField.focus();
     }
 
 private:
@@ -115,9 +117,9 @@ public:
         if (user != nullptr)
             phone.setText (user->phone);
         phone.getEditor().setInputRestrictions (11, "0123456789");
-        addField (phone, { unknownPhone });
-        addField (code, { wrongCode });
-        autoLogin.getToggleStateValue().referTo (page.passwordForm->getAutoLogin());         // the same wish, whichever way he signs in
+        addFields ({ &phone, &code });
+        fieldsByRefusal = { { unknownPhone, &phone }, { wrongCode, &code } };
+        autoLogin.getToggleStateValue().referTo (page.passwordForm->getAutoLogin());         // The boxes of both forms are ticked together.
         autoLogin.onReturnKey = code.getEditor().onReturnKey;
         addRow (autoLogin, 30);
     }
@@ -125,7 +127,7 @@ public:
     void submit() override
     {
         if (checkPhone (phone) && checkCode (code))
-            page.signIn ({ .number = codeRequest, .fields = { { "phone", phone.getText() }, { "code", code.getText() } },
+            page.signIn ({ .requestId = codeRequest, .fields = { { "phone", phone.getText() }, { "code", code.getText() } },
                            .type = LoginType::code, .autoLogin = autoLogin.getToggleState() });
     }
 
@@ -148,19 +150,18 @@ private:
     LoginPage& page;
 };
 
-//======================================================================================================================
 LoginPage::LoginPage (const LoginRequest& request)
     : flow (request.backToHome), registerButton ("立即注册"_s), visitorButton ("游客登录"_s), cancelButton ("取消"_s),
       picture (findPicture (pagePicture)), titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
 {
     const auto& users = CUserMgr::getInstance()->getUsers();
     const auto* lastUser = request.asAnotherUser || users.empty() ? nullptr : &users.front();
-    const auto* user = request.record != nullptr ? request.record : lastUser;    // whose name and phone the forms begin with
+    const auto* user = request.record != nullptr ? request.record : lastUser;    // The forms begin with his name and phone number.
     passwordForm = std::make_unique<PasswordForm> (*this, user);
     codeForm = std::make_unique<CodeForm> (*this, user);
     weChatForm = std::make_unique<WeChatForm> (*this);
     for (auto* form : std::initializer_list<juce::Component*> { passwordForm.get(), codeForm.get(), weChatForm.get() })
-        form->setExplicitFocusOrder (1);                 // the cursor begins there, though the tabs are above
+        form->setExplicitFocusOrder (1);                 // The cursor begins in the form, and not at the tabs above.
 
     setUpTabs();
     setUpButtons();
@@ -177,8 +178,8 @@ LoginPage::LoginPage (const LoginRequest& request)
 // A tab for each way to sign in. They are white in both skins, as the whole page is.
 void LoginPage::setUpTabs()
 {
-    for (const int ground : { skin::tabBar::background, skin::tabBar::tab, skin::tabBar::tabHover, skin::tabBar::tabOn })
-        tabs.setColour (ground, juce::Colours::white);
+    for (const int background : { skin::tabBar::background, skin::tabBar::tab, skin::tabBar::tabHover, skin::tabBar::tabOn })
+        tabs.setColour (background, juce::Colours::white);
     tabs.setColour (skin::tabBar::text, juce::Colour (0xff666666));
     for (const int text : { skin::tabBar::textHover, skin::tabBar::textOn })
         tabs.setColour (text, juce::Colour (0xff2289e7));
@@ -216,7 +217,8 @@ LoginPage::~LoginPage() = default;
 // Each way to sign in has a tab with its form.
 void LoginPage::tabChanged (const TabEvent& tab)
 {
-    if (tab.id.isEmpty())
+    const bool isClickBesideTabs = tab.id.isEmpty();
+    if (isClickBesideTabs)
         return;
     passwordForm->setVisible (tab.id == "password");
     codeForm->setVisible (tab.id == "code");
@@ -225,8 +227,7 @@ void LoginPage::tabChanged (const TabEvent& tab)
         openWeChatPage();
 }
 
-// While the servers are asked, the user can only cancel. His fields are switched off and lose the keyboard: the page takes it, so that Tab leads
-// to the button for that.
+// While the servers are asked, the user can only cancel. The page gets the keyboard of his fields, so that Tab leads to the cancel button.
 void LoginPage::setBusy (bool busy)
 {
     const bool hadKeyboard = hasKeyboardFocus (true);
@@ -258,12 +259,12 @@ void LoginPage::signInAsVisitor()
 {
     const auto& users = CUserMgr::getInstance()->getUsers();
     const auto lastExit = users.empty() ? juce::String() : users.front().lastExitTime;
-    signIn ({ .number = visitorRequest, .fields = { { "last_time", lastExit } }, .type = LoginType::visitor });
+    signIn ({ .requestId = visitorRequest, .fields = { { "last_time", lastExit } }, .type = LoginType::visitor });
 }
 
 void LoginPage::signInByWeChat (const juce::String& code)
 {
-    signIn ({ .number = weChatRequest, .fields = { { "wxcode", code } }, .type = LoginType::weChat });
+    signIn ({ .requestId = weChatRequest, .fields = { { "wxcode", code } }, .type = LoginType::weChat });
 }
 
 void LoginPage::openWeChatPage()
@@ -277,7 +278,7 @@ void LoginPage::openWeChatPage()
     };
 }
 
-// The user is in the middle of it: he has typed something, the servers are asked, or he is in a dialog that was opened here, to register, say.
+// True: the user has typed something, the servers are asked, or a dialog is open that belongs to this page, for instance to register.
 bool LoginPage::isUserSigningIn() const
 {
     const bool isInAnotherDialog = isShowing() && isCurrentlyBlockedByAnotherModalComponent();
@@ -285,23 +286,23 @@ bool LoginPage::isUserSigningIn() const
 }
 
 // Signs in somebody whose login was kept from last time, unless he has begun to sign in himself.
-void LoginPage::enter (const UserRecord& user)
+void LoginPage::resumeLogin (const UserRecord& user)
 {
     if (isUserSigningIn())
         return;
     setBusy (true);
-    flow.enter (user, [this] (const LoginFlow::Result& result) { finish (result); });
+    flow.connectAs (user, [this] (const LoginFlow::Result& result) { finish (result); });
 }
 
-// The servers have answered. After a success, the user changes soon, and this page is closed with that.
+// The servers have answered. If they accept the user, he is signed in soon, but a window in which he edits formulas must be closed before.
 void LoginPage::finish (const LoginFlow::Result& result)
 {
     AccountForm* const forms[] { passwordForm.get(), codeForm.get(), weChatForm.get() };
     auto* openForm = *std::ranges::find_if (forms, &AccountForm::isVisible);
     if (result.ok)
     {
-        const bool isUserHeldBack = UserChangeBlocker::isActive();  // by a window with formulas that may not be saved yet
-        if (isUserHeldBack)
+        const bool isFormulaWindowOpen = UserChangeBlocker::isActive();
+        if (isFormulaWindowOpen)
             openForm->showError ("请先关闭公式窗口"_s);
         return;
     }
@@ -329,7 +330,7 @@ void LoginPage::resized()
 
 void LoginPage::paint (juce::Graphics& g)
 {
-    // The white begins beside the picture. Behind it, white would shine through at an edge that lies between two pixels.
+    // Nothing white is painted behind the picture, as it would shine through at the edges of a picture that is made larger or smaller.
     g.setColour (juce::Colours::white);
     g.fillRect (getLocalBounds().withTrimmedLeft (pictureWidth));
     {

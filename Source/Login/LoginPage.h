@@ -12,7 +12,7 @@ public:
     explicit LoginPage (const LoginRequest& request);
     ~LoginPage() override;
 
-    void enter (const UserRecord& user);                 // whose kept login was accepted; nothing once another login has begun
+    void resumeLogin (const UserRecord& user);           // whose kept login was accepted; nothing once another login has begun
     void signInByWeChat (const juce::String& code);      // which the WeChat page has given
     void cancel();                                       // the user stays who he is
     bool isUserSigningIn() const;                        // by whatever way

@@ -18,7 +18,7 @@ CPremarketComponent::CPremarketComponent() : retryButton ("重试"_s), skipButto
     message.setFont (makeYaHeiFont (20.0f));
     message.setJustificationType (juce::Justification::centred);
     retryButton.onClick = [this] { reload(); };
-    skipButton.onClick = [this] { finish (true); };      // goes on as if the data had come
+    skipButton.onClick = [this] { goOn(); };
     addChildComponent (loading);
     addChildComponent (message);
     for (auto* button : { &retryButton, &skipButton })
@@ -39,23 +39,36 @@ void CPremarketComponent::reload()
     loading.startLoading();
     startTimer (waitBeforeChoices);
 
-    const auto onAnswer = [number = request.startNew()] (CPremarketComponent& self, bool done)
+    const auto onAnswer = [number = request.startNew()] (CPremarketComponent& self, bool isDownloaded)
     {
-        if (self.request.isLatest (number))
-            self.finish (done);
+        if (! self.request.isLatest (number))
+            return;
+        if (isDownloaded)
+            self.goOn();
+        else
+            self.offerChoices();
     };
     dvex::QZdata_initStex (toMessageThread (*this, onAnswer), longestDownload);
 }
 
-// Gives the main window free, or, if the data haven't come, lets the user choose whether to try again or to go on without.
-void CPremarketComponent::finish (bool done)
+void CPremarketComponent::stopWaiting()
 {
     stopTimer();
     request.ignoreAnswers();
     loading.stopLoading();
-    if (! done)
-        return showChoices (true);
+}
 
+// The data haven't come. The user can try again or go on without them.
+void CPremarketComponent::offerChoices()
+{
+    stopWaiting();
+    showChoices (true);
+}
+
+// The user can use the main window again, with the data or without.
+void CPremarketComponent::goOn()
+{
+    stopWaiting();
     setVisible (false);
     if (onFinished)
         onFinished();

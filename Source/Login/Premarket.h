@@ -17,8 +17,10 @@ public:
     void paint (juce::Graphics& g) override;
 
 private:
-    void timerCallback() override { finish (false); }    // no answer
-    void finish (bool done);
+    void timerCallback() override { offerChoices(); }    // no answer
+    void stopWaiting();
+    void goOn();
+    void offerChoices();
     void showChoices (bool areShown);                    // to try again or to skip it
 
     Loading_Component loading;

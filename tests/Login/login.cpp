@@ -320,7 +320,7 @@ TEST_F (Login, AKeptLoginLeavesWhoTypesAlone)
         if (types)
             type (*page, "用户名"_s, "d");
         runMessageLoop (50);
-        page->enter (known);
+        page->resumeLogin (known);
         EXPECT_EQ (waitUntil ([this] { return succeeded > 0; }, types ? 500 : serverTime), ! types);
     }
 }
