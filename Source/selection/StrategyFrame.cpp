@@ -61,7 +61,7 @@ void TeacherSelector::applyLayoutParams (const juce::var& settings)
         entryChosen (subPage, entryId);
         return isChoiceAccepted;
     };
-    sidebar->hasShownPageFailed = [this] { return page.hasFailed(); };
+    sidebar->askWhetherPageFailed = [this] { return page.hasFailed(); };
     addAndMakeVisible (*sidebar);
     sidebar->applyLayoutParams (sidebarSettings);        // opens the sub-page
     const bool hasUserLostRight = sidebar->getSelectedIndex() < 0;
@@ -114,7 +114,7 @@ void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& st
             address = address.replace ("#switch#", byUser ? "1" : "0");
     };
     page.showPage ({ .name = name + ".json", .groupName = getGroupName(), .entryTitle = sidebar->getSelectedTitle(),
-                     .extend = state, .urlFilter = changeAddress });
+                     .openingOptions = state, .urlFilter = changeAddress });
 }
 
 // Passes the commands of other panels on to the sidebar and the sub-page.

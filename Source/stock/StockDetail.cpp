@@ -91,7 +91,7 @@ void Stock_Detail::createSidebar (const juce::var& settings, int viewIndex)
     sidebar = std::make_unique<SidebarComponent> (PanelContext { .componentName = "siderBar", .groupName = "个股详情页"_s });
     sidebar->companyDataId = "qzp_f10";
     sidebar->onItemSelected = [this] (const juce::String& name, const juce::String& id) { return viewChosen (name, id); };
-    sidebar->hasShownPageFailed = [this] { return view.hasFailed(); };
+    sidebar->askWhetherPageFailed = [this] { return view.hasFailed(); };
     addAndMakeVisible (*sidebar);
     sidebar->applyLayoutParams (ownSettings);
     resized();
@@ -155,7 +155,7 @@ void Stock_Detail::loadView (const juce::String& name, const std::function<void 
     if (request.code.isNotEmpty())
         params.code = request.code;
 
-    view.showPage ({ .name = name + ".json", .groupName = getGroupName(), .params = params, .extend = viewState, .urlFilter = changeAddress });
+    view.showPage ({ .name = name + ".json", .groupName = getGroupName(), .params = params, .openingOptions = viewState, .urlFilter = changeAddress });
     letFollowView (sidebar.get());
     letFollowView (analysis.get());
 }

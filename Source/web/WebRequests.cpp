@@ -92,7 +92,7 @@ void openPage (const juce::String& page, const juce::String& argument)
 {
     if (page == "teacher_selector.json")
         postOpenPageCommand ({ .sender = "Web_Component", .page = page, .params = { .code = DefaultStockCode },
-                               .extend = makeObject ({ { "curPageType", argument.getIntValue() } }) });
+                               .openingOptions = makeObject ({ { "curPageType", argument.getIntValue() } }) });
     else if (page.isNotEmpty())
         postOpenPageCommand ({ .sender = "Web_Component", .page = page, .params = { .code = argument } });
 }

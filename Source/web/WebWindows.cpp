@@ -239,7 +239,7 @@ WebDialog::WebDialog() : WebWindow ("WebDialog", dialogBrowser, closeButton) {}
 WebDialog::~WebDialog()
 {
     if (auto* hub = CComponentMgr::getInstance())
-        hub->webDialog = nullptr;
+        hub->sendToWebDialog = nullptr;
     clearSingletonInstance();
 }
 
@@ -259,7 +259,7 @@ void WebDialog::open (const juce::String& url, const WebDialogParam& options)
     if (url.isEmpty() || ! mayLeavePage (url))
         return;
     onWeChatLogin = nullptr;                             // it belonged to the page before
-    CComponentMgr::getInstance()->webDialog = [this] (const ComponentCommand& command)
+    CComponentMgr::getInstance()->sendToWebDialog = [this] (const ComponentCommand& command)
     {
         if (command.is (HubCommand::userChanged))
             buildUserInfo();
@@ -290,7 +290,7 @@ void WebDialog::closed()
 {
     onWeChatLogin = nullptr;
     if (auto* hub = CComponentMgr::getInstance())
-        hub->webDialog = nullptr;
+        hub->sendToWebDialog = nullptr;
 }
 
 //======================================================================================================================

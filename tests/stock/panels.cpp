@@ -84,7 +84,7 @@ protected:
         area = std::make_unique<PageArea>();
         area->setVisible (true);
         area->setSize (1280, 630);
-        EXPECT_TRUE (area->showPage ({ .name = "stock_detail.json", .params = { .code = code, .stockList = list }, .extend = extend }));
+        EXPECT_TRUE (area->showPage ({ .name = "stock_detail.json", .params = { .code = code, .stockList = list }, .openingOptions = extend }));
         runMessageLoop (30);
         return dynamic_cast<Stock_Detail&> (*area->getContent().findActiveComponent());
     }

@@ -33,7 +33,7 @@ void AnalysisComponent::applyLayoutParams (const juce::var& settings)
 
     const auto stateToRestore = getStateToRestore();
     webPageState = stateToRestore["ColumnPage"];
-    url = stateToRestore["ex_URL"].toString();           // of an article that the user has clicked elsewhere
+    url = stateToRestore["ex_URL"].toString();           // the address of an article that the user has clicked elsewhere
     if (url.isEmpty())
         url = settings["url"].toString();
 
@@ -48,7 +48,7 @@ void AnalysisComponent::applyLayoutParams (const juce::var& settings)
     showTab (tabBar->getCurrentIndex());
 }
 
-// For when the user comes back to the page: the tab that was open, the group of its list, and where he was in the article.
+// For when the user comes back to the page: the article for which it was opened, the open tab, the group, and how far he has read.
 juce::var AnalysisComponent::getPageState() const
 {
     return makeObject ({ { "ex_URL", getStateToRestore()["ex_URL"] },
@@ -86,8 +86,7 @@ void AnalysisComponent::showWebPage()
 {
     if (showsWebPage())
         webPageState = juce::var();
-    const PanelContext webPage { .componentName = panelsOfTabs[webPageTab], .groupName = "专家分析"_s,
-                                 .stateToRestore = webPageState };
+    const PanelContext webPage { .componentName = panelsOfTabs[webPageTab], .groupName = "专家分析"_s, .stateToRestore = webPageState };
     replacePanel ("WebBrowser", webPage, makeObject ({ { "url", url } }));
 }
 
@@ -135,13 +134,13 @@ void AnalysisComponent::openGroup (int tabIndex, const juce::String& group)
     if (tabIndex == tabBar->getCurrentIndex())
         sendGroup();
     else
-        tabBar->setCurrentIndex (tabIndex);              // reports a click, which shows the group
+        tabBar->setCurrentIndex (tabIndex);              // This counts as a click on the tab, which shows the group.
 }
 
 void AnalysisComponent::tabChanged (const TabEvent& tab)
 {
-    const bool isOnTab = tab.text.isNotEmpty();          // else the click was beside the tabs
-    if (isOnTab)
+    const bool isBesideTabs = tab.text.isEmpty();
+    if (! isBesideTabs)
         showTab (tab.index);
 }
 

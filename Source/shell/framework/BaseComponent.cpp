@@ -17,10 +17,10 @@ bool isFieldOrTree (const juce::Component* component)
     return dynamic_cast<const juce::TextEditor*> (component) != nullptr || dynamic_cast<const juce::TreeView*> (component) != nullptr;
 }
 
-bool isControl (const juce::Component* component)
+bool isUsedByMouseOnly (const juce::Component* component)
 {
-    return isFieldOrTree (component) || dynamic_cast<const juce::Button*> (component) != nullptr
-        || dynamic_cast<const juce::ComboBox*> (component) != nullptr || dynamic_cast<const juce::Viewport*> (component) != nullptr;
+    return dynamic_cast<const juce::Button*> (component) != nullptr || dynamic_cast<const juce::ComboBox*> (component) != nullptr
+        || dynamic_cast<const juce::Viewport*> (component) != nullptr;
 }
 
 bool isInWebPage (const juce::Component* component)
@@ -33,7 +33,8 @@ bool isInWebPage (const juce::Component* component)
 
 bool isListOrChartInSight (const juce::Component* component)
 {
-    return component->getWantsKeyboardFocus() && component->isEnabled() && component->isShowing() && ! isControl (component);
+    return component->getWantsKeyboardFocus() && component->isEnabled() && component->isShowing()
+        && ! isFieldOrTree (component) && ! isUsedByMouseOnly (component);
 }
 
 // Tells the toolkit which part of a panel gets the keyboard.
@@ -42,10 +43,10 @@ struct LeadsToListOrChart : juce::KeyboardFocusTraverser
     // The first list or chart of the panel that can take keys, or null. Buttons and text fields get none unless they are clicked.
     juce::Component* getDefaultComponent (juce::Component* parent) override
     {
-        if (auto* panel = dynamic_cast<BaseComponent*> (parent))
-            parent = &panel->findInnermostMainPanel();
-        auto candidates = getAllComponents (parent);
-        candidates.insert (candidates.begin(), parent);
+        auto* panel = dynamic_cast<BaseComponent*> (parent);
+        auto* mainPanel = panel != nullptr ? &panel->findInnermostMainPanel() : parent;
+        auto candidates = getAllComponents (mainPanel);
+        candidates.insert (candidates.begin(), mainPanel);
         const auto found = std::ranges::find_if (candidates, isListOrChartInSight);
         return found != candidates.end() ? *found : nullptr;
     }
@@ -57,7 +58,7 @@ struct KeyboardAfterClicks : juce::MouseListener
     // A button under the mouse must not take the keyboard when it is clicked next.
     void mouseEnter (const juce::MouseEvent& event) override
     {
-        if (isControl (event.eventComponent) && ! isFieldOrTree (event.eventComponent))
+        if (isUsedByMouseOnly (event.eventComponent))
             event.eventComponent->setWantsKeyboardFocus (false);
     }
 
@@ -71,13 +72,10 @@ struct KeyboardAfterClicks : juce::MouseListener
         if (clickedPanel == nullptr || focused == nullptr)
             return;
 
-        const bool isListOrChartFocused = ! isControl (focused) && ! isInWebPage (focused);
-        if (isListOrChartFocused)
-            return;
-
         const bool isFieldTreeOrWebPageFocused = isFieldOrTree (focused) || isInWebPage (focused);
+        const bool isListOrChartFocused = ! isFieldTreeOrWebPageFocused && ! isUsedByMouseOnly (focused);
         const bool isClickInside = clicked == focused || focused->isParentOf (clicked);
-        if (isFieldTreeOrWebPageFocused && isClickInside)
+        if (isListOrChartFocused || (isFieldTreeOrWebPageFocused && isClickInside))
             return;
 
         juce::Component::unfocusAllComponents();
@@ -87,7 +85,8 @@ struct KeyboardAfterClicks : juce::MouseListener
 }
 
 BaseComponent::BaseComponent (const PanelContext& context)
-    : callback ([state = context.stateToRestore] { return state; }), componentName (context.componentName), groupName (context.groupName)
+    : callback ([state = context.stateToRestore] { return state; }),             // for getStateToRestore
+      componentName (context.componentName), groupName (context.groupName)
 {
     setOpaque (true);
     addMouseListener (&keyboardAfterClicks, true);       // true: for clicks on all that is inside, too
@@ -138,7 +137,7 @@ void BaseComponent::handleMessage (const juce::Message& message)
         if (lastCommand.is (HubCommand::stockChosen))
         {
             lastStockChosen = lastCommand;
-            hideWithoutStock();
+            hideWhileNoStockIsChosen();
         }
         const auto command = lastCommand;                // a copy, as the next command may come while this one is carried out
         commandArrived (command);
@@ -182,33 +181,31 @@ void BaseComponent::rememberSourceList (const ComponentCommand& stockChosen)
         params.stockList = shownList;
 }
 
-// The user, his level or his rights have changed. This panel has nothing that depends on them, but panels inside may.
-void BaseComponent::onLoginChanged()
+void BaseComponent::forEachPanelInside (const std::function<void (BaseComponent&)>& visit) const
 {
-    for (const auto* place : innerPanels)
-        if (auto* panel = place->get())
-            panel->onLoginChanged();
+    for (const auto* innerPanel : innerPanels)
+        if (auto* panel = innerPanel->get())
+            visit (*panel);
 }
 
+// The user, his level or his rights have changed. This panel has nothing that depends on them, but panels inside may.
+void BaseComponent::onLoginChanged() { forEachPanelInside ([] (auto& panel) { panel.onLoginChanged(); }); }
+
 // Asks for all data again, as after a lost connection. This panel has none itself, but panels inside may.
-void BaseComponent::reloadData()
-{
-    for (const auto* place : innerPanels)
-        if (auto* panel = place->get())
-            panel->reloadData();
-}
+void BaseComponent::reloadData() { forEachPanelInside ([] (auto& panel) { panel.reloadData(); }); }
 
 // Offers the formula to all charts inside, and tells whether any of them shows it.
 bool BaseComponent::showFormula (const std::shared_ptr<CFormula>& formula)
 {
     bool isShown = false;
-    for (const auto* place : innerPanels)
-        if (auto* panel = place->get(); panel != nullptr && panel->showFormula (formula))
+    forEachPanelInside ([&] (auto& panel)
+    {
+        if (panel.showFormula (formula))
             isShown = true;
+    });
     return isShown;
 }
 
-//======================================================================================================================
 // What the main inner panel answers counts for this one.
 juce::String BaseComponent::getStockCode() const { return getMainInnerPanel() != nullptr ? getMainInnerPanel()->getStockCode() : juce::String(); }
 juce::String BaseComponent::getStockName() const { return getMainInnerPanel() != nullptr ? getMainInnerPanel()->getStockName() : juce::String(); }
@@ -220,23 +217,22 @@ const ComponentParams& BaseComponent::getComponentParams()
     return inner != nullptr ? inner->getComponentParams() : params;
 }
 
-// The page shows or hides the panel. One that follows a list stays hidden all the same while no security is chosen there.
+// The page shows or hides the panel. A panel that shows the security chosen in a list stays hidden all the same while none is chosen there.
 void BaseComponent::setVisible (bool shouldBeVisible)
 {
     isShownByPage = shouldBeVisible;
     Component::setVisible (isShownByPage && ! lacksStock);
 
-    // After this panel, as a web page inside loads only where it can be seen.
-    for (const auto* place : innerPanels)
-        if (auto* panel = place->get())
-            panel->setVisible (shouldBeVisible);
+    // Web pages inside load only where they can be seen, so they hear of it last.
+    forEachPanelInside ([shouldBeVisible] (auto& panel) { panel.setVisible (shouldBeVisible); });
 }
 
-// A panel about a security has nothing to show while the list that it follows has none chosen. Called when that list has sent a choice.
-void BaseComponent::hideWithoutStock()
+// A panel that follows a list has nothing to show while no security is chosen there. Only the main panel of a page stays in sight.
+void BaseComponent::hideWhileNoStockIsChosen()
 {
     const bool isFromFollowedList = isSubscribed (HubCommand::stockChosen, lastCommand.getSender());
-    const bool hasNothingToShow = needsStock && ! isMainModule && isFromFollowedList && lastCommand.getText ("Code").isEmpty();
+    const bool isNoneChosen = lastCommand.getText ("Code").isEmpty();
+    const bool hasNothingToShow = needsStock && ! isMainModule && isFromFollowedList && isNoneChosen;
     if (lacksStock == hasNothingToShow)
         return;
     lacksStock = hasNothingToShow;
@@ -251,13 +247,14 @@ void BaseComponent::applyLayoutParams (const juce::var& settings)
 
     params.typeLinkage = settings["TypeLinkage"];
     params.sourceLinkage = settings["SourceLinkage"].toString();
-    isMainModule = settings["mainModule"];                                       // its security and title are the page's
-    isInitModule = settings.hasProperty ("initModule");                          // its state is kept as the page's
-    archiveName = settings["ArchiveName"].toString();
+    isMainModule = settings["mainModule"];               // The page has the title and the security of its main panel.
+    isInitModule = settings.hasProperty ("initModule");  // The page keeps the state of this panel as its own.
+    archiveName = settings["ArchiveName"].toString();    // What the user has set in the panel is saved under this name.
 
     if (const auto& description = settings["TabBar"]; description.isObject())
         setTabBar (std::make_unique<CTabBarComponent> (this), description);
-    if (settings["WarmPrompt"])                                                  // the notice on risks
+    const bool hasRiskNotice = settings["WarmPrompt"];
+    if (hasRiskNotice)
         showWarmPrompt ({});
 }
 

@@ -75,7 +75,7 @@ public:
     void setVisible (bool shouldBeVisible) override;
     void paint (juce::Graphics& g) override;                                     // the panel background
     void mouseDown (const juce::MouseEvent& event) override;                     // takes the keyboard for its list or chart, if there is one
-    std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override;        // leads it to a list or chart
+    std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override;       // leads the keyboard to a list or chart
     void takeKeyboard();                                                         // the page's keys go to this panel's part
 
     ComponentParams params;
@@ -106,7 +106,8 @@ private:
     friend class InnerPanel;
 
     void readCommand (const juce::Message& message);
-    void hideWithoutStock();
+    void hideWhileNoStockIsChosen();
+    void forEachPanelInside (const std::function<void (BaseComponent&)>& visit) const;
 
     const juce::String componentName, groupName;
     std::vector<InnerPanel*> innerPanels;                                        // each enters itself

@@ -12,36 +12,37 @@ namespace
 {
 constexpr int foldButtonWidth = 10, foldButtonLength = 80, lineBetweenParts = 1;
 
-// Tells a web panel which address to load: the one in the page file, else the one for which the page was opened. Whoever opens a page for an
-// address gives it in place of a security's code, and the page's title in place of the name of a list.
+// Tells a web panel which address to load: the one in the page file, or else the one for which the page was opened. Whoever opens a page for an
+// address passes the address in place of a security's code, and the title of the page in place of the name of a list.
 void prepareWebPanel (juce::DynamicObject& settings, const std::function<void (juce::String&)>& urlFilter, ComponentParams& params,
                       const juce::var& openingOptions)
 {
     auto url = settings.getProperty ("url").toString();
+    const bool hasUserChosenPage = openingOptions["switch"];
     if (urlFilter)
         urlFilter (url);
     else if (openingOptions.hasProperty ("switch"))
-        url = url.replace ("#switch#", openingOptions["switch"] ? "1" : "0");    // 1: the user has chosen the page himself
+        url = url.replace ("#switch#", hasUserChosenPage ? "1" : "0");
 
-    if (url.isEmpty())
+    const bool isAddressKnown = url.isNotEmpty();
+    if (! isAddressKnown)
     {
         url = params.code;
-        params.code.clear();                             // so that the panel isn't told to show it as a security
+        params.code.clear();                             // The panel must not look for a security of that name.
         settings.setProperty ("pageTitle", params.sourceLinkage);
     }
     settings.setProperty ("url", url);
 }
 
-// A combined panel opens on the kind of list, and its watch list on the group, for which the page was opened.
+// A page can be opened for a list of securities. The panel learns with which kind of list to begin, and the watch list learns which group to show.
 void prepareCombinedPanel (juce::DynamicObject& settings, const ComponentParams& params)
 {
     if (params.typeLinkage != ComponentParams::noList)
         settings.setProperty ("typeLinkage", params.typeLinkage);
 
-    if (const auto* contents = settings.getProperty ("CombineContent").getArray())
-        for (const auto& content : *contents)
-            if (auto* inner = content.getDynamicObject(); inner != nullptr && content["ContentName"] == "MyStockList")
-                inner->setProperty ("SourceLinkage", params.sourceLinkage);
+    for (const auto& tab : readElements (settings.getProperty ("CombineContent")))
+        if (tab["ContentName"] == "MyStockList")
+            tab.getDynamicObject()->setProperty ("SourceLinkage", params.sourceLinkage);
 }
 
 // A page to which the user comes back brings the state in which he left it. A page that is opened anew gets what its opener asks for.
@@ -51,8 +52,7 @@ const juce::var& getStateToRestore (const ComponentParams& params, const juce::v
     return comesBack ? params.extend : openingOptions;
 }
 
-// What one panel has to restore when the user comes back to a page. The state of a page holds the values of its main panel and, under "Panels",
-// those of each panel by its name.
+// What one panel restores when the user comes back to a page. The page has kept the values of its main panel and, under "Panels", of all panels.
 juce::var getStateOfPanel (const juce::var& pageState, const juce::String& panelName)
 {
     const auto panelStates = pageState["Panels"];
@@ -61,8 +61,8 @@ juce::var getStateOfPanel (const juce::var& pageState, const juce::String& panel
 
     auto state = pageState.clone();
     auto& values = *state.getDynamicObject();
-    values.removeProperty ("List");                      // of the main panel, as is the security on show
-    values.removeProperty ("ShownCode");
+    values.removeProperty ("List");                      // the order and the selected row of the main panel
+    values.removeProperty ("ShownCode");                 // the security in the main panel
 
     const auto ownState = panelStates[juce::Identifier (panelName)];
     if (auto* ownValues = ownState.getDynamicObject())
@@ -71,7 +71,7 @@ juce::var getStateOfPanel (const juce::var& pageState, const juce::String& panel
     return state;
 }
 
-// "LINKAGE" in a page file: the panel follows these commands of these other panels.
+// Under "LINKAGE", a page file names the commands of other panels that this panel follows.
 void followLinkedPanels (BaseComponent& panel, const juce::var& links)
 {
     for (const auto& link : readElements (links))
@@ -82,20 +82,20 @@ void followLinkedPanels (BaseComponent& panel, const juce::var& links)
 // The share of the first part in the room of both, from 0 to 1.
 float readShare (const juce::var& layout, const char* key) { return static_cast<float> (std::clamp (readDouble (layout, key), 0.0, 1.0)); }
 
-// While the user is at a chart, this tells which list he chose its security in. Keys that the chart has no use for go to that list.
-bool isListOfPanelInUse (const BaseComponent& list)
+// Whether the panel that gets the user's keys, such as a chart, shows a security that he has chosen in this list.
+bool isListOfPanelWithKeyboard (const BaseComponent& list)
 {
     const auto* part = BaseContent::getPartWithKeyboard();
-    const auto* panelInUse = part != nullptr ? part->getPanel() : nullptr;
-    return panelInUse != nullptr && panelInUse->showsStockChosenIn (list);
+    const auto* panelWithKeyboard = part != nullptr ? part->getPanel() : nullptr;
+    return panelWithKeyboard != nullptr && panelWithKeyboard->showsStockChosenIn (list);
 }
 }
 
 BaseContent* BaseContent::keyboardContainer = nullptr;
 
-// The page's title is the last step of the path by which it was opened, until setGroupName gives it another.
+// openSource names the menu entries that have led the user here. The last of them is the title of the page, until setGroupName changes it.
 BaseContent::BaseContent (const juce::StringArray& openSource)
-    : RecordedPageView (openSource), groupName (openSource[openSource.size() - 1])  // empty without a path
+    : RecordedPageView (openSource), groupName (openSource[openSource.size() - 1])
 {
     setOpaque (true);
     setSize (600, 400);
@@ -104,12 +104,11 @@ BaseContent::BaseContent (const juce::StringArray& openSource)
 
 BaseContent::~BaseContent()
 {
-    giveAwayKeyboardFocus();                             // else the toolkit would ask panels that are half destroyed who is to have it
+    giveAwayKeyboardFocus();                             // Otherwise the toolkit would offer the keyboard to panels that are half destroyed.
     if (keyboardContainer == this)
         keyboardContainer = nullptr;
 }
 
-//======================================================================================================================
 // Builds what a page file describes: two parts, side by side or one above the other, or a single panel.
 void BaseContent::buildFromLayout (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions)
 {
@@ -134,7 +133,8 @@ void BaseContent::buildParts (const juce::var& layout, const ComponentParams& pa
     createFoldButton (layout["EXTENDBUTTONTYPE"], layout["Archive"]);
     firstContent = buildPart (Part::first, layout["FIRSTCOMPONENT"], params, openingOptions);
     secondContent = buildPart (Part::second, layout["SECONDCOMPONENT"], params, openingOptions);
-    returnKeyboardToList (readText (getStateToRestore (params, openingOptions), "ListInUse"));
+    const auto& stateToRestore = getStateToRestore (params, openingOptions);
+    returnKeyboardTo (readText (stateToRestore, "ListInUse"));
 }
 
 // Builds the first or the second part of this split, with all that is inside.
@@ -153,29 +153,25 @@ std::unique_ptr<BaseContent> BaseContent::buildPart (Part part, const juce::var&
     return content;
 }
 
-// The user comes back to the page: his keys go to the list that had them when he left, unless it is folded away.
-void BaseContent::returnKeyboardToList (const juce::String& listName)
+// The user comes back to the page. His keys go to the panel that had them when he left, unless this panel is folded away.
+void BaseContent::returnKeyboardTo (const juce::String& panelName)
 {
-    if (listName.isEmpty())
-        return;
-    const auto* list = findPanel ([&] (const auto& each) { return each.getComponentName() == listName; });
-    if (list == nullptr)
-        return;
-    auto* part = list->findParentBaseContent();
-    if (part->isPlaceShown())
+    const auto* formerPanel = findPanel ([&] (const auto& candidate) { return candidate.getComponentName() == panelName; });
+    auto* part = formerPanel != nullptr ? formerPanel->findParentBaseContent() : nullptr;
+    if (part != nullptr && part->isVisibleOnPage())
         part->takeKeyboard();
 }
 
-// What the page file says about a panel, completed by the list or the web address for which the page was opened.
+// What the page file says about a panel, and the list or web address for which the page was opened. An address is removed from params.
 juce::var BaseContent::makePanelSettings (const juce::var& layout, ComponentParams& params, const juce::var& openingOptions) const
 {
-    const auto settings = layout["Archive"].clone();     // the page file's description stays as it is
+    const auto settings = layout["Archive"].clone();
     auto* values = settings.getDynamicObject();
     if (values == nullptr)
         return settings;
 
     if (params.sourceLinkage.isNotEmpty())
-        values->setProperty ("defaultBlock", params.sourceLinkage);
+        values->setProperty ("defaultBlock", params.sourceLinkage);              // for panels that list the shares of a sector
     values->setProperty ("TypeLinkage", params.typeLinkage);
     values->setProperty ("SourceLinkage", params.sourceLinkage);
 
@@ -187,8 +183,7 @@ juce::var BaseContent::makePanelSettings (const juce::var& layout, ComponentPara
     return settings;
 }
 
-// The security to begin with: the one that the page file names, else the one that was on show when the user left the page, else the one for
-// which the page was opened.
+// The security to begin with: that of the page file, else that which the user saw last on the page, else that for which the page was opened.
 static juce::String chooseFirstCode (const juce::var& layout, const juce::var& formerState, const ComponentParams& params)
 {
     if (const auto codeOfPageFile = layout["DefaultCode"].toString(); codeOfPageFile.isNotEmpty())
@@ -215,7 +210,7 @@ void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, c
 
     panel->container = this;
     addChildComponent (*panel);
-    panel->setVisible (isPlaceShown());                  // a panel in a folded part asks for no data
+    panel->setVisible (isVisibleOnPage());               // A panel that is folded away asks for no data.
     if (! settings.isVoid())
         panel->applyLayoutParams (settings);
     followLinkedPanels (*panel, layout["LINKAGE"]);
@@ -236,10 +231,8 @@ void BaseContent::tellPanelFirstStock (const ComponentParams& params, const juce
                            .set ("StockList", params.stockList));
 }
 
-//======================================================================================================================
-// Makes the button on the line between the parts, which folds one of them away. Its type, from the page file, says which part that is. With any
-// other type, there is no button.
-void BaseContent::createFoldButton (int type, const juce::var& archive)
+// Makes the button between the two parts, which folds one of them away. The page file says by the type which part that is, if any.
+void BaseContent::createFoldButton (int type, const juce::var& settings)
 {
     enum { foldsUpperPart = 1, foldsLowerPart, foldsLeftPart, foldsRightPart };
     if (type == (isStacked ? foldsUpperPart : foldsLeftPart))
@@ -249,9 +242,9 @@ void BaseContent::createFoldButton (int type, const juce::var& archive)
     else
         return;
 
-    archiveName = archive["ArchiveName"].toString();
-    foldSettings = archive;
-    isFolded = isFoldedByUser();
+    archiveName = settings["ArchiveName"].toString();
+    settingsForNewUsers = settings;
+    isFolded = wasFoldedByUser();
 
     foldButton = std::make_unique<DoubleClickCountsOnce<juce::ImageButton>>();
     foldButton->setAlwaysOnTop (true);
@@ -261,36 +254,35 @@ void BaseContent::createFoldButton (int type, const juce::var& archive)
     updateFoldButton();
 }
 
-// Whether the present user has folded the part away. As long as he hasn't used the button, it is as the page file says. Parts that lie one
-// above the other begin open.
-bool BaseContent::isFoldedByUser() const
+// Whether the user has folded the part away. Until he uses the button, the page file decides. An upper or lower part always begins open.
+bool BaseContent::wasFoldedByUser() const
 {
     if (isStacked)
         return false;
-    auto state = archiveName.isNotEmpty() ? UserSettings::getInstance()->getValue (archiveName) : juce::var();
-    if (state.isVoid())
-        state = foldSettings;
-    const bool isOpen = state.isObject() && static_cast<int> (state.getProperty ("extendButton", 1)) != 0;
+    auto settings = UserSettings::getInstance()->getValue (archiveName);
+    if (settings.isVoid())
+        settings = settingsForNewUsers;
+    const bool isOpen = settings.isObject() && static_cast<int> (settings.getProperty ("extendButton", 1)) != 0;
     return ! isOpen;
 }
 
+// Folds the part away or opens it, and keeps that for the next time the user comes to the page.
 void BaseContent::foldButtonClicked()
 {
     setFolded (! isFolded);
-
-    if (archiveName.isNotEmpty())
-        UserSettings::getInstance()->setValue (archiveName, makeObject ({ { "extendButton", ! isFolded } }));
+    const bool isOpen = ! isFolded;
+    UserSettings::getInstance()->setValue (archiveName, makeObject ({ { "extendButton", isOpen } }));
 }
 
-// Folds one part away or opens it. If the user's keys go to that part, they go to the whole split until the part is open again.
+// Folds one of the two parts away, or opens it. While a part that gets the user's keys is folded away, this component gets them.
 void BaseContent::setFolded (bool shouldBeFolded)
 {
     isFolded = shouldBeFolded;
     auto& part = *getFoldablePart();
-    part.setVisible (! isFolded && ! part.panelWantsNoRoom);
+    part.setVisible (! isFolded && ! part.hasNothingToShow);
 
-    const bool hasKeyboard = keyboardContainer == &part || part.isParentOf (keyboardContainer);
-    if (isFolded && hasKeyboard)
+    const bool getsKeys = keyboardContainer == &part || part.isParentOf (keyboardContainer);
+    if (isFolded && getsKeys)
     {
         formerKeyboardContainer = keyboardContainer;
         takeKeyboard();
@@ -318,7 +310,6 @@ void BaseContent::updateFoldButton()
     foldButton->setImages (false, true, true, image, 1.0f, {}, loadImageFile (name + "_hover"), 1.0f, {}, image, 1.0f, {});
 }
 
-//======================================================================================================================
 // From now on, this part of the page gets the user's keys first. A text that he is typing is left alone: the page may have come up by itself.
 void BaseContent::takeKeyboard()
 {
@@ -328,24 +319,24 @@ void BaseContent::takeKeyboard()
     if (! isShowing() || isTypingText)
         return;
 
+    const bool isSplitInParts = panel == nullptr;
     const bool isKeyboardInside = hasKeyboardFocus (true);
-    if (panel == nullptr || isKeyboardInside)
-    {
-        grabKeyboardFocus();                             // changes nothing if a control inside has the keyboard and is in sight
-        return;
-    }
+    if (isSplitInParts || isKeyboardInside)
+        return grabKeyboardFocus();                      // The toolkit leaves the keyboard to a control inside that has it and can be seen.
+
     auto& mainPanel = panel->findInnermostMainPanel();
-    if (mainPanel.isShowing())                           // it is hidden while another panel takes its place
+    if (mainPanel.isShowing())
         mainPanel.grabKeyboardFocus();
 }
 
-// Offers a key that the user has pressed to the panels in sight, until one has a use for it. Returns whether one had.
+// Offers a key to the panels in sight until one of them uses it. The list in which the user has chosen the security on show comes first.
 bool BaseContent::dispatchToActive (const juce::KeyPress& key)
 {
     if (panel != nullptr)
         return panel->keyPressed (key);
 
-    if (auto* list = findPanel (isListOfPanelInUse); list != nullptr && list->keyPressed (key))
+    auto* list = findPanel (isListOfPanelWithKeyboard);
+    if (list != nullptr && list->keyPressed (key))
         return true;
     for (auto* part : { firstContent.get(), secondContent.get() })
         if (part != nullptr && part->isVisible() && part->dispatchToActive (key))
@@ -367,11 +358,11 @@ BaseComponent* BaseContent::findPanel (const std::function<bool (BaseComponent&)
 
 void BaseContent::forEachPanel (const std::function<void (BaseComponent&)>& visit) const
 {
-    findPanel ([&] (auto& each)
-    {
-        visit (each);
-        return false;                                    // go on
-    });
+    for (const auto* part : { firstContent.get(), secondContent.get() })
+        if (part != nullptr)
+            part->forEachPanel (visit);
+    if (panel != nullptr)
+        visit (*panel);
 }
 
 // The panel that stands for the page: its security and its title are those of the page.
@@ -389,11 +380,9 @@ BaseComponent* BaseContent::findActiveComponentEx() const
 // What the page needs to look the same when the user comes back to it: the state of its main panel, and under "Panels" that of each panel.
 juce::var BaseContent::getPageState() const
 {
-    // The page file can name another panel than the main one, whose state then stands for the page.
-    const auto* panelForPage = findActiveComponentEx();
-    if (panelForPage == nullptr)
-        panelForPage = findActiveComponent();
-    auto state = panelForPage != nullptr ? panelForPage->getPageState().clone() : juce::var();
+    const auto* panelNamedByPageFile = findActiveComponentEx();
+    const auto* mainPanel = panelNamedByPageFile != nullptr ? panelNamedByPageFile : findActiveComponent();
+    auto state = mainPanel != nullptr ? mainPanel->getPageState().clone() : juce::var();
 
     const auto panelStates = getStatesOfPanels();
     if (panelStates.isEmpty())
@@ -403,40 +392,41 @@ juce::var BaseContent::getPageState() const
         state = makeObject ({});
     auto& values = *state.getDynamicObject();
     values.setProperty ("Panels", makeObject (panelStates));
-    values.setProperty ("ListInUse", getNameOfListInUse());
+    values.setProperty ("ListInUse", getNameOfPanelToReturnTo());
     return state;
 }
 
-// The states of all panels that keep one, by the names of the panels.
+// The states of the panels, by the names of the panels. Some panels have nothing to keep.
 juce::NamedValueSet BaseContent::getStatesOfPanels() const
 {
     juce::NamedValueSet states;
-    forEachPanel ([&] (const auto& each)
+    forEachPanel ([&] (const auto& visited)
     {
-        if (const auto state = each.getPageState(); state.isObject())
-            states.set (each.getComponentName(), state);
+        if (const auto state = visited.getPageState(); state.isObject())
+            states.set (visited.getComponentName(), state);
     });
     return states;
 }
 
-// The panel that is to get the user's keys when he comes back to the page: the one that he is using. Charts beside a list keep no state, and
-// leave the keys to the list in which their security was chosen.
-juce::String BaseContent::getNameOfListInUse() const
+// The panel that gets the keys when the user comes back to the page: as now, but a chart without a state leaves them to the list that it follows.
+juce::String BaseContent::getNameOfPanelToReturnTo() const
 {
-    const auto keepsState = [] (auto& each) { return each.findInnermostMainPanel().getPageState().isObject(); };
-    const auto* list = findPanel ([&] (auto& each) { return each.findParentBaseContent() == keyboardContainer && keepsState (each); });
-    if (list == nullptr)
-        list = findPanel ([&] (auto& each) { return isListOfPanelInUse (each) && keepsState (each); });
-    return list != nullptr ? list->getComponentName() : juce::String();
+    const auto keepsState = [] (auto& candidate) { return candidate.findInnermostMainPanel().getPageState().isObject(); };
+    const auto getsKeys = [] (auto& candidate) { return candidate.findParentBaseContent() == keyboardContainer; };
+
+    const auto* panelToReturnTo = findPanel ([&] (auto& candidate) { return getsKeys (candidate) && keepsState (candidate); });
+    if (panelToReturnTo == nullptr)
+        panelToReturnTo = findPanel ([&] (auto& candidate) { return isListOfPanelWithKeyboard (candidate) && keepsState (candidate); });
+    return panelToReturnTo != nullptr ? panelToReturnTo->getComponentName() : juce::String();
 }
 
 // Offers the formula to all panels of the page, and tells whether any of them shows it.
 bool BaseContent::showFormula (const std::shared_ptr<CFormula>& formula)
 {
     bool isShown = false;
-    forEachPanel ([&] (auto& each)
+    forEachPanel ([&] (auto& visited)
     {
-        if (each.showFormula (formula))
+        if (visited.showFormula (formula))
             isShown = true;
     });
     return isShown;
@@ -457,10 +447,11 @@ void BaseContent::reloadData()
         panel->reloadData();
 }
 
-// Another user may have folded the part away or not, and the panels show what is his.
+// Another user has signed in. The foldable part of the page is as he has left it, and the panels show his own data.
 void BaseContent::onLoginChanged()
 {
-    if (archiveName.isNotEmpty() && isFoldedByUser() != isFolded)
+    const bool isFoldingKept = archiveName.isNotEmpty();
+    if (isFoldingKept && wasFoldedByUser() != isFolded)
         setFolded (! isFolded);
     for (auto* part : { firstContent.get(), secondContent.get() })
         if (part != nullptr)
@@ -469,7 +460,6 @@ void BaseContent::onLoginChanged()
         panel->onLoginChanged();
 }
 
-//======================================================================================================================
 void BaseContent::setVisible (bool shouldBeVisible)
 {
     Component::setVisible (shouldBeVisible);
@@ -481,7 +471,7 @@ void BaseContent::setVisible (bool shouldBeVisible)
     }
 }
 
-// Some panels have windows of their own, so each must hear whether it is on show. What is folded away stays so.
+// Some panels have windows of their own, so each panel must hear whether the user can see it. A part that is folded away stays hidden.
 void BaseContent::tellPanelsWhetherShown (bool isShown)
 {
     for (auto* part : { firstContent.get(), secondContent.get() })
@@ -491,10 +481,10 @@ void BaseContent::tellPanelsWhetherShown (bool isShown)
         panel->setVisible (isShown);
 }
 
-bool BaseContent::isPlaceShown() const
+bool BaseContent::isVisibleOnPage() const
 {
     const auto* outer = dynamic_cast<const BaseContent*> (getParentComponent());
-    return isVisible() && (outer == nullptr || outer->isPlaceShown());
+    return isVisible() && (outer == nullptr || outer->isVisibleOnPage());
 }
 
 void BaseContent::lookAndFeelChanged() { updateFoldButton(); }
@@ -505,17 +495,19 @@ void paintFoldStrip (juce::Graphics& g, const juce::Component& button)
     g.fillRect (button.getBounds().withY (0).withHeight (button.getParentHeight()).withTrimmedLeft (1));
 }
 
+// Fills the gap between two parts, or the place of a panel that is hidden because it has no security to show.
 void BaseContent::paint (juce::Graphics& g)
 {
-    g.fillAll (getSkinColour (panel != nullptr ? skin::window::background : skin::window::pageGaps));    // seen while a panel without security hides
+    const int background = panel != nullptr ? skin::window::background : skin::window::pageGaps;
+    g.fillAll (getSkinColour (background));
     if (foldButton != nullptr && ! isStacked)
         paintFoldStrip (g, *foldButton);
 }
 
-// The panel in this part of the page wants room, or none, as it has nothing to show. The other part then gets all of it.
+// The panel tells whether it has anything to show. If not, this part of the page is hidden, and the other part gets its room.
 void BaseContent::onPanelVisibilityChanged (bool visible)
 {
-    panelWantsNoRoom = ! visible;
+    hasNothingToShow = ! visible;
     if (getParentComponent() == nullptr)
         return;
 
@@ -539,7 +531,6 @@ void BaseContent::layOutParent()
         parent->resized();
 }
 
-//======================================================================================================================
 void BaseContent::resized()
 {
     const auto area = getLocalBounds();
@@ -566,13 +557,13 @@ void BaseContent::layOutSideBySide (juce::Rectangle<int> area)
         secondContent->setBounds (area);
 }
 
-// Of two parts side by side, the width of the left one. A part that is hidden leaves its room to the other.
+// The width of the left part. A hidden part leaves its room to the other part, except for the button with which the user opens it again.
 int BaseContent::getLeftWidth (int wholeWidth) const
 {
     if (! firstContent->isVisible())
         return 0;
     if (! secondContent->isVisible())
-        return foldButton != nullptr ? wholeWidth - getLineThickness() : wholeWidth;
+        return foldButton != nullptr ? wholeWidth - foldButtonWidth : wholeWidth;
     if (sizedPart == Part::first)
         return firstContent->fixedWidth;
     if (sizedPart == Part::second)
@@ -591,12 +582,14 @@ std::optional<int> BaseContent::getMinimizedHeight() const
     return {};
 }
 
-// One part above the other.
+// Puts one part above the other. A hidden part leaves its room to the other part, except for the button with which the user opens it again.
 void BaseContent::layOutStacked (juce::Rectangle<int> area)
 {
-    const bool onlyOneVisible = ! firstContent->isVisible() || ! secondContent->isVisible();
-    if (onlyOneVisible && foldButton == nullptr)
-        (firstContent->isVisible() ? firstContent : secondContent)->setBounds (area);
+    const bool hasFoldButton = foldButton != nullptr;
+    if (! hasFoldButton && ! firstContent->isVisible())
+        secondContent->setBounds (area);
+    else if (! hasFoldButton && ! secondContent->isVisible())
+        firstContent->setBounds (area);
     else if (sizedPart == Part::none)
         stackByShares (area);
     else if (sizedPart == Part::first)
@@ -616,7 +609,7 @@ void BaseContent::stackByShares (juce::Rectangle<int> area)
         secondContent->setBounds (area);
 }
 
-// Of two parts that share the height, that of the upper one. A part that is minimised takes only what its tab bar needs.
+// The height of the upper part, where both parts share the height. A part that is minimised takes only what its tab bar needs.
 int BaseContent::getUpperHeight (int wholeHeight) const
 {
     if (! secondContent->isVisible())

@@ -54,16 +54,16 @@ private:
     juce::var makePanelSettings (const juce::var& layout, ComponentParams& params, const juce::var& openingOptions) const;
     void tellPanelFirstStock (const ComponentParams& params, const juce::var& openingOptions);
     juce::NamedValueSet getStatesOfPanels() const;
-    void returnKeyboardToList (const juce::String& listName);
-    juce::String getNameOfListInUse() const;
-    void createFoldButton (int type, const juce::var& archive);
-    bool isFoldedByUser() const;
+    void returnKeyboardTo (const juce::String& panelName);
+    juce::String getNameOfPanelToReturnTo() const;
+    void createFoldButton (int type, const juce::var& settings);
+    bool wasFoldedByUser() const;
     BaseContent* getFoldablePart() const;
     void setFolded (bool shouldBeFolded);
     void foldButtonClicked();
     void updateFoldButton();
     void tellPanelsWhetherShown (bool isShown);
-    bool isPlaceShown() const;                                                   // neither this part nor one around it is folded
+    bool isVisibleOnPage() const;                                                // neither this part nor one around it is folded
 
     void layOutSideBySide (juce::Rectangle<int> area);
     int  getLeftWidth (int wholeWidth) const;
@@ -93,11 +93,11 @@ private:
 
     std::unique_ptr<juce::ImageButton> foldButton;
     Part foldablePart = Part::none;                                              // the one that the button folds
-    juce::var foldSettings;                                                      // of the page file, for users who haven't folded or opened it yet
+    juce::var settingsForNewUsers;                                               // whether the part begins folded, until the user folds or opens it
     bool isFolded = false;
     SafePointer<BaseContent> formerKeyboardContainer;                            // had the keys before it was folded away
     bool needsReload = false;                                                    // missed reloadData while it was hidden
-    bool panelWantsNoRoom = false;                                               // it has nothing to show
+    bool hasNothingToShow = false;                                               // as the panel has told
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (BaseContent)
 };

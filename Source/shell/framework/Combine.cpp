@@ -16,7 +16,6 @@ void CombineComponent::onLoginChanged()
     BaseComponent::onLoginChanged();
 }
 
-//======================================================================================================================
 // A page file says either which panel each tab shows, or which panel belongs to each kind of security ("AssociateWithStock").
 void CombineComponent::applyLayoutParams (const juce::var& settings)
 {
@@ -31,9 +30,8 @@ void CombineComponent::applyLayoutParams (const juce::var& settings)
     }
 
     const auto formerState = getStateToRestore();
-    if (! readBool (settings, "minimizeButton"))
-        minimizeMode = noMinimizeButton;
-    else
+    const bool hasMinimizeButton = readBool (settings, "minimizeButton");
+    if (hasMinimizeButton)
         minimizeMode = readBool (formerState, "Minimized") ? minimized : notMinimized;
 
     setMenuTabBar (settings);
@@ -78,11 +76,12 @@ std::optional<int> CombineComponent::getFormerTab() const
 juce::var CombineComponent::getPageState() const
 {
     auto state = content ? content->getPageState().clone() : juce::var();
-    if (contents.size() < 2 || shownContent < 0)
+    const bool hasSeveralTabs = contents.size() > 1;
+    if (! content || ! hasSeveralTabs)
         return state;
     if (! state.isObject())
         state = makeObject ({});
-    state.getDynamicObject()->setProperty ("Tab", shownContent);
+    state.getDynamicObject()->setProperty ("Tab", shownTab);
     state.getDynamicObject()->setProperty ("Minimized", minimizeMode == minimized);
     state.getDynamicObject()->setProperty ("Group", shownGroup.getName());
     return state;
@@ -98,20 +97,19 @@ void CombineComponent::selectTab (int index)
     tabBar->setListener (this);
 }
 
-//======================================================================================================================
-// Shows the panel of the tab. If it waits for a command, it stays empty until it is told the group to show.
-void CombineComponent::showContentAt (int index, bool waitsForCommand)
+// Shows the panel of the tab. With waitsForCommand, the panel stays empty until a command tells it which group to show.
+void CombineComponent::showContentAt (int tabIndex, bool waitsForCommand)
 {
-    const auto settings = contents[index];
+    const auto settings = contents[tabIndex];
     if (! settings.isObject())
         return;
 
     if (showContent (settings["ContentName"].toString(), settings, waitsForCommand))
-        shownContent = index;
+        shownTab = tabIndex;
     resized();
 }
 
-// What panels of later tabs are to restore: order and selected row ("List") were those of the first panel.
+// The state of a page without "List": the order and the selected row of one of its lists mean nothing to another list.
 static juce::var withoutListState (const juce::var& pageState)
 {
     const auto rest = pageState.clone();
@@ -120,7 +118,7 @@ static juce::var withoutListState (const juce::var& pageState)
     return rest;
 }
 
-// Usage records name the list in which a stock was opened. These two lists have names of their own there, the others that of the page.
+// Usage records tell in which list the user has opened a stock. Two lists have names of their own there. All other lists go by the title of the page.
 static juce::String getNameForUsageRecords (const juce::String& panelKind, const juce::String& pageTitle)
 {
     if (panelKind == "ReportList")
@@ -139,50 +137,46 @@ bool CombineComponent::showContent (const juce::String& name, const juce::var& s
     context.groupName = getNameForUsageRecords (kind, ownContext.groupName);
     context.waitsForCommand = waitsForCommand;
 
+    // Only the first panel begins with the security and the list state for which the page was opened.
     const bool isFirstPanel = ! content;
     if (! isFirstPanel)
     {
-        context.params.code.clear();                     // the first panel has shown the security for which the page was opened
+        context.params.code.clear();
         context.stateToRestore = withoutListState (getStateToRestore());
     }
 
-    // A combination inside this one has no tabs for watch lists, so it is made here and not by the panel factory.
+    // The panel factory would make a combination with tabs for watch lists, which a combination inside another one doesn't have.
+    PanelFactory::Maker makePanel;
     if (kind == "CombineComponent")
-        return content.show (context, settings, [] (const PanelContext& inner) { return std::make_unique<CombineComponent> (inner); });
-    return content.show (context, settings);
+        makePanel = [] (const PanelContext& inner) { return std::make_unique<CombineComponent> (inner); };
+    return content.show (context, settings, makePanel);
 }
 
-// Shows the panel that the page file has for the present kind of security. If it names none, the neighbour gets the room.
-void CombineComponent::showAssociatedContent (const juce::var& entry)
+// Shows the panel that the page file names for the present kind of security. If the file names none, the neighbour on the page gets the room.
+void CombineComponent::showAssociatedContent (const juce::var& association)
 {
-    const auto name = entry["ContentName"].toString();
-    if (name.isEmpty())
-    {
-        if (container != nullptr)
-            container->onPanelVisibilityChanged (false);
-        return;
-    }
-
-    showContent (name, entry["Archive"]);
+    const auto name = association["ContentName"].toString();
+    const bool hasPanel = name.isNotEmpty();
+    if (hasPanel)
+        showContent (name, association["Archive"]);
     if (container != nullptr)
-        container->onPanelVisibilityChanged (true);
+        container->onPanelVisibilityChanged (hasPanel);
     resized();
 }
 
-//======================================================================================================================
-// Which panel a security gets, where the page file has one for each kind.
+// A page file can name a panel for each of these kinds of security. B shares get the same panel as indices.
 CombineComponent::SecurityKind CombineComponent::getKind (const juce::String& code)
 {
     const bool isSector = code.containsIgnoreCase ("qz");                        // as in "QZ885301"
     if (isSector)
-        return SecurityKind::block;
+        return SecurityKind::sector;
 
-    const auto info = findSecurity (code);
-    const bool isBShare = info.checkType (bShare);       // B shares get the same panel as an index
-    return info.isIndex() || isBShare ? SecurityKind::index : SecurityKind::stock;
+    const auto security = findSecurity (code);
+    const bool isIndexOrBShare = security.isIndex() || security.checkType (bShare);
+    return isIndexOrBShare ? SecurityKind::index : SecurityKind::stock;
 }
 
-// The page shows another security. If that is of another kind, another panel may belong to it.
+// The page shows another security. If the security is of another kind, the page file may name another panel for it.
 void CombineComponent::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen) || associations.empty())
@@ -192,8 +186,8 @@ void CombineComponent::commandArrived (const ComponentCommand& command)
     if (kind == securityKind)
         return;
     securityKind = kind;
-    if (const auto entry = associations.find (kind); entry != associations.end())
-        showAssociatedContent (entry->second);
+    if (const auto association = associations.find (kind); association != associations.end())
+        showAssociatedContent (association->second);
 }
 
 // Tells the watch list inside which of the user's groups to show. Other panels ignore it.
@@ -203,14 +197,14 @@ void CombineComponent::sendGroup (const juce::String& group)
         postCommand (ComponentCommand (HubCommand::showGroup).set ("GroupName", group).set ("ComponentName", content->getComponentName()));
 }
 
-//======================================================================================================================
+// Called by tab bars with menus, also for a click on the arrow that opens a tab's menu.
 void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
 {
     if (tab.isMinimizeButton())
     {
         toggleMinimized();
     }
-    else if (kind == TabClickKind::tab && tab.index >= 0)
+    else if (kind == TabClickKind::tab)
     {
         showContentAt (tab.index);
         sendGroup (shownGroup.getName());
@@ -234,11 +228,12 @@ void CombineComponent::openGroup (int tabIndex, const juce::String& group)
     sendGroup (group);
 }
 
+// Called by tab bars without menus, also for a click beside the tabs, which has no text.
 void CombineComponent::tabChanged (const TabEvent& tab)
 {
     if (tab.isMinimizeButton())
         toggleMinimized();
-    else if (tab.index >= 0 && tab.text.isNotEmpty())                            // no text: a click beside the tabs
+    else if (tab.text.isNotEmpty())
         showContentAt (tab.index);
 }
 
@@ -247,45 +242,39 @@ void CombineComponent::toggleMinimized()
 {
     minimizeMode = minimizeMode == minimized ? notMinimized : minimized;
     if (content)
-        content->setVisible (minimizeMode == notMinimized);                      // else the keys would go to a chart out of sight
+        content->setVisible (minimizeMode == notMinimized);                      // A panel out of sight must not get the user's keys.
     if (container != nullptr)
         container->onPanelLayoutChanged();
 }
 
-//======================================================================================================================
-CombineComponent* CombineComponent::getNestedCombination() const { return dynamic_cast<CombineComponent*> (content.get()); }
-
-int CombineComponent::getMinimizeMode() const
+// The panel inside can be a combination of panels, too.
+const CombineComponent& CombineComponent::getInnermostCombination() const
 {
-    const auto* nested = getNestedCombination();
-    return nested != nullptr ? nested->getMinimizeMode() : minimizeMode;
+    const auto* nested = dynamic_cast<const CombineComponent*> (content.get());
+    return nested != nullptr ? nested->getInnermostCombination() : *this;
 }
+
+int CombineComponent::getMinimizeMode() const { return getInnermostCombination().minimizeMode; }
+bool CombineComponent::wantsMinimizeButton() const { return getInnermostCombination().minimizeMode != noMinimizeButton; }
 
 int CombineComponent::getCollapsedHeight() const
 {
+    constexpr int marginOfTabBar = 2;
     if (tabBar != nullptr)
-        return tabBar->height + 2;
-    const auto* nested = getNestedCombination();
-    return nested != nullptr ? nested->getCollapsedHeight() : 0;
+        return tabBar->height + marginOfTabBar;
+    return content ? content->getCollapsedHeight() : 0;
 }
 
-bool CombineComponent::wantsMinimizeButton() const
-{
-    const auto* nested = getNestedCombination();
-    return nested != nullptr ? nested->wantsMinimizeButton() : minimizeMode != noMinimizeButton;
-}
-
-// Tells the toolkit which part of this panel gets the keyboard. Null: none, as charts leave the keyboard to the list that they follow, until the
-// user clicks on one of them.
+// Tells the toolkit what gets the keyboard in this panel. Null: nothing, as a chart leaves the keyboard to the list whose choice it shows.
 std::unique_ptr<juce::ComponentTraverser> CombineComponent::createKeyboardFocusTraverser()
 {
-    const auto* partWithKeys = BaseContent::getPartWithKeyboard();
-    const auto* listInUse = partWithKeys != nullptr ? partWithKeys->findActiveComponent() : nullptr;
-    const bool followsListInUse = listInUse != nullptr && isSubscribed (HubCommand::stockChosen, listInUse->getComponentName());
-    return followsListInUse ? nullptr : BaseComponent::createKeyboardFocusTraverser();
+    const auto* partWithKeyboard = BaseContent::getPartWithKeyboard();
+    const auto* listWithKeyboard = partWithKeyboard != nullptr ? partWithKeyboard->findActiveComponent() : nullptr;
+    const bool showsStockOfThatList = listWithKeyboard != nullptr && isSubscribed (HubCommand::stockChosen, listWithKeyboard->getComponentName());
+    return showsStockOfThatList ? nullptr : BaseComponent::createKeyboardFocusTraverser();
 }
 
-// Keys that the panel inside gets. The others are for the page: letters, for instance, begin a search for a security.
+// Whether the panel inside gets the key. Other keys are for the page: letters, for instance, begin a search for a security.
 static bool isForContent (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
@@ -297,16 +286,16 @@ static bool isForContent (const juce::KeyPress& key)
     return ! key.getModifiers().isAnyModifierKeyDown() && std::ranges::find (keysWithoutModifier, key.getKeyCode()) != std::end (keysWithoutModifier);
 }
 
-// Escape leads back to the tab before. Other keys are for the panel inside, unless that is minimised.
+// Escape leads back to the former tab. Other keys are for the panel inside, unless this panel is minimised.
 bool CombineComponent::keyPressed (const juce::KeyPress& key)
 {
     const bool isEscape = key.isKeyCode (juce::KeyPress::escapeKey) && ! key.getModifiers().isAnyModifierKeyDown();
     if (isEscape)
     {
-        if (tabBar == nullptr || ! tabBar->selectPreviousTab())
-            return false;
-        grabKeyboardFocus();                             // for the list that is back
-        return true;
+        const bool isFormerTabBack = tabBar != nullptr && tabBar->selectPreviousTab();
+        if (isFormerTabBack)
+            grabKeyboardFocus();
+        return isFormerTabBack;
     }
     return isForContent (key) && minimizeMode != minimized && BaseComponent::keyPressed (key);
 }
@@ -317,13 +306,12 @@ void CombineComponent::resized()
     content.setBounds (minimizeMode == minimized ? juce::Rectangle<int>() : area);
 }
 
-//======================================================================================================================
-// Recently browsed securities and the watch list share a page. How it is opened says which of them comes first.
+// Begins with the tab that was open when the user left the page, or else with the list for which the page is opened.
 void CombineComponentEx::setUpTabs (const juce::var& settings)
 {
     const int listKind = readInt (settings, "typeLinkage", ComponentParams::noList);
     const bool opensOnRecent = listKind == ComponentParams::recentlyBrowsed;
-    const bool hasAddButton = ! opensOnRecent;           // shares are added to the watch list
+    const bool hasAddButton = ! opensOnRecent;           // The user can add shares to the watch list only.
     makeMyStockTabBar (settings["MyStockTabBar"], hasAddButton);
 
     const auto formerTab = getFormerTab();
@@ -333,10 +321,11 @@ void CombineComponentEx::setUpTabs (const juce::var& settings)
         return;
     }
 
+    // The tab is marked before its panel is made: a watch list then marks the tab of its group instead.
     const int tabOfList = findTabOf (opensOnRecent ? "RecentBrowseList" : "MyStockList");
-    const int firstTab = formerTab.value_or (tabOfList);
-    selectTab (firstTab);                                // before its panel is made, as the watch list then marks the tab of its group
-    showContentAt (firstTab);
+    const int tabToShow = formerTab.value_or (tabOfList);
+    selectTab (tabToShow);
+    showContentAt (tabToShow);
 }
 
 // The bar with a tab for each group of the watch list. Where watch lists aren't offered, it is a plain one.
@@ -351,20 +340,19 @@ void CombineComponentEx::makeMyStockTabBar (const juce::var& description, bool w
 // The last tab that shows this panel; the first tab when none does.
 int CombineComponentEx::findTabOf (const juce::String& panelName) const
 {
-    for (int i = contents.size(); --i > 0;)
+    for (int i = contents.size() - 1; i > 0; --i)
         if (contents[i]["ContentName"] == panelName)
             return i;
     return 0;
 }
 
-// The tab bar of the watch lists also has a tab for each group, and a button that adds a share to the group on show.
+// The tab bar of the watch lists also has a tab for each group, and a button that adds shares to the group on show.
 void CombineComponentEx::tabClicked (const TabEvent& tab, TabClickKind kind)
 {
     if (kind == TabClickKind::watchListGroup)
     {
-        constexpr int watchListTab = 1;                  // in mystock.json
         constexpr bool waitsForGroup = true;
-        showContentAt (watchListTab, waitsForGroup);
+        showContentAt (findTabOf ("MyStockList"), waitsForGroup);
         sendGroup (tab.text);
     }
     else if (kind == TabClickKind::addStock)

@@ -30,7 +30,7 @@ public:
 protected:
     virtual void setUpTabs (const juce::var& settings);                          // the bar and the first panel
 
-    void showContentAt (int index, bool waitsForCommand = false);                // true: the panel shows nothing until it is told its group
+    void showContentAt (int tabIndex, bool waitsForCommand = false);             // true: the panel shows nothing until it is told its group
     void sendGroup (const juce::String& group);                                  // to the watch list inside
     std::optional<int> getFormerTab() const;
     void selectTab (int index);                                                  // reports nothing
@@ -39,20 +39,20 @@ protected:
     juce::Array<juce::var> contents;                                             // settings of the panels, one for each tab
 
 private:
-    enum class SecurityKind { none = -1, index = 0, stock = 1, block = 2 };
+    enum class SecurityKind { none = -1, index = 0, stock = 1, sector = 2 };
 
     BaseComponent* getMainInnerPanel() const override { return content.get(); }
     static SecurityKind getKind (const juce::String& code);
-    void showAssociatedContent (const juce::var& entry);
+    void showAssociatedContent (const juce::var& association);
     bool showContent (const juce::String& name, const juce::var& settings, bool waitsForCommand = false);
     void openGroup (int tabIndex, const juce::String& group);
-    CombineComponent* getNestedCombination() const;
+    const CombineComponent& getInnermostCombination() const;
     void toggleMinimized();
 
     const PanelContext ownContext;
     InnerPanel content { *this };
-    int shownContent = -1;                                                       // index of the tab whose panel is shown
-    std::map<SecurityKind, juce::var> associations;
+    int shownTab = -1;                                                           // the tab whose panel is shown
+    std::map<SecurityKind, juce::var> associations;                              // which panel belongs to a security, from the page file
     SecurityKind securityKind = SecurityKind::none;
     ShownGroup shownGroup { tabBar };                                            // in the watch list
 };

@@ -7,17 +7,17 @@ JUCE_IMPLEMENT_SINGLETON (CComponentMgr)
 
 CComponentMgr::~CComponentMgr() { clearSingletonInstance(); }
 
-// From now on, commands to this name reach the panel. A former panel of the same name gets no more.
+// From now on, commands to this name reach the panel. A former panel of this name should be out of sight, as it gets no more commands.
 void CComponentMgr::registerComponent (const juce::String& name, BaseComponent& component)
 {
     auto& entry = components[name];
-    const bool isInUse = entry != nullptr && entry->isShowing();                 // else the new panel takes its place on the page
-    if (isInUse)
+    const bool isFormerPanelInSight = entry != nullptr && entry->isShowing();
+    if (isFormerPanelInSight)
         getLogger().warn ("Two panels are named {}, the first gets no more commands", name.toStdString());
     entry = &component;
 }
 
-// The panel is about to end. If a later one has taken over its name, that one keeps it.
+// The panel is about to end. If a later panel has taken over its name, the later panel keeps the name.
 void CComponentMgr::unregisterComponent (const juce::String& name, const BaseComponent& component)
 {
     const auto entry = components.find (name);
@@ -70,12 +70,11 @@ void CComponentMgr::postToWebBrowsers (const ComponentCommand& command)
         if (component != nullptr && name.contains ("WebBrowser"))
             component->postCommand (command);
 
-    if (webDialog)
-        webDialog (command);
+    if (sendToWebDialog)
+        sendToWebDialog (command);
 }
 
-//======================================================================================================================
-// Delivers the command later, on a turn of the message loop of its own. Commands keep their order.
+// Delivers the command later, on a turn of the message loop of its own, unless deliverNow delivers it before. Commands keep their order.
 void CComponentMgr::post (BaseComponent& receiver, const ComponentCommand& command)
 {
     ++lastNumber;
@@ -83,10 +82,8 @@ void CComponentMgr::post (BaseComponent& receiver, const ComponentCommand& comma
     juce::MessageManager::callAsync ([number = lastNumber]
     {
         auto* hub = getInstance();
-        if (hub == nullptr || hub->waiting.empty())
-            return;
-        const bool wasDeliveredAlready = hub->waiting.front().number > number;   // by deliverNow
-        if (! wasDeliveredAlready)
+        const bool isStillWaiting = hub != nullptr && ! hub->waiting.empty() && hub->waiting.front().number <= number;
+        if (isStillWaiting)
             hub->deliverNext();
     });
 }
@@ -94,7 +91,7 @@ void CComponentMgr::post (BaseComponent& receiver, const ComponentCommand& comma
 void CComponentMgr::deliverNext()
 {
     const auto next = std::move (waiting.front());
-    waiting.pop_front();                                 // first, as the receiver may post commands itself, or wait for a dialog
+    waiting.pop_front();                                 // The receiver may post commands itself, or wait for a dialog.
     if (next.receiver != nullptr)
         next.receiver->handleMessage (CallsMessage (next.json));
 }

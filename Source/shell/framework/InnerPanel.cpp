@@ -10,8 +10,8 @@ bool isNameOfOuterPanel (const juce::Component& owner, const juce::String& name)
     return false;
 }
 
-// Commands find panels by name. If the inner panel had the name of one around it, that one would get no more of them.
-juce::String getFreeName (const juce::Component& owner, juce::String name)
+// Commands find panels by name. If an inner panel had the name of a panel around it, the panel around it would get no more commands.
+juce::String avoidNamesOfOuterPanels (const juce::Component& owner, juce::String name)
 {
     while (isNameOfOuterPanel (owner, name))
         name += "_x";
@@ -23,11 +23,10 @@ InnerPanel::InnerPanel (BaseComponent& ownerPanel) : owner (ownerPanel) { owner.
 
 InnerPanel::~InnerPanel() { std::erase (owner.innerPanels, this); }
 
-// Makes a panel. The former one is hidden meanwhile, as no two panels on show may have the same name. Null: there is no such panel, and the
-// former one is back.
+// Makes a panel. Meanwhile, the former panel is away, as no two panels on show may have the same name. Null: there is no such kind of panel.
 std::unique_ptr<BaseComponent> InnerPanel::makePanel (PanelContext context, const PanelFactory::Maker& make)
 {
-    context.componentName = getFreeName (owner, context.componentName);
+    context.componentName = avoidNamesOfOuterPanels (owner, context.componentName);
     if (panel != nullptr)
         owner.removeChildComponent (panel.get());
     auto newPanel = make ? make (context) : PanelFactory::getInstance()->create (context);
@@ -52,12 +51,12 @@ bool InnerPanel::show (const PanelContext& context, const juce::var& settings, c
 
     const auto ownSettings = settings.clone();
     if (auto* values = ownSettings.getDynamicObject())
-        values->setProperty ("mainModule", false);       // the owner stands for the page, and not this panel
+        values->setProperty ("mainModule", false);       // Only the owner can be the main panel of the page.
     panel->applyLayoutParams (ownSettings);
 
     if (hadKeyboard)
-        owner.grabKeyboardFocus();                       // the owner hands it to the new panel
-    triggerAsyncUpdate();                                // soon, the panel is told which security to show
+        owner.grabKeyboardFocus();                       // The owner hands the keyboard to the new panel.
+    triggerAsyncUpdate();                                // Soon, the panel is told which security to show.
     return true;
 }
 
@@ -73,14 +72,14 @@ void InnerPanel::setBounds (const juce::Rectangle<int>& area)
         panel->setBounds (area);
 }
 
-// The owner has got a command, which is for the panel inside, too.
+// The owner has got a command, which is for the panel inside, too. A new panel that learns its security in this way needn't be told once more.
 void InnerPanel::handleMessage (const juce::Message& message)
 {
     if (panel == nullptr || ! followsCommands)
         return;
-    const bool isNewSecurity = owner.commandValid && owner.lastCommand.is (HubCommand::stockChosen);
-    if (isNewSecurity)
-        cancelPendingUpdate();                           // which would tell the panel of the security before
+    const bool tellsSecurity = owner.commandValid && owner.lastCommand.is (HubCommand::stockChosen);
+    if (tellsSecurity)
+        cancelPendingUpdate();
     panel->handleMessage (message);
 }
 

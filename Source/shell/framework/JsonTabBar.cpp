@@ -29,16 +29,16 @@ public:
     {
         setComponentID (id);
         setFont (makeYaHeiFont (fontHeight, fontStyle));
-        takeColours();
+        takeColoursFromSkin();
     }
 
-    void lookAndFeelChanged() override { takeColours(); }
+    void lookAndFeelChanged() override { takeColoursFromSkin(); }
 
 private:
-    void takeColours()
+    void takeColoursFromSkin()
     {
-        for (const auto& [own, skin] : buttonColours)
-            setColour (own, getSkinColour (skin));
+        for (const auto& [colourOfButton, colourInSkin] : buttonColours)
+            setColour (colourOfButton, getSkinColour (colourInSkin));
     }
 };
 
@@ -60,8 +60,9 @@ public:
 
     void resized() override
     {
+        constexpr int captionWidth = 70;
         auto area = getInnerArea (*this);
-        button.setBounds (area.removeFromLeft (70));
+        button.setBounds (area.removeFromLeft (captionWidth));
         arrow.setBounds (area);
     }
 
@@ -88,7 +89,7 @@ public:
             addAndMakeVisible (*button);
             buttons.push_back (std::move (button));
         }
-        constexpr int marginsOfGroup = 2, anyWidth = 10; // the bar sets the width
+        constexpr int marginsOfGroup = 2, anyWidth = 10; // The bar sets the width.
         setSize (anyWidth, marginsOfGroup + headingHeight + childHeight * childEntries.size());
         lookAndFeelChanged();
     }
@@ -125,7 +126,6 @@ std::unique_ptr<juce::Component> makeEntry (const juce::var& description, bool i
 }
 }
 
-//======================================================================================================================
 TabBarControl::TabBarControl (const juce::String& name) : juce::Component (name) {}
 TabBarControl::~TabBarControl() = default;
 
@@ -139,8 +139,8 @@ void TabBarControl::setConfig (const juce::var& description)
     for (const auto& entry : readElements (description, "objects"))
     {
         entries.push_back (makeEntry (entry, isUpright));
-        const int ownHeight = entries.back()->getHeight();                       // only groups have one
-        heights.push_back (ownHeight > 0 ? ownHeight : barHeight);
+        const int heightOfGroup = entries.back()->getHeight();                   // 0 for all other entries
+        entryHeights.push_back (heightOfGroup > 0 ? heightOfGroup : barHeight);
         addAndMakeVisible (*entries.back());
     }
     resized();
@@ -162,11 +162,11 @@ void TabBarControl::resized()
         const int barWidth = isNarrow ? narrowColumn : wideColumn;
         auto bar = edge == Edge::left ? area.removeFromLeft (barWidth) : area.removeFromRight (barWidth);
         for (size_t i = 0; i < entries.size(); ++i)
-            entries[i]->setBounds (bar.removeFromTop (heights[i]));
+            entries[i]->setBounds (bar.removeFromTop (entryHeights[i]));
     }
 }
 
-//======================================================================================================================
+// Shows nothing but the tab bar that the page file describes.
 void TestComponent::applyLayoutParams (const juce::var& settings)
 {
     if (const auto& description = settings["TabBar"]; description.isObject())

@@ -26,7 +26,7 @@ private:
     Edge edge = Edge::top;
     bool isNarrow = false;                                                       // counts for upright bars
     std::vector<std::unique_ptr<juce::Component>> entries;
-    std::vector<int> heights;                                                    // of the entries in upright bars
+    std::vector<int> entryHeights;                                               // in upright bars
 };
 
 class TestComponent : public BaseComponent

@@ -11,7 +11,7 @@
 
 PageArea::PageArea() : content (std::make_unique<BaseContent>()) { addAndMakeVisible (*content); }
 
-// Shows the page that the file describes. False: the file can't be read, which a notice says in place of the page.
+// Shows the page that the file describes. False: the file can't be read, and a notice in place of the page says so.
 bool PageArea::showPage (const PageFile& page)
 {
     const auto file = platform::fileInRunFolder (PageFolder).getChildFile (page.name);
@@ -31,8 +31,8 @@ bool PageArea::showPage (const PageFile& page)
         content->setGroupName (page.groupName);
     content->urlFilter = page.urlFilter;
     if (auto* settings = layout["Archive"].getDynamicObject(); settings != nullptr && page.entryTitle.isNotEmpty())
-        settings->setProperty ("realName", page.entryTitle);
-    content->buildFromLayout (layout, page.params, page.extend);
+        settings->setProperty ("realName", page.entryTitle);                     // The user has clicked an entry with this title.
+    content->buildFromLayout (layout, page.params, page.openingOptions);
     content->resized();
     return true;
 }
@@ -52,8 +52,8 @@ bool PageArea::hasFailed() const
     return failure != nullptr || (panel != nullptr && panel->hasFailed());
 }
 
-// Puts a new page in place of the old one. The old page's own code may have asked for this, so it is deleted on the next turn only. No command
-// reaches it any more: it could open a view, whose panels would take over the names of those of the new page.
+// Puts a new page in place of the old page. The old page's own code may have asked for this, so the old page is deleted a little later. No command
+// reaches it any more: otherwise it could still make panels, and these would get the commands that are meant for the panels of the new page.
 void PageArea::replaceContent (std::unique_ptr<BaseContent> newContent)
 {
     CComponentMgr::getInstance()->forgetPage (*content);

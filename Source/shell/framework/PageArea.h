@@ -9,7 +9,7 @@ struct PageFile
     juce::String      groupName {};                      // title of the page around it
     juce::String      entryTitle {};                     // of the entry that opens it; told to the panel as "realName"
     ComponentParams   params {};
-    juce::var         extend {};
+    juce::var         openingOptions {};
     juce::StringArray openSource {};
     std::function<void (juce::String& url)> urlFilter {};
 };

@@ -32,13 +32,13 @@ void postOpenStockCommand (const SelectStockRequest& request)
 
 void postOpenPageCommand (const OpenPageRequest& request)
 {
-    platform::DesktopWindows::ignoreRestOfDoubleClick(); // a third click would fall into the new page
+    platform::DesktopWindows::ignoreRestOfDoubleClick(); // The next click must not hit something on the new page.
     auto command = toMainContent (HubCommand::openPage).from (request.sender)
                        .set ("Page", request.page)
                        .set ("Code", request.params.code)
                        .set ("TypeLinkage", request.params.typeLinkage)
                        .set ("SourceLinkage", request.params.sourceLinkage)
-                       .set ("extend", request.extend)
+                       .set ("extend", request.openingOptions)
                        .set ("openSource", request.openSource);
     if (! request.params.stockList.isEmpty())
         command.set ("StockList", request.params.stockList);
@@ -61,7 +61,7 @@ void postShowFormulaCommand (const juce::String& formulaName)
 
 void requestLoginDialog (const juce::String& source)
 {
-    if (isUserLeaving())                                 // the request comes from code that still runs for the former user
+    if (isUserLeaving())                                 // Panels that still work for the former user must not ask the new user to sign in.
         return;
     post (toMainContent (HubCommand::logIn)
               .set ("BackToHome", false)
@@ -71,45 +71,42 @@ void requestLoginDialog (const juce::String& source)
 
 void showPermissionPage (int level) { post (toMainContent (HubCommand::showPermissionPage).set ("Level", level)); }
 
-// Switches the page of a security, which is on show, to another view. With a code, it also changes to that security.
-void openStockDetail (StockView view, const juce::String& code, const juce::var& extend)
+// The page of a security is on show. It changes to another view and, if a code is given, to another security.
+void openStockDetail (StockView view, const juce::String& code, const juce::var& viewOptions)
 {
     auto command = ComponentCommand (HubCommand::switchStockPage).to ("StockDetail").set ("DetailType", static_cast<int> (view));
     if (code.isNotEmpty())
         command.set ("stock", code);
-    if (! extend.isVoid())
-        command.set ("extend", extend);
+    if (! viewOptions.isVoid())
+        command.set ("extend", viewOptions);
     post (command);
 }
 
-// Opens the page of a security. One that was chosen in the watch list brings its whole group along: should the user remove the security
-// from the group, Page Down still leads to the next one.
-void openStockDetailPage (const StockPageRequest& request, const juce::var& extend)
+// Opens the page of a security. If the security was chosen in a group of the watch list, the page gets the codes of the whole group: should the user
+// remove the security from the group, Page Down still leads to the next security.
+void openStockDetailPage (const StockPageRequest& request, const juce::var& viewOptions)
 {
     auto params = request.params;
     if (params.typeLinkage == ComponentParams::watchListGroup && params.stockList.isEmpty())
         params.stockList = getStocksOfGroup (GroupName (params.sourceLinkage));
     postOpenPageCommand ({ .sender = request.sender, .page = "stock_detail.json", .params = params,
-                           .extend = extend, .openSource = request.openSource });
+                           .openingOptions = viewOptions, .openSource = request.openSource });
 }
 
 void openStockMinute (const StockPageRequest& request, const juce::String& formula)
 {
-    const auto extend = makeDetailType (StockView::minute);
+    const auto viewOptions = makeDetailType (StockView::minute);
     if (formula.isNotEmpty())
-        extend.getDynamicObject()->setProperty ("Formula", formula);
-    openStockDetailPage (request, extend);
+        viewOptions.getDynamicObject()->setProperty ("Formula", formula);
+    openStockDetailPage (request, viewOptions);
 }
 
-// Opens the page of a security on its K-line chart. Of extend, the chart reads its period and formula, for instance.
-void openStockKLine (const StockPageRequest& request, const juce::var& extend)
+// Opens the page of a security on its K-line chart. The options tell, for instance, the period and the formula of the chart.
+void openStockKLine (const StockPageRequest& request, const juce::var& chartOptions)
 {
-    const auto merged = makeDetailType (StockView::kLine);                       // whatever view extend names
-    if (auto* given = extend.getDynamicObject())
-        for (const auto& [key, value] : given->getProperties())
-            if (key != juce::Identifier ("DetailType"))
-                merged.getDynamicObject()->setProperty (key, value);
-    openStockDetailPage (request, merged);
+    const auto viewOptions = chartOptions.isObject() ? chartOptions.clone() : makeObject ({});
+    viewOptions.getDynamicObject()->setProperty ("DetailType", static_cast<int> (StockView::kLine));
+    openStockDetailPage (request, viewOptions);
 }
 
 void openStockF10 (const StockPageRequest& request) { openStockDetailPage (request, makeDetailType (StockView::companyData)); }

@@ -7,9 +7,9 @@
 #include "shell/framework/ComponentParams.h"
 
 struct SelectStockRequest { juce::String sender {}, code {}, blockPath {}, sourceLinkage {}; int typeLinkage = 0; int64_t time = 0; };
-struct OpenPageRequest    { juce::String sender {}, page {}; ComponentParams params {}; juce::var extend {}; juce::StringArray openSource {}; };
-struct StockPageRequest   { juce::String sender {}; ComponentParams params {}; juce::StringArray openSource {}; };
-struct WebPageRequest     { juce::String url {}, title {}, sender {}; bool secondPage = false; };    // secondPage: web_blank2.json
+struct OpenPageRequest { juce::String sender {}, page {}; ComponentParams params {}; juce::var openingOptions {}; juce::StringArray openSource {}; };
+struct StockPageRequest { juce::String sender {}; ComponentParams params {}; juce::StringArray openSource {}; };
+struct WebPageRequest { juce::String url {}, title {}, sender {}; bool secondPage = false; };    // secondPage: web_blank2.json
 
 enum class StockView { minute = 0, kLine, companyData, ticks, priceVolume, multiPeriod };            // "DetailType"
 
@@ -22,12 +22,12 @@ void requestLoginDialog (const juce::String& source);                           
 void showPermissionPage (int level);
 
 // Switches the stock page that is on show; empty code: keeps its security.
-void openStockDetail (StockView view, const juce::String& code = {}, const juce::var& extend = {});
+void openStockDetail (StockView view, const juce::String& code = {}, const juce::var& viewOptions = {});
 
 // Open the stock page on one of its views.
-void openStockDetailPage (const StockPageRequest& request, const juce::var& extend);                 // extend holds "DetailType"
+void openStockDetailPage (const StockPageRequest& request, const juce::var& viewOptions);            // "DetailType" says which view
 void openStockMinute (const StockPageRequest& request, const juce::String& formula = {});
-void openStockKLine (const StockPageRequest& request, const juce::var& extend = {});                 // extend: see makeKChartParams
+void openStockKLine (const StockPageRequest& request, const juce::var& chartOptions = {});           // from makeKChartParams
 void openStockF10 (const StockPageRequest& request);
 void openStockTickDetail (const StockPageRequest& request);
 void openStockPriceDetail (const StockPageRequest& request);

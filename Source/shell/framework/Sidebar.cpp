@@ -16,7 +16,7 @@ juce::Font getEntryFont (const juce::String& title, bool on)
     return makeYaHeiFont (title.length() > 6 ? 16.0f : 19.0f, on ? juce::Font::bold : juce::Font::plain);
 }
 
-constexpr size_t historyLength = 10;
+constexpr size_t mostFormerIds = 10;
 
 constexpr std::pair<int, int> buttonColours[] =
 {
@@ -37,7 +37,6 @@ SidebarComponent::SidebarComponent (const PanelContext& context, bool horizontal
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { refreshSelection(); });
 }
 
-//======================================================================================================================
 std::vector<SidebarComponent::SidebarItem> SidebarComponent::parseItems (const juce::var& list)
 {
     std::vector<SidebarItem> items;
@@ -47,20 +46,20 @@ std::vector<SidebarComponent::SidebarItem> SidebarComponent::parseItems (const j
     return items;
 }
 
-// Reads the entries, and lists them with all sub-entries in the order in which positions count them.
 void SidebarComponent::readItems (const juce::var& list)
 {
     entries = parseItems (list);
-    positions.clear();
-    addPositions (entries);
+    allEntries.clear();
+    addToAllEntries (entries);
 }
 
-void SidebarComponent::addPositions (const std::vector<SidebarItem>& items)
+// Each heading is followed by its sub-entries.
+void SidebarComponent::addToAllEntries (const std::vector<SidebarItem>& items)
 {
     for (const auto& item : items)
     {
-        positions.push_back (&item);
-        addPositions (item.children);
+        allEntries.push_back (&item);
+        addToAllEntries (item.children);
     }
 }
 
@@ -68,23 +67,24 @@ void SidebarComponent::addPositions (const std::vector<SidebarItem>& items)
 void SidebarComponent::setEntries (const juce::var& list)
 {
     readItems (list);
-    std::erase_if (history, [this] (const juce::String& id) { return findItem (id) < 0; });
-    const auto remainingId = findItem (selectedId) >= 0 ? selectedId : juce::String();
+    std::erase_if (formerIds, [this] (const juce::String& id) { return findEntry (id) == nullptr; });
+    const auto remainingId = findEntry (selectedId) != nullptr ? selectedId : juce::String();
     rebuildButtons();
     markSelected (remainingId);
     resized();
 }
 
-// Fills the list and chooses the entry that the page file names. If the user may not use the first entries, it is none of these.
+// Fills the list and chooses the entry that the page file names, or the first entry that the user may use if this one comes later.
 void SidebarComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
 
     readItems (settings["FUNCLIST"]);
     selectedId.clear();
-    history.clear();
+    formerIds.clear();
     rebuildButtons();
-    selectItem (std::max (findItem (getFirstUsableId()), readInt (settings, "current")));
+    const int firstUsableEntry = findItem (getFirstUsableId());
+    selectItem (std::max (firstUsableEntry, readInt (settings, "current")));
     resized();
 }
 
@@ -92,7 +92,7 @@ void SidebarComponent::rebuildButtons()
 {
     buttons.clear();
     addButtons (entries, horizontal ? juce::Justification::centredLeft : juce::Justification::centred);
-    lookAndFeelChanged();
+    lookAndFeelChanged();                                // gives the buttons their colours
 }
 
 // A button for each entry, and below a heading for each of its sub-entries. Entries that the user's rights don't list are left out.
@@ -149,11 +149,10 @@ void SidebarComponent::refreshSelection()
     resized();
 }
 
-//======================================================================================================================
-const SidebarComponent::SidebarItem* SidebarComponent::findRecord (const juce::String& id) const
+const SidebarComponent::SidebarItem* SidebarComponent::findEntry (const juce::String& id) const
 {
-    const auto position = findItem (id);
-    return position >= 0 ? positions[static_cast<size_t> (position)] : nullptr;
+    const int index = findItem (id);
+    return index >= 0 ? allEntries[static_cast<size_t> (index)] : nullptr;
 }
 
 CHvButton* SidebarComponent::findButton (const juce::String& id) const
@@ -164,37 +163,35 @@ CHvButton* SidebarComponent::findButton (const juce::String& id) const
 
 int SidebarComponent::findItem (const juce::String& id) const
 {
-    const auto item = std::ranges::find_if (positions, [&] (const auto* entry) { return id.isNotEmpty() && entry->id == id; });
-    return item != positions.end() ? static_cast<int> (item - positions.begin()) : -1;
+    const auto item = std::ranges::find_if (allEntries, [&] (const auto* entry) { return id.isNotEmpty() && entry->id == id; });
+    return item != allEntries.end() ? static_cast<int> (item - allEntries.begin()) : -1;
 }
 
-int SidebarComponent::getItemCount() const { return static_cast<int> (positions.size()); }
+int SidebarComponent::getItemCount() const { return static_cast<int> (allEntries.size()); }
 int SidebarComponent::getSelectedIndex() const { return findItem (selectedId); }
 juce::String SidebarComponent::getSelectedId() const { return selectedId; }
-juce::String SidebarComponent::getPreviousId() const { return history.empty() ? juce::String() : history.back(); }
+juce::String SidebarComponent::getPreviousId() const { return formerIds.empty() ? juce::String() : formerIds.back(); }
 
 juce::String SidebarComponent::getSelectedTitle() const
 {
-    const auto* item = findRecord (selectedId);
+    const auto* item = findEntry (selectedId);
     return item != nullptr ? item->title : juce::String();
 }
 
 void SidebarComponent::selectItem (int index, bool notifyAgain)
 {
     if (index >= 0 && index < getItemCount())
-        select (positions[static_cast<size_t> (index)]->id, notifyAgain);
+        select (allEntries[static_cast<size_t> (index)]->id, notifyAgain);
 }
 
 void SidebarComponent::selectItemByTitle (const juce::String& title)
 {
-    for (const auto* item : positions)
+    for (const auto* item : allEntries)
         if (item->title == title)
             return select (item->id, false);
 }
 
-//======================================================================================================================
-// The program chooses an entry for the user. Nothing happens if he has no right to it. If it is chosen already, the owner is told of it again only
-// if notifyAgain is set.
+// The program chooses an entry, if the user has a right to it. With notifyAgain, the owner is told even if the entry is chosen already.
 void SidebarComponent::select (const juce::String& id, bool notifyAgain)
 {
     if (findButton (id) == nullptr)
@@ -203,7 +200,7 @@ void SidebarComponent::select (const juce::String& id, bool notifyAgain)
     const bool isFirstChoice = selectedId.isEmpty();
     if (isFirstChoice)
     {
-        // The page with this list is opening. Another page, that of the entry, must not open in its place.
+        // The first choice mustn't open another page, as changeTo does where nobody owns the list.
         markSelected (id);
         tellOwner (id);
     }
@@ -222,7 +219,7 @@ void SidebarComponent::choose (juce::String id)          // a copy, as the owner
 {
     if (id != selectedId)
         changeTo (id);
-    else if (hasShownPageFailed && hasShownPageFailed())
+    else if (askWhetherPageFailed && askWhetherPageFailed())
         tellOwner (id);
 }
 
@@ -230,10 +227,7 @@ void SidebarComponent::choose (juce::String id)          // a copy, as the owner
 void SidebarComponent::changeTo (juce::String id)        // a copy, as the owner may replace the entries meanwhile
 {
     const auto formerId = selectedId;
-    if (formerId.isNotEmpty())
-        history.push_back (formerId);
     markSelected (id);
-
     const SafePointer self (this);
     const bool isAccepted = tellOwner (id);
     const bool wasClosedMeanwhile = self == nullptr;
@@ -242,70 +236,71 @@ void SidebarComponent::changeTo (juce::String id)        // a copy, as the owner
 
     if (! isAccepted)
     {
-        if (formerId.isNotEmpty() && ! history.empty())
-            history.pop_back();
         markSelected (formerId);
         return;
     }
 
-    if (history.size() > historyLength)
-        history.pop_front();
+    const bool isFormerEntryStillThere = findEntry (formerId) != nullptr;
+    if (isFormerEntryStillThere)
+        formerIds.push_back (formerId);
+    if (formerIds.size() > mostFormerIds)
+        formerIds.pop_front();
     if (! onItemSelected)
         openPage (id);
 }
 
-// Tells the owner of this list which entry was chosen. False: he refuses it.
+// Tells the owner of this list which entry was chosen. False: the owner refuses the entry.
 bool SidebarComponent::tellOwner (const juce::String& id)
 {
-    const auto callOwner = onItemSelected;               // a copy, like the function below: the owner may replace the list meanwhile
-    const auto* item = findRecord (id);
-    const bool nobodyToRefuse = ! callOwner || item == nullptr;
-    if (nobodyToRefuse)
+    const auto* item = findEntry (id);
+    if (! onItemSelected || item == nullptr)
         return true;
+
+    // The owner may replace the entries and the callback meanwhile, so the call works with copies.
+    const auto callOwner = onItemSelected;
     const auto function = item->function;
     return callOwner (function, id);
 }
 
 void SidebarComponent::openPage (const juce::String& id)
 {
-    if (const auto* item = findRecord (id); item != nullptr && item->function.isNotEmpty())
+    if (const auto* item = findEntry (id); item != nullptr && item->function.isNotEmpty())
         postOpenPageCommand ({ .sender = getComponentName(), .page = item->function + ".json",
                                .params = { .code = params.code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage } });
 }
 
-// Shows the entry in bold as the chosen one. An empty id: none is.
+// Shows the chosen entry in bold. With an empty id, no entry is chosen.
 void SidebarComponent::markSelected (const juce::String& id)
 {
     selectedId = id;
     for (const auto& button : buttons)
     {
-        const bool on = id.isNotEmpty() && button->getComponentID() == id;
-        button->setToggleState (on, juce::dontSendNotification);
-        button->setFont (getEntryFont (button->getButtonText(), on));
+        const bool isChosen = id.isNotEmpty() && button->getComponentID() == id;
+        button->setToggleState (isChosen, juce::dontSendNotification);
+        button->setFont (getEntryFont (button->getButtonText(), isChosen));
     }
 }
 
-// Escape leads back to the entry that was chosen before. False: there is none to which the user has a right, so the key is left to the page.
+// Escape leads back to the entry that was chosen before. False: there is no such entry any more, so the key is left to the page.
 bool SidebarComponent::goBack()
 {
-    if (history.empty())
+    if (formerIds.empty())
         return false;
-    const auto previousId = history.back();
-    history.pop_back();
+    const auto previousId = formerIds.back();
+    formerIds.pop_back();
     if (findButton (previousId) == nullptr)
         return false;
 
-    const auto formerId = selectedId;
+    const auto presentId = selectedId;
     markSelected (previousId);
     const SafePointer self (this);
     const bool isAccepted = tellOwner (previousId);
     if (! isAccepted && self != nullptr)
-        markSelected (formerId);
-    return true;                                         // also if the owner has refused the entry, as the key was meant for this list
+        markSelected (presentId);
+    return true;
 }
 
-//======================================================================================================================
-// The page shows another security. A market index has no entry for company data.
+// The page shows another security. If it is a market index, the entry for company data is hidden.
 void SidebarComponent::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen))
@@ -329,8 +324,8 @@ void SidebarComponent::mouseDown (const juce::MouseEvent& event)
 void SidebarComponent::lookAndFeelChanged()
 {
     for (const auto& button : buttons)
-        for (const auto& [own, skin] : buttonColours)
-            button->setColour (own, getSkinColour (skin));
+        for (const auto& [colourOfButton, colourInSkin] : buttonColours)
+            button->setColour (colourOfButton, getSkinColour (colourInSkin));
 }
 
 // The entries paint themselves, with a line of one pixel between them. The rest below them is filled here.

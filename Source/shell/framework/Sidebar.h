@@ -18,7 +18,7 @@ public:
 
     // False: the former entry stays. Not set: a choice opens the page.
     std::function<bool (const juce::String& function, const juce::String& id)> onItemSelected;
-    std::function<bool()> hasShownPageFailed;                                    // true: a click on the chosen entry opens it again
+    std::function<bool()> askWhetherPageFailed;                                  // true: a click on the chosen entry opens it again
     std::function<void (const juce::MouseEvent& event)> onItemMouse;             // each press on the list
     juce::String companyDataId;                                                  // id of the entry that is hidden for a market index
 
@@ -54,8 +54,8 @@ private:
 
     static std::vector<SidebarItem> parseItems (const juce::var& list);
     void readItems (const juce::var& list);
-    void addPositions (const std::vector<SidebarItem>& items);
-    const SidebarItem* findRecord (const juce::String& id) const;
+    void addToAllEntries (const std::vector<SidebarItem>& items);
+    const SidebarItem* findEntry (const juce::String& id) const;
     CHvButton* findButton (const juce::String& id) const;
     void rebuildButtons();
     void addButtons (const std::vector<SidebarItem>& items, juce::Justification justification);
@@ -71,10 +71,10 @@ private:
 
     const bool horizontal;
     std::vector<SidebarItem> entries;
-    std::vector<const SidebarItem*> positions;                                   // all entries in the order of the list
+    std::vector<const SidebarItem*> allEntries;                                  // with the sub-entries, in the order of the list
     std::vector<std::unique_ptr<CHvButton>> buttons;                             // of those on show
     juce::String selectedId;
-    std::deque<juce::String> history;                                            // ids chosen before, newest last
+    std::deque<juce::String> formerIds;                                          // chosen before, the latest last
     bool showsMarketIndex = false;
     CallbackHandle rightsCallback;
 };

@@ -5,21 +5,20 @@
 #include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
 
-// Tells the user what came of adding shares to a watch-list group or removing them. If he has to sign in for it, the login opens.
-void reportGroupChange (juce::Component& owner, WatchListResult result, GroupChange change, const char* fullText)
+// Tells the user whether shares were added to a watch-list group, or removed from the group. If he has to sign in first, the login opens.
+void reportGroupChange (juce::Component& owner, WatchListResult result, GroupChange change, const char* messageIfFull)
 {
     if (result == WatchListResult::done)
         showBubbleOver (owner, change == GroupChange::add ? "已添加自选股"_s : "已删除自选股"_s);
     else if (result == WatchListResult::signInNeeded)
         requestLoginDialog ("自选股"_s);
     else if (result == WatchListResult::full)
-        showQZMessageBox ("提示"_s, juce::String::fromUTF8 (fullText));
+        showQZMessageBox ("提示"_s, juce::String::fromUTF8 (messageIfFull));
 }
 
-// Adds the shares to a watch-list group, or removes them, and tells the user what came of it. Without saysDone he is told of failures only,
-// as he sees the rest in the list.
+// Adds the shares to a watch-list group, or removes them, and tells the user of a failure or, with reportsSuccess, also that it is done.
 WatchListResult changeGroupAndReport (juce::Component& owner, const juce::StringArray& codes, const GroupName& group,
-                                      GroupChange change, const char* fullText, bool saysDone)
+                                      GroupChange change, const char* messageIfFull, bool reportsSuccess)
 {
     const auto& changeStocks = change == GroupChange::add ? getWatchLists().addStocks : getWatchLists().removeStocks;
     if (! isOffered (changeStocks) || codes.isEmpty() || group.text.isEmpty())
@@ -28,12 +27,13 @@ WatchListResult changeGroupAndReport (juce::Component& owner, const juce::String
     const juce::Component::SafePointer ownerPointer (&owner);
     const auto result = changeStocks (codes, group);
     const bool wasOwnerClosed = ownerPointer == nullptr;
-    if (! wasOwnerClosed && (saysDone || result != WatchListResult::done))
-        reportGroupChange (owner, result, change, fullText);
+    const bool hasFailed = result != WatchListResult::done;
+    if (! wasOwnerClosed && (hasFailed || reportsSuccess))
+        reportGroupChange (owner, result, change, messageIfFull);
     return result;
 }
 
-// The groups from which the user can choose. A single share is offered those that it isn't in, or to remove it, those that it is in.
+// The groups to which the shares can be added, or from which they can be removed. Where there are several shares, these are all groups.
 std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, GroupChange change)
 {
     const auto& lists = getWatchLists();
@@ -43,8 +43,8 @@ std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, GroupCh
     auto groups = lists.getGroups();
     if (codes.size() == 1)
     {
-        const bool shouldBeIn = change == GroupChange::remove;
-        std::erase_if (groups, [&] (const GroupName& group) { return lists.isInGroup (codes[0], group) != shouldBeIn; });
+        const bool mustBeInGroup = change == GroupChange::remove;
+        std::erase_if (groups, [&] (const GroupName& group) { return lists.isInGroup (codes[0], group) != mustBeInGroup; });
     }
     return groups;
 }

@@ -14,10 +14,10 @@ inline constexpr const char* listsFullMessage = "自选股最多可添加200条�
 inline constexpr const char* groupFullMessage = "自选股组合最多可添加200只股票！";
 
 // The owner may be gone after this function and after the next one.
-void reportGroupChange (juce::Component& owner, WatchListResult result, GroupChange change, const char* fullText);
+void reportGroupChange (juce::Component& owner, WatchListResult result, GroupChange change, const char* messageIfFull);
 
 WatchListResult changeGroupAndReport (juce::Component& owner, const juce::StringArray& codes, const GroupName& group,
-                                      GroupChange change, const char* fullText = groupFullMessage, bool saysDone = true);
+                                      GroupChange change, const char* messageIfFull = groupFullMessage, bool reportsSuccess = true);
 
 // Menus with the groups that codes can be added to or removed from. For a single code, each group is in only one of the two.
 class GroupMenus

@@ -43,13 +43,8 @@ bool isGone (const juce::String& name)
 juce::String getPresentGroupName (juce::String group)
 {
     const auto& newNames = getWatchLists().newNames;
-    while (isGone (group))                               // else a group has that name now, which is the one to show
-    {
-        const auto newName = newNames.find (group);
-        if (newName == newNames.end())
-            break;
-        group = newName->second;
-    }
+    while (isGone (group) && newNames.contains (group))
+        group = newNames.at (group);
     return group;
 }
 
@@ -58,17 +53,20 @@ ShownGroup::ShownGroup (std::unique_ptr<CTabBarComponent>& panelTabBar) : tabBar
 {
     changes = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
     {
-        if (previousName.text == name && change != WatchListChange::created)
-            rename (change == WatchListChange::deleted ? getMyStockGroupName() : group.text);
+        const bool isShownGroup = previousName.text == name;
+        if (isShownGroup && change == WatchListChange::deleted)
+            changeTo (getMyStockGroupName());
+        else if (isShownGroup && change == WatchListChange::changed)
+            changeTo (group.text);
     });
 }
 
-// Shows the group that was on show when the user left the page, unless it has been deleted since.
+// Shows the group that was on show when the user left the page. The group may have been renamed or deleted since.
 void ShownGroup::restore (const juce::String& group)
 {
     if (group.isEmpty())
         return;
-    rename (getPresentGroupName (group));
+    changeTo (getPresentGroupName (group));
     replaceIfGone();
 }
 
@@ -77,14 +75,15 @@ void ShownGroup::onLoginChanged() { replaceIfGone(); }
 void ShownGroup::replaceIfGone()
 {
     if (isGone (name))
-        rename (getMyStockGroupName());
+        changeTo (getMyStockGroupName());
 }
 
-void ShownGroup::rename (const juce::String& newName)
+// Shows another group, or the same group under its new name. The tab gets that name, too.
+void ShownGroup::changeTo (const juce::String& group)
 {
     if (auto* bar = dynamic_cast<CTabBarButtonWithPopupMenu*> (tabBar.get()))
-        bar->renameTab (name, newName);
-    name = newName;
+        bar->renameTab (name, group);
+    name = group;
 }
 
 namespace
@@ -104,26 +103,28 @@ bool isInWatchList (const ComponentParams& shown)
     return shown.typeLinkage == ComponentParams::watchListGroup && isOffered (getWatchLists().getGroupStocks) && ! isGone (shown.sourceLinkage);
 }
 
-// If the user has removed the security from the group meanwhile, he goes on from where it stood.
+// The neighbour in a watch-list group. If the user has removed the security from the group, he goes on from where the security stood.
 juce::String getNeighbourInWatchList (const ComponentParams& shown, int step)
 {
     const auto group = getWatchLists().getGroupStocks (GroupName (shown.sourceLinkage));
     if (group.contains (shown.code))
         return getNeighbour (group, shown.code, step);
 
-    auto formerGroup = shown.stockList;                  // what else has gone since is no neighbour
-    formerGroup.strings.removeIf ([&] (const juce::String& code) { return code != shown.code && ! group.contains (code); });
+    auto formerGroup = shown.stockList;
+    const auto isNoNeighbour = [&] (const juce::String& code) { return code != shown.code && ! group.contains (code); };
+    formerGroup.strings.removeIf (isNoNeighbour);
     return getNeighbour (formerGroup, shown.code, step);
 }
 
-// In the order in which the exchange lists all securities.
+// The neighbour among all securities of the same kind, in the order of the exchange. Empty: there is no other security of that kind.
 juce::String getNeighbourAtExchange (const juce::String& code, int step)
 {
     v1::ObjInfo neighbour;
     if (! v1::QZdata_GetGoodsinfo (neighbour, code.toStdString(), step))
         return {};
     const juce::String neighbourCode (neighbour.code);
-    return neighbourCode != code ? neighbourCode : juce::String();
+    const bool isOnlyOneOfItsKind = neighbourCode == code;
+    return isOnlyOneOfItsKind ? juce::String() : neighbourCode;
 }
 
 juce::StringArray getNamesOfGroups()
@@ -163,7 +164,7 @@ juce::String getNeighbourStock (const ComponentParams& shown, int step)
 void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<void (const juce::String& group)> onChosen)
 {
     const auto groups = getNamesOfGroups();
-    if (groups.isEmpty() || tab.index < 0)
+    if (groups.isEmpty())
         return;
 
     const int tickedGroup = std::max (0, groups.indexOf (tab.text));
@@ -174,8 +175,8 @@ void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<v
 
     menu.showAsync (placeMenuAtTab (owner, tab), owner, [groups, onChosen] (juce::Component&, int id)
     {
-        const bool isChosen = id > 0;                    // 0: the menu was closed
-        if (isChosen && ! isGone (groups[id - 1]))
+        const bool wasMenuClosed = id == 0;
+        if (! wasMenuClosed && ! isGone (groups[id - 1]))
             onChosen (groups[id - 1]);
     });
 }

@@ -74,7 +74,7 @@ public:
 
 private:
     void replaceIfGone();
-    void rename (const juce::String& newName);
+    void changeTo (const juce::String& group);
 
     std::unique_ptr<CTabBarComponent>& tabBar;                                   // of the panel, which may get it later
     juce::String name;
