@@ -34,7 +34,7 @@ void prepareWebPanel (juce::DynamicObject& settings, const std::function<void (j
     settings.setProperty ("url", url);
 }
 
-// A page can be opened for a list of securities. The panel learns with which kind of list to begin, and the watch list learns which group to show.
+// A page can be opened for a list of securities. Its panel then begins on the tab with that kind of list, and the watch list with that group.
 void prepareCombinedPanel (juce::DynamicObject& settings, const ComponentParams& params)
 {
     if (params.typeLinkage != ComponentParams::noList)
@@ -408,7 +408,7 @@ juce::NamedValueSet BaseContent::getStatesOfPanels() const
     return states;
 }
 
-// The panel that gets the keys when the user comes back to the page: as now, but a chart without a state leaves them to the list that it follows.
+// The panel that gets the user's keys will get them again when he comes back. Only a chart without a state leaves them to the list that it follows.
 juce::String BaseContent::getNameOfPanelToReturnTo() const
 {
     const auto keepsState = [] (auto& candidate) { return candidate.findInnermostMainPanel().getPageState().isObject(); };

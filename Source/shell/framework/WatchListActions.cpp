@@ -33,7 +33,7 @@ WatchListResult changeGroupAndReport (juce::Component& owner, const juce::String
     return result;
 }
 
-// The groups to which the shares can be added, or from which they can be removed. Where there are several shares, these are all groups.
+// The groups to which a share can be added, or from which it can be removed. For several shares at once, all groups are offered.
 std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, GroupChange change)
 {
     const auto& lists = getWatchLists();
