@@ -1,5 +1,6 @@
 #include "K_Chart/page/RangeSelection.h"
 
+#include "K_Chart/pane/Dashes.h"
 #include "QZ_Common/PopupMenu.h"
 #include "widgets/Dialogs.h"
 #include "widgets/SkinColourIds.h"
@@ -8,39 +9,28 @@ namespace
 {
 constexpr int statisticsTop = 100;                       // below the page's top
 
-// Draws a dashed line, which is given as a rectangle one pixel wide or one pixel high.
-void drawDashes (juce::Graphics& g, juce::Rectangle<int> line, int dashLength, int gap)
-{
-    const bool isUpright = line.getHeight() > line.getWidth();
-    const auto cutOff = [&line, isUpright] (int length) { return isUpright ? line.removeFromTop (length) : line.removeFromLeft (length); };
-    while (! line.isEmpty())
-    {
-        g.fillRect (cutOff (dashLength));
-        cutOff (gap);
-    }
-}
-
-// What the user is marking, or has marked, has a dashed frame.
-void drawFrame (juce::Graphics& g, juce::Rectangle<int> frame, juce::Colour colour)
+// Draws a dashed frame around the bars that the user is marking.
+void drawDashedFrame (juce::Graphics& g, juce::Rectangle<int> frame, juce::Colour colour)
 {
     g.setColour (colour);
-    const auto right = frame.withLeft (frame.getRight() - 1), bottom = frame.withTop (frame.getBottom() - 1);
-    for (const auto& side : { frame.withWidth (1), right, frame.withHeight (1), bottom })
-        drawDashes (g, side, 1, 2);
+    const auto left = frame.withWidth (1), right = frame.withLeft (frame.getRight() - 1);
+    const auto top = frame.withHeight (1), bottom = frame.withTop (frame.getBottom() - 1);
+    for (const auto& side : { left, right, top, bottom })
+        drawDashes (g, side, /*dash*/ 1, /*gap*/ 2);
 }
 
-// The bars of open statistics lie in a pale band with a dashed line on both sides.
+// Draws a pale band, with a dashed line on both sides, over the bars whose statistics are open.
 void drawBand (juce::Graphics& g, juce::Rectangle<int> band, juce::Colour colour)
 {
     g.setColour (colour.withAlpha (0.1f));
     g.fillRect (band);
     g.setColour (colour.withAlpha (0.7f));
-    drawDashes (g, band.withWidth (1), 2, 4);
-    drawDashes (g, band.withLeft (band.getRight() - 1), 2, 4);
+    drawDashes (g, band.withWidth (1), /*dash*/ 2, /*gap*/ 4);
+    drawDashes (g, band.withLeft (band.getRight() - 1), /*dash*/ 2, /*gap*/ 4);
 }
 }
 
-AreaOperator::AreaOperator (juce::Component& owner, CK_MainBlock& pricePane) : page (owner), pane (pricePane) {}
+AreaOperator::AreaOperator (juce::Component& owner, CK_MainBlock& candles) : page (owner), pricePane (candles) {}
 
 AreaOperator::~AreaOperator()
 {
@@ -48,29 +38,31 @@ AreaOperator::~AreaOperator()
         endDialog (*openStatistics, dialogClosed);
 }
 
-int AreaOperator::indexAt (float x) const
+int AreaOperator::findBar (float x) const
 {
-    const int slot = pane.indexAtX (x - (float) pane.getX());
-    return slot < 0 ? -1 : pane.getData().getFirstIndex() + slot;
+    const int slot = pricePane.indexAtX (x - (float) pricePane.getX());
+    return slot < 0 ? -1 : pricePane.getData().getFirstIndex() + slot;
 }
 
-float AreaOperator::getX (int index) const
+int AreaOperator::getCentreOfBar (int index) const
 {
-    return (float) (pane.getX() + pane.getChartArea().getX()) + pane.getCandleView().getSlots().getCentre (index - pane.getData().getFirstIndex());
+    const int slot = index - pricePane.getData().getFirstIndex();
+    const int leftOfCandles = pricePane.getX() + pricePane.getChartArea().getX();
+    return (int) ((float) leftOfCandles + pricePane.getCandleView().getSlots().getCentre (slot));
 }
 
-// A press on the panes, from which the user may drag a range.
+// The user presses the mouse on a bar, from which he may drag a range of bars.
 void AreaOperator::beginAt (juce::Point<float> position)
 {
     cancel();
-    startTime = pane.getData().getBarTime (indexAt (position.x));
+    startTime = pricePane.getData().getBarTime (findBar (position.x));
     startY = position.y;
 }
 
-// The range reaches from the pressed bar to the one at this position. While the mouse is still on the pressed bar, it may be a click.
+// The user drags: the range reaches from the bar that he pressed to the bar at this position. On the pressed bar, he may only want to click.
 void AreaOperator::dragTo (juce::Point<float> position)
 {
-    const auto time = pane.getData().getBarTime (indexAt (position.x));
+    const auto time = pricePane.getData().getBarTime (findBar (position.x));
     const bool isOnBars = startTime > 0 && time > 0;
     const bool mayBeClick = state == State::idle && time == startTime;
     if (! isOnBars || mayBeClick)
@@ -81,23 +73,20 @@ void AreaOperator::dragTo (juce::Point<float> position)
     repaint();
 }
 
-// The release of the mouse. True: a range is marked. After a click there is none.
+// The user releases the mouse. The result tells whether he has marked a range of bars: after a click, nothing is marked.
 bool AreaOperator::endAt (juce::Point<float> position)
 {
     dragTo (position);
-    if (state != State::dragging)
-    {
-        cancel();                                        // forgets the pressed bar
-        return false;
-    }
-    if (startTime > endTime)                             // the user has dragged to the left
-    {
+    const bool isRangeMarked = state == State::dragging;
+    const bool wasDraggedToLeft = startTime > endTime;
+    if (! isRangeMarked)
+        cancel();
+    else if (wasDraggedToLeft)
         std::swap (startTime, endTime);
-        std::swap (startY, endY);
-    }
-    return true;
+    return isRangeMarked;
 }
 
+// No range of bars is marked any more.
 void AreaOperator::cancel()
 {
     startTime = endTime = 0;
@@ -108,10 +97,10 @@ void AreaOperator::cancel()
     repaint();
 }
 
-// Asks what to do with the marked range. Without a choice, it is no longer marked.
+// Asks the user what to do with the bars that he has marked. If he chooses nothing, they are no longer marked.
 void AreaOperator::showMenu()
 {
-    enum { rangeStatistics = 17, zoom = 18 };
+    enum { zoom = 1, rangeStatistics };
     PopupMenu menu (&page);
     menu.addItem (zoom, "放大"_s);
     menu.addItem (rangeStatistics, "区间统计"_s);
@@ -121,30 +110,33 @@ void AreaOperator::showMenu()
             return zoomToRange();
         if (id == rangeStatistics)
             return showRangeStatistics();
-        if (endTime == markedEndTime)                    // else the press that closed the menu has begun the next range
+        const bool hasBegunNextRange = endTime != markedEndTime;                 // by the press that closed the menu
+        if (! hasBegunNextRange)
             cancel();
     });
 }
 
-// The marked bars take the whole width of the chart.
+// The chart shows only the marked bars, in its whole width.
 void AreaOperator::zoomToRange()
 {
-    auto& data = pane.getData();
+    auto& data = pricePane.getData();
     const int firstSlot = data.indexOfTime (startTime) - data.getFirstIndex();
     const int lastSlot = data.indexOfTime (endTime) - data.getFirstIndex();
     cancel();
-    if (firstSlot >= 0 && lastSlot > firstSlot)
+    const bool areSeveralBarsOnShow = firstSlot >= 0 && lastSlot > firstSlot;
+    if (areSeveralBarsOnShow)
         data.zoomToSlots (firstSlot, lastSlot);
 }
 
-// Opens a dialog with figures of the marked bars, and waits until it is closed. The page may be gone then.
+// Opens a dialog with figures of the marked bars, and returns when the user closes it. He may have left the page by then.
 void AreaOperator::showRangeStatistics()
 {
-    if (startTime <= 0 || endTime <= 0)
+    const bool isRangeMarked = startTime > 0 && endTime > 0;
+    if (! isRangeMarked)
         return;
-
     state = State::statistics;
     repaint();
+
     QZ_KStatistics content;
     const juce::Component::SafePointer<juce::Component> alive (&page);
     content.onMove = [this, alive] (RangeMove move)
@@ -152,7 +144,7 @@ void AreaOperator::showRangeStatistics()
         if (alive != nullptr)
             moveStartOrEnd (move);
     };
-    openStatistics = &content;                           // a SafePointer, which becomes null when this function returns
+    openStatistics = &content;                           // a SafePointer, which becomes null when the dialog is gone
     fillStatistics();
 
     CQZCommonDialog dialog ("区域统计"_s, &content);
@@ -162,56 +154,66 @@ void AreaOperator::showRangeStatistics()
         cancel();
 }
 
-// The dialog opens at the end of the marked range, within the screen.
+// The dialog with the statistics opens at the end of the marked range, within the screen.
 juce::Rectangle<int> AreaOperator::placeStatistics (juce::Rectangle<int> dialog) const
 {
-    const int endOfRange = (int) getX (pane.getData().indexOfTime (endTime));
+    const int endOfRange = getCentreOfBar (pricePane.getData().indexOfTime (endTime));
     const auto place = page.getScreenPosition() + juce::Point<int> (endOfRange, statisticsTop);
     const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (place);
     const auto screen = display != nullptr ? display->userArea : page.getScreenBounds();
     return dialog.withPosition (place).constrainedWithin (screen);
 }
 
-// An arrow in the open statistics was clicked: the start or the end of the range moves on by one bar.
+// The user has clicked an arrow in the open statistics: the start or the end of the marked range moves by one bar. A single bar can't become less.
 void AreaOperator::moveStartOrEnd (RangeMove move)
 {
-    const bool wouldBeEmpty = startTime == endTime && (move == RangeMove::startLater || move == RangeMove::endEarlier);
-    if (wouldBeEmpty || state != State::statistics)      // when the chart shows another security, nothing is marked any more
+    const bool makesShorter = move == RangeMove::startLater || move == RangeMove::endEarlier;
+    const bool isSingleBar = startTime == endTime;
+    const bool isStillMarked = state == State::statistics;                       // not if the chart shows another security now
+    if (! isStillMarked || (isSingleBar && makesShorter))
         return;
+    switch (move)
+    {
+        case RangeMove::startEarlier: return moveToNeighbour (startTime, -1);
+        case RangeMove::startLater:   return moveToNeighbour (startTime, 1);
+        case RangeMove::endEarlier:   return moveToNeighbour (endTime, -1);
+        case RangeMove::endLater:     return moveToNeighbour (endTime, 1);
+    }
+}
 
-    auto& data = pane.getData();
-    const bool movesStart = move == RangeMove::startEarlier || move == RangeMove::startLater;
-    const bool goesBack = move == RangeMove::startEarlier || move == RangeMove::endEarlier;
-    auto& movedTime = movesStart ? startTime : endTime;
-    const int newIndex = data.indexOfTime (movedTime) + (goesBack ? -1 : 1);
-    // An earlier bar may have to be loaded. When it has come, barsChanged() moves the start.
-    isStartWaitingForBar = newIndex < 0 && data.hasEarlierBars();
+// Moves the start or the end of the range to the bar before (-1) or after it (1). If that bar has to be loaded, barsChanged() tries again later.
+void AreaOperator::moveToNeighbour (int64_t& startOrEndTime, int direction)
+{
+    auto& data = pricePane.getData();
+    const int neighbour = data.indexOfTime (startOrEndTime) + direction;
+    isStartWaitingForBar = neighbour < 0 && data.hasEarlierBars();
     if (isStartWaitingForBar)
-        return data.loadBackTo (movedTime - 1);
+        return data.loadBackTo (startOrEndTime - 1);
 
-    const auto newTime = data.getBarTime (newIndex);
-    if (newTime <= 0)                                    // there is no such bar
+    const auto timeOfNeighbour = data.getBarTime (neighbour);
+    const bool isBarThere = timeOfNeighbour > 0;
+    if (! isBarThere)
         return;
-    movedTime = newTime;
-    keepInSight (newIndex);
+    startOrEndTime = timeOfNeighbour;
+    keepInSight (neighbour);
     fillStatistics();
     repaint();
 }
 
-// The chart shows one bar more if the range now reaches out of it.
+// The marked range now starts or ends at this bar. If the bar is out of sight, the chart shows one bar more on that side.
 void AreaOperator::keepInSight (int index)
 {
-    auto& data = pane.getData();
+    auto& data = pricePane.getData();
     if (index < data.getFirstIndex())
-        data.widenVisible (1, 0);
+        data.widenVisible (/*left*/ 1, /*right*/ 0);
     else if (index > data.getLastIndex())
-        data.widenVisible (0, 1);
+        data.widenVisible (/*left*/ 0, /*right*/ 1);
 }
 
 // The open dialog shows the figures of the bars that are marked now.
 void AreaOperator::fillStatistics()
 {
-    const auto& data = pane.getData();
+    const auto& data = pricePane.getData();
     const int first = data.indexOfTime (startTime), last = data.indexOfTime (endTime);
     if (openStatistics == nullptr || first < 0 || last < first)
         return;
@@ -219,50 +221,47 @@ void AreaOperator::fillStatistics()
     openStatistics->show ({ bars.begin() + first, bars.begin() + last + 1 }, data.getSecurity());
 }
 
-// New bars have come, or those of another security or period: then nothing is marked any more, but open statistics keep their figures.
+// The chart has new bars, or other ones. If the marked bars are gone, a drag ends, while open statistics keep the figures that they have.
 void AreaOperator::barsChanged()
 {
-    if (state == State::idle)
-        return;
-    const bool isRangeGone = pane.getData().indexOfTime (startTime) < 0;
-    if (isRangeGone && state == State::dragging)
+    const bool areMarkedBarsThere = pricePane.getData().indexOfTime (startTime) >= 0;
+    if (state == State::dragging && ! areMarkedBarsThere)
         return cancel();
-    if (isRangeGone)
+    if (state == State::idle || ! areMarkedBarsThere)
         return;
 
-    if (isStartWaitingForBar)                            // an arrow was clicked, and the earlier bar had to be loaded
+    if (isStartWaitingForBar)                            // since a click on an arrow
         return moveStartOrEnd (RangeMove::startEarlier);
     fillStatistics();
     repaint();
 }
 
-// The place of the marked range on the page. While the statistics are open, it is as high as the page. Empty: nothing is marked.
-juce::Rectangle<int> AreaOperator::getArea() const
+// The place of the marked range on the page. While the user drags, the height follows the mouse. Open statistics have the height of the page.
+juce::Rectangle<int> AreaOperator::getMarkedArea() const
 {
-    const auto& data = pane.getData();
+    const auto& data = pricePane.getData();
     const int startIndex = data.indexOfTime (startTime), endIndex = data.indexOfTime (endTime);
     if (state == State::idle || startIndex < 0 || endIndex < 0)
         return {};
-    const auto width = juce::Range<int>::between ((int) getX (startIndex), (int) getX (endIndex));           // the user may drag to the left
-    juce::Range<int> height (0, page.getHeight());
-    if (state == State::dragging)
-        height = juce::Range<int>::between ((int) startY, (int) endY);
-    return { width.getStart(), height.getStart(), width.getLength() + 1, height.getLength() + 1 };
+    const int top = state == State::dragging ? (int) startY : 0;
+    const int bottom = state == State::dragging ? (int) endY : page.getHeight();
+    const juce::Rectangle<int> area ({ getCentreOfBar (startIndex), top }, { getCentreOfBar (endIndex), bottom });
+    return area.withSize (area.getWidth() + 1, area.getHeight() + 1);            // both corners belong to the area
 }
 
-void AreaOperator::repaint() { page.repaint (paintedArea.getUnion (getArea())); }
+void AreaOperator::repaint() { page.repaint (paintedArea.getUnion (getMarkedArea())); }
 
-// A dashed frame shows what is marked. While the statistics are open, it is a band over all panes.
+// Paints a dashed frame around the bars that the user marks. While their statistics are open, the bars have a band over all panes instead.
 void AreaOperator::paint (juce::Graphics& g, juce::Rectangle<int> panes)
 {
-    paintedArea = getArea();
+    paintedArea = getMarkedArea();
     if (paintedArea.isEmpty())
         return;
 
     juce::Graphics::ScopedSaveState saved (g);
     g.reduceClipRegion (panes);
     if (state == State::dragging)
-        return drawFrame (g, paintedArea, page.findColour (skin::kline::dragFrame));
+        return drawDashedFrame (g, paintedArea, page.findColour (skin::kline::dragFrame));
 
     const auto band = paintedArea.withY (panes.getY()).withHeight (panes.getHeight());
     drawBand (g, band, page.findColour (skin::kline::rangeBand));

@@ -1,5 +1,4 @@
-// A run of bars that the user marks by dragging over the chart: to zoom in on it, or for its statistics. It keeps its bars, by
-// time, while the chart moves under it.
+// A run of bars that the user marks by dragging over the chart, to zoom in on it or for its statistics. It keeps its bars when the chart moves.
 #pragma once
 
 #include "K_Chart/page/MainPane.h"
@@ -8,7 +7,7 @@
 class AreaOperator final
 {
 public:
-    AreaOperator (juce::Component& page, CK_MainBlock& pricePane);               // positions are in the page's coordinates
+    AreaOperator (juce::Component& owner, CK_MainBlock& candles);                // positions are in the owner's coordinates
     ~AreaOperator();
 
     void beginAt (juce::Point<float> position);
@@ -26,17 +25,18 @@ public:
 private:
     enum class State { idle, dragging, statistics };
 
-    int indexAt (float x) const;                         // of the bar there; -1 without bars
-    float getX (int index) const;
-    juce::Rectangle<int> getArea() const;
+    int findBar (float x) const;                         // its index; -1 without bars
+    int getCentreOfBar (int index) const;
+    juce::Rectangle<int> getMarkedArea() const;
     void repaint();                                      // where the range was and is
     juce::Rectangle<int> placeStatistics (juce::Rectangle<int> dialog) const;
     void moveStartOrEnd (RangeMove move);
+    void moveToNeighbour (int64_t& startOrEndTime, int direction);
     void keepInSight (int index);
     void fillStatistics();
 
     juce::Component& page;
-    CK_MainBlock& pane;
+    CK_MainBlock& pricePane;
     State state = State::idle;
     int64_t startTime = 0, endTime = 0;                  // 0: none. While dragging the end may be the earlier one
     float startY = 0, endY = 0;

@@ -9,8 +9,9 @@ namespace
 const juce::Colour upColour { 0xffff2d4b }, downColour { 0xff01d56a }, textColour { 0xff333333 };   // the dialog is white in both skins
 constexpr int margin = 20, rowHeight = 20, captionWidth = 80, dateWidth = 160, arrowWidth = 12;
 constexpr int startDateRow = 0, endDateRow = 2;          // a row between them stays free
+constexpr int gap = 10, textMargin = 5, gapsBesideBarCount = 12, gapBetweenRows = 3, gapAfterTitle = 6;
 
-bool isKnown (double value) { return value > -DBL_MAX; }
+bool isKnown (double value) { return value > RangeFigures::unknown; }
 
 juce::Colour getColourOfChange (double change)
 {
@@ -38,7 +39,7 @@ juce::Rectangle<int> getRow (juce::Rectangle<int> dialog, int row)
     return dialog.reduced (margin).withTrimmedTop (row * rowHeight).withHeight (rowHeight);
 }
 
-// Adds what large orders have bought and sold in a bar. Not every bar has these figures.
+// Adds the money that large orders have brought into the security, and taken out of it, during a bar. Not every bar has these figures.
 void addMoneyFlows (RangeFigures& range, const v1::HisQuote& bar)
 {
     if (! isKnown (bar.superLargeIn))
@@ -48,10 +49,11 @@ void addMoneyFlows (RangeFigures& range, const v1::HisQuote& bar)
     range.inflow += inflow;
     range.outflow += outflow;
     ++range.barsWithFlows;
-    ++(inflow > outflow ? range.inflowBars : range.outflowBars);
+    if (inflow > outflow)
+        ++range.inflowBars;
 }
 
-// The average price of all shares that were traded. The amounts of money can't tell it: the prices of the bars may be adjusted for dividends.
+// The average price of all shares that were traded. If the prices of the bars are adjusted for dividends, the average is, too.
 double computeAveragePrice (const std::vector<v1::HisQuote>& bars)
 {
     double value = 0, volume = 0;
@@ -61,19 +63,19 @@ double computeAveragePrice (const std::vector<v1::HisQuote>& bars)
         value += (double) bar.volume * price;
         volume += (double) bar.volume;
     }
-    return volume > 0.0 ? value / volume : -DBL_MAX;
+    return volume > 0.0 ? value / volume : RangeFigures::unknown;
 }
 
 void drawDate (juce::Graphics& g, juce::Rectangle<int> row, const juce::String& caption, const juce::String& date)
 {
     drawText (g, caption, row.removeFromLeft (captionWidth), juce::Justification::centredRight, false);
-    const auto box = row.removeFromLeft (dateWidth);
-    g.drawRect (box);
-    drawText (g, date, box.withTrimmedLeft (5), juce::Justification::centredLeft, false);
+    const auto frame = row.removeFromLeft (dateWidth);
+    g.drawRect (frame);
+    drawText (g, date, frame.withTrimmedLeft (textMargin), juce::Justification::centredLeft, false);
 }
 }
 
-// Figures over a run of bars, from the oldest to the newest.
+// Computes figures over a run of bars, which is given from the oldest to the newest. Nobody trades an index: its average is that of the closes.
 RangeFigures computeRange (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& security)
 {
     RangeFigures range;
@@ -83,21 +85,20 @@ RangeFigures computeRange (const std::vector<v1::HisQuote>& bars, const v1::ObjI
     range.start = bars.front().open;
     range.end = bars.back().close;
     range.previousClose = bars.front().previousClose;
-    range.highest = bars.front().high;
-    range.lowest = bars.front().low;
+    range.highest = std::ranges::max_element (bars, {}, &v1::HisQuote::high)->high;
+    range.lowest = std::ranges::min_element (bars, {}, &v1::HisQuote::low)->low;
+    range.rising = (int) std::ranges::count_if (bars, [] (const auto& bar) { return bar.close > bar.open; });
+    range.falling = (int) std::ranges::count_if (bars, [] (const auto& bar) { return bar.close < bar.open; });
+    range.flat = (int) bars.size() - range.rising - range.falling;
+
     double volume = 0, sumOfCloses = 0;
     for (const auto& bar : bars)
     {
-        range.highest = std::max (range.highest, bar.high);
-        range.lowest = std::min (range.lowest, bar.low);
         range.amount += bar.amount;
         volume += (double) bar.volume;
         sumOfCloses += bar.close;
-        range.rising += bar.close > bar.open ? 1 : 0;
-        range.falling += bar.close < bar.open ? 1 : 0;
         addMoneyFlows (range, bar);
     }
-    range.flat = (int) bars.size() - range.rising - range.falling;
     range.lots = volume / std::max (security.sharesPerLot, 1);
     range.average = security.isIndex() ? sumOfCloses / (double) bars.size() : computeAveragePrice (bars);
     return range;
@@ -109,10 +110,10 @@ QZ_KStatistics::QZ_KStatistics() : font (makeYaHeiFont (16.0f))
 {
     setOpaque (true);
     constexpr float toLeft = 0.5f, toRight = 0.0f;       // of a full turn
-    const std::tuple<const char*, RangeMove, float> rows[] {
-        { "startLeft", RangeMove::startEarlier, toLeft }, { "startRight", RangeMove::startLater, toRight },
-        { "endLeft", RangeMove::endEarlier, toLeft }, { "endRight", RangeMove::endLater, toRight } };
-    for (const auto& [name, move, direction] : rows)
+    const std::tuple<RangeMove, const char*, float> table[] {
+        { RangeMove::startEarlier, "startLeft", toLeft }, { RangeMove::startLater, "startRight", toRight },
+        { RangeMove::endEarlier, "endLeft", toLeft }, { RangeMove::endLater, "endRight", toRight } };
+    for (const auto& [move, name, direction] : table)
     {
         auto& arrow = *arrows.emplace_back (std::make_unique<juce::ArrowButton> (name, direction, textColour));
         arrow.setWantsKeyboardFocus (false);
@@ -123,6 +124,7 @@ QZ_KStatistics::QZ_KStatistics() : font (makeYaHeiFont (16.0f))
     setSize (400, 343);
 }
 
+// Shows the figures of a run of bars. If no bar has figures on flows of money, dashes stand in their place.
 void QZ_KStatistics::show (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& security)
 {
     if (bars.empty())
@@ -131,12 +133,13 @@ void QZ_KStatistics::show (const std::vector<v1::HisQuote>& bars, const v1::ObjI
     startDate = formatTime (bars.front().time);
     endDate = formatTime (bars.back().time);
     barCount = juce::String (bars.size()) + "个"_s;
+
     const auto range = computeRange (bars, security);
     const int decimals = security.getDecimal();
     const bool isChangeKnown = isKnown (range.previousClose);
     const double change = isChangeKnown ? range.end - range.previousClose : 0.0;
     const double netInflow = range.inflow - range.outflow;
-    const auto orDash = [&range] (const juce::String& flow) { return range.barsWithFlows > 0 ? flow : "一"_s; };     // looks like a long dash
+    const auto orLongDash = [&range] (const juce::String& flow) { return range.barsWithFlows > 0 ? flow : "一"_s; };
 
     entries = {
         { "起始价:"_s, formatPrice (range.start, decimals), textColour },
@@ -152,11 +155,11 @@ void QZ_KStatistics::show (const std::vector<v1::HisQuote>& bars, const v1::ObjI
         { "平   线:"_s, juce::String (range.flat), textColour },
         { "阴   线:"_s, juce::String (range.falling), downColour },
         { "阳   线:"_s, juce::String (range.rising), upColour },
-        { "阶段资金净额:"_s, orDash (formatAmount (netInflow)), getColourOfChange (netInflow) },
+        { "阶段资金净额:"_s, orLongDash (formatAmount (netInflow)), getColourOfChange (netInflow) },
         { "资金流入期数:"_s, juce::String (range.inflowBars), upColour },
-        { "资金流出期数:"_s, juce::String (range.outflowBars), downColour },
-        { "资金流入合计:"_s, orDash (formatAmount (range.inflow)), upColour },
-        { "资金流出合计:"_s, orDash ("-" + formatAmount (range.outflow)), downColour },
+        { "资金流出期数:"_s, juce::String (range.barsWithFlows - range.inflowBars), downColour },
+        { "资金流入合计:"_s, orLongDash (formatAmount (range.inflow)), upColour },
+        { "资金流出合计:"_s, orLongDash ("-" + formatAmount (range.outflow)), downColour },
     };
     repaint();
 }
@@ -164,14 +167,15 @@ void QZ_KStatistics::show (const std::vector<v1::HisQuote>& bars, const v1::ObjI
 // Two arrows stand at the right end of each date, to an earlier and to a later bar.
 void QZ_KStatistics::resized()
 {
-    const auto placeArrows = [this] (int dateRow, juce::Button& earlier, juce::Button& later)
+    const auto placeArrows = [this] (int dateRow, RangeMove toEarlierBar, RangeMove toLaterBar)
     {
-        auto date = getRow (getLocalBounds(), dateRow).withTrimmedLeft (captionWidth).withWidth (dateWidth).reduced (2, 4);
-        later.setBounds (date.removeFromRight (arrowWidth).reduced (1, 0));
-        earlier.setBounds (date.removeFromRight (arrowWidth).reduced (1, 0));
+        const auto frameOfDate = getRow (getLocalBounds(), dateRow).withTrimmedLeft (captionWidth).withWidth (dateWidth);
+        auto room = frameOfDate.reduced (2, 4);
+        arrows[(size_t) toLaterBar]->setBounds (room.removeFromRight (arrowWidth).reduced (1, 0));
+        arrows[(size_t) toEarlierBar]->setBounds (room.removeFromRight (arrowWidth).reduced (1, 0));
     };
-    placeArrows (startDateRow, *arrows[0], *arrows[1]);
-    placeArrows (endDateRow, *arrows[2], *arrows[3]);
+    placeArrows (startDateRow, RangeMove::startEarlier, RangeMove::startLater);
+    placeArrows (endDateRow, RangeMove::endEarlier, RangeMove::endLater);
 }
 
 void QZ_KStatistics::paint (juce::Graphics& g)
@@ -182,39 +186,43 @@ void QZ_KStatistics::paint (juce::Graphics& g)
     drawDate (g, getRow (getLocalBounds(), startDateRow), "起始日期："_s, startDate);
     drawDate (g, getRow (getLocalBounds(), endDateRow), "终止日期："_s, endDate);
 
-    auto belowDates = getLocalBounds().reduced (margin).withTrimmedTop ((endDateRow + 1) * rowHeight + 10);
+    auto belowDates = getLocalBounds().withTop (getRow (getLocalBounds(), endDateRow).getBottom() + gap).reduced (margin, 0);
     drawBarCount (g, belowDates.removeFromTop (rowHeight));
-    drawEntries (g, belowDates.withTrimmedTop (10));
+    drawEntries (g, belowDates.withTrimmedTop (gap));
 }
 
 // The number of bars stands in the middle of a horizontal line.
 void QZ_KStatistics::drawBarCount (juce::Graphics& g, juce::Rectangle<int> row) const
 {
     const auto text = "周期个数:"_s + barCount;
-    const auto textArea = row.withSizeKeepingCentre (getTextWidth (font, text) + 12, rowHeight);
-    const int lineLength = row.getRight() - textArea.getRight();
+    const auto gapInLine = row.withSizeKeepingCentre (getTextWidth (font, text) + gapsBesideBarCount, rowHeight);
+    const int lengthBesideGap = row.getRight() - gapInLine.getRight();
     const int y = row.getY() + (rowHeight - 1) / 2;
     g.setColour (juce::Colours::grey);
-    g.fillRect (row.getX(), y, lineLength, 1);
-    g.fillRect (textArea.getRight(), y, lineLength, 1);
+    g.fillRect (row.getX(), y, lengthBesideGap, 1);
+    g.fillRect (gapInLine.getRight(), y, lengthBesideGap, 1);
     g.setColour (textColour);
     drawText (g, text, row, juce::Justification::centred, false);
 }
 
-// The figures fill two columns, row by row. In each column, they begin to the right of its longest title.
+// The figures fill two columns, row by row. In each column, the figures begin to the right of the longest title.
 void QZ_KStatistics::drawEntries (juce::Graphics& g, juce::Rectangle<int> area) const
 {
-    int titleWidths[] { 0, 0 };                          // of the two columns
-    for (size_t i = 0; i < entries.size(); ++i)
-        titleWidths[i % 2] = std::max (titleWidths[i % 2], getTextWidth (font, entries[i].title));
-    const int columnWidth = area.getWidth() / 2;
-    for (size_t i = 0; i < entries.size(); ++i)
+    for (size_t column = 0; column < 2; ++column)
     {
-        const int row = (int) i / 2, column = (int) i % 2;
-        juce::Rectangle<int> cell (area.getX() + column * columnWidth, area.getY() + row * (rowHeight + 3), columnWidth, rowHeight);
-        g.setColour (textColour);
-        drawText (g, entries[i].title, cell.removeFromLeft (titleWidths[column] + 6), juce::Justification::centredLeft, false);
-        g.setColour (entries[i].colour);
-        drawText (g, entries[i].text, cell, juce::Justification::centredLeft, false);
+        int longestTitle = 0;
+        for (size_t i = column; i < entries.size(); i += 2)
+            longestTitle = std::max (longestTitle, getTextWidth (font, entries[i].title));
+
+        auto row = area.withWidth (area.getWidth() / 2).withHeight (rowHeight);
+        row.translate ((int) column * row.getWidth(), 0);
+        for (size_t i = column; i < entries.size(); i += 2)
+        {
+            g.setColour (textColour);
+            drawText (g, entries[i].title, row, juce::Justification::centredLeft, false);
+            g.setColour (entries[i].colour);
+            drawText (g, entries[i].text, row.withTrimmedLeft (longestTitle + gapAfterTitle), juce::Justification::centredLeft, false);
+            row.translate (0, rowHeight + gapBetweenRows);
+        }
     }
 }

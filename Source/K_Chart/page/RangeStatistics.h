@@ -8,10 +8,11 @@
 
 struct RangeFigures
 {
-    double start = -DBL_MAX, end = -DBL_MAX, highest = -DBL_MAX, lowest = -DBL_MAX, average = -DBL_MAX, previousClose = -DBL_MAX;
+    static constexpr double unknown = -DBL_MAX;
+    double start = unknown, end = unknown, highest = unknown, lowest = unknown, average = unknown, previousClose = unknown;
     double amount = 0, lots = 0;
     int flat = 0, falling = 0, rising = 0;               // bars
-    int barsWithFlows = 0, inflowBars = 0, outflowBars = 0;                      // bars whose money flows are known
+    int barsWithFlows = 0, inflowBars = 0;               // barsWithFlows: whose money flows are known
     double inflow = 0, outflow = 0;
 };
 
@@ -39,6 +40,6 @@ private:
 
     juce::String startDate, endDate, barCount;
     std::vector<Entry> entries;                          // two per row
-    std::vector<std::unique_ptr<juce::Button>> arrows;   // to an earlier and a later start, then end
+    std::vector<std::unique_ptr<juce::Button>> arrows;   // in the order of RangeMove
     juce::Font font;
 };
