@@ -225,8 +225,7 @@ void Position_K::mouseDoubleClick (const juce::MouseEvent& event)
 {
     const auto placeInChart = chart.getLocalPoint (this, event.getPosition());
     const auto placeAmongCandles = (placeInChart - chart.getChartArea().getPosition()).toFloat();
-    constexpr bool alsoBesideCandle = true;
-    const int candle = chart.getCandleView().indexAt (placeAmongCandles, alsoBesideCandle);
+    const int candle = chart.getCandleView().indexAt (placeAmongCandles.x);
     const bool isOnCandle = chart.getLocalBounds().contains (placeInChart) && candle >= 0;
     if (! event.mods.isLeftButtonDown() || ! isOnCandle || isThirdClick (event))
         return;

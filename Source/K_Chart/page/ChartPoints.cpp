@@ -67,6 +67,6 @@ std::vector<_KLINEDATA> ChartPoints::collectBarRects (juce::Point<float> from, j
     const int last = std::min (firstOnShow + view.getSlots().getSlot (to.x), bars.size() - 1);
     std::vector<_KLINEDATA> result;
     for (int i = first; i <= last; ++i)
-        result.push_back (view.layOut (bars.getBars()[static_cast<size_t> (i)], i - firstOnShow));
+        result.push_back (view.placeBar (bars.getBars()[static_cast<size_t> (i)], i - firstOnShow));
     return result;
 }

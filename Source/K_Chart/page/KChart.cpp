@@ -164,7 +164,7 @@ void QZ_KChart::resized()
     if (auto* tabs = chooser.getTabs())
         tabs->setBounds (area.removeFromBottom (tabs->getPreferredHeight()));
 
-    timeAxis->reservedRight = axisWidth;
+    timeAxis->widthOfValueAxes = axisWidth;
     timeAxis->setBounds (area.removeFromBottom (timeAxisHeight));
     panes.setArea (area);
     cursor->setArea (area.withTrimmedLeft (borderWidth).withTrimmedRight (axisWidth));

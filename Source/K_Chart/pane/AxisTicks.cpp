@@ -5,48 +5,24 @@
 
 namespace
 {
-constexpr int maximumTicks = 100, percentDecimals = 2;
+constexpr int maximumTicks = 100;
 constexpr double tickDistance = 32, labelDistance = 16;  // pixels, at least
-constexpr double firstNumberWithUnit = 100000;
+constexpr double distanceFromZero = 1.5 * labelDistance; // of the label next to the one at 0
+constexpr double smallestStep = 0.01;
 
 double getPlaceOfSecondDigit (double value) { return std::pow (10.0, std::floor (std::log10 (value)) - 1); }     // 100 for 4321
 double roundDown (double value, double place) { return place * std::floor (value / place); }
 bool isZeroInside (const ValueScale& scale) { return scale.minimum < 0 && scale.maximum > 0; }
 
-// "X1000", "X10万" or "X1亿": the labels above and below count so many.
+// Names the unit of an axis with large numbers: "X1000", "X10万" (10 times ten thousand) or "X1亿" (100 million).
 juce::String describeUnit (double unit)
 {
-    constexpr int zerosOfWan = 4, zerosOfYi = 8;         // 万: 10 thousand, 亿: 100 million
+    constexpr int zerosOfWan = 4, zerosOfYi = 8;         // of 万 and 亿
     const int zeros = static_cast<int> (std::lround (std::log10 (unit)));
     const auto oneWith = [] (int numZeros) { return "X1" + juce::String::repeatedString ("0", numZeros); };
-    if (zeros <= zerosOfWan)
-        return oneWith (zeros);
-    return zeros < zerosOfYi ? oneWith (zeros - zerosOfWan) + "万"_s : oneWith (zeros - zerosOfYi) + "亿"_s;
-}
-
-// Large values are divided by a unit, which the label at 0 names. Small values have the unit 1.
-AxisTick makeValueTick (float y, double value, const AxisSettings& settings, double unit)
-{
-    AxisTick tick { .y = y, .colourId = skin::kline::axisText };
-    const double shownValue = value / (unit * settings.lotSize);
-    const bool hasUnit = unit > 1;
-    if (hasUnit && value == 0)
-        tick.text = describeUnit (unit);
-    else if (hasUnit || settings.wholeNumbers || settings.decimals == 0)
-        tick.text = formatFixed (std::trunc (shownValue), 0);
-    else
-        tick.text = formatFixed (shownValue, settings.decimals);
-    return tick;
-}
-
-// The change from the base in percent. The colour tells whether the value has risen or fallen.
-AxisTick makePercentTick (float y, double value, double base)
-{
-    AxisTick tick { .y = y, .text = formatFixed (std::abs (value - base) / base * 100, percentDecimals) + "%", .colourId = skin::kline::flat };
-    const double change = std::trunc ((value - base) * 100000);                  // 0 if there is only a rounding error
-    if (change != 0)
-        tick.colourId = change > 0 ? skin::kline::rise : skin::kline::fall;
-    return tick;
+    if (zeros >= zerosOfYi)
+        return oneWith (zeros - zerosOfYi) + "亿"_s;
+    return zeros > zerosOfWan ? oneWith (zeros - zerosOfWan) + "万"_s : oneWith (zeros);
 }
 
 struct TickValue { float y; double value; };
@@ -58,27 +34,28 @@ void addTick (TickValues& ticks, const ValueScale& scale, double value)
     ticks.push_back ({ scale.getY (exactValue), exactValue });
 }
 
-// On an axis with 0 inside, a step beyond both ends would leave the 0 as the only label. Then the second label names a round value
-// near the end that is further away: 400 for 432, or 430 if 400 would stand too close to the 0.
-double shortenStepBeyondEnds (const ValueScale& scale, double step)
+// Chooses the step from 0 to the next label. If the usual step leads beyond both ends of the axis, 0 would be the only label. Then the next label is
+// a round value near the further end: 400 for 432, or 430 if 400 would stand too close to the 0.
+double chooseStepFromZero (const ValueScale& scale, double usualStep)
 {
-    const double furthestEnd = std::max (scale.maximum, -scale.minimum);
-    if (step <= furthestEnd)
-        return step;
-    const double span = scale.maximum - scale.minimum;
-    const auto hasRoom = [&] (double value) { return value >= 0.01 && scale.height * value / span > 1.5 * labelDistance; };
-    const double placeOfSecondDigit = getPlaceOfSecondDigit (furthestEnd);
-    const double withOneDigit = roundDown (furthestEnd, 10 * placeOfSecondDigit);
-    if (hasRoom (withOneDigit))
-        return withOneDigit;
-    const double withTwoDigits = roundDown (furthestEnd, std::max (placeOfSecondDigit, 0.01));
-    return hasRoom (withTwoDigits) ? withTwoDigits : step;
+    const double furtherEnd = std::max (scale.maximum, -scale.minimum);
+    if (usualStep <= furtherEnd)
+        return usualStep;
+    const double placeOfSecondDigit = getPlaceOfSecondDigit (furtherEnd);
+    for (const double placeToKeep : { 10 * placeOfSecondDigit, std::max (placeOfSecondDigit, smallestStep) })
+    {
+        const double step = roundDown (furtherEnd, placeToKeep);
+        const double pixels = scale.height * step / (scale.maximum - scale.minimum);
+        if (step >= smallestStep && pixels > distanceFromZero)
+            return step;
+    }
+    return usualStep;
 }
 
-// From 0 up to the top of the axis, then from 0 down to its bottom.
+// Puts ticks at even steps, from 0 up to the top of the axis, and from 0 down to its bottom.
 TickValues computeAroundZero (const ValueScale& scale, double usualStep)
 {
-    const double step = shortenStepBeyondEnds (scale, usualStep);
+    const double step = chooseStepFromZero (scale, usualStep);
     TickValues ticks;
     for (double value = 0; value <= scale.maximum && ticks.size() < maximumTicks; value += step)
         addTick (ticks, scale, value);
@@ -87,65 +64,104 @@ TickValues computeAroundZero (const ValueScale& scale, double usualStep)
     return ticks;
 }
 
-// From the value at the top of the axis down to its bottom.
+// Puts ticks at even steps, from the value at the top of the axis down to its bottom.
 TickValues computeFromTop (const ValueScale& scale, double step)
 {
     TickValues ticks;
+    const double roundingError = step * 0.0001;
     for (int i = 0; i < maximumTicks; ++i)
     {
-        const double value = scale.maximum - i * step;   // multiplied, so that no rounding errors add up
-        if (value < scale.minimum - step * 0.0001)
+        const double value = scale.maximum - i * step;
+        if (value < scale.minimum - roundingError)
             break;
         addTick (ticks, scale, value);
     }
     return ticks;
 }
 
-// The distance of two ticks as a value: room for two labels, but at most about half of the axis. Steps are rounded in hundredths.
+// Chooses the difference between two neighbouring values on an axis: room for two labels, or about half of a low axis, in round hundredths. If the
+// ticks would still stand too close together, the difference is doubled.
 double chooseStep (double span, double height)
 {
     const auto roundHundredths = [] (double hundredths) { return hundredths < 1 ? 1 : roundStep (hundredths); };
     const double labelsThatFit = std::floor (height / labelDistance);
     const double roomForTwoLabels = roundHundredths (2 * 100 * span / labelsThatFit);
-    const double halfOfAxis = roundHundredths (100 * (span + 1) / 2);
-    double step = std::min (roomForTwoLabels, halfOfAxis) / 100;
-    while (span / step > height / tickDistance)
+    const double aboutHalfOfAxis = roundHundredths (100 * (span + 1) / 2);
+    double step = std::min (roomForTwoLabels, aboutHalfOfAxis) / 100;
+    const double ticksThatFit = height / tickDistance;
+    while (span / step > ticksThatFit)
         step *= 2;
     return step;
 }
 
-// Large values are divided by a unit, which the label at 0 names. Without a 0 on the axis, the name takes the place of the lowest label.
+// An axis of large numbers names their unit at its 0. If 0 isn't inside, the unit takes the bottom of the axis, and labels close to the bottom go.
 void makeRoomForUnit (TickValues& ticks, const ValueScale& scale)
 {
     const bool hasUnit = getUnit ({ scale.minimum, scale.maximum }) > 1;
     if (! hasUnit || isZeroInside (scale))
         return;
     const float bottom = scale.top + scale.height;
-    std::erase_if (ticks, [bottom] (const TickValue& tick) { return bottom - tick.y <= 1.5 * labelDistance; });
-    ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });                   // a label at 0 names the unit
+    std::erase_if (ticks, [bottom] (const TickValue& tick) { return bottom - tick.y <= distanceFromZero; });
+    ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });
 }
 
-// Labels name the values themselves. Whole numbers get decimals if two labels would read the same without them.
-std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, AxisSettings settings)
+// Makes labels that name the values themselves. Large values are divided by a unit, which the label at 0 names. Whole numbers get decimals if two
+// labels would read the same without them.
+std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
     makeRoomForUnit (values, scale);
     const double unit = getUnit ({ scale.minimum / settings.lotSize, scale.maximum / settings.lotSize });
+    const bool hasUnit = unit > 1;
     const bool wouldRepeatWholeNumbers = values.size() > 1 && std::abs (values[1].value - values[0].value) < 1;
-    if (wouldRepeatWholeNumbers)
-        settings.wholeNumbers = false;
+    const bool areWholeNumbers = hasUnit || settings.decimals == 0 || (settings.wholeNumbers && ! wouldRepeatWholeNumbers);
 
     std::vector<AxisTick> ticks;
     for (const auto& [y, value] : values)
     {
         const bool hasRoom = ticks.empty() || std::abs (ticks.back().y - y) > labelDistance;
-        if (hasRoom)
-            ticks.push_back (makeValueTick (y, value, settings, unit));
+        if (! hasRoom)
+            continue;
+        const double number = value / (unit * settings.lotSize);
+        auto text = areWholeNumbers ? formatFixed (std::trunc (number), 0) : formatFixed (number, settings.decimals);
+        if (hasUnit && value == 0)
+            text = describeUnit (unit);
+        ticks.push_back ({ .y = y, .text = text, .colourId = skin::kline::axisText });
     }
+    return ticks;
+}
+
+int getColourOfChange (double change)
+{
+    const double hundredThousandths = std::trunc (change * 100000);              // 0 if there is only a rounding error
+    if (hundredThousandths == 0)
+        return skin::kline::flat;
+    return hundredThousandths > 0 ? skin::kline::rise : skin::kline::fall;
+}
+
+// Makes labels that name the change from the base in percent. They have no sign: the colour tells a rise from a fall.
+std::vector<AxisTick> makePercentTicks (const TickValues& values, double base)
+{
+    std::vector<AxisTick> ticks;
+    for (const auto& [y, value] : values)
+    {
+        const double change = value - base;
+        ticks.push_back ({ .y = y, .text = formatFixed (std::abs (change) / base * 100, 2) + "%", .colourId = getColourOfChange (change) });
+    }
+    return ticks;
+}
+
+// Makes the labels of a logarithmic axis. They stand at even distances, and name the values that the logarithmic scale has there.
+std::vector<AxisTick> makeLogarithmicTicks (const TickValues& linearValues, ValueScale scale)
+{
+    scale.logarithmic = true;
+    std::vector<AxisTick> ticks;
+    for (const auto& tick : linearValues)
+        ticks.push_back ({ .y = tick.y, .text = formatFixed (scale.getValue (tick.y), 2), .colourId = skin::kline::axisText });
     return ticks;
 }
 }
 
-// The distance of two ticks, in hundredths: 5, 10, or rounded to one significant digit. 345 gives 300.
+// Rounds the difference between two values on an axis, which is given in hundredths: up to 5 or 10, or to one digit and zeros. 345 gives 300.
 double roundStep (double hundredths)
 {
     if (hundredths < 5)
@@ -159,26 +175,30 @@ double roundStep (double hundredths)
 // What the values of an axis are divided by, so that no label has more than five digits: 1, 10, 100 ...
 double getUnit (juce::Range<double> range)
 {
+    constexpr double firstNumberWithSixDigits = 100000;
     const double largest = std::max (std::abs (range.getStart()), std::abs (range.getEnd()));
     double unit = 1;
-    while (largest / unit >= firstNumberWithUnit)
+    while (largest / unit >= firstNumberWithSixDigits)
         unit *= 10;
     return unit;
 }
 
-// Ends above 100 get two significant digits: 4321 to 5678 becomes 4300 to 5700. A round upper end goes up, too, which leaves some air.
+// Widens the range of an axis to round numbers. Ends beyond 100 keep two digits: 4321 to 5678 becomes 4300 to 5700. An upper end of 5700 gets 5800.
 juce::Range<double> roundOutwards (juce::Range<double> range)
 {
     if (range.isEmpty())
         return range;
-    const double lowest = range.getStart(), highest = range.getEnd();
-    const double placeOfLowest = getPlaceOfSecondDigit (std::abs (lowest)), placeOfHighest = getPlaceOfSecondDigit (std::abs (highest));
-    return { std::abs (lowest) > 100 ? roundDown (lowest, placeOfLowest) : lowest,
-             std::abs (highest) > 100 ? roundDown (highest, placeOfHighest) + placeOfHighest : highest };
+    double lowest = range.getStart(), highest = range.getEnd();
+    if (std::abs (lowest) > 100)
+        lowest = roundDown (lowest, getPlaceOfSecondDigit (std::abs (lowest)));
+    const double placeOfHighest = getPlaceOfSecondDigit (std::abs (highest));
+    if (std::abs (highest) > 100)
+        highest = roundDown (highest, placeOfHighest) + placeOfHighest;
+    return { lowest, highest };
 }
 
-// The labels of a value axis and their heights, at even distances. A logarithmic axis names the values that its curved scale has there.
-std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, AxisSettings settings)
+// The labels of a value axis and their heights, at even distances. Changes in percent need a base.
+std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, const AxisSettings& settings)
 {
     if (! linearScale.isValid() || area.getHeight() < labelDistance)
         return {};
@@ -186,16 +206,7 @@ std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Recta
     const auto values = isZeroInside (linearScale) ? computeAroundZero (linearScale, step) : computeFromTop (linearScale, step);
     if (settings.type == valueScale)
         return makePlainTicks (linearScale, values, settings);
-
-    std::vector<AxisTick> ticks;
-    auto curvedScale = linearScale;
-    curvedScale.logarithmic = true;
-    for (const auto& [y, value] : values)
-    {
-        if (settings.type == logarithmicScale)
-            ticks.push_back ({ .y = y, .text = formatFixed (curvedScale.getValue (y), percentDecimals), .colourId = skin::kline::axisText });
-        else if (settings.percentBase > 0)
-            ticks.push_back (makePercentTick (y, value, settings.percentBase));
-    }
-    return ticks;
+    if (settings.type == logarithmicScale)
+        return makeLogarithmicTicks (values, linearScale);
+    return settings.percentBase > 0 ? makePercentTicks (values, settings.percentBase) : std::vector<AxisTick>();
 }

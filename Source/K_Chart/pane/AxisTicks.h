@@ -17,11 +17,11 @@ struct AxisSettings
     int type = valueScale;
     int decimals = 2;
     bool wholeNumbers = false;                           // unless two labels would read the same
-    double percentBase = 0;
+    double percentBase = 0;                              // from which changes are counted
     int lotSize = 1;                                     // 100 for volumes, which are counted in lots of so many shares
 };
 
 double roundStep (double hundredths);
 double getUnit (juce::Range<double> range);
 juce::Range<double> roundOutwards (juce::Range<double> range);
-std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, AxisSettings settings);
+std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, const AxisSettings& settings);

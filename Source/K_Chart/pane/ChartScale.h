@@ -26,6 +26,7 @@ struct ValueScale
     bool isValid() const { return maximum - minimum > 0.00001 && height > 0; }
     float getY (double value) const;
     double getValue (float y) const;                     // invalidValue without a range
+    double toLinear (double value) const;                // the logarithm on a logarithmic scale
 
     float top = 0, height = 0;
     double maximum = invalidValue, minimum = invalidValue;

@@ -1,5 +1,8 @@
 #include "K_Chart/pane/ChartView.h"
 
+#include <ranges>
+
+#include "K_Chart/pane/Dashes.h"
 #include "K_Chart/pane/Overlay.h"
 #include "K_Chart/series/BarSeries.h"
 #include "QZ_Common/Text.h"
@@ -9,20 +12,21 @@
 namespace
 {
 constexpr float labelHeight = 14;
-constexpr int markSize = 4, barsBetweenMarks = 3;        // markSize: pixels
 
 int pixel (float position) { return static_cast<int> (std::lround (position)); }
 }
 
-// The bar's place on screen, also when it is out of sight.
-template <typename T> _KLINEDATA CK_View<T>::layOut (const v1::HisQuote& bar, int slot) const
+// Finds where the open, high, low and close of a bar stand on screen. The slot counts from the first bar on show, and may also lie beside the pane.
+template <typename T> _KLINEDATA CK_View<T>::placeBar (const v1::HisQuote& bar, int slot) const
 {
     const float centre = this->slots.getCentre (slot), halfBody = this->slots.body / 2;
-    const auto at = [&] (float x, double price) { return juce::Point<float> (x, this->scale.getY (price)); };
-    return { bar.open, bar.high, bar.low, bar.close, bar.previousClose, bar.time,
-             at (centre - halfBody, bar.open), at (centre, bar.high), at (centre, bar.low), at (centre + halfBody, bar.close) };
+    const auto at = [this] (float x, double price) { return juce::Point<float> (x, this->scale.getY (price)); };
+    return { .open = bar.open, .high = bar.high, .low = bar.low, .close = bar.close, .previousClose = bar.previousClose, .time = bar.time,
+             .openPoint = at (centre - halfBody, bar.open), .highPoint = at (centre, bar.high),
+             .lowPoint = at (centre, bar.low), .closePoint = at (centre + halfBody, bar.close) };
 }
 
+// Finds the places of all bars on show. A slot without a bar gets an empty one.
 template <typename T> void CK_View<T>::relayout()
 {
     CBasic_View<T>::relayout();
@@ -30,7 +34,7 @@ template <typename T> void CK_View<T>::relayout()
     const int first = this->series.getFirstIndex(), last = this->series.getLastIndex();
     bars.reserve (static_cast<size_t> (std::max (last - first + 1, 0)));
     for (int i = first; i <= last; ++i)
-        bars.push_back (layOut (this->series.getBar (i).value_or (v1::HisQuote()), i - first));
+        bars.push_back (placeBar (this->series.getBar (i).value_or (v1::HisQuote()), i - first));
 }
 
 template <typename T> int CK_View<T>::indexAtX (float x) const
@@ -38,31 +42,10 @@ template <typename T> int CK_View<T>::indexAtX (float x) const
     return bars.empty() ? -1 : std::clamp (this->slots.getSlot (x), 0, static_cast<int> (bars.size()) - 1);
 }
 
-// The slot of the candle at a position, or -1. With alsoBesideCandle, any height will do, and a place left of all candles means the first one.
-template <typename T> int CK_View<T>::indexAt (juce::Point<float> position, bool alsoBesideCandle) const
+template <typename T> int CK_View<T>::indexAt (float x) const
 {
-    const int slot = this->slots.getSlot (position.x), count = static_cast<int> (bars.size());
-    if (slot >= count || count == 0)
-        return -1;
-    if (alsoBesideCandle)
-        return std::max (slot, 0);
-    if (slot < 0)
-        return -1;
-    const auto& bar = bars[static_cast<size_t> (slot)];
-    const float rightEdge = bar.closePoint.x;            // to the right of it lies the gap before the next candle
-    const bool isBetweenHighAndLow = position.y >= bar.highPoint.y && position.y <= bar.lowPoint.y;
-    const bool isOnCandle = bar.time != 0 && position.x <= rightEdge && isBetweenHighAndLow;
-    return isOnCandle ? slot : -1;
-}
-
-// Selects the candles if one of them is at the position, and deselects them otherwise.
-template <typename T> bool CK_View<T>::hitTest (juce::Point<float> position)
-{
-    const bool isBesideView = position.x < -1 || position.y < -1;
-    if (isBesideView)                                    // the selection stays
-        return false;
-    this->selected = indexAt (position, false) >= 0;
-    return this->selected;
+    const int slot = std::max (this->slots.getSlot (x), 0);
+    return slot < static_cast<int> (bars.size()) ? slot : -1;
 }
 
 // The body between open and close, and the wicks that reach to the high and the low. Narrow candles are only a line.
@@ -87,35 +70,39 @@ template <typename T> void CK_View<T>::drawCandle (juce::Graphics& g, const _KLI
         g.fillRect (middle, bottom + 1, 1, low - bottom);
 }
 
-// Candles, the labels of the highest and the lowest price, and the marks that show a selection.
+// Paints the candles, and names the highest and the lowest price. A security laid over the candles of another one has a single colour and no names.
 template <typename T> void CK_View<T>::paint (juce::Graphics& g)
 {
     if (bars.empty() || ! this->scale.isValid())
         return;
 
-    const bool hasOneColour = colourOverride != 0;       // a security laid over the chart
+    const bool hasOneColour = colourOverride != 0;
     const auto rising = this->colour (hasOneColour ? colourOverride : skin::kline::risingCandle);
     const auto falling = this->colour (hasOneColour ? colourOverride : skin::kline::fallingCandle);
-    size_t barsPerCandle = 1;                            // bars closer than half a pixel share a candle
-    while (barsPerCandle < bars.size() && static_cast<float> (barsPerCandle) * this->slots.getStep() <= 0.5f)
-        ++barsPerCandle;
-
+    const size_t barsPerCandle = countBarsPerCandle();
     for (size_t slot = 0; slot < bars.size(); slot += barsPerCandle)
     {
         const auto candle = mergeBars (slot, std::min (slot + barsPerCandle, bars.size()));
-        if (candle.time == 0)                            // no bar is in these slots
+        const bool hasBar = candle.time != 0;
+        if (! hasBar)
             continue;
         g.setColour (candle.isFalling() ? falling : rising);
         drawCandle (g, candle, this->slots.getPixels (static_cast<int> (slot)));
     }
-
     if (! hasOneColour)
         drawExtremeLabels (g);
-    if (this->selected)
-        drawSelectionMarks (g);
 }
 
-// One candle for the bars in several slots, from the first open to the last close. In a slot without a bar, the time is 0.
+// Bars that stand closer than half a pixel share a candle.
+template <typename T> size_t CK_View<T>::countBarsPerCandle() const
+{
+    size_t count = 1;
+    while (count < bars.size() && static_cast<float> (count) * this->slots.getStep() <= 0.5f)
+        ++count;
+    return count;
+}
+
+// Makes one candle of the bars in several slots, from the first open to the last close. In a slot without a bar, the time is 0.
 template <typename T> _KLINEDATA CK_View<T>::mergeBars (size_t first, size_t end) const
 {
     auto merged = bars[first];
@@ -134,30 +121,21 @@ template <typename T> _KLINEDATA CK_View<T>::mergeBars (size_t first, size_t end
     return merged;
 }
 
-// Names the highest and the lowest price on show, each beside its bar.
+// Names the highest and the lowest price on show, each beside the end of its wick.
 template <typename T> void CK_View<T>::drawExtremeLabels (juce::Graphics& g) const
 {
-    const _KLINEDATA *highest = nullptr, *lowest = nullptr;
-    for (const auto& bar : bars)
-    {
-        if (bar.time == 0)                               // no bar in this slot
-            continue;
-        if (highest == nullptr || bar.highPoint.y < highest->highPoint.y)
-            highest = &bar;
-        if (lowest == nullptr || bar.lowPoint.y > lowest->lowPoint.y)
-            lowest = &bar;
-    }
-    const bool hasPrices = this->series.getDecimal() >= 0;
-    if (highest == nullptr || ! hasPrices)
+    auto shownBars = bars | std::views::filter ([] (const _KLINEDATA& bar) { return bar.time != 0; });
+    if (shownBars.empty())
         return;
-
-    constexpr float lift = 0.6f * labelHeight;           // so that the lowest price stands beside the end of the wick, not below it
+    const auto& highest = *std::ranges::max_element (shownBars, {}, &_KLINEDATA::high);
+    const auto& lowest = *std::ranges::min_element (shownBars, {}, &_KLINEDATA::low);
+    constexpr float heightAboveLow = 0.6f * labelHeight;
     g.setColour (this->colour (skin::kline::extremeText));
-    drawPriceLabel (g, highest->high, { pixel (highest->highPoint.x), pixel (highest->highPoint.y) });
-    drawPriceLabel (g, lowest->low, { pixel (lowest->lowPoint.x), pixel (lowest->lowPoint.y - lift) });
+    drawPriceLabel (g, highest.high, { pixel (highest.highPoint.x), pixel (highest.highPoint.y) });
+    drawPriceLabel (g, lowest.low, { pixel (lowest.lowPoint.x), pixel (lowest.lowPoint.y - heightAboveLow) });
 }
 
-// Writes a price to the left of a place, with an arrow that points at the place. Without room there, the price stands to the right.
+// Writes a price beside a place, with an arrow that points at the place: to the left of the place, or to the right if there is no room.
 template <typename T> void CK_View<T>::drawPriceLabel (juce::Graphics& g, double price, juce::Point<int> place) const
 {
     const auto font = makeYaHeiFont (labelHeight);
@@ -168,31 +146,17 @@ template <typename T> void CK_View<T>::drawPriceLabel (juce::Graphics& g, double
     const int leftEdge = this->getArea().getX();
     if (x <= leftEdge)
     {
-        constexpr int handleWidth = 10;                  // the handle that folds a part of the page may lie on the left edge
+        constexpr int widthOfHandle = 10;                // for folding a part of the page. The handle may cover the left edge of the chart
         text = "←"_s + value;
-        x = std::max (place.x, leftEdge + handleWidth);
+        x = std::max (place.x, leftEdge + widthOfHandle);
     }
     const int lowestTop = this->bounds.getBottom() - (int) labelHeight;
+    const int top = std::min (place.y, lowestTop);
     g.setFont (font);
-    drawText (g, text, x, std::min (place.y, lowestTop), width, (int) labelHeight, juce::Justification::centred, true);
-}
-
-// Small squares on every few candles show that the candles are selected.
-template <typename T> void CK_View<T>::drawSelectionMarks (juce::Graphics& g) const
-{
-    g.setColour (this->colour (skin::kline::selectionMarks));
-    for (size_t i = 0; i < bars.size(); i += (size_t) this->slots.getMarkDistance (barsBetweenMarks))
-        if (bars[i].time != 0)
-            g.fillRect (pixel (bars[i].highPoint.x) - markSize / 2, pixel (bars[i].openPoint.y) - markSize / 2, markSize, markSize);
+    drawText (g, text, x, top, width, (int) labelHeight, juce::Justification::centred, true);
 }
 
 template class CK_View<CK_Data>;
 template class CK_View<CShapeOverlay_Data>;
 
-// A dashed line, drawn as single rectangles: the toolkit's own dashes take a hundred times longer.
-void drawGridLine (juce::Graphics& g, juce::Range<int> x, int y)
-{
-    constexpr int dash = 3, gap = 4;
-    for (int left = x.getStart(); left < x.getEnd(); left += dash + gap)
-        g.fillRect (left, y, std::min (dash, x.getEnd() - left), 1);
-}
+void drawGridLine (juce::Graphics& g, juce::Range<int> x, int y) { drawDashes (g, { x.getStart(), y, x.getLength(), 1 }, 3, 4); }

@@ -1,5 +1,4 @@
-// What a pane draws: a series laid out in a rectangle. Views are no components; their pane gives them a place, tells them
-// when the series changed, and paints them.
+// What a pane draws: a series laid out in a rectangle. Views aren't components: their pane places them, lays them out anew and paints them.
 #pragma once
 
 #include "K_Chart/pane/AxisTicks.h"
@@ -42,19 +41,11 @@ public:
     {
         const auto area = getArea();
         slots = BarSlots ({ area.getX(), area.getRight() }, series);
-
         const auto values = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
-        scale = { .top = static_cast<float> (area.getY()), .height = static_cast<float> (area.getHeight()),
+        scale = { .top = (float) area.getY(), .height = (float) area.getHeight(), .maximum = values.getEnd(), .minimum = values.getStart(),
                   .logarithmic = scaleType == logarithmicScale };
-        if (! values.isEmpty())                          // else there is nothing on show, and the scale has no range
-        {
-            scale.maximum = values.getEnd();
-            scale.minimum = values.getStart();
-        }
     }
     virtual void paint (juce::Graphics&) {}
-    virtual bool hitTest (juce::Point<float>) { return false; }                  // also selects or deselects
-    virtual int indexAt (juce::Point<float>, bool /*alsoBesideCandle*/) const { return -1; }     // slot of the candle there, or -1
 
     juce::Rectangle<int> getBounds() const { return bounds; }
     juce::Rectangle<int> getArea() const { return getDrawingArea (bounds, hasTitleBand); }
@@ -64,7 +55,7 @@ public:
 
     ColourProvider colourProvider;
     int scaleType = valueScale;
-    bool selected = false;
+    bool selected = false;                               // by a click on a line
     bool hasTitleBand = true;                            // leaves room for a title at the top
     bool roundsRange = false;                            // as the axis beside it
 
@@ -85,22 +76,21 @@ public:
 
     void relayout() override;
     void paint (juce::Graphics& g) override;
-    bool hitTest (juce::Point<float> position) override;
-    int indexAt (juce::Point<float> position, bool alsoBesideCandle) const override;
+    int indexAt (float x) const;                         // the slot there, or the first one if x lies left of it; -1 right of all bars
     int indexAtX (float x) const;                        // the nearest slot; -1 without bars
     const std::vector<_KLINEDATA>& getBars() const { return bars; }              // one per slot on show
 
-    _KLINEDATA layOut (const v1::HisQuote& bar, int slot) const;                 // also beside the range on show
+    _KLINEDATA placeBar (const v1::HisQuote& bar, int slot) const;               // also beside the range on show
 
     CandleStyles styles;
     int colourOverride = 0;                              // for all candles, without price labels; 0: by direction
 
 private:
+    size_t countBarsPerCandle() const;
     _KLINEDATA mergeBars (size_t first, size_t end) const;
     void drawCandle (juce::Graphics& g, const _KLINEDATA& bar, juce::Range<int> pixels) const;
     void drawExtremeLabels (juce::Graphics& g) const;
     void drawPriceLabel (juce::Graphics& g, double price, juce::Point<int> place) const;
-    void drawSelectionMarks (juce::Graphics& g) const;
 
     std::vector<_KLINEDATA> bars;
 };

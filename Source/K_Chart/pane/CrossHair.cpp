@@ -4,17 +4,14 @@
 
 CQZ_Reticle_XVernier::CQZ_Reticle_XVernier() { setInterceptsMouseClicks (false, false); }
 
+// Moves the cross-hair. Its lines have to be repainted at their former place and at the new one.
 void CQZ_Reticle_XVernier::setPosition (juce::Point<float> newPosition)
 {
-    if (listener != nullptr)
-        listener->onReticleMoved (newPosition);          // may change the position
-
-    if (position.toInt() != newPosition.toInt())
-    {
-        repaintLines();
-        position = newPosition;
-        repaintLines();
-    }
+    if (position.toInt() == newPosition.toInt())
+        return;
+    repaintLines();
+    position = newPosition;
+    repaintLines();
 }
 
 // Only the lines: what lies under the rest of the overlay need not be painted again at every move.

@@ -9,6 +9,7 @@ CVernier::CVernier (Axis side) : axis (side), font (makeYaHeiFont (14.0f))
     setVisible (false);
 }
 
+// Without a text, the label hides.
 void CVernier::setText (const juce::String& newText)
 {
     if (text == newText)
@@ -20,7 +21,7 @@ void CVernier::setText (const juce::String& newText)
     repaint();
 }
 
-// Centres the label on the cross-hair or the mouse, but keeps it on its axis. On the time axis, the label is as wide as its text.
+// Shows the label on its axis, centred on this position as far as there is room. On the time axis, the label is as wide as its text.
 void CVernier::setPosition (juce::Point<float> position)
 {
     if (text.isEmpty())
@@ -29,7 +30,8 @@ void CVernier::setPosition (juce::Point<float> position)
     auto place = getBounds();
     if (axis == Axis::time)
     {
-        place.setSize (getTextWidth (font, text) + 8, (int) font.getHeight() + 6);
+        constexpr int horizontalMargins = 8, verticalMargins = 6;
+        place.setSize (getTextWidth (font, text) + horizontalMargins, (int) font.getHeight() + verticalMargins);
         place.setX ((int) position.x - place.getWidth() / 2);
     }
     else
@@ -37,22 +39,20 @@ void CVernier::setPosition (juce::Point<float> position)
         place.setHeight (getPreferredHeight());
         place.setY ((int) position.y - place.getHeight() / 2);
     }
-
-    const auto* parent = getParentComponent();
-    setBounds (parent != nullptr ? place.constrainedWithin (parent->getLocalBounds()) : place);
+    setBounds (place.constrainedWithin (getParentComponent()->getLocalBounds()));
     setVisible (true);
 }
 
 void CVernier::hide()                       { setVisible (false); }
 int CVernier::getPreferredHeight() const    { return (int) font.getHeight() + 4; }
-void CVernier::lookAndFeelChanged()         { repaint(); }
 
 void CVernier::paint (juce::Graphics& g)
 {
-    g.fillAll (getColour (skin::kline::labelFill));
-    g.setColour (getColour (skin::kline::labelText));
+    g.fillAll (askColour (colourProvider, skin::kline::labelFill));
+    g.setColour (askColour (colourProvider, skin::kline::labelText));
     g.setFont (font);
-    drawText (g, text, getLocalBounds().reduced (1), axis == Axis::time ? juce::Justification::centred : juce::Justification::centredLeft, false);
-    g.setColour (getColour (skin::kline::labelBorder));
+    const auto justification = axis == Axis::time ? juce::Justification::centred : juce::Justification::centredLeft;
+    drawText (g, text, getLocalBounds().reduced (1), justification, false);
+    g.setColour (askColour (colourProvider, skin::kline::labelBorder));
     g.drawRect (getLocalBounds());
 }

@@ -1,9 +1,7 @@
 // The small label on an axis that shows the time or the value under the cross-hair.
 #pragma once
 
-#include <functional>
-
-#include <juce_gui_basics/juce_gui_basics.h>
+#include "K_Chart/pane/ChartView.h"
 
 class CVernier final : public juce::Component
 {
@@ -12,8 +10,7 @@ public:
 
     explicit CVernier (Axis axis);
 
-    // Colours by their id, for charts that don't wear the skin's. Not set: the skin.
-    std::function<juce::Colour (int colourId)> colourProvider;
+    ColourProvider colourProvider;
 
     void setText (const juce::String& text);             // without a text nothing shows
     void setPosition (juce::Point<float> position);      // in the parent's coordinates
@@ -21,11 +18,8 @@ public:
     int getPreferredHeight() const;
 
     void paint (juce::Graphics&) override;
-    void lookAndFeelChanged() override;
 
 private:
-    juce::Colour getColour (int colourId) const { return colourProvider != nullptr ? colourProvider (colourId) : findColour (colourId); }
-
     Axis axis;
     juce::String text;
     juce::Font font;

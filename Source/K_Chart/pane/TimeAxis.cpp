@@ -7,7 +7,7 @@
 namespace
 {
 constexpr float labelHeight = 14, labelDistance = 96;
-constexpr int tickLength = 1, smallestWidth = 12;
+constexpr int tickLength = 1, narrowestAxis = 12;
 
 // How a label is written, by the largest unit of time that has changed since the label before it. An empty format: no label is needed.
 struct LabelFormats { int longestPeriod; const char *year, *month, *day, *hour, *minute; };
@@ -17,6 +17,9 @@ constexpr LabelFormats labelFormats[] {
     { monthBars, "%y/%m/%d", "%m/%d", "%d", "", "" },
     { std::numeric_limits<int>::max(), "%Y", "%m", "", "", "" } };
 
+const LabelFormats& findFormats (int period) { return *std::ranges::lower_bound (labelFormats, period, {}, &LabelFormats::longestPeriod); }
+
+// Chooses the format for the largest unit of time that has changed since the label before.
 const char* chooseFormat (const LabelFormats& formats, juce::Time time, juce::Time timeBefore)
 {
     if (time.getYear() != timeBefore.getYear())
@@ -25,32 +28,27 @@ const char* chooseFormat (const LabelFormats& formats, juce::Time time, juce::Ti
         return formats.month;
     if (time.getDayOfMonth() != timeBefore.getDayOfMonth())
         return formats.day;
-    return time.getHours() != timeBefore.getHours() ? formats.hour : formats.minute;
-}
-
-// The time of a bar in seconds. 0: there is no such bar.
-int64_t getBarTime (const CGraphBasicData& series, int index)
-{
-    return static_cast<int64_t> (std::max (series.getValue (index, "ShiJian"), 0.0));      // ShiJian: time
+    if (time.getHours() != timeBefore.getHours())
+        return formats.hour;
+    return formats.minute;
 }
 }
 
 // Makes the labels of a time axis. Each tells what has changed since the label before: the year, month, day, hour or minute.
-std::vector<AxisTick> makeTimeTicks (const CGraphBasicData& series, const BarSlots& slots)
+std::vector<AxisTick> makeTimeTicks (const CK_Data& bars, const BarSlots& slots)
 {
+    const auto& formats = findFormats (bars.getPeriod());
     std::vector<AxisTick> ticks;
-    const auto& formats = *std::ranges::lower_bound (labelFormats, series.getPeriod(), {}, &LabelFormats::longestPeriod);
-    juce::Time timeBefore;                               // 1970, so the first label tells the year
-    for (int i = series.getFirstIndex(); i <= series.getLastIndex(); ++i)
+    juce::Time timeBefore;                               // 1970: the first label is written as in a new year
+    for (int i = bars.getFirstIndex(); i <= bars.getLastIndex(); ++i)
     {
-        const float x = slots.getCentre (i - series.getFirstIndex());
+        const float x = slots.getCentre (i - bars.getFirstIndex());
         const bool hasRoom = ticks.empty() || x >= ticks.back().x + labelDistance;
         if (! hasRoom)
             continue;
-        const int64_t seconds = getBarTime (series, i);
-        const juce::Time time (seconds * 1000);
+        const juce::Time time (bars.getBarTime (i) * 1000);
         const juce::String format = chooseFormat (formats, time, timeBefore);
-        if (seconds == 0 || format.isEmpty())
+        if (format.isEmpty())
             continue;
         ticks.push_back ({ .x = x, .text = time.formatted (format), .colourId = skin::kline::axisText });
         timeBefore = time;
@@ -65,45 +63,39 @@ juce::String formatBarTime (int64_t time, int period)
     return period < dayBars ? day.formatted ("%m/%d %H:%M") : day.formatted ("%Y-%m-%d ") + WeekdayChars[day.getDayOfWeek()];
 }
 
-CX_Coordinate::CX_Coordinate (const CGraphBasicData& shown) : series (shown)
+CX_Coordinate::CX_Coordinate (const CK_Data& shownBars) : bars (shownBars)
 {
     setInterceptsMouseClicks (false, false);
     addChildComponent (cursorLabel);
 }
 
-BarSlots CX_Coordinate::getSlots() const { return { { 1, std::max (getWidth() - reservedRight + 1, 1) }, series }; }
+BarSlots CX_Coordinate::getSlots() const { return { { 1, std::max (getWidth() - widthOfValueAxes + 1, 1) }, bars }; }
 
-// The time of the bar at x, in seconds. 0: there is no bar.
-int64_t CX_Coordinate::timeAtX (float x) const
-{
-    const int index = series.getFirstIndex() + getSlots().getSlot (x);
-    if (index < series.getFirstIndex() || index > series.getLastIndex())
-        return 0;
-    return getBarTime (series, index);
-}
-
-// The label at x tells the time of the bar under the cross-hair. Without a cross-hair, it tells the time of the bar at x.
+// Shows a label at x. The label tells the time of the bar under the cross-hair, or without a cross-hair the time of the bar at x.
 void CX_Coordinate::showCursorTimeAt (float x)
 {
-    const int slotOfCrossHair = series.getAnchorOffset();
+    const int slotOfCrossHair = bars.getAnchorOffset();
     const bool hasCrossHair = slotOfCrossHair >= 0;
-    const int64_t time = hasCrossHair ? getBarTime (series, series.getFirstIndex() + slotOfCrossHair) : timeAtX (x);
-    if (time <= 0)
+    const int bar = bars.getFirstIndex() + (hasCrossHair ? slotOfCrossHair : getSlots().getSlot (x));
+    const bool isBarOnShow = bar >= bars.getFirstIndex() && bar <= bars.getLastIndex();
+    if (! isBarOnShow)
         return hideCursorTime();
     cursorLabel.colourProvider = colourProvider;
-    cursorLabel.setText (formatBarTime (time, series.getPeriod()));
+    cursorLabel.setText (formatBarTime (bars.getBarTime (bar), bars.getPeriod()));
     cursorLabel.setPosition ({ x, 0 });
 }
 
 void CX_Coordinate::hideCursorTime() { cursorLabel.hide(); }
 
+// Draws a tick for each label, and centres the label below the tick.
 void CX_Coordinate::paint (juce::Graphics& g)
 {
-    if (getWidth() - reservedRight < smallestWidth)
+    const bool isTooNarrow = getWidth() - widthOfValueAxes < narrowestAxis;
+    if (isTooNarrow)
         return;
     const auto font = makeYaHeiFont (labelHeight);
     g.setFont (font);
-    for (const auto& tick : makeTimeTicks (series, getSlots()))
+    for (const auto& tick : makeTimeTicks (bars, getSlots()))
     {
         g.setColour (askColour (colourProvider, skin::kline::timeTick));
         g.fillRect (static_cast<int> (tick.x), 0, 1, tickLength);

@@ -2,17 +2,17 @@
 #pragma once
 
 #include "K_Chart/pane/ValueAxis.h"
+#include "K_Chart/series/BarSeries.h"
 
 class CX_Coordinate : public juce::Component
 {
 public:
-    explicit CX_Coordinate (const CGraphBasicData& series);
+    explicit CX_Coordinate (const CK_Data& shownBars);
 
-    int64_t timeAtX (float x) const;                     // seconds; 0: no bar there
     void showCursorTimeAt (float x);
     void hideCursorTime();
 
-    int reservedRight = 0;                               // width of the value axes
+    int widthOfValueAxes = 0;                            // stays free at the right
     ColourProvider colourProvider;
 
     void paint (juce::Graphics& g) override;
@@ -21,9 +21,9 @@ public:
 private:
     BarSlots getSlots() const;
 
-    const CGraphBasicData& series;
+    const CK_Data& bars;
     CVernier cursorLabel { CVernier::Axis::time };
 };
 
-std::vector<AxisTick> makeTimeTicks (const CGraphBasicData& series, const BarSlots& slots);
+std::vector<AxisTick> makeTimeTicks (const CK_Data& bars, const BarSlots& slots);
 juce::String formatBarTime (int64_t time, int period);

@@ -15,6 +15,7 @@ CY_BasicCoordinate::CY_BasicCoordinate (const CGraphBasicData& shown) : series (
     addChildComponent (cursorLabel);
 }
 
+// Lets the axis name prices, changes in percent, or values of a logarithmic scale. The value under the mouse hides until the mouse moves.
 void CY_BasicCoordinate::setCoordinateType (int newType)
 {
     type = newType;
@@ -22,32 +23,22 @@ void CY_BasicCoordinate::setCoordinateType (int newType)
     updateRange();
 }
 
-AxisSettings CY_BasicCoordinate::getSettings() const
+AxisSettings CY_BasicCoordinate::getLabelSettings() const
 {
     const double firstClose = series.getValue (series.getFirstIndex(), "ShouPanJia");
-    return { type, series.getDecimal(), wholeNumbers, percentBase != 0 ? percentBase : firstClose, lotSize };
+    return { type, series.getDecimal(), wholeNumbers, firstClose, lotSize };
 }
 
-// The series has other values on show: the labels are made anew.
+// The series has other values on show: the labels are made anew, also the one that tells the value under the mouse.
 void CY_BasicCoordinate::updateRange()
 {
-    const auto range = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
+    const auto values = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
     const auto area = getDrawingArea (getLocalBounds(), hasTitleBand);
-    linearScale = { static_cast<float> (area.getY()), static_cast<float> (area.getHeight()) };
-    if (! range.isEmpty())
-    {
-        linearScale.maximum = range.getEnd();
-        linearScale.minimum = range.getStart();
-    }
-    ticks = makeValueTicks (linearScale, getLocalBounds(), getSettings());
+    linearScale = { .top = (float) area.getY(), .height = (float) area.getHeight(), .maximum = values.getEnd(), .minimum = values.getStart() };
+    ticks = makeValueTicks (linearScale, getLocalBounds(), getLabelSettings());
     if (cursorLabel.isVisible())
-        showCursorValueAt (cursorPosition);              // another value stands there now
+        showCursorValueAt (cursorPosition);
     repaint();
-}
-
-juce::Range<double> CY_BasicCoordinate::getRange() const
-{
-    return linearScale.maximum <= invalidValue ? juce::Range<double>() : juce::Range<double> (linearScale.minimum, linearScale.maximum);
 }
 
 int CY_BasicCoordinate::getAxisLabelWidth() const
@@ -59,34 +50,38 @@ int CY_BasicCoordinate::getAxisLabelWidth() const
 // Writes a value as the labels of the axis do: as a change in percent, or as a number with the same unit and decimals.
 juce::String CY_BasicCoordinate::getCursorText (double value) const
 {
-    const auto settings = getSettings();
-    const double base = settings.percentBase;
+    const auto settings = getLabelSettings();
     if (type == percentScale)
+    {
+        const double base = settings.percentBase;
         return base > 0 ? formatFixed ((value - base) / base * 100, settings.decimals) + "%" : juce::String();
+    }
 
     const auto range = getRange();
     const double unit = getUnit ({ range.getStart() / lotSize, range.getEnd() / lotSize });
     const bool haveLabelsDecimals = std::ranges::any_of (ticks, [] (const AxisTick& tick) { return tick.text.containsChar ('.'); });
-    return formatFixed (value / lotSize / unit, wholeNumbers && ! haveLabelsDecimals ? 0 : settings.decimals);
+    const bool isWholeNumber = wholeNumbers && ! haveLabelsDecimals;
+    return formatFixed (value / lotSize / unit, isWholeNumber ? 0 : settings.decimals);
 }
 
-// A label on the axis tells the value at the height of the cross-hair or the mouse.
+// Shows a label on the axis, which tells the value at the height of this position.
 void CY_BasicCoordinate::showCursorValueAt (juce::Point<float> position)
 {
     cursorPosition = position;
+    const bool isOnAxis = position.y >= 0 && position.y <= static_cast<float> (getHeight());
+    if (! isOnAxis || ! linearScale.isValid())
+        return hideCursorValue();
+
     auto scale = linearScale;
     scale.logarithmic = type == logarithmicScale;
-    const double value = scale.getValue (position.y);
-    const bool isOutsideAxis = position.y < 0 || position.y > static_cast<float> (getHeight());
-    if (isOutsideAxis || value <= invalidValue)
-        return hideCursorValue();
     cursorLabel.colourProvider = colourProvider;
-    cursorLabel.setText (getCursorText (value));
+    cursorLabel.setText (getCursorText (scale.getValue (position.y)));
     cursorLabel.setPosition (position);
 }
 
 void CY_BasicCoordinate::hideCursorValue() { cursorLabel.hide(); }
 
+// All labels are made anew for the new size. The one that tells the value under the mouse comes back when the mouse moves.
 void CY_BasicCoordinate::resized()
 {
     hideCursorValue();

@@ -13,7 +13,7 @@ public:
     void setCoordinateType (int type);
     int getCoordinateType() const { return type; }
     void updateRange();                                  // reads the series' range again
-    juce::Range<double> getRange() const;                // as labelled; empty: none
+    juce::Range<double> getRange() const { return { linearScale.minimum, linearScale.maximum }; }        // as labelled; empty: none
     const std::vector<AxisTick>& getTicks() const { return ticks; }              // y for grid lines, too
 
     void showCursorValueAt (juce::Point<float> position);
@@ -24,14 +24,13 @@ public:
     bool roundsRange = false;                            // for indicators with large numbers
     bool hasTitleBand = true;
     int lotSize = 1;                                     // 100 for volumes, which are counted in lots of so many shares
-    double percentBase = 0;                              // 0: close of the first bar on show
     ColourProvider colourProvider;
 
     void paint (juce::Graphics& g) override;
     void resized() override;
 
 private:
-    AxisSettings getSettings() const;
+    AxisSettings getLabelSettings() const;
     juce::String getCursorText (double value) const;
 
     const CGraphBasicData& series;
