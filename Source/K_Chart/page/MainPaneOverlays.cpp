@@ -10,6 +10,13 @@ namespace
 constexpr int overlayColours[] = { skin::kline::overlay1, skin::kline::overlay2, skin::kline::overlay3 };
 constexpr size_t mostOverlays = std::size (overlayColours);
 constexpr int overlaysChangedMessage = 43368;            // to the page
+
+// Lets the user choose a security in a dialog. The result is empty if he cancels the dialog.
+juce::String askForSecurity()
+{
+    const auto& showDialog = getWatchLists().showStockSelectDialog;
+    return isOffered (showDialog) ? showDialog().code : juce::String();
+}
 }
 
 juce::StringArray CK_MainBlock::getOverlayCodes() const
@@ -30,39 +37,31 @@ std::vector<OverlayLegend> CK_MainBlock::getOverlayLegend() const
 
 const CShapeOverlay_Data& CK_MainBlock::getOverlay (size_t index) const { return overlays.at (index)->getData(); }
 
-// Lays another security over the candles. Without a code, the user is asked for one.
+// Lays another security over the candles, and shows both by their change in percent. Without a code, the user is asked for a security.
 void CK_MainBlock::chooseOverlaySecurity (const juce::String& code)
 {
     if (overlays.size() >= mostOverlays)
         return showPrompt ("为不影响浏览效果，最多叠加三种产品"_s);
-    auto chosenCode = code;
-    const auto& askForSecurity = getWatchLists().showStockSelectDialog;
-    if (chosenCode.isEmpty() && isOffered (askForSecurity))
-    {
-        const juce::Component::SafePointer<juce::Component> alive (this);
-        chosenCode = askForSecurity().code;              // empty: the user has cancelled the dialog
-        if (alive == nullptr)                            // the chart was closed while the dialog was open
-            return;
-    }
-    const bool isShownAlready = chosenCode == data->getCode() || getOverlayCodes().contains (chosenCode);
-    if (chosenCode.isEmpty() || isShownAlready)
-        return;
 
+    const juce::Component::SafePointer<juce::Component> alive (this);
+    const auto chosenCode = code.isEmpty() ? askForSecurity() : code;
+    if (alive == nullptr || chosenCode.isEmpty())        // the user may have closed the chart while he was asked
+        return;
+    const bool isShownAlready = chosenCode == data->getCode() || getOverlayCodes().contains (chosenCode);
+    if (isShownAlready)
+        return;
     addOverlay (chosenCode);
-    setCoordinateType (percentScale);                    // prices of different securities can only be compared by their change
+    setCoordinateType (percentScale);
     showChosenOverlays();
 }
 
-// Lays a security over the candles, in a colour that no other security there has.
+// Lays a security over the candles, in a colour that no other security there has. A chart has room for three of them, each once.
 void CK_MainBlock::addOverlay (const juce::String& code)
 {
     if (overlays.size() >= mostOverlays || getOverlayCodes().contains (code))
         return;
-    const auto isFree = [this] (int colour)
-    {
-        return std::ranges::none_of (overlays, [colour] (const auto& overlay) { return overlay->getColourId() == colour; });
-    };
-    const int freeColour = *std::ranges::find_if (overlayColours, isFree);       // one is free, as there is room for this overlay
+    const auto isFree = [this] (int colour) { return std::ranges::find (overlays, colour, &CK_AddBlock::getColourId) == overlays.end(); };
+    const int freeColour = *std::ranges::find_if (overlayColours, isFree);
 
     auto& overlay = *overlays.emplace_back (std::make_unique<CK_AddBlock> (*valueRange, *data, code, freeColour));
     overlay.getView().colourProvider = colourProvider;
@@ -73,49 +72,49 @@ void CK_MainBlock::addOverlay (const juce::String& code)
     overlay.getData().subscribe();
 }
 
-// After another security, period or adjustment was chosen. A security isn't laid over itself: it is put aside until the chart shows another one.
+// The chart shows another security, period or adjustment of prices, and the securities over the candles follow. A security isn't laid over itself: it
+// is put aside until the chart shows another one. The scale is in percent if there are securities to compare.
 void CK_MainBlock::changeOverlays (Change change)
 {
-    const auto ownCode = data->getCode();
-    const auto codesBefore = getOverlayCodes();
-    std::erase_if (overlays, [&ownCode] (const auto& overlay) { return overlay->getData().getCode() == ownCode; });
-    if (change == Change::periodOrAdjustment)
-        for (auto& overlay : overlays)
-            overlay->getData().subscribe();              // in the period and adjustment of the chart
-
-    auto chosenCodes = codesBefore;
+    const auto formerCodes = getOverlayCodes();
+    auto chosenCodes = formerCodes;
     chosenCodes.addArray (overlaysPutAside);
-    overlaysPutAside.clear();
-    for (const auto& code : chosenCodes)
-    {
-        if (code == ownCode)
-            overlaysPutAside.addIfNotAlreadyThere (code);
-        else
-            addOverlay (code);                           // does nothing for those that are there
-    }
 
-    const auto codes = getOverlayCodes();
-    if (codes.isEmpty() != codesBefore.isEmpty())        // prices of different securities can only be compared by their change
-        setCoordinateType (codes.isEmpty() ? valueScale : percentScale);
-    if (codes != codesBefore)
+    const auto ownCode = data->getCode();
+    std::erase_if (overlays, [&ownCode] (const auto& overlay) { return overlay->getData().getCode() == ownCode; });
+    overlaysPutAside = chosenCodes.contains (ownCode) ? juce::StringArray (ownCode) : juce::StringArray();
+    chosenCodes.removeString (ownCode);
+
+    if (change == Change::periodOrAdjustment)
+    {
+        for (auto& overlay : overlays)
+            overlay->getData().subscribe();
+    }
+    for (const auto& code : chosenCodes)
+        addOverlay (code);
+
+    const bool hasOverlays = ! overlays.empty(), hadOverlays = ! formerCodes.isEmpty();
+    if (hasOverlays != hadOverlays)
+        setCoordinateType (hasOverlays ? percentScale : valueScale);
+    if (getOverlayCodes() != formerCodes)
         tellPageOfOverlays();
 }
 
-// Takes away one of the securities over the candles, counted from 1, or all of them (allOverlays).
+// Takes one of the securities off the candles, counted from 1 in the order of the title, or all of them (allOverlays).
 void CK_MainBlock::removeOverlaySecurity (int number)
 {
     if (number == allOverlays)
         return removeAllOverlays();
-    if (number > static_cast<int> (overlays.size()))
+    const bool isThere = number <= static_cast<int> (overlays.size());
+    if (! isThere)
         return;
-
     const auto removed = overlays.begin() + (number - 1);
     valueRange->removeSeries ((*removed)->getData().getCode().toStdString());
     overlays.erase (removed);
     showChosenOverlays();
 }
 
-// Takes away all securities over the candles, and forgets the one that is put aside while the chart itself shows it.
+// Takes all securities off the candles, also one that is put aside because the chart itself shows it at present.
 void CK_MainBlock::removeAllOverlays()
 {
     if (overlays.empty() && overlaysPutAside.isEmpty())
@@ -134,10 +133,11 @@ void CK_MainBlock::tellPageOfOverlays()
         page->postCommandMessage (overlaysChangedMessage);
 }
 
-// The user has added or removed a security over the candles: the title names the present ones, and the chart is laid out anew.
+// The user has added or removed a security over the candles: the title names the present ones, and the chart is laid out anew, as for other bars.
 void CK_MainBlock::showChosenOverlays()
 {
-    if (overlays.empty())                                // there is nothing to compare with any more
+    const bool isNothingToCompare = overlays.empty();
+    if (isNothingToCompare)
         setCoordinateType (valueScale);
     tellPageOfOverlays();
     data->changed.call (CGraphBasicData::barsChanged);

@@ -11,28 +11,29 @@ namespace
 {
 constexpr int distanceFromBottom = 10;
 constexpr const char* viewName = "Dlg_MinuteView";
-constexpr const char* settings = R"({"isLite":true,"SubChart":["VOL"]})";
-constexpr const char* settingsWithFlows = R"({"isLite":true,"SubChart":["VOL","FIFLOW"]})";
+constexpr const char* volumeBelowPrices = R"({"isLite":true,"SubChart":["VOL"]})";
+constexpr const char* volumeAndFundFlowBelowPrices = R"({"isLite":true,"SubChart":["VOL","FIFLOW"]})";
 }
 
 // A small minute chart of a past day. The keys stay with the K-line chart, whose cross-hair leads from day to day.
 class MinuteDlgManager::Window final : public CQZCommonDialog
 {
 public:
+    // Opens the window in the lower right corner of the screen. Only some users may see the indicator of fund flows (FIFLOW).
     Window()
         : CQZCommonDialog ({}, nullptr),
           view (PanelFactory::getInstance()->create ("MinuteView", { .componentName = viewName, .waitsForCommand = true }))
     {
-        view->applyLayoutParams (juce::JSON::parse (mayShowIndicator ("FIFLOW") ? settingsWithFlows : settings));
+        view->applyLayoutParams (juce::JSON::parse (mayShowIndicator ("FIFLOW") ? volumeAndFundFlowBelowPrices : volumeBelowPrices));
         view->setSize (600, 400);
         setContentNonOwned (view.get(), true);
         const auto* screen = platform::getMainScreen();
         const auto area = screen != nullptr ? screen->userArea : juce::Rectangle<int>();
-        setTopLeftPosition (area.getRight() - getWidth(), area.getBottom() - getHeight() - distanceFromBottom);      // lower right corner
+        setTopLeftPosition (area.getRight() - getWidth(), area.getBottom() - getHeight() - distanceFromBottom);
         setAlwaysOnTop (true);
     }
 
-    // Loads the minutes of the day in which the time (in seconds) lies, and names the security and the day in the title.
+    // Shows the minutes of the day in which the time (seconds since 1970) lies, and names the security and the day in the title.
     void show (const juce::String& code, int64_t time)
     {
         view->postCommand (ComponentCommand (HubCommand::showHistoryMinutes).from ("MinuteDlg").to (viewName)
@@ -61,7 +62,7 @@ MinuteDlgManager::~MinuteDlgManager() = default;
 
 bool MinuteDlgManager::isOpen() const { return window != nullptr && window->isVisible(); }
 
-// Shows the minutes of the day in which the time (in seconds) lies. An open window moves on to that day.
+// Shows the minutes of the day in which the time (seconds since 1970) lies, in the window that is open or in a new one.
 void MinuteDlgManager::show (const juce::String& code, int64_t time)
 {
     if (! isOpen())

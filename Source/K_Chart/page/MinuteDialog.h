@@ -1,5 +1,4 @@
-// The minutes of a past day, opened from its bar. One window; it moves on to the next day asked for and closes with its
-// security.
+// A window with the minutes of a past day, opened from the bar of that day. It closes when the chart shows another security.
 #pragma once
 
 #include "shell/framework/BaseComponent.h"

@@ -10,7 +10,7 @@
 namespace
 {
 constexpr int flamePicture = 4, litFlamePicture = 5;
-constexpr int narrowestList = 250, widestList = 480, rowHeight = 25, textMargins = 12, frameLines = 2;
+constexpr int narrowestList = 250, widestList = 480, rowHeight = 25, textMargins = 12, heightOfFrame = 2;
 constexpr int closeDelay = 200;                          // milliseconds to get from a mark to its list
 }
 
@@ -21,6 +21,7 @@ juce::String NewsItem::getText() const { return (isAnnouncement() ? "【公告�
 class HintInfo final : public juce::Component, private juce::ListBoxModel
 {
 public:
+    // The list is as wide as its longest title, within limits.
     explicit HintInfo (const std::vector<NewsItem>& shown) : items (shown), font (makeYaHeiFont (16.0f))
     {
         rows.setModel (this);
@@ -32,7 +33,7 @@ public:
         int widestText = 0;
         for (const auto& item : items)
             widestText = std::max (widestText, getTextWidth (font, item.getText()));
-        setSize (juce::jlimit (narrowestList, widestList, widestText + textMargins), rowHeight * (int) items.size() + frameLines);
+        setSize (juce::jlimit (narrowestList, widestList, widestText + textMargins), rowHeight * (int) items.size() + heightOfFrame);
     }
 
     std::function<void (const NewsItem& item)> onChosen;
@@ -77,23 +78,23 @@ private:
 InfoLandMine::InfoLandMine (CK_Data& bars, const CK_View<CK_Data>& candles) : data (bars), view (candles) {}
 InfoLandMine::~InfoLandMine() = default;
 
-// Asks for the news of the security. Answers to former questions don't count any more.
+// Asks the server for the news of the security. Only the answer to the latest request counts.
 void InfoLandMine::reload()
 {
-    const int number = newsRequest.startNew();
+    const int requestNumber = newsRequest.startNew();
     retry.cancel();
     if (codeOfNews.isEmpty())
         return;
 
-    const auto onAnswer = [number] (InfoLandMine& self, const std::string&, const v1::NewsOfDays& answer)
+    const auto onAnswer = [requestNumber] (InfoLandMine& self, const std::string&, const v1::NewsOfDays& answer)
     {
-        if (self.newsRequest.isLatest (number))
+        if (self.newsRequest.isLatest (requestNumber))
             self.newsArrived (answer);
     };
     v1::QZdata_getNews (codeOfNews.toStdString(), toMessageThread (*this, onAnswer));
 }
 
-// An empty answer may be a failure, or there may be no news yet: the question is asked again later.
+// The server has answered. An empty answer may be a failure, or the first news may still come: the request is repeated later.
 void InfoLandMine::newsArrived (const v1::NewsOfDays& newsOfDays)
 {
     if (newsOfDays.empty())
@@ -101,12 +102,14 @@ void InfoLandMine::newsArrived (const v1::NewsOfDays& newsOfDays)
     retry.resetPause();
     news.clear();
     for (const auto& [milliseconds, articles] : newsOfDays)
+    {
         for (const auto& [title, link] : articles)
             news[(int64_t) (milliseconds / 1000)].push_back ({ juce::String (title), juce::String (link) });
+    }
     refresh();
 }
 
-// After the security, the period or the bars on show changed. Only shares have news, and only daily bars have marks.
+// Places the marks for what the chart shows now. Only shares have news, and only a chart with a bar for each day has marks.
 void InfoLandMine::refresh()
 {
     const bool showsNews = data.getPeriod() == dayBars && ! data.getSecurity().isIndex();
@@ -114,16 +117,15 @@ void InfoLandMine::refresh()
     {
         codeOfNews = data.getCode();
         news.clear();
-        retry.resetPause();                              // if the request fails, the first retry comes soon
+        retry.resetPause();
         reload();
     }
 
     marks.clear();
-    if (showsNews && ! news.empty())
+    if (showsNews)
         placeMarks();
-
-    const bool isOpenMarkOnShow = std::ranges::find (marks, timeOfOpenMark, &Mark::time) != marks.end();
-    if (timeOfOpenMark != noMark && ! isOpenMarkOnShow)
+    const bool isOpenMarkOnShow = std::ranges::count (marks, timeOfOpenMark, &Mark::time) > 0;
+    if (! isOpenMarkOnShow)
         closeList();
     repaint();
 }
@@ -132,12 +134,12 @@ void InfoLandMine::refresh()
 void InfoLandMine::placeMarks()
 {
     const auto flame = getEmbeddedImage (flamePicture).getBounds();
-    for (int i = std::max (data.getFirstIndex(), 0); i <= data.getLastIndex(); ++i)
+    for (int bar = data.getFirstIndex(); bar <= data.getLastIndex(); ++bar)
     {
-        const auto time = data.getBarTime (i);
+        const auto time = data.getBarTime (bar);
         if (! news.contains (time))
             continue;
-        const int centreOfBar = (int) view.getSlots().getCentre (i - data.getFirstIndex());
+        const int centreOfBar = (int) view.getSlots().getCentre (bar - data.getFirstIndex());
         marks.push_back ({ time, flame.withCentre ({ centreOfBar, getHeight() / 2 }) });
     }
 }
@@ -152,6 +154,7 @@ const InfoLandMine::Mark* InfoLandMine::findMark (juce::Point<int> position) con
 
 bool InfoLandMine::hitTest (int x, int y) { return findMark ({ x, y }) != nullptr; }
 
+// Draws a flame for each day with news. The flame whose list of articles is open is lit.
 void InfoLandMine::paint (juce::Graphics& g)
 {
     const auto flame = getEmbeddedImage (flamePicture), lit = getEmbeddedImage (litFlamePicture);
@@ -159,7 +162,7 @@ void InfoLandMine::paint (juce::Graphics& g)
         g.drawImageAt (mark.time == timeOfOpenMark ? lit : flame, mark.area.getX(), mark.area.getY());
 }
 
-// Over a mark, its list of articles opens.
+// When the mouse comes over a mark, the list of its articles opens.
 void InfoLandMine::mouseMove (const juce::MouseEvent& event)
 {
     const auto* mark = findMark (event.getPosition());
@@ -182,7 +185,7 @@ void InfoLandMine::timerCallback()
         closeList();
 }
 
-// Opens the list of a day's articles below its mark, within the window.
+// Opens the list of a day's articles below the mark of the day. If the window has no room for the whole list, the user can scroll it.
 void InfoLandMine::showList (const Mark& mark)
 {
     closeList();
@@ -194,16 +197,16 @@ void InfoLandMine::showList (const Mark& mark)
     const auto corner = window->getLocalPoint (this, mark.area.getBottomLeft());
     const int width = std::min (articleList->getWidth(), window->getWidth());
     const int left = std::min (corner.x, window->getWidth() - width);
-    const int height = std::min (articleList->getHeight(), window->getHeight() - corner.y);          // a longer list scrolls
+    const int height = std::min (articleList->getHeight(), window->getHeight() - corner.y);
     articleList->setBounds (left, corner.y, width, height);
     window->addAndMakeVisible (*articleList);
     repaint();
 }
 
-// The user has clicked an article in the open list: the list closes and the article opens.
+// The user has clicked an article in the open list. As soon as the list has handled the click, the list closes and the article opens.
 void InfoLandMine::openArticle (const NewsItem& article)
 {
-    juce::MessageManager::callAsync ([article, alive = SafePointer<InfoLandMine> (this)]       // later: the list is still handling the click
+    juce::MessageManager::callAsync ([article, alive = SafePointer<InfoLandMine> (this)]
     {
         if (alive != nullptr)
             alive->closeList();

@@ -1,5 +1,4 @@
-// The heights of the panes of a chart: the price pane on top, below it up to eight indicators. Borders that the user dragged
-// and an enlarged pane stay as they are, whatever the size of the chart, until a pane comes or goes.
+// The heights of the panes of a chart. What the user has dragged or enlarged stays, whatever the size of the chart, until a pane comes or goes.
 #pragma once
 
 #include <vector>
@@ -9,7 +8,7 @@
 class PaneLayout final
 {
 public:
-    static constexpr int maxPanes = 8, borderHeight = 2, noBorder = 0;
+    static constexpr int maxPanes = 8, borderHeight = 2, noBorder = 0, noPane = 0;
 
     void setCount (int panesBelow);
     int getNumPanesBelow() const { return (int) shares.size() - 1; }
@@ -27,5 +26,5 @@ private:
     void keepHeights (juce::Range<int> area, const std::vector<juce::Range<int>>& panes);
 
     std::vector<double> shares { 1.0 };                  // of the height, the price pane's first
-    int enlargedPane = 0;                                // 0: none is
+    int enlargedPane = noPane;                           // one below the price pane
 };

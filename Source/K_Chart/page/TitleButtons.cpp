@@ -17,11 +17,12 @@ constexpr IndexRow indexRows[] {
     { "深证成指", "SZ399001" }, { "创业板指", "SZ399006" } };
 
 constexpr int listWidth = 100, menuItemHeight = 24;
-constexpr int rightMargin = 1, sharedFrame = 1;          // sharedFrame: neighbouring buttons have one line between them
+constexpr int rightMargin = 1, frameWidth = 1;
 }
 
 juce::String Title_Buttons::getFirstIndex() { return indexRows[0].code; }
 
+// The title row of a full chart has buttons, and that of the home page's chart a list of indices.
 Title_Buttons::Title_Buttons (Form form, Listener& owner) : listener (owner)
 {
     if (form == Form::buttons)
@@ -39,21 +40,23 @@ void Title_Buttons::createIndexList()
     indexList->setMouseCursor (juce::MouseCursor::PointingHandCursor);
     indexList->onChange = [this]
     {
-        if (const int row = indexList->getSelectedItemIndex(); row >= 0)
+        const int row = indexList->getSelectedItemIndex();
+        if (row >= 0)                                    // below 0: the box names an index that the list lacks
             listener.indexChosen (indexRows[row].code);
     };
     addAndMakeVisible (*indexList);
-    Title_Buttons::lookAndFeelChanged();
+    setColoursOfIndexList();
 }
 
+// Makes the buttons. A double click on 加自选 (add to the watch list) counts as one click, because the button turns into 删自选 (remove) at once.
 void Title_Buttons::createButtons()
 {
     for (const auto& [id, text, width] : buttonRows)
     {
         const auto kind = static_cast<ChartButton> (buttons.size());
-        const bool wouldUndoItself = kind == ChartButton::myStock;               // by a double click, as 加自选 (add) turns into 删自选 (remove) at once
-        auto& button = *buttons.emplace_back (wouldUndoItself ? std::make_unique<DoubleClickCountsOnce<titleButton>> (id)
-                                                              : std::make_unique<titleButton> (id));
+        const bool turnsIntoOpposite = kind == ChartButton::myStock;
+        auto& button = *buttons.emplace_back (turnsIntoOpposite ? std::make_unique<DoubleClickCountsOnce<titleButton>> (id)
+                                                                : std::make_unique<titleButton> (id));
         button.setText (juce::String::fromUTF8 (text));
         button.onClick = [this, kind] { clicked (kind); };
         addAndMakeVisible (button);
@@ -67,10 +70,8 @@ void Title_Buttons::showNameInIndexList (const juce::String& name)
         indexList->setText (name, juce::dontSendNotification);
 }
 
-void Title_Buttons::lookAndFeelChanged()
+void Title_Buttons::setColoursOfIndexList()
 {
-    if (indexList == nullptr)
-        return;
     const auto text = findColour (skin::chartButton::text);
     indexList->setColour (juce::ComboBox::backgroundColourId, juce::Colours::transparentBlack);
     indexList->setColour (juce::ComboBox::buttonColourId, juce::Colours::transparentBlack);
@@ -85,9 +86,10 @@ void Title_Buttons::setMyStockState (bool inMyStock)
         buttons.front()->setText (inMyStock ? "删自选"_s : "加自选"_s);
 }
 
+// Shows or hides a button. A title row with the list of indices has no buttons.
 void Title_Buttons::setButtonVisible (ChartButton button, bool visible)
 {
-    if (buttons.empty() || buttons[(size_t) button]->isVisible() == visible)     // the form with the list has no buttons
+    if (buttons.empty())
         return;
     buttons[(size_t) button]->setVisible (visible);
     resized();
@@ -104,20 +106,22 @@ int Title_Buttons::getPreferredWidth() const
     return width;
 }
 
+// The buttons stand side by side from the right. Neighbours share a line of their frames, and hidden buttons leave no gap.
 void Title_Buttons::resized()
 {
     auto area = getLocalBounds().withTrimmedRight (rightMargin);
     if (indexList != nullptr)
-        indexList->setBounds (area.removeFromRight (listWidth - rightMargin));
+        indexList->setBounds (area);
     for (size_t i = 0; i < buttons.size(); ++i)
-        if (buttons[i]->isVisible())
-        {
-            buttons[i]->setBounds (area.removeFromRight (buttonRows[i].width));
-            area.setWidth (area.getWidth() + sharedFrame);
-        }
+    {
+        if (! buttons[i]->isVisible())
+            continue;
+        buttons[i]->setBounds (area.removeFromRight (buttonRows[i].width));
+        area.setRight (buttons[i]->getX() + frameWidth);
+    }
 }
 
-// Opens the menu that the listener has for the button; a button without a menu does something itself.
+// The user has clicked a button. If the listener has a menu for the button, the menu opens. Any other button acts at once.
 void Title_Buttons::clicked (ChartButton button)
 {
     const auto& clickedButton = *buttons[(size_t) button];
@@ -129,7 +133,7 @@ void Title_Buttons::clicked (ChartButton button)
     const auto options = juce::PopupMenu::Options().withTargetScreenArea (clickedButton.getScreenBounds()).withStandardItemHeight (menuItemHeight);
     menu.showAsync (options, *this, [] (Title_Buttons& self, int id)
     {
-        if (id != 0)
+        if (id != 0)                                     // 0: the user has closed the menu
             self.listener.buttonMenuChosen (id);
     });
 }

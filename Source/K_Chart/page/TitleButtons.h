@@ -31,11 +31,12 @@ public:
 
     void paint (juce::Graphics&) override;
     void resized() override;
-    void lookAndFeelChanged() override;
+    void lookAndFeelChanged() override { if (indexList != nullptr) setColoursOfIndexList(); }
 
 private:
     void createButtons();
     void createIndexList();
+    void setColoursOfIndexList();
     void clicked (ChartButton button);
 
     Listener& listener;

@@ -7,25 +7,27 @@ namespace
 {
 constexpr juce::uint32 ground = 0xfffafafa, textColour = 0xff333333, frameColour = 0xff808080;
 constexpr int border = 15, rowHeight = 30, previewWidth = 160, labelWidth = 50;
-constexpr int numCandles = 7, firstCandle = 6, candleStep = 18, candleWidth = 12, wick = 12;
+constexpr int numCandles = 7, leftOfCandles = 6, candleStep = 18, candleWidth = 12, wickLength = 12;
 }
 
+// The preview has random candles, and at least one that falls and one that rises.
 KStyleSet::Preview::Preview()
 {
-    candles = { { 0.2f, 0.8f }, { 0.7f, 0.1f } };        // a falling and a rising one at least
+    candles = { { .open = 0.2f, .close = 0.8f }, { .open = 0.7f, .close = 0.1f } };        // counted from the top
     auto& random = juce::Random::getSystemRandom();
     while (candles.size() < numCandles)
         candles.push_back ({ random.nextFloat(), random.nextFloat() });
 }
 
+// Draws the candles from left to right. Their open and close are given as parts of the height, counted from the top.
 void KStyleSet::Preview::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::background));
     const auto height = static_cast<float> (getHeight() - 2 * border);
-    int x = firstCandle;
+    int x = leftOfCandles;
     for (const auto& [open, close] : candles)
     {
-        const bool isFalling = open < close;             // both count from the top, so the close is lower on screen
+        const bool isFalling = open < close;
         const int top = border + static_cast<int> (std::min (open, close) * height);
         const int bottom = border + static_cast<int> (std::max (open, close) * height);
         const juce::Rectangle<int> body (x, top, candleWidth, std::max (bottom - top, 1));
@@ -34,15 +36,15 @@ void KStyleSet::Preview::paint (juce::Graphics& g)
             g.drawRect (body);
         else
             g.fillRect (body);
-        g.fillRect (x + candleWidth / 2, top - wick, 1, wick);
-        g.fillRect (x + candleWidth / 2, bottom, 1, wick);
+        g.fillRect (x + candleWidth / 2, top - wickLength, 1, wickLength);
+        g.fillRect (x + candleWidth / 2, bottom, 1, wickLength);
         x += candleStep;
     }
     g.setColour (juce::Colour (frameColour));
     g.drawRect (getLocalBounds());
 }
 
-// Falling and rising candles have a list of styles each. The preview follows every choice.
+// The user chooses a style for falling candles (阴线) and one for rising candles (阳线): outlined or filled. The preview follows every choice.
 KStyleSet::KStyleSet (CandleStyles styles) : CBaseMessageComponent (PanelButtons::okAndCancel)
 {
     for (auto [label, text] : { std::pair (&fallingLabel, "阴 线"_s), std::pair (&risingLabel, "阳 线"_s), std::pair (&previewTitle, "图效预览"_s) })

@@ -5,14 +5,26 @@
 
 namespace
 {
-constexpr int gap = 5, smallest = 16, largest = 26;
+constexpr int gap = 5, smallestBadge = 16, largestBadge = 26;
 constexpr int openingTime = 300;                         // milliseconds
 constexpr float lineWidth = 1.5f;
 
-struct SymbolFlag { int bit; const char* text; juce::uint32 colour; };
+struct SymbolFlag { int bit; const char* text; juce::uint32 colour; };           // a kind of buyer
 constexpr SymbolFlag symbolFlags[] {
     { 0x001, "公", 0xfffca64f }, { 0x002, "私", 0xff0064ff }, { 0x004, "外", 0xffff35ff }, { 0x008, "社", 0xfffffe00 }, { 0x010, "保", 0xff6cb7fc },
     { 0x020, "北", 0xffcc6699 }, { 0x040, "龙", 0xffcc99ff }, { 0x080, "主", 0xffff8000 }, { 0x100, "高", 0xffff0000 }, { 0x200, "融", 0xffff5264 } };
+
+// Makes the badges of a bar, one for each kind of buyer that it had. They have no places yet.
+std::vector<SymbolItem> makeBadges (int kindsOfBuyers)
+{
+    std::vector<SymbolItem> badges;
+    for (const auto& [bit, text, colour] : symbolFlags)
+    {
+        if ((kindsOfBuyers & bit) != 0)
+            badges.push_back ({ juce::String::fromUTF8 (text), juce::Colour (colour), {} });
+    }
+    return badges;
+}
 
 void drawBadge (juce::Graphics& g, const SymbolItem& badge)
 {
@@ -22,7 +34,7 @@ void drawBadge (juce::Graphics& g, const SymbolItem& badge)
     g.drawEllipse (badge.area.reduced (lineWidth * 0.5f), lineWidth);
 }
 
-// A small angle on top of a badge tells that there are more badges for this bar.
+// Draws a small angle on top of a badge, which tells that the bar has more badges.
 void drawCaret (juce::Graphics& g, juce::Rectangle<float> badge)
 {
     juce::Path caret;
@@ -33,13 +45,13 @@ void drawCaret (juce::Graphics& g, juce::Rectangle<float> badge)
 }
 }
 
-// Shows a column of badges, given from the bottom up. Their places on the chart become places within this pop-up.
+// Shows a column of badges, given from the bottom up. Their places on the chart become places in this pop-up.
 void CSymbolComponent::setItems (const std::vector<SymbolItem>& newItems)
 {
     items = newItems;
-    const float topOfColumn = items.empty() ? 0.0f : items.back().area.getY();
+    const auto cornerOfPopup = items.back().area.getPosition() - juce::Point (margin, margin);
     for (auto& item : items)
-        item.area.setPosition (1.0f, item.area.getY() - topOfColumn + 1.0f);
+        item.area -= cornerOfPopup;
     repaint();
 }
 
@@ -58,88 +70,89 @@ CUniverseSymbol::CUniverseSymbol()
     addChildComponent (popup);
 }
 
-// Makes a column of badges over each bar, one for each flag that is set.
-void CUniverseSymbol::setSymbols (int barStep, const std::map<float, int>& flagsOfBars)
+// Puts badges over the bars, one for each kind of buyer that a bar had.
+void CUniverseSymbol::setSymbols (int barStep, const std::map<float, int>& buyersByX)
 {
-    badgeSize = juce::jlimit (smallest, largest, barStep);
+    badgeSize = juce::jlimit (smallestBadge, largestBadge, barStep);
     columns.clear();
-    for (const auto& [centreOfBar, flagsOfBar] : flagsOfBars)
+    for (const auto& [centreOfBar, kindsOfBuyers] : buyersByX)
     {
-        std::vector<SymbolItem> column;
-        for (const auto& symbol : symbolFlags)
-            if ((flagsOfBar & symbol.bit) != 0)
-                column.push_back ({ juce::String::fromUTF8 (symbol.text), juce::Colour (symbol.colour), {} });
+        auto badges = makeBadges (kindsOfBuyers);
         const int left = (int) (centreOfBar - (float) badgeSize * 0.5f);
-        if (! column.empty())
-            columns[left] = std::move (column);
+        if (! badges.empty())
+            columns[left] = std::move (badges);
     }
     layoutColumns();
     repaint();
 }
 
-// The badges of each bar stand one above the other, from the lower edge up. If the open column is gone, its pop-up closes.
+// The badges of each bar stand one above the other, from the lower edge up. The pop-up of a bar that is gone closes.
 void CUniverseSymbol::layoutColumns()
 {
+    const auto size = (float) badgeSize;
     for (auto& [left, column] : columns)
     {
-        float bottom = (float) getHeight() - 1.0f;
+        float top = (float) getHeight() - 1.0f - size;
         for (auto& badge : column)
         {
-            badge.area = { (float) left, bottom - (float) badgeSize, (float) badgeSize, (float) badgeSize };
-            bottom -= (float) (badgeSize + gap);
+            badge.area = { (float) left, top, size, size };
+            top -= size + (float) gap;
         }
     }
-    if (columns.find (getOpenColumn()) == columns.end())
+    if (! columns.contains (getOpenColumn()))
         hidePopup();
 }
 
 void CUniverseSymbol::hidePopup()
 {
-    if (! popup.isVisible())
-        return;
     animator.cancelAnimation (&popup, false);
     popup.setVisible (false);
     repaint();
 }
 
-// Shows all badges of a bar in a pop-up, which rises to their place from below.
+// Shows all badges of a bar in a pop-up, which rises to its place from below.
 void CUniverseSymbol::openPopup (const std::vector<SymbolItem>& column)
 {
     popup.setItems (column);
-    const auto place = column.back().area.getUnion (column.front().area).expanded (1.0f).toNearestInt();       // from the highest badge to the lowest
+    const auto &lowestBadge = column.front().area, &highestBadge = column.back().area;
+    const auto place = highestBadge.getUnion (lowestBadge).expanded (CSymbolComponent::margin).toNearestInt();
     popup.setBounds (place.translated (0, place.getHeight()));
     popup.setVisible (true);
-    animator.animateComponent (&popup, place, 1.0f, openingTime, false, 0.0, 0.0);
+    animator.animateComponent (&popup, place, /*alpha*/ 1.0f, openingTime, /*usesProxy*/ false, /*startSpeed*/ 0.0, /*endSpeed*/ 0.0);
     repaint();
 }
 
-// Over the lowest badge of a bar, a pop-up with all of its badges opens. The pop-up closes when the mouse leaves it.
+// Over the lowest badge of a bar, a pop-up with all badges of the bar opens. It rises to its place, and closes when the mouse isn't on this place.
 void CUniverseSymbol::mouseAt (juce::Point<float> position)
 {
     if (popup.isVisible())
     {
-        const auto placeOfPopup = animator.getComponentDestination (&popup).toFloat();     // the pop-up may still be rising to this place
+        const auto placeOfPopup = animator.getComponentDestination (&popup).toFloat();
         if (placeOfPopup.contains (position))
             return;
         hidePopup();
     }
     for (const auto& [left, column] : columns)
-        if (column.size() > 1 && column.front().area.contains (position))
+    {
+        const auto& lowestBadge = column.front();
+        if (column.size() > 1 && lowestBadge.area.contains (position))
             return openPopup (column);
+    }
 }
 
 void CUniverseSymbol::mouseMove (const juce::MouseEvent& event)  { mouseAt (event.getEventRelativeTo (this).position); }
 void CUniverseSymbol::mouseExit (const juce::MouseEvent& event)  { mouseAt (event.getEventRelativeTo (this).position); }
 void CUniverseSymbol::resized()                                  { layoutColumns(); }
 
-// Only the lowest badge of each bar shows. The others are in the pop-up.
+// Of each bar, only the lowest badge shows. A caret tells that a pop-up has more, unless the pop-up is open.
 void CUniverseSymbol::paint (juce::Graphics& g)
 {
     for (const auto& [left, column] : columns)
     {
+        const auto& lowestBadge = column.front();
+        drawBadge (g, lowestBadge);
         const bool isOpen = popup.isVisible() && getOpenColumn() == left;
-        drawBadge (g, column.front());
         if (column.size() > 1 && ! isOpen)
-            drawCaret (g, column.front().area);
+            drawCaret (g, lowestBadge.area);
     }
 }

@@ -1,5 +1,4 @@
-// Small circled characters on the bars of an indicator, one for each kind of buyer that its value names. Only a bar's lowest
-// one shows; the mouse on it opens the whole column.
+// Small circled characters on the bars of an indicator, one for each kind of buyer. Only the lowest one shows; the mouse on it opens them all.
 #pragma once
 
 #include <map>
@@ -19,6 +18,7 @@ class CSymbolComponent final : public juce::Component
 public:
     void setItems (const std::vector<SymbolItem>& items);                    // from the bottom up
     std::function<void()> onMouseExited;
+    static constexpr float margin = 1;                                       // around the badges
 
     void paint (juce::Graphics&) override;
     void mouseExit (const juce::MouseEvent&) override;
@@ -32,8 +32,8 @@ class CUniverseSymbol final : public juce::Component
 public:
     CUniverseSymbol();
 
-    // barStep: pixels from bar to bar. flagsOfBars: the kinds of buyers as bits, by the centre x of their bar.
-    void setSymbols (int barStep, const std::map<float, int>& flagsOfBars);
+    // barStep: pixels from bar to bar. buyersByX: the kinds of buyers as bits, by the centre x of their bar.
+    void setSymbols (int barStep, const std::map<float, int>& buyersByX);
     void hidePopup();
 
     // The pane beneath hands on its mouse moves: this layer takes none itself.

@@ -43,11 +43,12 @@ void QZLabel::mouseDown (const juce::MouseEvent& event)
         listener->iconClicked (*this);                   // may delete this label
 }
 
+// While the mouse is over the label, a cross shows at the right end, to take away what the label names. Under the mouse, the cross is paler.
 void QZLabel::paintOverChildren (juce::Graphics& g)
 {
-    if (hover == Hover::none || cross.isNull())
+    if (hover == Hover::none)
         return;
-
+    const int x = getWidth() - cross.getWidth(), y = (getHeight() - cross.getHeight()) / 2 + 1;
     g.setOpacity (hover == Hover::cross ? 0.7f : 1.0f);
-    g.drawImageAt (cross, getWidth() - cross.getWidth(), (getHeight() - cross.getHeight()) / 2 + 1);
+    g.drawImageAt (cross, x, y);
 }

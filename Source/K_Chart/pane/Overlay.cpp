@@ -1,5 +1,8 @@
 #include "K_Chart/pane/Overlay.h"
 
+#include <ranges>
+
+// When the bars of this security have come or changed, they are matched with the chart's bars anew.
 CShapeOverlay_Data::CShapeOverlay_Data (CCalc_MaxMinValue& rangeOfPane, CK_Data& barsOfChart) : commonRange (rangeOfPane), chartBars (barsOfChart)
 {
     loadedBarsChanged = loadedBars.changed.subscribe ([this] (int)
@@ -15,53 +18,55 @@ void CShapeOverlay_Data::setCode (const juce::String& newCode)
     loadedBars.setCode (newCode);
 }
 
-// Both this series and the one that loads its bars get the period of the chart.
+// Loads as many bars as the chart shows, in the period and the adjustment of the chart.
 void CShapeOverlay_Data::subscribe()
 {
-    setPeriod (chartBars.getPeriod());
     loadedBars.setPeriod (chartBars.getPeriod());
     loadedBars.setAdjustMode (chartBars.getAdjustMode());
     loadedBars.subscribe (chartBars.getBarCount());
     align();
 }
 
-// Finds the bars of this security at the times of the chart's bars, and tells the price pane how far their prices reach.
+// Finds the bars of this security at the times of the bars that the chart shows. Where the security wasn't traded, it has an empty bar.
 void CShapeOverlay_Data::align()
 {
-    barsInSlots.clear();
     reset();
+    barsInSlots.clear();
     firstClose = invalidValue;
     const int first = chartBars.getFirstIndex(), last = chartBars.getLastIndex();
     if (last < first || loadedBars.size() == 0)
         return;
 
     loadedBars.loadBackTo (chartBars.getBarTime (first));
-    double highest = invalidValue, lowest = DBL_MAX;
     for (int i = first; i <= last; ++i)
     {
-        const auto bar = loadedBars.getBar (loadedBars.indexCovering (chartBars.getBarTime (i)));
-        barsInSlots.push_back (bar.value_or (v1::HisQuote()));                   // an empty one if there were no trades
-        if (! bar)
-            continue;
-        highest = std::max (highest, bar->high);
-        lowest = std::min (lowest, bar->low);
-        if (firstClose <= invalidValue)                  // not known yet
-            firstClose = bar->close;
+        const int index = loadedBars.indexCovering (chartBars.getBarTime (i));
+        barsInSlots.push_back (loadedBars.getBar (index).value_or (v1::HisQuote()));
     }
-    if (firstClose <= invalidValue)                      // no bar is in sight
-        return barsInSlots.clear();
-    lastIndex = static_cast<int> (barsInSlots.size()) - 1;                       // all bars in the slots are on show
+    lastIndex = size() - 1;
+    reportPrices();
+}
+
+// Tells the price pane the highest and the lowest price of this security on show, and the first close there, from which its changes are counted.
+void CShapeOverlay_Data::reportPrices()
+{
+    auto tradedBars = barsInSlots | std::views::filter ([] (const v1::HisQuote& bar) { return bar.time != 0; });
+    if (tradedBars.empty())
+        return;
+    firstClose = tradedBars.front().close;
+    const double highest = std::ranges::max_element (tradedBars, {}, &v1::HisQuote::high)->high;
+    const double lowest = std::ranges::min_element (tradedBars, {}, &v1::HisQuote::low)->low;
     commonRange.setSeries ({ .name = code.toStdString(), .type = ValueSeries::changes, .maximum = highest, .minimum = lowest, .base = firstClose });
 }
 
-// The range of the price pane, in prices of this security in place of the chart's: both change by the same percentage.
+// The price range of the pane, converted into prices of this security: where the chart's security has gained 5%, this one has gained 5%, too.
 juce::Range<double> CShapeOverlay_Data::getMaxMin() const
 {
-    const auto range = commonRange.getRange();
+    const auto pricesOfChart = commonRange.getRange();
     const double firstCloseOfChart = commonRange.getBase();
-    if (range.isEmpty() || firstCloseOfChart <= 0 || firstClose <= 0)
+    if (pricesOfChart.isEmpty() || firstCloseOfChart <= 0 || firstClose <= 0)
         return {};
-    return { range.getStart() / firstCloseOfChart * firstClose, range.getEnd() / firstCloseOfChart * firstClose };
+    return { pricesOfChart.getStart() / firstCloseOfChart * firstClose, pricesOfChart.getEnd() / firstCloseOfChart * firstClose };
 }
 
 std::optional<v1::HisQuote> CShapeOverlay_Data::getBar (int index) const
@@ -69,6 +74,7 @@ std::optional<v1::HisQuote> CShapeOverlay_Data::getBar (int index) const
     return index >= 0 && index < size() ? std::optional (barsInSlots[static_cast<size_t> (index)]) : std::nullopt;
 }
 
+// Lays another security over the candles of a chart. Its own candles have a single colour.
 CK_AddBlock::CK_AddBlock (CCalc_MaxMinValue& commonRange, CK_Data& chartBars, const juce::String& code, int colourId) : data (commonRange, chartBars)
 {
     setInterceptsMouseClicks (false, false);

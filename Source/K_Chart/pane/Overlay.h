@@ -10,7 +10,7 @@ public:
     CShapeOverlay_Data (CCalc_MaxMinValue& rangeOfPane, CK_Data& barsOfChart);
 
     void setCode (const juce::String& newCode) override;
-    void subscribe();                                    // in the period and adjustment of the chart
+    void subscribe();
     void align();                                        // after the chart's bars or range changed
 
     int size() const override { return static_cast<int> (barsInSlots.size()); }
@@ -21,6 +21,8 @@ public:
     std::optional<v1::HisQuote> getBar (int index) const;                        // time 0: none in this slot
 
 private:
+    void reportPrices();
+
     CCalc_MaxMinValue& commonRange;                      // of everything in the price pane
     CK_Data& chartBars;
     CK_Data loadedBars;                                  // of this security
