@@ -3,9 +3,10 @@
 #include "formula/Compiler.h"
 #include "formula/Text.h"
 
+#include <algorithm>
 #include <chrono>
 
-// The user has changed the formula: from now on it's his, and no longer one of those that come with the program.
+// Marks the formula as changed by the user. From now on it belongs to him, and no longer to the formulas that come with the program.
 void CFormula::touch()
 {
     isSystem = false;
@@ -13,6 +14,7 @@ void CFormula::touch()
     modifiedTime = std::chrono::duration_cast<std::chrono::seconds> (std::chrono::system_clock::now().time_since_epoch()).count();
 }
 
+// The letters with which the user finds the formula, such as MM for 买卖. If he has chosen none, they are the pinyin initials of its name.
 std::string CFormula::getInitials()
 {
     if (shortcutCode.empty())
@@ -20,7 +22,7 @@ std::string CFormula::getInitials()
     return shortcutCode;
 }
 
-// The group also decides where the formula manager shows the formula: the house's own indicators stand apart from those of other types.
+// Puts the formula into a group. The formula manager lists formulas by their type, but the indicators of the program's own services by themselves.
 void CFormula::setGroupText (const std::string& text)
 {
     groupText = text;
@@ -28,18 +30,12 @@ void CFormula::setGroupText (const std::string& text)
     touch();
 }
 
-// Indicators of our own, which the formula manager shows apart from the usual ones. They stand in one of these groups.
-bool CFormula::isHouseIndicator() const
-{
-    return groupText == "秋泽指标" || groupText == "指标";
-}
-
 FormulaError CFormula::checkSource (const CFormulaMgr* store)
 {
     return FuncParser (*this, store).compile();
 }
 
-// Without its program the formula can't run until its text is compiled again.
+// Removes all that the compiler has made of the formula's text. The formula can't run until its text is compiled again.
 void CFormula::clearCompiled()
 {
     instructions.clear();
@@ -54,28 +50,23 @@ std::shared_ptr<CFormula> CFormula::clone() const { return copyWithoutRecord (*t
 std::shared_ptr<CFormula> CSelector::clone() const { return copyWithoutRecord (*this); }
 std::shared_ptr<CFormula> CTrader::clone() const { return copyWithoutRecord (*this); }
 
+// A copy without the fields that tie the original to its record in the formula file.
 std::shared_ptr<CFormula> CIndicator::clone() const
 {
     auto copy = copyWithoutRecord (*this);
-    copy->indicatorByte = 0;                          // belongs to the original's record, too
+    copy->indicatorByte = 0;
     return copy;
 }
 
-int CTrader::getSignalPrice (const std::string& signal) const
-{
-    return signalPrice[static_cast<size_t> (tradeSignalIndex (signal))];
-}
-
-int CTrader::getSignalColour (const std::string& signal) const
-{
-    return signalColour[static_cast<size_t> (tradeSignalIndex (signal))];
-}
-
+// The place of a trading signal among the prices and colours of a trading system.
 int tradeSignalIndex (const std::string& signal)
 {
-    return signal == "EXITLONG" ? 1 : signal == "ENTERSHORT" ? 2 : signal == "EXITSHORT" ? 3 : 0;
+    constexpr std::string_view signals[] { "ENTERLONG", "EXITLONG", "ENTERSHORT", "EXITSHORT" };
+    const auto* found = std::ranges::find (signals, signal);
+    return found != std::end (signals) ? static_cast<int> (found - signals) : 0;
 }
 
+// A new formula without a text. Null if there is no such type.
 std::shared_ptr<CFormula> makeFormula (int type)
 {
     switch (type)

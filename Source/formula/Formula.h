@@ -61,7 +61,7 @@ public:
     void setHideCandles (bool on) { change (hideCandles, on); }
     void touch();
 
-    bool isHouseIndicator() const;
+    bool isHouseIndicator() const { return groupText == "秋泽指标" || groupText == "指标"; }        // belongs to the program's own services
 
     // Compiles the source. After an error the formula has no program.
     FormulaError checkSource (const CFormulaMgr* store = nullptr);      // where references are looked up; null: the program's
@@ -103,8 +103,7 @@ protected:
     CFormula (const CFormula&) = default;
     CFormula& operator= (const CFormula&) = delete;
 
-    // For editing, or for another thread. A copy that is saved gets a record of its own in the formula file, so it lacks the fields that
-    // belong to the original's record.
+    // A copy without the fields that tie the original to its record in the formula file.
     template <typename Formula> static std::shared_ptr<Formula> copyWithoutRecord (const Formula& original)
     {
         std::shared_ptr<Formula> copy (new Formula (original));
@@ -152,6 +151,8 @@ public:
     std::shared_ptr<CFormula> clone() const override;
 };
 
+int tradeSignalIndex (const std::string& signal);     // 0 to 3; 0 for every other text
+
 struct CTradeStopSet
 {
     int32_t stopA = 0, stopB = 0, stopC = 0;
@@ -165,15 +166,13 @@ public:
     void save (ArchiveWriter& archive) const override;
     void load (ArchiveReader& archive) override;
 
-    int getSignalPrice (const std::string& signal) const;
-    int getSignalColour (const std::string& signal) const;
+    int getSignalPrice (const std::string& signal) const { return signalPrice[static_cast<size_t> (tradeSignalIndex (signal))]; }
+    int getSignalColour (const std::string& signal) const { return signalColour[static_cast<size_t> (tradeSignalIndex (signal))]; }
 
     // In the order ENTERLONG, EXITLONG, ENTERSHORT, EXITSHORT.
     std::array<int32_t, 4> signalPrice { 5, 5, 5, 5 };                                // 0 to 9 of the editor's list
     std::array<int32_t, 4> signalColour { 0x0000ff, 0x00ff00, 0xff00ff, 0xff0000 };   // 0xBBGGRR
     CTradeStopSet stopSet;
 };
-
-int tradeSignalIndex (const std::string& signal);     // 0 to 3; 0 for every other text
 
 std::shared_ptr<CFormula> makeFormula (int type);     // null outside 0 to 3

@@ -6,7 +6,7 @@
 #include <cerrno>
 #include <mutex>
 
-// Notes the state of all formulas, so that the change can be taken back.
+// The beginning of a change that the user makes. Keeps the state of all formulas, so that the change can be taken back.
 FormulaChange::FormulaChange (CFormulaMgr& storeToChange) : store (storeToChange), formerGroupTree (store.groupTree)
 {
     for (const auto& formula : store.getAllFormulas())
@@ -20,7 +20,7 @@ FormulaChange::~FormulaChange()
         takeBack();
 }
 
-// The formulas come last. If the disk is too full for this large file, the two before are written again as they were, and they are small.
+// Saves all files of the user. The large file comes last: if the disk is too full for it, the small ones can still be written again as they were.
 bool FormulaChange::save()
 {
     if (! write ({ &CFormulaMgr::saveCommonFormulas, &CFormulaMgr::saveCustomParams, &CFormulaMgr::saveCustomFormulas }))
@@ -30,44 +30,40 @@ bool FormulaChange::save()
     return true;
 }
 
-bool FormulaChange::saveCommonList()
-{
-    return write ({ &CFormulaMgr::saveCommonFormulas });
-}
-
-// Writes the files one after the other. If one can't be written, all is as before the change: so those written until then are written again.
+// Writes files one after the other. If a file can't be written, takes the change back, and writes the files before it once more, as they were.
 bool FormulaChange::write (std::initializer_list<Writer> writers)
 {
     const auto writeFile = [this] (Writer writer) { return (store.*writer)(); };
-    const auto* failed = std::ranges::find_if_not (writers, writeFile);
-    const bool isSaved = failed == writers.end();
+    const auto* failedWriter = std::ranges::find_if_not (writers, writeFile);
+    const bool isSaved = failedWriter == writers.end();
     if (! isSaved)
     {
         failure = "公式未能保存：" + safe_file::getReason (errno);
         takeBack();
-        std::for_each (writers.begin(), failed, writeFile);
+        std::for_each (writers.begin(), failedWriter, writeFile);
     }
     isOpen = false;
     return isSaved;
 }
 
-// All is as before the change. Other threads may be reading names and groups of formulas, so these are only written if they differ.
+// Restores the state before the change. Names and groups are only written if they differ, because other threads may be reading them.
 void FormulaChange::takeBack()
 {
     const std::unique_lock lock (store.mutex);
     store.groupTree = formerGroupTree;
     store.formulas.clear();
-    for (const auto& [formula, name, groupText, categoryId, isSystem, isCommon, changed, modifiedTime] : formerStates)
+    for (const auto& former : formerStates)
     {
-        if (formula->getName() != name)
-            formula->setName (name);
-        if (formula->getGroupText() != groupText)
-            formula->setGroupText (groupText);
-        formula->categoryId = categoryId;
-        formula->isSystem = isSystem;
-        formula->isCommon = isCommon;
-        formula->changed = changed;
-        formula->modifiedTime = modifiedTime;
-        store.formulas.push_back (formula);
+        auto& formula = *former.formula;
+        if (formula.getName() != former.name)
+            formula.setName (former.name);
+        if (formula.getGroupText() != former.groupText)
+            formula.setGroupText (former.groupText);
+        formula.categoryId = former.categoryId;
+        formula.isSystem = former.isSystem;
+        formula.isCommon = former.isCommon;
+        formula.changed = former.changed;
+        formula.modifiedTime = former.modifiedTime;
+        store.formulas.push_back (former.formula);
     }
 }

@@ -10,7 +10,7 @@ public:
     ~FormulaChange();                                 // takes back what wasn't saved
 
     bool save();                                      // every file of the user; false: all is as before
-    bool saveCommonList();                            // when nothing but isCommon of formulas has changed
+    bool saveCommonList() { return write ({ &CFormulaMgr::saveCommonFormulas }); }       // when nothing but isCommon of formulas has changed
     std::string getFailure() const { return failure; }       // why nothing was saved, for the user
 
 private:

@@ -13,13 +13,13 @@ constexpr const char* commonFile = "commonFormula.dat";
 constexpr const char* paramFile = "customParamter.dat";
 constexpr int32_t endMark = -1;
 
-// The fewest bytes that an entry takes. So readCount can tell that the rest of a damaged file can't hold as many as it says.
-constexpr size_t leastText = sizeof (int32_t), leastGroup = sizeof (int32_t) + leastText + sizeof (int32_t);
-constexpr size_t leastParam = leastText + sizeof (float), leastParamList = leastText + sizeof (int32_t);
+// The fewest bytes that an entry takes: readCount refuses a count if the rest of the file can't hold as many entries.
+constexpr size_t leastBytesOfText = sizeof (int32_t), leastBytesOfGroup = sizeof (int32_t) + leastBytesOfText + sizeof (int32_t);
+constexpr size_t leastBytesOfParam = leastBytesOfText + sizeof (float), leastBytesOfParamList = leastBytesOfText + sizeof (int32_t);
 
 }
 
-// Reads the formulas that came with the program, then those of the user, who may have changed or replaced some of them.
+// Reads the formulas that came with the program, then those that the user has made or changed. False if formulas are missing or damaged.
 bool CFormulaMgr::loadFormulas()
 {
     if (isLoaded)
@@ -28,19 +28,19 @@ bool CFormulaMgr::loadFormulas()
     for (const auto& formula : formulas)
         shippedFormulas[formula->getName()] = formula;
 
-    // Groups that have formulas are shown anyway. An empty one must be in the user's file: else a shipped group that he has deleted came back.
-    for (auto& entry : groupTree)
-        entry.second.items.clear();
-    const bool customLoaded = loadUserFile (customFile, &CFormulaMgr::readFormulas);
-    loadUserFile (commonFile, &CFormulaMgr::readCommonFormulas);
-    loadUserFile (paramFile, &CFormulaMgr::readCustomParams);
+    // A group without formulas only exists if the user's file names it. Otherwise groups that he has deleted would come back.
+    for (auto& [id, group] : groupTree)
+        group.items.clear();
+    const bool customLoaded = readArchive (pathOf (customFile), &CFormulaMgr::readFormulas) != safe_file::Reading::failed;       // may be missing
+    readArchive (pathOf (commonFile), &CFormulaMgr::readCommonFormulas);
+    readArchive (pathOf (paramFile), &CFormulaMgr::readCustomParams);
     savedCommonNames = getCommonNames();
     isLoaded = true;
     allRead = systemLoaded && customLoaded;
     return allRead;
 }
 
-// The user may have changed a formula that came with the program: so it's read again from the file.
+// A formula as it came with the program, whatever the user has made of it. Null if no formula with this name came with the program.
 std::shared_ptr<CFormula> CFormulaMgr::readShippedFormula (const std::string& name) const
 {
     if (! isShippedFormula (name))
@@ -50,53 +50,46 @@ std::shared_ptr<CFormula> CFormulaMgr::readShippedFormula (const std::string& na
     return shipped.getFormula (name);
 }
 
-bool CFormulaMgr::loadFile (const std::string& path)
-{
-    return readArchive (path, &CFormulaMgr::readFormulas) == safe_file::Reading::done;
-}
+bool CFormulaMgr::loadFile (const std::string& path) { return readArchive (path, &CFormulaMgr::readFormulas) == safe_file::Reading::done; }
 
-// A file that couldn't be read is kept under another name when it's first written again.
+// Writes a file of the store. If the file that is there is damaged, it is kept under another name.
 bool CFormulaMgr::writeFile (const std::string& path, const std::string& bytes) const
 {
-    if (! safe_file::replace (path, bytes, 0644, damagedFiles.contains (path)))
+    constexpr int readableByAll = 0644;
+    const bool isDamaged = damagedFiles.contains (path);
+    if (! safe_file::replace (path, bytes, readableByAll, isDamaged))
         return false;
     damagedFiles.erase (path);
     return true;
 }
 
-// False: the file is damaged, and is set aside when it's next written. A missing one is none of the user's yet: that is all right.
-bool CFormulaMgr::loadUserFile (const char* file, void (CFormulaMgr::*read) (ArchiveReader&))
-{
-    if (readArchive (pathOf (file), read) != safe_file::Reading::failed)
-        return true;
-    damagedFiles.insert (pathOf (file));
-    return false;
-}
-
-// Whatever is wrong with the file, the program goes on without it.
+// Reads a file of the store with the given function. If the file is damaged, what could be read stays, and writeFile won't overwrite the file.
 safe_file::Reading CFormulaMgr::readArchive (const std::string& path, void (CFormulaMgr::*read) (ArchiveReader&))
 {
+    auto reading = safe_file::Reading::failed;
     try
     {
         std::string bytes;
-        const auto reading = safe_file::read (path, bytes);
+        reading = safe_file::read (path, bytes);
         if (reading == safe_file::Reading::done)
         {
             ArchiveReader archive (bytes);
             (this->*read) (archive);
         }
-        return reading;
     }
     catch (const std::exception&)
     {
-        return safe_file::Reading::failed;
+        reading = safe_file::Reading::failed;
     }
+    if (reading == safe_file::Reading::failed)
+        damagedFiles.insert (path);
+    return reading;
 }
 
-// A file of formulas: the groups of the formula manager, then each formula behind its type.
+// Reads a file of formulas: the groups of the formula manager, then the type of each formula and the formula.
 void CFormulaMgr::readFormulas (ArchiveReader& archive)
 {
-    archive.read<uint32_t>();                         // formulaFileKey
+    archive.read<uint32_t>();                         // the key that all formula files begin with
     readGroups (archive);
     for (auto type = archive.read<int32_t>(); type != endMark; type = archive.read<int32_t>())
     {
@@ -108,27 +101,27 @@ void CFormulaMgr::readFormulas (ArchiveReader& archive)
     }
 }
 
-// Adds the groups of a file to those that are known. A group that is known gets the items that it lacks.
+// Adds the groups of a file to those of the formula manager. A group that is already there gets the items that it lacks.
 void CFormulaMgr::readGroups (ArchiveReader& archive)
 {
-    for (auto count = archive.readCount (leastGroup); count > 0; --count)
+    for (auto groupsLeft = archive.readCount (leastBytesOfGroup); groupsLeft > 0; --groupsLeft)
     {
         const auto id = archive.read<int32_t>();
         const auto name = archive.readText();
-        auto& group = groupTree.try_emplace (id, FormulaGroup { id, name, {} }).first->second;
-        for (auto items = archive.readCount (leastText); items > 0; --items)
+        auto& items = groupTree.try_emplace (id, FormulaGroup { .groupId = id, .groupName = name }).first->second.items;
+        for (auto itemsLeft = archive.readCount (leastBytesOfText); itemsLeft > 0; --itemsLeft)
         {
             const auto item = archive.readText();
-            if (std::ranges::find (group.items, item) == group.items.end())
-                group.items.push_back (item);
+            if (std::ranges::find (items, item) == items.end())
+                items.push_back (item);
         }
     }
 }
 
-// The user's list of common formulas, by name. One that isn't there now may come back, and stays in the list.
+// Reads which formulas are in the user's list of common formulas. A formula may be missing now, but come back later: its name is kept for then.
 void CFormulaMgr::readCommonFormulas (ArchiveReader& archive)
 {
-    for (auto count = archive.readCount (leastText); count > 0; --count)
+    for (auto namesLeft = archive.readCount (leastBytesOfText); namesLeft > 0; --namesLeft)
     {
         const auto name = archive.readText();
         if (const auto formula = getFormula (name))
@@ -138,18 +131,19 @@ void CFormulaMgr::readCommonFormulas (ArchiveReader& archive)
     }
 }
 
-// The parameters that the user has chosen, formula by formula. Those of a formula that isn't there now are kept: it may come back.
+// Reads the parameters that the user has chosen for formulas. A formula may be missing now, but come back later: its parameters are kept for then.
 void CFormulaMgr::readCustomParams (ArchiveReader& archive)
 {
-    for (auto count = archive.readCount (leastParamList); count > 0; --count)
+    for (auto formulasLeft = archive.readCount (leastBytesOfParamList); formulasLeft > 0; --formulasLeft)
     {
         const auto formulaName = archive.readText();
         const auto formula = getFormula (formulaName);
-        for (auto params = archive.readCount (leastParam); params > 0; --params)
+        for (auto paramsLeft = archive.readCount (leastBytesOfParam); paramsLeft > 0; --paramsLeft)
         {
             const auto name = archive.readText();
             const auto value = archive.read<float>();
-            if (! std::isfinite (value))
+            const bool isDamaged = ! std::isfinite (value);
+            if (isDamaged)
                 continue;
             if (formula == nullptr)
             {
@@ -164,7 +158,7 @@ void CFormulaMgr::readCustomParams (ArchiveReader& archive)
     }
 }
 
-// As readFormulas reads it. systemFormulas: those that come with the program, else the user's.
+// Writes a file of formulas, which readFormulas can read. systemFormulas: those that came with the program and weren't changed; else all others.
 bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas) const
 {
     try
@@ -188,18 +182,15 @@ bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas
         archive.write (endMark);
         return writeFile (path, archive.getBytes());
     }
-    catch (const ArchiveError&)
+    catch (const ArchiveError&)                       // a formula is too long for the file
     {
         return false;
     }
 }
 
-bool CFormulaMgr::saveCustomFormulas()
-{
-    return writeFormulaFile (pathOf (customFile));
-}
+bool CFormulaMgr::saveCustomFormulas() { return writeFormulaFile (pathOf (customFile)); }
 
-// The user's common formulas, with those that aren't there at the moment but may come back.
+// The names in the user's list of common formulas. Some formulas may be missing now, but come back later.
 std::vector<std::string> CFormulaMgr::getCommonNames() const
 {
     std::vector<std::string> names;
@@ -209,6 +200,7 @@ std::vector<std::string> CFormulaMgr::getCommonNames() const
     return names;
 }
 
+// Writes the names in the user's list of common formulas.
 bool CFormulaMgr::saveCommonFormulas()
 {
     const auto names = getCommonNames();
@@ -223,26 +215,27 @@ bool CFormulaMgr::saveCommonFormulas()
     return true;
 }
 
-// Writes the parameters of all formulas that the user has changed, and of those that aren't there at the moment but may come back.
+// Writes the parameters of all formulas that the user has changed. A formula may be missing now, but come back later: its parameters are kept.
 bool CFormulaMgr::saveCustomParams()
 {
-    auto changed = missingParams;
-    std::erase_if (changed, [this] (auto& entry) { return getFormula (entry.first) != nullptr; });
+    auto paramsOfFormulas = missingParams;
+    std::erase_if (paramsOfFormulas, [this] (auto& entry) { return getFormula (entry.first) != nullptr; });
     for (const auto& formula : collect ([] (auto& candidate) { return candidate.changed; }))
     {
-        auto& values = changed[formula->getName()];
+        auto& params = paramsOfFormulas[formula->getName()];
         for (const auto& param : formula->params)
-            values.emplace_back (param.name, param.getValue());
+            params.emplace_back (param.name, param.getValue());
     }
+
     ArchiveWriter archive;
-    archive.write (static_cast<int32_t> (changed.size()));
-    for (const auto& [formulaName, values] : changed)
+    archive.write (static_cast<int32_t> (paramsOfFormulas.size()));
+    for (const auto& [formulaName, params] : paramsOfFormulas)
     {
         archive.writeText (formulaName);
-        archive.write (static_cast<int32_t> (values.size()));
-        for (const auto& [name, value] : values)
+        archive.write (static_cast<int32_t> (params.size()));
+        for (const auto& [paramName, value] : params)
         {
-            archive.writeText (name);
+            archive.writeText (paramName);
             archive.write (value);
         }
     }

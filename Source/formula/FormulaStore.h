@@ -94,7 +94,6 @@ private:
 
     std::string pathOf (const char* file) const { return folder + "/" + file; }
     safe_file::Reading readArchive (const std::string& path, void (CFormulaMgr::*read) (ArchiveReader&));
-    bool loadUserFile (const char* file, void (CFormulaMgr::*read) (ArchiveReader&));
     bool writeFile (const std::string& path, const std::string& bytes) const;
     void readFormulas (ArchiveReader& archive);
     void readCommonFormulas (ArchiveReader& archive);
