@@ -21,6 +21,7 @@ struct RunContext
 
 struct FormulaFunction;
 struct PendingSteps;                                  // see EvaluatorBlocks.cpp
+enum class DrawingPart : char;                        // see EvaluatorDrawings.cpp
 
 // A number, a text or a series. Series are shared until somebody writes to them.
 struct Value
@@ -36,6 +37,7 @@ struct Value
     bool isText() const { return type == typeText; }
     bool isSeries() const { return type == typeSeries; }
     bool isValidSeries() const { return isSeries() && series != nullptr && series->firstValid >= 0; }
+    bool isInvalidSeries() const { return isSeries() && ! isValidSeries(); }
 
     int type = typeSeries;
     double number = 0;
@@ -72,6 +74,7 @@ private:
         int drawing = -1;                             // number of the drawing it holds
 
         bool holdsTexts() const { return value.isText(); }           // of an array: its value tells the type of the elements
+        bool holdsDrawing() const { return drawing >= 0; }
     };
     struct Failure { int code; };                     // ends the run, caught in run
 
@@ -102,12 +105,14 @@ private:
     Series getWritable (const Series& series);
     bool isShared (const Series& series) const { return series.use_count() > 2; }         // the pool holds each series, too
     void convertToSeries (Value& value);
+    std::span<double> getValuesOfBars (const Series& series) const { return { series->values.data(), static_cast<size_t> (barCount) }; }
 
     // Operators
     Value applyOperator (int operation, Value& left, Value& right);
     Value applyToSeries (int operation, Value& left, Value& right);
     Value combineTexts (int operation, const Value& left, const Value& right) const;
     Value combineOr (Value& left, Value& right);
+    void beginWithZeros (Series& series, int firstBar);
 
     // Several operators are put off and computed in one loop. The postpone functions return no value when that can't be done
     bool isPostponingFaster() const;
@@ -123,47 +128,48 @@ private:
     // Calls that stand in the formula more than once are computed once
     struct KnownCall { int id; std::vector<Value> arguments; Value result; };
     void findRepeatedCalls();
-    bool areRepeatedCallsKnown() const;
-    static bool isSimpleCall (const std::vector<Instruction>& program, size_t position);
+    static bool isCallWithSimpleArguments (const std::vector<Instruction>& program, size_t position);
     Value callKernelOnce (int id, Arguments arguments);
 
     // Functions
-    static Function findSpecial (int id);
+    static Function findImplementation (int id);
     void callFunction (int id);
     Value getResultOfCall (const FormulaFunction& function, Arguments arguments);
     Value callKernel (int id, Arguments arguments);
     static const KernelRow* findKernelFor (int id, Arguments arguments);
-    Value runKernel (const KernelRow& row, KernelCall call);
-    double getLongestWindow (const KernelRow& row, const KernelCall& call) const;
-    static KernelInput toInput (const Value& value);
+    Value runKernel (const KernelRow& kernel, KernelCall call);
+    double getLongestWindow (const KernelRow& kernel, const KernelCall& call) const;
+    static KernelInput toKernelInput (const Value& value);
     void countTowardsMemoryLimit (double bytes);
     void countTowardsWorkLimit (double values);
     void limitLoopTime();
     Series getBarField (int id);
-    void fillTrueRange (double* out) const;
-    Series getExtra (const std::vector<double>& values);
     Value callBarData (int id, Arguments arguments);
     Value callNothing (int id, Arguments arguments);                 // an invalid series
     Value callZero (int id, Arguments arguments);
     Value callEmptyText (int id, Arguments arguments);
     Value callConstant (int id, Arguments arguments);
     Value callPosition (int id, Arguments arguments);
-    Value callExtra (int id, Arguments arguments);
+    Value callPriceEarnings (int id, Arguments arguments);
     Value callIndex (int id, Arguments arguments);
-    Value callElement (int id, Arguments arguments);
+    Value callWithOneValue (int id, Arguments arguments);
+    Value callWithTwoValues (int id, Arguments arguments);
     Value callBound (int id, Arguments arguments);
     Value callRandom (int id, Arguments arguments);
     Value callSystemValue (int id, Arguments arguments);
-    Value callChips (int id, Arguments arguments);
-    Value callPair (int id, Arguments arguments);
+    Value callCostOrWinner (int id, Arguments arguments);
     Value callValueWhen (int id, Arguments arguments);
     Value callSetLowerBound (int id, Arguments arguments);
     Value callIf (int id, Arguments arguments);
     Value callBetween (int id, Arguments arguments);
     Value callColour (int id, Arguments arguments);
     Value callTurning (int id, Arguments arguments);
+    Value findTurnsOfPrices (int id, Arguments arguments);
     Value callParabolic (int id, Arguments arguments);
+    struct Elements { std::span<double> values; size_t firstNumber = 1; };       // a part of an array or series. Elements count from 1
+    Elements getElementsToSort (Arguments arguments);
     Value callSort (int id, Arguments arguments);
+    Value callSortPosition (int id, Arguments arguments);
     Value callOption (int id, Arguments arguments);
     Value callOtherIndicator (int id, Arguments arguments);
 
@@ -180,6 +186,7 @@ private:
 
     // Drawings
     Value draw (int id, Arguments arguments);
+    void addToDrawing (FormulaDraw& drawing, DrawingPart part, Value& argument);
     void copySeries (Value& argument, CDataArray& copy);
 
     // Other securities and formulas
@@ -193,19 +200,16 @@ private:
     Value getQuote (const std::string& code, int field);
     Value getCapital (const std::string& code);
     Value getFormulaOutput (const Reference& reference, std::span<const double> arguments);
+    std::shared_ptr<const CFormula> findReferencedFormula (const std::string& name) const;
     void runNested (Evaluator& nested, const CFormula& formula, std::span<const double> arguments);
     Value placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod);
-    struct AlignedBars
-    {
-        std::shared_ptr<const Bars> bars;
-        std::vector<size_t> indices;                  // one for each of our bars
-    };
+    using AlignedBars = std::vector<const v1::HisQuote*>;            // one of another security for each bar of this run
     const AlignedBars& alignBars (const std::string& otherCode);
     std::shared_ptr<const Bars> getBars (const std::string& code, int period);
 
     // Results
     void collectResults();
-    std::shared_ptr<FormulaLine> makeLine (Variable& variable);
+    FormulaResult makeResult (Variable& variable);
     void markSignals();
 
     CFormulaRunner::Listener* listener;

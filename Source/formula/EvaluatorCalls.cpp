@@ -38,7 +38,7 @@ const auto numberFunctions = indexByFunction<NumberFunction> ({
     { "TIMETOT0", [] (double x) { return timeToSecond (std::round (x)); } },
 });
 
-// 0 for an instruction that is no call.
+// How many arguments a call takes. 0 for an instruction that calls no function.
 size_t countArguments (const Instruction& call)
 {
     const auto* function = findFunction (call.opcode);
@@ -53,76 +53,58 @@ bool isSingleInstruction (const Instruction& argument)
         || (function != nullptr && function->argumentCount == 0);
 }
 
-// Calls of the same function with the same arguments give the same text. Each argument is one instruction before the call.
-std::string getCallText (const std::vector<Instruction>& program, size_t callPosition)
-{
-    std::string text;
-    for (size_t i = callPosition - countArguments (program[callPosition]); i <= callPosition; ++i)
-        text += std::to_string (program[i].opcode) + "," + std::to_string (program[i].operand) + ";";
-    return text;
 }
 
-}
-
-// The member function that computes a function of the language. Most have only a kernel.
-Evaluator::Function Evaluator::findSpecial (int id)
+// The member function that computes a function of the formula language: callKernel for most of them.
+Evaluator::Function Evaluator::findImplementation (int id)
 {
-    struct Group
+    static const auto implementations = []
     {
-        Function function;
-        std::string_view names;
-    };
-    static const auto index = []
-    {
-        const Group groups[] {
-            { &Evaluator::callBarData, "OPEN HIGH LOW CLOSE VOL AMOUNT DAY WEEKDAY MONTH YEAR MINUTE HOUR ISUP ISEQUAL ISDOWN SUPERIN "
-                                       "SUPEROUT LARGEIN LARGEOUT MIDDLEIN MIDDLEOUT SMALLIN SMALLOUT DATE TIME TR DAYS1970 TIME0" },
-            { &Evaluator::callPosition, "BARSTATUS BARPOS ISLASTBAR" },
-            { &Evaluator::callConstant, "VOLUNIT CAPITAL DRAWNULL DATATYPE CURRENTDATE CURRENTTIME DATACOUNT" },
-            { &Evaluator::callZero, "STKTYPE MINDIFF ISSPLIT DATATYPEM PINGPAN KONGPAN DYNAINFO FINANCE DYNAINFO2 FINANCE2 INBLOCK "
-                                    "STKCOUNT TPLDATACOUNT STKINBLOCK F10FIND FINDINDEXBYTIME" },
-            { &Evaluator::callEmptyText, "STKLABELN MARKETLABEL BLKNAME MARKETNAME STKNAMEEX STKFROMBLK F10TEXT SELFSTRING "
-                                         "GETAPPMAINDIR" },
-            { &Evaluator::callNothing, "ADVANCE DECLINE QT OPENINT BUYVOL SELLVOL ISBUYORDER BIDPRICE BIDVOL ASKPRICE ASKVOL SPLIT "
-                                       "SPLITBARS DIVIDEND DIVIDBARS SPLITDATA BETA BETAUP BETADOWN PPART LWINNER PWINNER EXTDATA "
-                                       "ESTDATA SELFDATA FBSTDAT DS OPTIONLASTDAY LINEVALUE FFT CORRTPL" },
-            { &Evaluator::callExtra, "PE INDEXMPE" },
-            { &Evaluator::callIndex, "INDEXO INDEXH INDEXL INDEXC INDEXV INDEXA INDEXADV INDEXDEC" },
-            { &Evaluator::callBound, "UBOUND LBOUND" },
-            { &Evaluator::callRandom, "RAND" },
-            { &Evaluator::callSystemValue, "SYSPARAM" },
-            { &Evaluator::callChips, "COST WINNER" },
-            { &Evaluator::callPair, "MOD MAX MIN POW DATEDIFF" },
-            { &Evaluator::callValueWhen, "VALUEWHEN" },
-            { &Evaluator::callSetLowerBound, "SETLBOUND" },
-            { &Evaluator::callIf, "IF" },
-            { &Evaluator::callBetween, "BETWEEN RANGE" },
-            { &Evaluator::callColour, "COLORRGB" },
-            { &Evaluator::callTurning, "ZIG FLATZIG PEAK PEAKBARS TROUGH TROUGHBARS PEAKA PEAKBARSA TROUGHA TROUGHBARSA" },
-            { &Evaluator::callParabolic, "SAR SARTURN" },
-            { &Evaluator::callSort, "SORTPOS SORT" },
-            { &Evaluator::callOption, "OPTION DELTA GAMMA THETA VEGA RHO IMV" },
-            { &Evaluator::callOtherIndicator, "STKINDI" },
-            { &Evaluator::callSecurityText, "STKLABEL STKNAME" },
-            { &Evaluator::callCompareTexts, "STRCMP STRNCMP" },
-            { &Evaluator::callChangeText, "LTRIM RTRIM LOWERSTR UPPERSTR" },
-            { &Evaluator::callPartOfText, "STRLEFT STRRIGHT STRMID" },
-            { &Evaluator::callTextLength, "STRLEN" },
-            { &Evaluator::callNumberToText, "NUMTOSTR" },
-            { &Evaluator::callTextToNumber, "STRTONUM" },
-            { &Evaluator::callFindText, "STRFIND" },
-            { &Evaluator::callFormulaNote, "INDINOTE" },
-        };
-        std::unordered_map<int, Function> result;
-        for (const auto& group : groups)
-            for (const int member : getFunctionIds (group.names))
-                result[member] = group.function;
-        for (const auto& entry : numberFunctions)
-            result[entry.first] = &Evaluator::callElement;
-        return result;
+        auto index = indexByFunction<Function> ({
+            { "OPEN HIGH LOW CLOSE VOL AMOUNT DAY WEEKDAY MONTH YEAR MINUTE HOUR ISUP ISEQUAL ISDOWN SUPERIN SUPEROUT LARGEIN LARGEOUT MIDDLEIN "
+              "MIDDLEOUT SMALLIN SMALLOUT DATE TIME TR DAYS1970 TIME0", &Evaluator::callBarData },
+            { "BARSTATUS BARPOS ISLASTBAR", &Evaluator::callPosition },
+            { "VOLUNIT CAPITAL DRAWNULL DATATYPE CURRENTDATE CURRENTTIME DATACOUNT", &Evaluator::callConstant },
+            { "STKTYPE MINDIFF ISSPLIT DATATYPEM PINGPAN KONGPAN DYNAINFO FINANCE DYNAINFO2 FINANCE2 INBLOCK STKCOUNT TPLDATACOUNT STKINBLOCK "
+              "F10FIND FINDINDEXBYTIME", &Evaluator::callZero },
+            { "STKLABELN MARKETLABEL BLKNAME MARKETNAME STKNAMEEX STKFROMBLK F10TEXT SELFSTRING GETAPPMAINDIR", &Evaluator::callEmptyText },
+            { "ADVANCE DECLINE QT OPENINT BUYVOL SELLVOL ISBUYORDER BIDPRICE BIDVOL ASKPRICE ASKVOL SPLIT SPLITBARS DIVIDEND DIVIDBARS SPLITDATA "
+              "BETA BETAUP BETADOWN PPART LWINNER PWINNER EXTDATA ESTDATA SELFDATA FBSTDAT DS OPTIONLASTDAY LINEVALUE FFT "
+              "CORRTPL", &Evaluator::callNothing },
+            { "PE INDEXMPE", &Evaluator::callPriceEarnings },
+            { "INDEXO INDEXH INDEXL INDEXC INDEXV INDEXA INDEXADV INDEXDEC", &Evaluator::callIndex },
+            { "UBOUND LBOUND", &Evaluator::callBound },
+            { "RAND", &Evaluator::callRandom },
+            { "SYSPARAM", &Evaluator::callSystemValue },
+            { "COST WINNER", &Evaluator::callCostOrWinner },
+            { "MOD MAX MIN POW DATEDIFF", &Evaluator::callWithTwoValues },
+            { "VALUEWHEN", &Evaluator::callValueWhen },
+            { "SETLBOUND", &Evaluator::callSetLowerBound },
+            { "IF", &Evaluator::callIf },
+            { "BETWEEN RANGE", &Evaluator::callBetween },
+            { "COLORRGB", &Evaluator::callColour },
+            { "ZIG FLATZIG PEAK PEAKBARS TROUGH TROUGHBARS PEAKA PEAKBARSA TROUGHA TROUGHBARSA", &Evaluator::callTurning },
+            { "SAR SARTURN", &Evaluator::callParabolic },
+            { "SORT", &Evaluator::callSort },
+            { "SORTPOS", &Evaluator::callSortPosition },
+            { "OPTION DELTA GAMMA THETA VEGA RHO IMV", &Evaluator::callOption },
+            { "STKINDI", &Evaluator::callOtherIndicator },
+            { "STKLABEL STKNAME", &Evaluator::callSecurityText },
+            { "STRCMP STRNCMP", &Evaluator::callCompareTexts },
+            { "LTRIM RTRIM LOWERSTR UPPERSTR", &Evaluator::callChangeText },
+            { "STRLEFT STRRIGHT STRMID", &Evaluator::callPartOfText },
+            { "STRLEN", &Evaluator::callTextLength },
+            { "NUMTOSTR", &Evaluator::callNumberToText },
+            { "STRTONUM", &Evaluator::callTextToNumber },
+            { "STRFIND", &Evaluator::callFindText },
+            { "INDINOTE", &Evaluator::callFormulaNote },
+        });
+        for (const auto& row : numberFunctions)
+            index[row.first] = &Evaluator::callWithOneValue;
+        return index;
     }();
-    const auto found = index.find (id);
-    return found == index.end() ? &Evaluator::callKernel : found->second;
+    const auto found = implementations.find (id);
+    return found == implementations.end() ? &Evaluator::callKernel : found->second;
 }
 
 // Calls a function of the language with the values on top of the stack, and puts its result in their place.
@@ -131,17 +113,16 @@ void Evaluator::callFunction (int id)
     const auto* function = findFunction (id);
     if (function == nullptr)
         throw Failure { formula_errors::runFailed };
-    const auto count = static_cast<size_t> (function->argumentCount);
-    if (stack.size() < count)
+    const auto argumentCount = static_cast<size_t> (function->argumentCount);
+    if (stack.size() < argumentCount)
         throw Failure { formula_errors::runFailed };
 
-    const Arguments arguments (stack.end() - static_cast<std::ptrdiff_t> (count), stack.end());
-    Value result = getResultOfCall (*function, arguments);
-    stack.resize (stack.size() - count);
+    Value result = getResultOfCall (*function, std::span (stack).last (argumentCount));
+    stack.resize (stack.size() - argumentCount);
     push (std::move (result));
 }
 
-// REF and IF on long series are put off where possible: they are computed faster together with what follows.
+// Computes a function of the formula language. A long series that REF or IF gives may stay pending until its values are needed.
 Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arguments)
 {
     std::optional<Value> pendingResult;
@@ -156,179 +137,149 @@ Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arg
         computeIfPending (argument);
     if (getDrawCode (function.id) != 0)
         return draw (function.id, arguments);
-    const auto special = findSpecial (function.id);
-    const size_t callPosition = nextPosition - 1;
-    const bool isRepeated = callPosition < repeatedCalls.size() && repeatedCalls[callPosition];      // stands elsewhere in the formula, too
-    if (special == &Evaluator::callKernel && isRepeated)
+
+    const auto implementation = findImplementation (function.id);
+    const size_t callPosition = nextPosition - 1;     // in the compiled formula
+    if (implementation == &Evaluator::callKernel && repeatedCalls[callPosition])
         return callKernelOnce (function.id, arguments);
-    return (this->*special) (function.id, arguments);
+    return (this->*implementation) (function.id, arguments);
 }
 
-// Marks the calls that stand in the formula more than once, word for word. Each of them is then computed once.
+// Marks the calls that stand in the formula more than once, such as MA (CLOSE, 5), so that each is computed only once.
 void Evaluator::findRepeatedCalls()
 {
-    if (areRepeatedCallsKnown())
-        return;
+    // The same formula often runs for one security after the other. Later another formula may have its address: then the old marks are wrong,
+    // which costs time, but changes no result.
     const auto& program = formula->instructions;
+    if (searchedFormula == formula && repeatedCalls.size() == program.size())
+        return;
+
     searchedFormula = formula;
     repeatedCalls.assign (program.size(), false);
-    std::map<std::string, size_t> firstPositions;
+    std::map<std::string_view, size_t> firstPositions;               // of each call, given by the bytes of its instructions
     for (size_t position = 0; position < program.size(); ++position)
     {
-        if (! isSimpleCall (program, position))
+        if (! isCallWithSimpleArguments (program, position))
             continue;
-        const size_t firstPosition = firstPositions.try_emplace (getCallText (program, position), position).first->second;
-        if (firstPosition != position)
-            repeatedCalls[firstPosition] = repeatedCalls[position] = true;
+        const size_t length = countArguments (program[position]) + 1;
+        const std::string_view call (reinterpret_cast<const char*> (&program[position + 1 - length]), length * sizeof (Instruction));
+        const auto [first, isNew] = firstPositions.try_emplace (call, position);
+        if (! isNew)
+        {
+            repeatedCalls[first->second] = true;
+            repeatedCalls[position] = true;
+        }
     }
 }
 
-// The same formula often runs for one security after the other. If a new one lies where it lay in memory, wrong marks cost time only.
-bool Evaluator::areRepeatedCallsKnown() const
-{
-    return searchedFormula == formula && repeatedCalls.size() == formula->instructions.size();
-}
-
-// Whether the instruction calls a function that a kernel computes, and one instruction for each argument stands before it.
-bool Evaluator::isSimpleCall (const std::vector<Instruction>& program, size_t position)
+// Whether an instruction calls a function that a kernel computes, and each argument is a single instruction, as in MA (CLOSE, 5).
+bool Evaluator::isCallWithSimpleArguments (const std::vector<Instruction>& program, size_t position)
 {
     const int id = program[position].opcode;
-    const auto count = countArguments (program[position]);
-    if (count == 0 || count > position || findSpecial (id) != &Evaluator::callKernel || getDrawCode (id) != 0)
+    const size_t argumentCount = countArguments (program[position]);
+    const bool hasArguments = argumentCount > 0 && argumentCount <= position;
+    if (! hasArguments || getDrawCode (id) != 0 || findImplementation (id) != &Evaluator::callKernel)
         return false;
-    return std::ranges::all_of (std::span (program).subspan (position - count, count), isSingleInstruction);
+    return std::ranges::all_of (std::span (program).subspan (position - argumentCount, argumentCount), isSingleInstruction);
 }
 
-// If the function was called with the same arguments before, gives the result of that call.
+// Computes a function that the formula calls several times with the same arguments. All calls after the first get the result of the first.
 Value Evaluator::callKernelOnce (int id, Arguments arguments)
 {
-    // The same series object has the same values as before: knownCalls holds it, too, so whoever wants to change it has to take a copy.
+    // Nobody changes a series that knownCalls holds, so the same object has the same values.
     const auto isSame = [] (const Value& a, const Value& b)
     {
-        const bool isSameNumber = a.isNumber() && b.isNumber() && a.number == b.number;      // NOLINT: exactly the same
-        return isSameNumber || (a.isSeries() && b.isSeries() && a.series == b.series);
+        return a.type == b.type && a.number == b.number && a.series == b.series;             // NOLINT: exactly the same number
     };
     for (const auto& call : knownCalls)
-        if (call.id == id && std::equal (call.arguments.begin(), call.arguments.end(), arguments.begin(), arguments.end(), isSame))
+        if (call.id == id && std::ranges::equal (call.arguments, arguments, isSame))
             return call.result;
 
-    std::vector<Value> given (arguments.begin(), arguments.end());       // the call may change its arguments
+    std::vector<Value> originalArguments (arguments.begin(), arguments.end());       // callKernel makes series of some numbers
     auto result = callKernel (id, arguments);
-    constexpr size_t mostKnown = 64;                  // in a loop the arguments change with every turn
-    if (knownCalls.size() >= mostKnown)
+    constexpr size_t mostKnownCalls = 64;             // a loop may make any number of calls with new arguments
+    if (knownCalls.size() >= mostKnownCalls)
         knownCalls.clear();
-    knownCalls.push_back ({ id, std::move (given), result });
+    knownCalls.push_back ({ id, std::move (originalArguments), result });
     return result;
 }
 
-// An argument as kernels take it: the values of a series and its first valid bar, or a number.
-KernelInput Evaluator::toInput (const Value& value)
+// An argument in the form that kernels take: a series as its values and the first bar that has one, a number as itself.
+KernelInput Evaluator::toKernelInput (const Value& value)
 {
     if (value.isValidSeries())
-        return { value.series->values.data(), value.series->firstValid, 0 };
-    return { nullptr, 0, value.number };
+        return { .values = value.series->values.data(), .firstValid = value.series->firstValid };
+    return { .number = value.number };
 }
 
-// Calls a function that a kernel computes for all bars. It may take a number where it needs a series. An invalid series gives an invalid one.
+// Computes a function for all bars with its kernel, a loop that is written for this function. A number may stand where the kernel needs a series.
 Value Evaluator::callKernel (int id, Arguments arguments)
 {
-    const auto* row = findKernelFor (id, arguments);
-    if (row == nullptr)
+    const auto* kernel = findKernelFor (id, arguments);
+    if (kernel == nullptr)
         return {};
-    constexpr size_t seriesCount[] { 1, 1, 2, 1, 2, 3, 4, 0 };           // of the shapes S, SN, SS, SNN, SSN, SSS, SSSS, NNN
-    for (auto& argument : arguments.first (seriesCount[static_cast<size_t> (row->shape)]))
+    constexpr size_t seriesCounts[] { 1, 1, 2, 1, 2, 3, 4 };         // of Shape::series, seriesAndNumber, twoSeries and so on, in the order of Shape
+    for (auto& argument : arguments.first (seriesCounts[static_cast<size_t> (kernel->shape)]))
     {
         convertToSeries (argument);
         if (! argument.isValidSeries())
             return {};
     }
+
     KernelCall call;
-    KernelInput* inputs[] { &call.argument1, &call.argument2, &call.argument3, &call.argument4 };
+    const std::array inputs { &call.argument1, &call.argument2, &call.argument3, &call.argument4 };
     for (size_t i = 0; i < arguments.size(); ++i)
-        *inputs[i] = toInput (arguments[i]);
-    return runKernel (*row, call);
+        *inputs[i] = toKernelInput (arguments[i]);
+    return runKernel (*kernel, call);
 }
 
-// A function may have several kernels, each for arguments of one shape: S is a series, N a number. Null: none computes it.
+// The kernel, a loop over all bars, that computes a function. Functions such as MA (X, N) have two: one for a number N, and one for a series N.
 const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
 {
-    const auto findFirst = [id] (std::initializer_list<Shape> shapes) -> const KernelRow*
-    {
-        for (const auto shape : shapes)
-            if (const auto* row = findKernel (id, shape))
-                return row;
-        return nullptr;
-    };
-    switch (arguments.size())
-    {
-        case 1:  return findFirst ({ Shape::series });
-        case 2:  return arguments[1].isNumber() ? findFirst ({ Shape::seriesAndNumber, Shape::twoSeries }) : findFirst ({ Shape::twoSeries });
-        case 3:  return findFirst ({ Shape::threeSeries, Shape::twoSeriesAndNumber, Shape::seriesAndTwoNumbers });
-        case 4:  return findFirst ({ Shape::fourSeries });
-        default: return nullptr;
-    }
+    const bool isSecondNumber = arguments.size() == 2 && arguments[1].isNumber();
+    const auto* kernelForNumber = isSecondNumber ? findKernel (id, Shape::seriesAndNumber) : nullptr;
+    if (kernelForNumber != nullptr)
+        return kernelForNumber;
+    using enum Shape;
+    for (const auto shape : { series, twoSeries, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
+        if (const auto* kernel = findKernel (id, shape))
+            return kernel;
+    return nullptr;
 }
 
-// Computes a series with a kernel. It begins at the first bar for which the kernel has a result.
-Value Evaluator::runKernel (const KernelRow& row, KernelCall call)
+// Computes a function for all bars with its kernel. The result begins at the first bar for which the kernel finds a value.
+Value Evaluator::runKernel (const KernelRow& kernel, KernelCall call)
 {
-    const double valuesPerBar = row.readsWindows ? getLongestWindow (row, call) : 1;
+    const double valuesPerBar = kernel.readsWindows ? getLongestWindow (kernel, call) : 1;
     countTowardsWorkLimit (barCount * valuesPerBar);
+
     auto result = makeSeries();
     call.barCount = barCount;
     call.out = result->values.data();
-    const int firstInput = std::max ({ call.argument1.firstValid, call.argument2.firstValid, call.argument3.firstValid, call.argument4.firstValid });
-    result->setSize (barCount, firstInput < barCount ? row.kernel (call) : -1);
+    const int firstCompleteBar = std::max ({ call.argument1.firstValid, call.argument2.firstValid,
+                                             call.argument3.firstValid, call.argument4.firstValid });
+    if (firstCompleteBar < barCount)
+        result->setSize (barCount, kernel.compute (call));
     return result;
 }
 
-// How many values a function as MA (CLOSE, 20) reads for each bar, at most. The length of its window is a number among the arguments; which
-// one differs, so the largest counts. With two series, the second has a length for each bar.
-double Evaluator::getLongestWindow (const KernelRow& row, const KernelCall& call) const
+// How many values a function such as MA (CLOSE, 20) reads for each bar, at most. The length of its window is one of its numbers, but not the same one
+// for all functions, so the largest number counts. If the second argument is a series, it has a window length for each bar.
+double Evaluator::getLongestWindow (const KernelRow& kernel, const KernelCall& call) const
 {
     double longest = 1;
-    if (row.shape == Shape::twoSeries)
-        for (int i = call.argument2.firstValid; i < barCount; ++i)
-            longest = std::max (longest, std::abs (call.argument2.values[i]));
+    if (kernel.shape == Shape::twoSeries)
+    {
+        for (int bar = call.argument2.firstValid; bar < barCount; ++bar)
+            longest = std::max (longest, std::abs (call.argument2.values[bar]));
+    }
     else
         longest = std::max ({ longest, call.argument1.number, call.argument2.number, call.argument3.number });
     return std::min<double> (longest, barCount);
 }
 
-// What a function without arguments tells of each bar: OPEN, VOL, DATE, ... It's read once for all formulas over these bars.
-Evaluator::Series Evaluator::getBarField (int id)
-{
-    auto& series = barFields[id];
-    if (series != nullptr)
-        return series;
-
-    series = makeSeries();
-    double* out = series->values.data();
-    if (findFunction (id)->name == "TR")
-    {
-        fillTrueRange (out);
-        series->setSize (barCount, 1);                // the first bar has no close before it
-        return series;
-    }
-    const bool isKnown = fillBarData (id, period, *bars, out);
-    const auto* first = std::find_if (out, out + barCount, [] (double value) { return value != invalidValue; });     // money flows begin late
-    series->setSize (barCount, isKnown ? static_cast<int> (first - out) : -1);
-    return series;
-}
-
-// The true range of a bar: from its low, or the close before if that is lower, to its high, or the close before if that is higher.
-void Evaluator::fillTrueRange (double* out) const
-{
-    for (size_t i = 1; i < bars->size(); ++i)
-    {
-        const auto& bar = (*bars)[i];
-        const double formerClose = (*bars)[i - 1].close;
-        out[i] = std::max ({ bar.high - bar.low, bar.high - formerClose, formerClose - bar.low });
-    }
-}
-
-// Functions of one value: single numbers follow the rules of numberFunctions, series those of a kernel.
-Value Evaluator::callElement (int id, Arguments arguments)
+// Functions of one value. A number gives a number by the rules of numberFunctions, and a series gives a series, which a kernel computes.
+Value Evaluator::callWithOneValue (int id, Arguments arguments)
 {
     return arguments[0].isNumber() ? Value (numberFunctions.at (id) (arguments[0].number)) : callKernel (id, arguments);
 }

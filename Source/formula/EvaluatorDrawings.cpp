@@ -6,45 +6,34 @@
 #include <algorithm>
 #include <array>
 
-namespace {
-
-// Where an argument goes: into FormulaDraw::series, numbers or text. An argument that is a text always goes to the text.
-enum Target : char
+// What an argument of a drawing function tells: one of the series or numbers of FormulaDraw, or its text.
+enum class DrawingPart : char
 {
     series1, series2, series3, series4, number1, number2, number3, text,
     series2OrNumber1,                                 // as the caller has given a series or a number
     icon, decimals                                    // number1, within its limits
 };
 
-struct Layout
-{
-    std::string_view function;
-    std::array<Target, 5> targets;
-};
+namespace {
 
-constexpr std::array<Layout, 22> layouts { {
+using enum DrawingPart;
+
+// For each argument of a drawing function the part that it fills.
+using Parts = std::array<DrawingPart, 5>;
+const auto partsOfDrawings = indexByFunction<Parts> ({
     { "DRAWICON", { series1, series2, number1 } },
     { "DRAWTEXT", { series1, series2, text } },
-    { "FILLRGN", { series1, series2, series3 } },
-    { "FILLRGNEX", { series1, series2, series3 } },
-    { "DRAWBAND", { series1, series2, series3 } },
-    { "DRAWLINE", { series1, series2, series3, series4, number1 } },
-    { "STICKLINE", { series1, series2, series3, series4, number1 } },
-    { "KLINE", { series1, series2, series3, series4, number1 } },
-    { "DRAWSL", { series1, series2, series3, series4, number1 } },
-    { "STICKLINEUD", { series1, series2, series3, series4, number1 } },
-    { "STICKLINEEX", { series1, series2, series3, series4, number1 } },
+    { "FILLRGN FILLRGNEX DRAWBAND", { series1, series2, series3 } },
+    { "DRAWLINE STICKLINE KLINE DRAWSL STICKLINEUD STICKLINEEX", { series1, series2, series3, series4, number1 } },
     { "DRAWTEXTEX", { series1, series2OrNumber1, number2, number3, text } },
     { "EXPLAINEX", { series1, text, series2, decimals, number2 } },
     { "DRAWNUMBER", { series1, series2, series3, decimals } },
     { "PLANELINEEX", { series1, series2, series3, number1 } },
     { "DRAWGBK", { series1, series2OrNumber1, number2, number3 } },
-    { "POLYLINE", { series1, series2 } },
-    { "PARTLINE", { series1, series2 } },
-    { "EXPLAIN", { series1, series2 } },
-    { "DRAWBKBMP", { series1, series2 } },
+    { "POLYLINE PARTLINE EXPLAIN DRAWBKBMP", { series1, series2 } },
     { "EXPLAINICON", { series1, icon } },
-    { "VERTLINE", { series1 } } } };
+    { "VERTLINE", { series1 } },
+});
 
 constexpr size_t maxDrawings = 1000;
 
@@ -61,50 +50,57 @@ double getNumberWithin (const Value& argument, double lowest, double highest)
 
 }
 
-// Notes what a drawing function is to draw, with all its arguments. A call gives its first argument, the condition, as its value.
+// Carries out a call of a drawing function, such as DRAWICON (condition, price, 1): keeps all its arguments for the charts, which draw it.
+// The value of the call is its first argument, the condition.
 Value Evaluator::draw (int id, Arguments arguments)
 {
-    const auto layout = std::ranges::find (layouts, findFunction (id)->name, &Layout::function);
-    if (layout == layouts.end() || drawings.size() >= maxDrawings)
+    const auto parts = partsOfDrawings.find (id);
+    if (parts == partsOfDrawings.end() || drawings.size() >= maxDrawings)
         throw Failure { formula_errors::runFailed };
 
     auto drawing = std::make_shared<FormulaDraw>();
     drawing->drawCode = getDrawCode (id);
     for (size_t i = 0; i < arguments.size(); ++i)
-    {
-        Value& argument = arguments[i];
-        Target target = layout->targets[i];
-        if (argument.isText())
-        {
-            drawing->text = argument.text;
-            const bool isNameOfIcon = target == number1;
-            if (isNameOfIcon)
-                drawing->numbers[0] = -1;                // icons have numbers only, so none is drawn
-            continue;
-        }
-
-        if (target == series2OrNumber1)
-            target = argument.isSeries() ? series2 : number1;
-        if (target <= series4)
-            copySeries (argument, drawing->series[static_cast<size_t> (target)]);
-        else if (target <= number3)
-            drawing->numbers[static_cast<size_t> (target - number1)] = getNumber (argument);
-        else if (target == icon)
-            drawing->numbers[0] = getNumberWithin (argument, 1, 4);
-        else if (target == decimals)
-            drawing->numbers[0] = getNumberWithin (argument, 0, 10);
-    }
+        addToDrawing (*drawing, parts->second[i], arguments[i]);
     drawings.push_back (std::move (drawing));
     return arguments[0];
 }
 
-// A drawing needs values of its own: those of the run are written again. An invalid series leaves the copy empty.
+// Puts an argument of a drawing function where charts look for it. A text always becomes the drawing's text.
+void Evaluator::addToDrawing (FormulaDraw& drawing, DrawingPart part, Value& argument)
+{
+    if (argument.isText())
+    {
+        drawing.text = argument.text;
+        if (part == number1)                             // icons have numbers and no names, so this one isn't drawn
+            drawing.numbers[0] = -1;
+        return;
+    }
+
+    switch (part)
+    {
+        case series1:  return copySeries (argument, drawing.series[0]);
+        case series2:  return copySeries (argument, drawing.series[1]);
+        case series3:  return copySeries (argument, drawing.series[2]);
+        case series4:  return copySeries (argument, drawing.series[3]);
+        case number1:  drawing.numbers[0] = getNumber (argument); break;
+        case number2:  drawing.numbers[1] = getNumber (argument); break;
+        case number3:  drawing.numbers[2] = getNumber (argument); break;
+        case icon:     drawing.numbers[0] = getNumberWithin (argument, 1, 4); break;
+        case decimals: drawing.numbers[0] = getNumberWithin (argument, 0, 10); break;
+        case text:     break;                            // only a text can be written
+        case series2OrNumber1: return addToDrawing (drawing, argument.isSeries() ? series2 : number1, argument);
+    }
+}
+
+// Copies the values of an argument into a drawing, because later runs write over its series. A series without values leaves the copy empty.
 void Evaluator::copySeries (Value& argument, CDataArray& copy)
 {
     convertToSeries (argument);
     if (! argument.isValidSeries())
         return;
     countTowardsMemoryLimit (barCount * static_cast<double> (sizeof (double)));
-    copy.values.assign (argument.series->values.begin(), argument.series->values.begin() + barCount);
+    const auto values = getValuesOfBars (argument.series);
+    copy.values.assign (values.begin(), values.end());
     copy.setSize (barCount, argument.series->firstValid);
 }

@@ -11,9 +11,11 @@
 
 namespace {
 
-constexpr double truthThreshold = 0.0001;
 constexpr double largestExponent = 10000;
-constexpr double costlyWork = 100;                    // a value that takes as long as so many simple ones
+constexpr double workPerSlowValue = 100;              // a value that takes as long as so many simple ones
+
+// Whether a condition of a formula holds. Only numbers close to 0 are false.
+bool isTrue (double condition) { return std::abs (condition) >= 0.0001; }
 
 // The number itself, or the latest value of a series. 0 for an invalid series.
 double getLatest (const Value& value)
@@ -23,15 +25,11 @@ double getLatest (const Value& value)
     return value.isValidSeries() ? value.series->getLast() : 0;
 }
 
-// Where the rank-th smallest value stands, counted from 1. Of equal values the first counts as smaller. 0: there are fewer values.
-int64_t findPlaceOfSmallest (std::span<const double> values, int64_t rank)
+// The first bar that has a value; the number of bars if none has.
+int findFirstValue (std::span<const double> valuesOfBars)
 {
-    if (rank < 1 || rank > static_cast<int64_t> (values.size()))
-        return 0;
-    std::vector<size_t> order (values.size());
-    std::iota (order.begin(), order.end(), 0);
-    std::ranges::stable_sort (order, isLess, [&] (size_t i) { return values[i]; });
-    return static_cast<int64_t> (order[static_cast<size_t> (rank - 1)]) + 1;
+    const auto first = std::ranges::find_if (valuesOfBars, [] (double value) { return value != invalidValue; });
+    return static_cast<int> (first - valuesOfBars.begin());
 }
 
 }
@@ -41,56 +39,68 @@ Value Evaluator::callNothing (int, Arguments) { return {}; }
 Value Evaluator::callZero (int, Arguments) { return 0.0; }
 Value Evaluator::callEmptyText (int, Arguments) { return std::string(); }
 
-// Functions without arguments that give one number, not a series.
+// The values of a function without arguments, such as OPEN, VOL or DATE, for all bars. They are read once for all formulas over these bars.
+Evaluator::Series Evaluator::getBarField (int id)
+{
+    auto& series = barFields[id];
+    if (series != nullptr)
+        return series;
+    series = makeSeries();
+    fillBarData (id, period, *bars, series->values.data());
+    series->setSize (barCount, findFirstValue (getValuesOfBars (series)));           // money flows are missing at old bars
+    return series;
+}
+
+// Functions without arguments that give one number for all bars.
 Value Evaluator::callConstant (int id, Arguments)
 {
-    const auto name = findFunction (id)->name;
-    const auto getNow = [this] { return MarketTime (listener != nullptr ? listener->getTime() : std::time (nullptr)); };
-    return name == "VOLUNIT"     ? 100.0
-         : name == "CAPITAL"     ? security.capital
-         : name == "DRAWNULL"    ? DBL_MAX
-         : name == "DATATYPE"    ? static_cast<double> (period)
-         : name == "CURRENTDATE" ? static_cast<double> (getNow().getDate())
-         : name == "CURRENTTIME" ? static_cast<double> (getNow().getTime())
-                                 : static_cast<double> (barCount);               // DATACOUNT
+    const auto function = findFunction (id)->name;
+    if (function == "CAPITAL")
+        return security.capital;
+    if (function == "DATATYPE")
+        return static_cast<double> (period);
+    if (function == "DATACOUNT")
+        return static_cast<double> (barCount);
+    if (function == "VOLUNIT")                           // how many shares are a lot
+        return 100.0;
+    if (function == "DRAWNULL")                          // a point with this value isn't drawn
+        return DBL_MAX;
+    const MarketTime now (listener != nullptr ? listener->getTime() : std::time (nullptr));
+    return static_cast<double> (function == "CURRENTDATE" ? now.getDate() : now.getTime());
 }
 
-// BARPOS counts the bars from 1. BARSTATUS is 1 at the first bar and 2 at the last, ISLASTBAR is 1 at the last, and both are 0 elsewhere.
+// BARPOS counts the bars from 1. BARSTATUS is 1 at the first bar, 2 at the last and 0 between them. ISLASTBAR is 1 at the last bar and 0 before.
 Value Evaluator::callPosition (int id, Arguments)
 {
-    const auto name = findFunction (id)->name;
     auto series = makeConstant (0);
-    if (barCount == 0)
-        return series;
-    auto& values = series->values;
-    auto& lastValue = values[static_cast<size_t> (barCount) - 1];
-    if (name == "BARPOS")
-        std::iota (values.begin(), values.begin() + barCount, 1.0);
-    if (name == "BARSTATUS")
-        values[0] = 1;
-    if (name != "BARPOS")
-        lastValue = name == "BARSTATUS" ? 2 : 1;
+    const auto values = getValuesOfBars (series);
+    const auto function = findFunction (id)->name;
+    if (function == "BARPOS")
+        std::iota (values.begin(), values.end(), 1.0);
+    else if (barCount > 0)
+    {
+        values.front() = function == "BARSTATUS" ? 1 : 0;
+        values.back() = function == "BARSTATUS" ? 2 : 1;
+    }
     return series;
 }
 
-// A series from values that may be more or fewer than the bars: the newest value belongs to the newest bar.
-Evaluator::Series Evaluator::getExtra (const std::vector<double>& values)
+// PE and INDEXMPE: the price-earnings ratio of the security or its industry. The newest ratio belongs to the newest bar, however many there are.
+Value Evaluator::callPriceEarnings (int id, Arguments)
 {
+    const std::span<const double> ratios (findFunction (id)->name == "PE" ? extra.pe : extra.industryPe);
     auto series = makeConstant (invalidValue);
-    const auto count = std::min (values.size(), static_cast<size_t> (barCount));
-    const auto end = series->values.begin() + barCount;
-    std::copy_backward (values.end() - static_cast<std::ptrdiff_t> (count), values.end(), end);
-    const auto first = std::find_if (series->values.begin(), end, [] (double value) { return value != invalidValue; });
-    series->setSize (barCount, first == end ? -1 : static_cast<int> (first - series->values.begin()));
+    const auto values = getValuesOfBars (series);
+    const size_t count = std::min (ratios.size(), values.size());
+    std::ranges::copy (ratios.last (count), values.last (count).begin());
+    series->setSize (barCount, findFirstValue (values));
     return series;
 }
 
-Value Evaluator::callExtra (int id, Arguments) { return getExtra (findFunction (id)->name == "PE" ? extra.pe : extra.industryPe); }
-
-// Prices of the market's index. INDEXO and those after it have the order of the fields.
+// INDEXO to INDEXDEC: a field of the market's index, such as its opening price. These functions have the order in which getQuote numbers the fields.
 Value Evaluator::callIndex (int id, Arguments) { return getQuote (security.indexCode, id - getFunctionId ("INDEXO")); }
 
-// UBOUND and LBOUND: the numbers of the last and the first bar for which a series has a value. Bars count from 1; 0: there is none.
+// LBOUND (X): the first bar for which the series X has a value, counted from 1; 0 if it has none. UBOUND (X): the last bar.
 Value Evaluator::callBound (int id, Arguments arguments)
 {
     if (findFunction (id)->name == "UBOUND")
@@ -98,12 +108,12 @@ Value Evaluator::callBound (int id, Arguments arguments)
     return arguments[0].isValidSeries() ? arguments[0].series->firstValid + 1.0 : 0.0;
 }
 
-// RAND (N): a whole number from 1 to N.
+// RAND (N): a random whole number from 1 to N, whose sign doesn't count.
 Value Evaluator::callRandom (int, Arguments arguments)
 {
     thread_local std::minstd_rand generator { std::random_device {}() };
-    const int64_t limit = std::max<int64_t> (std::abs (toWholeNumber (std::round (arguments[0].number))), 1);
-    return static_cast<double> (std::uniform_int_distribution<int64_t> (1, limit) (generator));
+    const int64_t largest = std::max<int64_t> (std::abs (toWholeNumber (std::round (arguments[0].number))), 1);
+    return static_cast<double> (std::uniform_int_distribution<int64_t> (1, largest) (generator));
 }
 
 // SYSPARAM (N): a value of the chart, which only its owner knows.
@@ -113,24 +123,25 @@ Value Evaluator::callSystemValue (int, Arguments arguments)
     return listener != nullptr ? listener->getSystemValue (static_cast<int> (type)) : 0.0;
 }
 
-// COST (P): the price below which P percent of the shares were bought by those who hold them. WINNER (price): the part bought below a price.
-Value Evaluator::callChips (int id, Arguments arguments)
+// COST (P): the price below which P percent of all shares were bought. WINNER (price): which part of all shares, 0 to 1, was bought below a price.
+Value Evaluator::callCostOrWinner (int id, Arguments arguments)
 {
-    if (arguments[0].isSeries() && ! arguments[0].isValidSeries())
+    if (arguments[0].isInvalidSeries())
         return {};
-    countTowardsWorkLimit (barCount * costlyWork);
+    countTowardsWorkLimit (barCount * workPerSlowValue);
     if (shareDistribution == nullptr)
         shareDistribution = std::make_unique<Winner_Calc>();
     auto result = makeSeries();
     const auto question = findFunction (id)->name == "COST" ? Winner_Calc::Question::cost : Winner_Calc::Question::winner;
-    result->setSize (barCount, shareDistribution->calculate (question, security.capital, *bars, toInput (arguments[0]), result->values.data()));
+    const int firstResult = shareDistribution->calculate (question, security.capital, *bars, toKernelInput (arguments[0]), result->values.data());
+    result->setSize (barCount, firstResult);
     return result;
 }
 
-// Functions of two values. Two numbers are computed here, series by a kernel.
-Value Evaluator::callPair (int id, Arguments arguments)
+// Functions of two values. Two numbers give a number, which is computed here. With a series, a kernel computes a series.
+Value Evaluator::callWithTwoValues (int id, Arguments arguments)
 {
-    static const auto functions = indexByFunction<double (*) (double, double)> ({
+    static const auto functionsOfNumbers = indexByFunction<double (*) (double, double)> ({
         { "MOD", [] (double a, double b) { return std::trunc (b) == 0 ? 0.0 : std::fmod (std::trunc (a), std::trunc (b)); } },
         { "MAX", [] (double a, double b) { return std::max (a, b); } },
         { "MIN", [] (double a, double b) { return std::min (a, b); } },
@@ -139,31 +150,33 @@ Value Evaluator::callPair (int id, Arguments arguments)
     });
     if (! arguments[0].isNumber() || ! arguments[1].isNumber())
         return callKernel (id, arguments);
-    return functions.at (id) (arguments[0].number, arguments[1].number);
+    return functionsOfNumbers.at (id) (arguments[0].number, arguments[1].number);
 }
 
-// VALUEWHEN (condition, data): the data of the latest bar at which the condition held.
+// VALUEWHEN (condition, data): the data of the latest bar at which the condition held, and 0 before it held for the first time. If the condition
+// already held before the data begin, the result begins with the data.
 Value Evaluator::callValueWhen (int, Arguments arguments)
 {
     for (auto& argument : arguments)
         convertToSeries (argument);
     if (! arguments[0].isValidSeries() || ! arguments[1].isValidSeries())
         return {};
-    const auto &condition = *arguments[0].series, &data = *arguments[1].series;
+
+    const KernelInput condition = toKernelInput (arguments[0]), data = toKernelInput (arguments[1]);
     auto result = makeSeries();
-    int firstValid = condition.firstValid;
+    double* out = result->values.data();
     double latest = 0;
-    for (int i = condition.firstValid; i < barCount; ++i)
+    bool heldBeforeData = false;
+    for (int bar = condition.firstValid; bar < barCount; ++bar)
     {
-        const auto bar = static_cast<size_t> (i);
-        const bool holds = std::abs (condition.values[bar]) >= truthThreshold;
-        if (holds && i < data.firstValid)             // the result can only begin with the data
-            firstValid = data.firstValid;
-        else if (holds)
+        const bool holds = isTrue (condition.values[bar]);
+        if (holds && bar >= data.firstValid)
             latest = data.values[bar];
-        result->values[bar] = latest;
+        else if (holds)
+            heldBeforeData = true;
+        out[bar] = latest;
     }
-    result->setSize (barCount, firstValid);
+    result->setSize (barCount, heldBeforeData ? data.firstValid : condition.firstValid);
     return result;
 }
 
@@ -174,59 +187,63 @@ Evaluator::Variable& Evaluator::getArgumentVariable (const Value& argument)
     return getVariable (static_cast<int> (bits & 0xffff));
 }
 
-// SETLBOUND (X, N): the series X begins at bar N, counted from 1. With 0 it has no value at all. Bars that had none before get 0.
+// SETLBOUND (X, N): from now on the values of the series X begin at bar N, counted from 1. Bars from there on that had no value get 0.
+// The result is N. If there is no bar N, X loses all its values, and the result is 0.
 Value Evaluator::callSetLowerBound (int, Arguments arguments)
 {
     auto& value = getArgumentVariable (arguments[0]).value;
     computeIfPending (value);
     convertToSeries (value);
-    if (! value.isSeries() || value.series == nullptr)
+    if (value.series == nullptr)                         // a text, or nothing yet
         return 0.0;
 
-    const int64_t given = toWholeNumber (arguments[1].number);
-    const int firstBar = given >= 1 && given <= barCount ? static_cast<int> (given) : 0;
     value.series = getWritable (value.series);
     auto& series = *value.series;
-    const int formerFirst = series.firstValid < 0 ? barCount : series.firstValid;
-    if (firstBar > 0)
-        for (int i = firstBar - 1; i < formerFirst; ++i)
-            series.values[static_cast<size_t> (i)] = 0;
-    series.firstValid = firstBar - 1;
-    return static_cast<double> (firstBar);
+    const int64_t barNumber = toWholeNumber (arguments[1].number);
+    const bool exists = barNumber >= 1 && barNumber <= barCount;
+    const int newFirst = exists ? static_cast<int> (barNumber) - 1 : -1;             // -1: no bar has a value
+    const int formerFirst = series.isValid() ? series.firstValid : barCount;
+    if (exists && newFirst < formerFirst)
+        std::fill (series.values.begin() + newFirst, series.values.begin() + formerFirst, 0.0);
+    series.firstValid = newFirst;
+    return newFirst + 1.0;
 }
 
-// IF (condition, yes, no): a series, if one of the three is a series, else one of the two numbers or texts.
+// IF (condition, yes, no): for each bar the value of yes or no. If one of them is a text, or all three are numbers, one choice is made for all bars.
 Value Evaluator::callIf (int id, Arguments arguments)
 {
     auto &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
-    const bool isSingle = yes.isText() || no.isText() || (condition.isNumber() && yes.isNumber() && no.isNumber());
-    if (isSingle)
-        return std::abs (getLatest (condition)) >= truthThreshold ? std::move (yes) : std::move (no);
+    const bool choosesOnce = yes.isText() || no.isText() || std::ranges::all_of (arguments, &Value::isNumber);
+    if (choosesOnce)
+        return isTrue (getLatest (condition)) ? std::move (yes) : std::move (no);
+
     for (auto& argument : arguments)
         convertToSeries (argument);
     if (! condition.isValidSeries())
         return {};
 
+    // A branch without values begins after the last bar, so none of its values is chosen. But the kernel reads them, and gets those of the condition.
     KernelCall call;
-    call.argument1 = toInput (condition);
-    const KernelInput neverValid { call.argument1.values, barCount, 0 };         // begins behind the last bar, so its values aren't read
-    const auto getBranch = [&] (const Value& value) { return value.isValidSeries() ? toInput (value) : neverValid; };
-    call.argument2 = getBranch (yes);
-    call.argument3 = getBranch (no);
+    call.argument1 = toKernelInput (condition);
+    const KernelInput emptyBranch { .values = call.argument1.values, .firstValid = barCount };
+    call.argument2 = yes.isValidSeries() ? toKernelInput (yes) : emptyBranch;
+    call.argument3 = no.isValidSeries() ? toKernelInput (no) : emptyBranch;
     call.barCount = barCount;
     auto result = makeSeries();
     call.out = result->values.data();
-    result->setSize (barCount, findKernel (id, Shape::threeSeries)->kernel (call));
+    result->setSize (barCount, findKernel (id, Shape::threeSeries)->compute (call));
     return result;
 }
 
-// BETWEEN (X, A, B) and RANGE (X, A, B): 1 if X lies between A and B, else 0. For BETWEEN, A may be the larger one.
+// RANGE (X, A, B): 1 if X lies between A and B, else 0. BETWEEN (X, A, B): the same, but A may also be the larger one.
 Value Evaluator::callBetween (int id, Arguments arguments)
 {
     if (! std::ranges::all_of (arguments, &Value::isNumber))
         return callKernel (id, arguments);
     const double x = arguments[0].number, a = arguments[1].number, b = arguments[2].number;
-    return (a < x && x < b) || (findFunction (id)->name == "BETWEEN" && b < x && x < a) ? 1.0 : 0.0;
+    const bool mayBeReversed = findFunction (id)->name == "BETWEEN";
+    const bool isBetween = (a < x && x < b) || (mayBeReversed && b < x && x < a);
+    return isBetween ? 1.0 : 0.0;
 }
 
 // COLORRGB (red, green, blue) as one number, 0xRRGGBB.
@@ -234,115 +251,139 @@ Value Evaluator::callColour (int, Arguments arguments)
 {
     int64_t colour = 0;
     for (const auto& argument : arguments)
-        colour = colour * 256 | std::clamp<int64_t> (toWholeNumber (getLatest (argument)), 0, 255);
+        colour = colour * 0x100 + std::clamp<int64_t> (toWholeNumber (getLatest (argument)), 0, 0xff);
     return static_cast<double> (colour);
 }
 
-// ZIG (path, percent) and its relatives follow a path of prices from one turn to the next. PEAK (path, percent, M) and others look for the
-// M-th turn back. The path is a series, or a number that chooses prices of the bars.
+// ZIG (path, threshold) and its relatives draw lines from one turn of a path to the next. PEAK (path, threshold, M) and its relatives find the
+// M-th turn back. The path turns where it goes back by the threshold. It is a series, or a number that chooses prices of the bars.
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
-    const bool findsOneTurn = arguments.size() > 2;
-    const double percent = arguments[1].number;          // so much change counts as a turn
-    if (! arguments[0].isNumber())
-    {
-        const bool isTooSmall = findsOneTurn && toCount (percent).value_or (0) < 1;
-        return isTooSmall ? Value() : callKernel (id, arguments);
-    }
-    constexpr const char* paths[] { "OPEN", "HIGH", "LOW", "CLOSE", "LOW" };
-    constexpr int lowsAndHighs = 4;                      // turns up at lows, and down at highs
-    const auto path = toCount (arguments[0].number);
-    if (! path || *path > lowsAndHighs || ! (percent > smallestNonZero) || barCount == 0)
+    if (arguments[0].isNumber())
+        return findTurnsOfPrices (id, arguments);
+    const bool findsOneTurn = arguments.size() == 3;
+    if (findsOneTurn && toCount (arguments[1].number).value_or (0) < 1)              // over a series, these need a threshold of at least 1
         return {};
-
-    const auto values = getBarField (getFunctionId (paths[*path]));
-    const auto highs = *path == lowsAndHighs ? getBarField (getFunctionId ("HIGH")) : nullptr;
-    KernelCall call;
-    call.argument1.values = values->values.data();
-    call.argument2.number = percent;
-    call.argument3.number = findsOneTurn ? arguments[2].number : 0;
-    call.argument4.values = highs != nullptr ? highs->values.data() : nullptr;
-    return runKernel (*findKernel (id, findsOneTurn ? Shape::seriesAndTwoNumbers : Shape::seriesAndNumber), call);
+    return callKernel (id, arguments);
 }
 
-// SAR (N, step, limit): the parabolic stop, a price that follows the trend ever closer until it's crossed. SARTURN tells where that is.
+// ZIG (path, threshold), PEAK (path, threshold, M) and their relatives for a path of prices: 0 open, 1 high, 2 low, 3 close. With 4, the path turns
+// down at highs and up at lows.
+Value Evaluator::findTurnsOfPrices (int id, Arguments arguments)
+{
+    constexpr const char* prices[] { "OPEN", "HIGH", "LOW", "CLOSE", "LOW" };
+    constexpr int lowsAndHighs = 4;
+    const auto path = toCount (arguments[0].number);
+    const double threshold = arguments[1].number;
+    if (! path || *path > lowsAndHighs || ! (threshold > smallestNonZero) || barCount == 0)
+        return {};
+
+    // The series stay in barFields, so their values can be handed on.
+    const auto getPrices = [this] (const char* function) { return getBarField (getFunctionId (function))->values.data(); };
+    KernelCall call;
+    call.argument1.values = getPrices (prices[*path]);
+    if (*path == lowsAndHighs)
+        call.argument4.values = getPrices ("HIGH");
+    call.argument2.number = threshold;
+    if (arguments.size() == 2)
+        return runKernel (*findKernel (id, Shape::seriesAndNumber), call);
+    call.argument3.number = arguments[2].number;
+    return runKernel (*findKernel (id, Shape::seriesAndTwoNumbers), call);
+}
+
+// SAR (N, step, limit): the parabolic stop, a price that follows the trend. SARTURN: 1 where the trend turns up, -1 where it turns down, else 0.
 Value Evaluator::callParabolic (int id, Arguments arguments)
 {
     if (! std::ranges::all_of (arguments, &Value::isNumber) || barCount < 2)
         return {};
     const auto highs = getBarField (getFunctionId ("HIGH")), lows = getBarField (getFunctionId ("LOW"));
-    KernelCall call;                                     // the kernel takes three numbers, and finds highs and lows beside the first two
+    KernelCall call;                                     // the kernel takes the highs and lows together with the first two numbers
     call.argument1 = { .values = highs->values.data(), .number = arguments[0].number };
     call.argument2 = { .values = lows->values.data(), .number = arguments[1].number };
     call.argument3.number = arguments[2].number;
     return runKernel (*findKernel (id, Shape::threeNumbers), call);
 }
 
-// SORT (X, A, B, D) sorts the elements A to B of a variable, downwards unless D is 0, and gives their number. SORTPOS (X, A, B, K) changes
-// nothing, and tells where the K-th smallest of them is. Elements count from 1; 0: there is none.
-Value Evaluator::callSort (int id, Arguments arguments)
+// What SORT (X, A, B, ...) and SORTPOS (X, A, B, ...) work on: the elements A to B of the array or series X, as far as they exist.
+Evaluator::Elements Evaluator::getElementsToSort (Arguments arguments)
 {
     auto& variable = getArgumentVariable (arguments[0]);
-    std::span<double> elements;
-    int64_t lowest = 1;
     computeIfPending (variable.value);
+    std::span<double> all;
+    int64_t firstExisting = 1;
     if (variable.isArray)
-        elements = variable.numbers;
+        all = variable.numbers;
     else if (variable.value.isValidSeries())
     {
         variable.value.series = getWritable (variable.value.series);
-        elements = { variable.value.series->values.data(), static_cast<size_t> (barCount) };
-        lowest = variable.value.series->firstValid + 1;
+        all = getValuesOfBars (variable.value.series);
+        firstExisting = variable.value.series->firstValid + 1;
     }
 
-    const auto first = std::max (toWholeNumber (arguments[1].number), lowest);
-    const auto last = std::min (toWholeNumber (arguments[2].number), static_cast<int64_t> (elements.size()));
+    const auto first = std::max (toWholeNumber (arguments[1].number), firstExisting);
+    const auto last = std::min (toWholeNumber (arguments[2].number), static_cast<int64_t> (all.size()));
     if (first > last)
-        return 0.0;
-    const auto part = elements.subspan (static_cast<size_t> (first - 1), static_cast<size_t> (last - first + 1));
-    countTowardsWorkLimit (static_cast<double> (part.size()) * 16); // each element is compared about so often
-    if (findFunction (id)->name == "SORTPOS")
-    {
-        const int64_t place = findPlaceOfSmallest (part, toWholeNumber (arguments[3].number));
-        return place == 0 ? 0.0 : static_cast<double> (first + place - 1);
-    }
-
-    std::ranges::sort (part, isLess);
-    const bool isDownwards = toWholeNumber (arguments[3].number) != 0;
-    if (isDownwards)
-        std::ranges::reverse (part);
-    return static_cast<double> (part.size());
+        return {};
+    const auto count = static_cast<size_t> (last - first + 1);
+    constexpr double comparisonsPerElement = 16;
+    countTowardsWorkLimit (static_cast<double> (count) * comparisonsPerElement);
+    return { .values = all.subspan (static_cast<size_t> (first - 1), count), .firstNumber = static_cast<size_t> (first) };
 }
 
-// OPTION and DELTA to IMV: the theoretical price of an option, and how it reacts. Type, interest and dividend are the same for all bars.
+// SORT (X, A, B, D): sorts the elements A to B of an array or series, downwards unless D is 0. Gives their number.
+Value Evaluator::callSort (int, Arguments arguments)
+{
+    const auto elements = getElementsToSort (arguments).values;
+    std::ranges::sort (elements, isLess);
+    const bool isDownwards = toWholeNumber (arguments[3].number) != 0;
+    if (isDownwards)
+        std::ranges::reverse (elements);
+    return static_cast<double> (elements.size());
+}
+
+// SORTPOS (X, A, B, K): which of the elements A to B of an array or series is the K-th smallest. Of equal elements, the first counts as smaller.
+Value Evaluator::callSortPosition (int, Arguments arguments)
+{
+    const auto [elements, firstNumber] = getElementsToSort (arguments);
+    const int64_t rank = toWholeNumber (arguments[3].number);
+    if (rank < 1 || rank > static_cast<int64_t> (elements.size()))
+        return 0.0;
+    std::vector<size_t> indices (elements.size());
+    std::iota (indices.begin(), indices.end(), 0);
+    std::ranges::stable_sort (indices, isLess, [values = elements] (size_t i) { return values[i]; });
+    return static_cast<double> (firstNumber + indices[static_cast<size_t> (rank - 1)]);
+}
+
+// OPTION: the theoretical price of an option. DELTA, GAMMA, THETA, VEGA and RHO: how the price reacts. IMV: the implied volatility.
+// Type, interest and dividend are the same for all bars. The other arguments may be series.
 Value Evaluator::callOption (int id, Arguments arguments)
 {
-    const auto figure = static_cast<OptionFigure> (id - getFunctionId ("OPTION"));
-    const auto calculate = [&] (double days, double price, double strike, double volatility)
+    const auto figure = static_cast<OptionFigure> (id - getFunctionId ("OPTION"));           // the functions have the order of OptionFigure
+    const Value &days = arguments[1], &price = arguments[2], &strike = arguments[3], &volatility = arguments[5];
+    const auto calculate = [&] (size_t bar)
     {
-        const double type = arguments[0].number, interest = arguments[4].number, dividend = arguments[6].number;
-        return getOptionFigure (figure, { type, days, price, strike, interest, volatility, dividend });
+        const auto getAtBar = [bar] (const Value& value) { return value.isNumber() ? value.number : value.series->values[bar]; };
+        return getOptionFigure (figure, { .type = arguments[0].number,
+                                          .days = getAtBar (days), .price = getAtBar (price), .strike = getAtBar (strike),
+                                          .interest = arguments[4].number, .volatility = getAtBar (volatility), .dividend = arguments[6].number });
     };
-    Value *days = &arguments[1], *price = &arguments[2], *strike = &arguments[3], *volatility = &arguments[5];
-    const std::array<Value*, 4> varying { days, price, strike, volatility };
+    const std::array varying { &days, &price, &strike, &volatility };
     if (std::ranges::all_of (varying, &Value::isNumber))
-        return calculate (days->number, price->number, strike->number, volatility->number);
+        return calculate (0);                            // the same for all bars
 
-    int first = 0;
-    for (Value* value : varying)
+    int firstBar = 0;
+    for (const Value* value : varying)
     {
-        convertToSeries (*value);
+        if (value->isNumber())
+            continue;
         if (! value->isValidSeries())
             return {};
-        first = std::max (first, value->series->firstValid);
+        firstBar = std::max (firstBar, value->series->firstValid);
     }
-    countTowardsWorkLimit (barCount * costlyWork);
+    countTowardsWorkLimit (barCount * workPerSlowValue);
     auto result = makeSeries();
-    for (auto i = static_cast<size_t> (first); i < static_cast<size_t> (barCount); ++i)
-    {
-        const auto get = [i] (const Value* value) { return value->series->values[i]; };
-        result->values[i] = calculate (get (days), get (price), get (strike), get (volatility));
-    }
-    result->setSize (barCount, first);
+    for (auto bar = static_cast<size_t> (firstBar); bar < bars->size(); ++bar)
+        result->values[bar] = calculate (bar);
+    result->setSize (barCount, firstBar);
     return result;
 }

@@ -16,21 +16,21 @@ namespace {
 constexpr int halfYearBars = quarterBars + 1, yearBars = quarterBars + 2;        // periods that only formulas know
 constexpr size_t maxNestedRuns = 100;
 
-// The number of the minute, day, week, ... in which a time lies. Bars of two securities with the same number belong together.
+// The number of the minute, day, week, ... to which a bar with this time belongs. Bars of two securities with the same number belong together.
 int64_t getPeriodNumber (int64_t time, int period)
 {
-    constexpr int64_t fiveMinutes = 300;
+    constexpr int64_t minute = 60, fiveMinutes = 300;
+    constexpr int firstSunday = 3;                       // 4 January 1970, as days since 1970
     const MarketTime local (time);
     switch (period)
     {
-        case minuteBars:      return divideDown (time, 60);
-        // These bars have the time of their end: 10:00 belongs to 9:55. The five minutes in which they end tell the longer ones apart, too.
+        case minuteBars:      return divideDown (time, minute);
         case fiveMinuteBars:
         case quarterHourBars:
         case halfHourBars:
-        case hourBars:        return divideDown (time - 1, fiveMinutes);
+        case hourBars:        return divideDown (time - 1, fiveMinutes);             // the five minutes at whose end the bar ends
         case dayBars:         return local.days;
-        case weekBars:        return divideDown (local.days - 3, 7);         // from Sunday to Saturday; 1970 began on a Thursday
+        case weekBars:        return divideDown (local.days - firstSunday, 7);       // weeks begin on Sunday
         case monthBars:       return local.year * 12 + local.month;
         case quarterBars:     return local.year * 4 + (local.month - 1) / 3;
         case halfYearBars:    return local.year * 2 + (local.month - 1) / 6;
@@ -39,83 +39,90 @@ int64_t getPeriodNumber (int64_t time, int period)
     }
 }
 
-// In seconds; 0 for bars of a day and longer.
+// How long a bar lasts, in seconds; 0 for bars of a day and longer.
 int64_t getLengthWithinDay (int period)
 {
     constexpr int64_t lengths[] = { 60, 300, 900, 1800, 3600 };
     return period >= minuteBars && period <= hourBars ? lengths[period] : 0;
 }
 
-// The period that a reference names, as "MA#WEEK". Stored codes: MIN1 1 ... MIN60 5, DAY 7, WEEK 8, MONTH 9, YEAR 11; 0: it names none.
+// The period that a reference such as "MA#WEEK" names by a code. If it names none, it means the period of the formula that is running.
 int getPeriodOfCode (int code, int runningPeriod)
 {
-    if (code >= 1 && code <= 5)
-        return minuteBars + code - 1;
-    if (code >= 7 && code <= 9)
-        return dayBars + code - 7;
-    return code == 11 ? yearBars : runningPeriod;
+    constexpr int none = -1;
+    constexpr int periods[] { none, minuteBars, fiveMinuteBars, quarterHourBars, halfHourBars, hourBars,
+                              none, dayBars, weekBars, monthBars, none, yearBars };
+    const bool hasPeriod = code < std::ssize (periods) && periods[code] != none;
+    return hasPeriod ? periods[code] : runningPeriod;
 }
 
-// Fields have the numbers that findField gives to their names, and those of INDEXO to INDEXDEC.
+// A field of a bar. References such as "SH000001$HIGH" number the fields like this, and so do the functions INDEXO to INDEXDEC.
 double getField (const v1::HisQuote& bar, int field)
 {
+    enum { openField, highField, lowField, closeField, volumeField, amountField, advancesField, declinesField };
     switch (field)
     {
-        case 0:  return bar.open;
-        case 1:  return bar.high;
-        case 2:  return bar.low;
-        case 4:  return static_cast<double> (bar.volume);
-        case 5:  return bar.amount;
-        case 6:
-        case 7:  return 0;                               // INDEXADV and INDEXDEC, which aren't counted
-        default: return bar.close;
+        case openField:     return bar.open;
+        case highField:     return bar.high;
+        case lowField:      return bar.low;
+        case volumeField:   return static_cast<double> (bar.volume);
+        case amountField:   return bar.amount;
+        case advancesField:
+        case declinesField: return 0;                    // nobody counts the rising and falling shares
+        case closeField:
+        default:            return bar.close;
     }
 }
 
-// The numbers in "(12, 26, 9)", up to the first that can't be read.
+// Splits a text at the first place of a separator. Without a separator, the second part is empty.
+std::pair<std::string_view, std::string_view> splitAt (char separator, std::string_view text)
+{
+    const size_t place = std::min (text.find (separator), text.size());
+    return { text.substr (0, place), text.substr (std::min (place + 1, text.size())) };
+}
+
+// The numbers in a text such as "12, 26, 9)", up to the first that can't be read.
 std::vector<double> readNumbers (std::string_view text)
 {
     std::vector<double> numbers;
-    while (text.size() > 1)
+    while (! text.empty())
     {
-        text.remove_prefix (1);                          // the bracket, then each comma
+        auto [word, rest] = splitAt (',', text);
+        word.remove_prefix (std::min (word.find_first_not_of (' '), word.size()));
         double number = 0;
-        const auto start = std::min (text.find_first_not_of (' '), text.size());
-        const auto read = std::from_chars (text.data() + start, text.data() + text.size(), number);
-        if (read.ec != std::errc())
+        if (std::from_chars (word.data(), word.data() + word.size(), number).ec != std::errc())
             break;
         numbers.push_back (number);
-        text.remove_prefix (std::min (text.find (','), text.size()));
+        text = rest;
     }
     return numbers;
 }
 
 }
 
-// Puts on the stack what "MA.MA1#WEEK" or "SH000001$CLOSE" gives: the output of a formula, whose arguments lie there, or a field of a security.
+// Puts on the stack what a formula refers to: an output of another formula, as "MA.MA1#WEEK", or a field of a security, as "SH000001$CLOSE".
 void Evaluator::loadReference (const Instruction& instruction)
 {
-    const auto recordIndex = static_cast<size_t> (instruction.byte (0)), argumentCount = static_cast<size_t> (instruction.byte (2));
+    const auto recordIndex = static_cast<size_t> (instruction.byte (0));
     const int fieldOrPeriod = instruction.byte (1);
-    const auto kind = static_cast<uint32_t> (instruction.byte (3));              // bits of reference_kinds
+    const auto argumentCount = static_cast<size_t> (instruction.byte (2));
+    const auto kind = static_cast<uint32_t> (instruction.byte (3));
     if (stack.size() < argumentCount || recordIndex >= formula->references.size())
         throw Failure { runFailed };
+
     std::vector<double> arguments;
-    for (size_t i = stack.size() - argumentCount; i < stack.size(); ++i)
-        arguments.push_back (stack[i].number);
+    for (const auto& argument : std::span (stack).last (argumentCount))
+        arguments.push_back (argument.number);
     stack.resize (stack.size() - argumentCount);
 
     const auto& record = formula->references[recordIndex];
-    const bool isFormula = kind < reference_kinds::quoteField;
-    if (isFormula)
-    {
-        const bool isShifted = (kind & reference_kinds::shifted) != 0;
-        push (getFormulaOutput ({ record.name, record.output, code, getPeriodOfCode (fieldOrPeriod, period), isShifted }, arguments));
-    }
-    else if (kind == reference_kinds::quoteField)
-        push (fieldOrPeriod == capitalField ? getCapital (record.name) : getQuote (record.name, fieldOrPeriod));
-    else
-        push ({});                                       // a function from outside the program, which isn't there
+    if (kind == reference_kinds::quoteField)
+        return push (fieldOrPeriod == capitalField ? getCapital (record.name) : getQuote (record.name, fieldOrPeriod));
+    if (kind > reference_kinds::quoteField)              // a function of another program has no value here
+        return push ({});
+    const bool isShifted = (kind & reference_kinds::shifted) != 0;
+    push (getFormulaOutput ({ .formula = record.name, .output = record.output, .code = code,
+                              .period = getPeriodOfCode (fieldOrPeriod, period), .shifted = isShifted }, arguments));
 }
 
 // The circulating shares of a security. They are the same for all bars.
@@ -125,65 +132,61 @@ Value Evaluator::getCapital (const std::string& otherCode)
     return capital > 0 ? Value (makeConstant (capital)) : Value();
 }
 
-// The bars of any security and period. They are fetched once for a run and all runs within it.
+// The bars of any security and period. They are fetched only once for a formula and all formulas that it refers to.
 std::shared_ptr<const Evaluator::Bars> Evaluator::getBars (const std::string& otherCode, int otherPeriod)
 {
     if (otherCode == code && otherPeriod == period)
         return bars;
-    auto& found = context->bars[{ otherCode, otherPeriod }];
-    if (found == nullptr)
-        found = std::make_shared<const Bars> (listener != nullptr ? listener->getBarSeries (otherCode, otherPeriod) : Bars());
-    return found;
+    auto& fetchedBars = context->bars[{ otherCode, otherPeriod }];
+    if (fetchedBars == nullptr)
+        fetchedBars = std::make_shared<const Bars> (listener != nullptr ? listener->getBarSeries (otherCode, otherPeriod) : Bars());
+    return fetchedBars;
 }
 
-// Finds for each of our bars the bar of another security at the same time, else the next later one, else its last.
+// Finds for each bar of this run the bar of another security from the same minute, day, ... If there is none, the next later bar is taken, and at the
+// end the last one. Empty: the other security has no bars.
 const Evaluator::AlignedBars& Evaluator::alignBars (const std::string& otherCode)
 {
     const auto [entry, isNew] = aligned.try_emplace (otherCode);
-    auto& result = entry->second;
+    auto& alignedBars = entry->second;
     if (! isNew)
-        return result;
-    result.bars = getBars (otherCode, period);
-    if (result.bars->empty())
-        return result;
+        return alignedBars;
 
-    const size_t otherCount = result.bars->size();
+    const Bars& otherBars = *getBars (otherCode, period);                // the run keeps them to its end
+    if (otherBars.empty())
+        return alignedBars;
     size_t other = 0;
-    const auto getOtherPeriod = [&] { return getPeriodNumber ((*result.bars)[other].time, period); };
+    const auto getOtherPeriodNumber = [&] { return getPeriodNumber (otherBars[other].time, period); };
     for (const auto& bar : *bars)
     {
-        const int64_t ourPeriod = getPeriodNumber (bar.time, period);
-        while (other < otherCount && getOtherPeriod() < ourPeriod)
+        const int64_t periodNumber = getPeriodNumber (bar.time, period);
+        while (other < otherBars.size() && getOtherPeriodNumber() < periodNumber)
             ++other;
-        result.indices.push_back (std::min (other, otherCount - 1));
-        if (other < otherCount && getOtherPeriod() == ourPeriod)         // each bar is used once, even if we have two in the same period
+        alignedBars.push_back (&otherBars[std::min (other, otherBars.size() - 1)]);
+        if (other < otherBars.size() && getOtherPeriodNumber() == periodNumber)      // belongs to no other bar of this run
             ++other;
     }
-    return result;
+    return alignedBars;
 }
 
-// A field of another security's bars, as a series over ours.
+// A field of another security's bars, such as its closing prices, as a series over the bars of this run.
 Value Evaluator::getQuote (const std::string& otherCode, int field)
 {
     if (otherCode.empty() || listener == nullptr || barCount == 0)
         return {};
-    const auto& other = alignBars (otherCode);
-    if (other.bars->empty())
+    const auto& otherBars = alignBars (otherCode);
+    if (otherBars.empty())
         return {};
     auto series = makeSeries();
-    std::ranges::transform (other.indices, series->values.begin(), [&] (size_t i) { return getField ((*other.bars)[i], field); });
+    std::ranges::transform (otherBars, series->values.begin(), [field] (const v1::HisQuote* bar) { return getField (*bar, field); });
     series->firstValid = 0;
     return series;
 }
 
-// Runs another formula with these arguments as its parameters, and gives one of its outputs as a series over our bars.
+// Runs another formula with these arguments as its parameters. Gives one of its outputs as a series over the bars of this run.
 Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const double> arguments)
 {
-    const auto referenced = store != nullptr ? store->getFormula (reference.formula) : nullptr;
-    const auto isReferenced = [&] (const CFormula* running) { return running->getName() == reference.formula; };
-    const bool wouldRunForever = std::ranges::any_of (context->runningFormulas, isReferenced);
-    if (referenced == nullptr || wouldRunForever || context->runningFormulas.size() >= maxNestedRuns)
-        throw Failure { formulaMissing };
+    const auto referenced = findReferencedFormula (reference.formula);
     if (listener == nullptr || ! listener->mayRead (referenced->getName()))
         return {};
 
@@ -196,14 +199,13 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     nested.barCount = static_cast<int> (nested.bars->size());
     if (nested.barCount == 0)
         throw Failure { dataMissing };
-
     runNested (nested, *referenced, arguments);
-    const std::string output = reference.output.empty() ? toUpperAscii (reference.formula) : reference.output;       // "MA" is "MA.MA"
+
+    const std::string output = reference.output.empty() ? toUpperAscii (reference.formula) : reference.output;       // "MA" means "MA.MA"
     const auto isWanted = [&] (auto& result) { return result.line != nullptr && result.line->name == output; };
     const auto found = std::ranges::find_if (nested.results, isWanted);
     if (found == nested.results.end() || ! found->line->data->isValid())
         return {};
-
     const auto& series = found->line->data;
     if (reference.shifted)                               // each bar gets the value of the bar before
     {
@@ -213,40 +215,51 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     return nested.bars == bars ? series : placeByTime (*series, *nested.bars, nested.period);
 }
 
-// A nested run over the same bars as ours borrows what we have read of them, and our series, so that neither is made again.
+// The formula that a reference names. The run fails if there is none, or if it is running already: formulas that refer to each other would never end.
+std::shared_ptr<const CFormula> Evaluator::findReferencedFormula (const std::string& name) const
+{
+    const auto found = store != nullptr ? store->getFormula (name) : nullptr;
+    const auto& running = context->runningFormulas;
+    const bool isRunning = std::ranges::any_of (running, [&] (const CFormula* each) { return each->getName() == name; });
+    if (found == nullptr || isRunning || running.size() >= maxNestedRuns)
+        throw Failure { formulaMissing };
+    return found;
+}
+
+// Runs a formula to which this one refers. Over the same bars, the nested run uses the series of this run, so that they aren't made again.
 void Evaluator::runNested (Evaluator& nested, const CFormula& nestedFormula, std::span<const double> arguments)
 {
-    const bool hasSameBars = nested.bars == bars;
-    const auto swapSeries = [&]
+    const auto exchangeSeries = [&]
     {
         std::swap (barFields, nested.barFields);
         std::swap (seriesPool, nested.seriesPool);
     };
+    const bool hasSameBars = nested.bars == bars;
     if (hasSameBars)
-        swapSeries();
-    const int failure = nested.runWith (nestedFormula, *context, arguments);
+        exchangeSeries();
+    const int errorCode = nested.runWith (nestedFormula, *context, arguments);
     if (hasSameBars)
-        swapSeries();                                    // and gets them back
-    if (failure != 0)
-        throw Failure { failure };
+        exchangeSeries();
+    if (errorCode != 0)
+        throw Failure { errorCode };
 }
 
-// Brings the output of a formula that ran over longer or shorter bars to ours: each of our bars gets the latest value of the same period.
+// Brings the output of a formula over longer or shorter bars to the bars of this run. Each gets the latest value from its day, week, ... or before.
 Value Evaluator::placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod)
 {
-    const int longerPeriod = std::max (period, outputPeriod);
-    // Bars within a day have the time of their end. So a longer bar that begins together with ours has a time that is later by this.
+    // Bars within a day have the time of their end. A longer output bar that begins together with a bar of this run ends later by so many seconds.
     const int64_t endsLater = std::max<int64_t> (getLengthWithinDay (outputPeriod) - getLengthWithinDay (period), 0);
+    const int longerPeriod = std::max (period, outputPeriod);
     auto series = makeSeries();
     int firstValid = -1;
-    size_t next = 0;                                     // the first output bar that belongs to a later period than ours
+    size_t passedCount = 0;                              // output bars that aren't later than the bar of this run
     for (size_t i = 0; i < bars->size(); ++i)
     {
-        const int64_t ourPeriod = getPeriodNumber ((*bars)[i].time, longerPeriod);
-        while (next < outputBars.size() && getPeriodNumber (outputBars[next].time - endsLater, longerPeriod) <= ourPeriod)
-            ++next;
-        const int latest = static_cast<int> (next) - 1;
-        series->values[i] = latest >= 0 ? output.getValue (latest) : invalidValue;
+        const int64_t periodNumber = getPeriodNumber ((*bars)[i].time, longerPeriod);
+        while (passedCount < outputBars.size() && getPeriodNumber (outputBars[passedCount].time - endsLater, longerPeriod) <= periodNumber)
+            ++passedCount;
+        const int latest = static_cast<int> (passedCount) - 1;
+        series->values[i] = output.getValue (latest);
         if (firstValid < 0 && output.isValid() && latest >= output.firstValid)
             firstValid = static_cast<int> (i);
     }
@@ -254,21 +267,15 @@ Value Evaluator::placeByTime (const CDataArray& output, const Bars& outputBars, 
     return series;
 }
 
-// STKINDI ('SH600000', 'MACD.DIFF(12,26,9)', kind, period): the output of an indicator for another security.
+// STKINDI ('SH600000', 'MACD.DIFF(12,26,9)', kind, period): the output of an indicator for another security. The kind of the formula doesn't matter.
 Value Evaluator::callOtherIndicator (int, Arguments arguments)
 {
-    const std::string_view description = arguments[1].text;
-    const auto nameEnd = std::min (description.find ('('), description.size());
-    const auto dot = std::min (description.find ('.'), nameEnd);
-    const auto name = std::string (description.substr (0, dot));
-    const bool hasOutput = dot < nameEnd;
+    const auto [formulaAndOutput, parameters] = splitAt ('(', arguments[1].text);
+    const auto [formulaName, output] = splitAt ('.', formulaAndOutput);
+    const std::string name (formulaName);
+    const bool isExactName = store != nullptr && store->getFormula (name) != nullptr;
     const auto wantedPeriod = toWholeNumber (arguments[3].number);
-    const bool exists = store != nullptr && store->getFormula (name) != nullptr;
-
-    Reference reference;
-    reference.formula = exists ? name : toUpperAscii (name);
-    reference.output = hasOutput ? toUpperAscii (description.substr (dot + 1, nameEnd - dot - 1)) : std::string();
-    reference.code = arguments[0].text;
-    reference.period = wantedPeriod >= 0 && wantedPeriod <= yearBars ? static_cast<int> (wantedPeriod) : period;
-    return getFormulaOutput (reference, readNumbers (description.substr (nameEnd)));
+    const bool isPeriod = wantedPeriod >= 0 && wantedPeriod <= yearBars;
+    return getFormulaOutput ({ .formula = isExactName ? name : toUpperAscii (name), .output = toUpperAscii (output), .code = arguments[0].text,
+                               .period = isPeriod ? static_cast<int> (wantedPeriod) : period }, readNumbers (parameters));
 }

@@ -7,104 +7,100 @@
 
 namespace {
 
-constexpr double epsilon = 0.000001;
+// Signals of trading systems. Charts know a signal by its code.
+struct Signal { std::string_view name; int code; std::string_view opposite; };
+constexpr Signal signals[] {
+    { "ENTERLONG", 2, "EXITLONG" }, { "EXITLONG", 4, "ENTERLONG" }, { "ENTERSHORT", 8, "EXITSHORT" }, { "EXITSHORT", 16, "ENTERSHORT" } };
 
-// Code of a trading signal, 0 for anything else.
-int getSignalCode (const std::string& name)
+bool isLineWithName (const FormulaResult& result, std::string_view name) { return result.line != nullptr && result.line->name == name; }
+
+// The trading signal that a line stands for; null for any other result.
+const Signal* findSignal (const FormulaResult& result)
 {
-    return name == "ENTERLONG" ? 2 : name == "EXITLONG" ? 4 : name == "ENTERSHORT" ? 8 : name == "EXITSHORT" ? 16 : 0;
+    for (const auto& signal : signals)
+        if (isLineWithName (result, signal.name))
+            return &signal;
+    return nullptr;
 }
 
-int getOppositeCode (int code) { return code == 2 ? 4 : code == 4 ? 2 : code == 8 ? 16 : 8; }
-
-int getSignalCode (const FormulaResult& result) { return result.line != nullptr ? getSignalCode (result.line->name) : 0; }
-
-// A signal counts again only after its opposite: who has bought can't buy again before he has sold. Other repetitions become 0.
+// Sets repeated signals to 0: after a signal to buy, the next one only counts after a signal to sell, and the other way round.
 void removeRepetitions (CDataArray& signal, const CDataArray& opposite)
 {
     if (! signal.isValid() || ! opposite.isValid())
         return;
-    bool wasGiven = false;                               // since the latest opposite signal
-    for (int i = signal.firstValid; i < signal.size; ++i)
+    const auto isGiven = [] (double value) { return value > 0.000001; };
+    bool isAwaitingOpposite = false;
+    for (int bar = signal.firstValid; bar < signal.size; ++bar)
     {
-        auto& value = signal.values[static_cast<size_t> (i)];
-        if (value > epsilon)
+        auto& value = signal.values[static_cast<size_t> (bar)];
+        if (isGiven (value))
         {
-            if (wasGiven)
+            if (isAwaitingOpposite)
                 value = 0;
-            wasGiven = true;
+            isAwaitingOpposite = true;
         }
-        if (opposite.getValue (i) > epsilon)
-            wasGiven = false;
+        if (isGiven (opposite.getValue (bar)))
+            isAwaitingOpposite = false;
     }
 }
 
 }
 
-// The results of a run: its outputs in their order, then the drawings of intermediate variables, as "SIGN := DRAWICON (...)".
+// Collects the results of a run: its outputs in their order, then the drawings of intermediate variables, such as "SIGN := DRAWICON (...)".
 void Evaluator::collectResults()
 {
-    stack.clear();
+    stack.clear();                                       // series that it still holds would have to be copied for the results
     const auto isOutput = [&] (size_t variable)
     {
-        const size_t slot = variable - parameterCount;
-        return slot < formula->variableSlots.size() && (formula->variableSlots[slot] & CFormula::intermediateSlot) == 0;
+        const size_t index = variable - parameterCount;  // parameters come first
+        return index < formula->variableSlots.size() && (formula->variableSlots[index] & CFormula::intermediateSlot) == 0;
     };
-    const auto getDrawing = [&] (const Variable& variable) { return drawings[static_cast<size_t> (variable.drawing)]; };
 
     for (size_t i = parameterCount; i < variablesInUse; ++i)
+        if (isOutput (i))
+            results.push_back (makeResult (variables[i]));
+    for (size_t i = 0; i < std::min (results.size(), formula->outputs.size()); ++i)
     {
-        if (! isOutput (i))
-            continue;
-        FormulaResult result;
-        if (variables[i].drawing >= 0)
-            result.draw = getDrawing (variables[i]);
-        else
-            result.line = makeLine (variables[i]);
-        if (results.size() < formula->outputs.size())
-        {
-            OutputAttributes& attributes = result.line != nullptr ? static_cast<OutputAttributes&> (*result.line) : *result.draw;
-            attributes = formula->outputs[results.size()];
-        }
-        results.push_back (std::move (result));
+        const auto& [line, drawing] = results[i];
+        OutputAttributes& attributes = line != nullptr ? static_cast<OutputAttributes&> (*line) : *drawing;
+        attributes = formula->outputs[i];
     }
     if (formula->formulaType == formula_types::trading)
         markSignals();
 
     for (size_t i = parameterCount; i < variablesInUse; ++i)
-        if (! isOutput (i) && variables[i].drawing >= 0)
-            results.push_back ({ .line = nullptr, .draw = getDrawing (variables[i]) });
+        if (! isOutput (i) && variables[i].holdsDrawing())
+            results.push_back (makeResult (variables[i]));
 }
 
-// The line of an output. Its values are its own: who shows them may change them.
-std::shared_ptr<FormulaLine> Evaluator::makeLine (Variable& variable)
+// The drawing that a variable holds, or else its values as a line. The line's values are its own, because charts may change them.
+FormulaResult Evaluator::makeResult (Variable& variable)
 {
+    if (variable.holdsDrawing())
+        return { .line = nullptr, .draw = drawings[static_cast<size_t> (variable.drawing)] };
+
     Value value = std::move (variable.value);
     computeIfPending (value);
-    variable.value = {};
     if (value.isNumber() && value.number != invalidValue)
         convertToSeries (value);
     auto line = std::make_shared<FormulaLine>();
     line->data = value.isValidSeries() ? getWritable (value.series) : makeSeries();
-    return line;
+    return { .line = line, .draw = nullptr };
 }
 
-// The lines of a trading system are its signals: when to buy, sell, sell short and cover. Their code goes into the line's thickness.
+// The lines of a trading system are its signals: when to buy, sell, sell short and cover. Each gets the code by which charts know it, in the place of
+// a thickness. Repeated signals are removed, unless a stored formula asks with the colour 0 to keep them.
 void Evaluator::markSignals()
 {
     for (auto& result : results)
-        if (const int signal = getSignalCode (result))
-            result.line->thickness = static_cast<float> (signal);
-
-    for (auto& result : results)
     {
-        const int signal = getSignalCode (result);
-        const bool keepsRepetitions = signal != 0 && result.line->colour == 0;           // how stored formulas ask for that
-        if (signal == 0 || keepsRepetitions)
+        const auto* signal = findSignal (result);
+        if (signal == nullptr)
             continue;
-        const auto isOpposite = [&] (auto& other) { return getSignalCode (other) == getOppositeCode (signal); };
-        const auto opposite = std::ranges::find_if (results, isOpposite);
-        if (opposite != results.end())
+        result.line->thickness = static_cast<float> (signal->code);
+        const bool keepsRepetitions = result.line->colour == 0;
+        const auto opposite = std::ranges::find_if (results, [&] (auto& other) { return isLineWithName (other, signal->opposite); });
+        if (! keepsRepetitions && opposite != results.end())
             removeRepetitions (*result.line->data, *opposite->line->data);
     }
 }

@@ -5,123 +5,130 @@
 #include "formula/Text.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 
 namespace {
 
+// A length or position that a formula gives, without its fraction. What is below 1 is 0.
 size_t toLength (double number)
 {
     return number >= 1 ? static_cast<size_t> (std::min (number, 1e9)) : 0;
 }
 
-// Where the first character begins that doesn't lie before a position, which counts as in GBK.
-size_t getWholeCharacterOffset (const std::string& text, size_t gbkPosition)
+// A part of a text. Start and length count as in GBK, where a Chinese character takes two. Halves of characters are left out.
+std::string getPart (const std::string& text, size_t start, size_t length)
 {
-    const size_t offset = getGbkOffset (text, gbkPosition);
-    const bool isInsideCharacter = getGbkLength (text.substr (0, offset)) < gbkPosition && offset < text.size();
-    return isInsideCharacter ? getGbkOffset (text, gbkPosition + 1) : offset;
+    const size_t beginOfCharacter = getGbkOffset (text, start);
+    const bool startsInsideCharacter = beginOfCharacter < text.size() && getGbkLength (text.substr (0, beginOfCharacter)) < start;
+    const size_t begin = startsInsideCharacter ? getGbkOffset (text, start + 1) : beginOfCharacter;
+    const size_t end = getGbkOffset (text, start + length);
+    return text.substr (begin, end - begin);
 }
 
 }
 
+// STKLABEL: the code of the security. STKNAME: its name.
 Value Evaluator::callSecurityText (int id, Arguments)
 {
-    return findFunction (id)->name == "STKLABEL" ? (security.code.empty() ? code : security.code) : security.name;
+    if (findFunction (id)->name == "STKNAME")
+        return security.name;
+    return security.code.empty() ? code : security.code;
 }
 
-// STRCMP (A, B): -1 if A comes before B, 1 if behind, 0 if they are equal. STRNCMP (A, B, N) compares N bytes, counted as in GBK.
+// STRCMP (A, B): -1 if A comes before B, 1 if A comes after B, 0 if they are equal. STRNCMP (A, B, N) compares the first N bytes, counted as in GBK.
 Value Evaluator::callCompareTexts (int, Arguments arguments)
 {
     std::string_view left = arguments[0].text, right = arguments[1].text;
-    if (arguments.size() > 2)
+    const bool hasLength = arguments.size() == 3;
+    if (hasLength)
     {
         const size_t length = toLength (arguments[2].number);
         left = left.substr (0, getGbkOffset (left, length));
         right = right.substr (0, getGbkOffset (right, length));
     }
-    const int order = left.compare (right);
-    return order < 0 ? -1.0 : order > 0 ? 1.0 : 0.0;
+    return static_cast<double> (std::clamp (left.compare (right), -1, 1));
 }
 
-// LTRIM and RTRIM take blanks from one end of a text, LOWERSTR and UPPERSTR change its letters.
+// LTRIM and RTRIM remove the blanks at the beginning or end of a text. LOWERSTR and UPPERSTR make its letters small or capital.
 Value Evaluator::callChangeText (int id, Arguments arguments)
 {
-    const auto name = findFunction (id)->name;
+    const auto function = findFunction (id)->name;
+    const std::string& text = arguments[0].text;
     constexpr const char* blanks = " \t\r\n\v\f";
-    std::string text = arguments[0].text;
-    if (name == "LTRIM")
-        text.erase (0, std::min (text.find_first_not_of (blanks), text.size()));
-    else if (name == "RTRIM")
-        text.erase (text.find_last_not_of (blanks) + 1);
-    else if (name == "LOWERSTR")
-    {
-        for (char& c : text)
-            c = c >= 'A' && c <= 'Z' ? static_cast<char> (c - 'A' + 'a') : c;
-    }
-    else
-        text = toUpperAscii (text);
-    return text;
+    if (function == "LTRIM")
+        return text.substr (std::min (text.find_first_not_of (blanks), text.size()));
+    if (function == "RTRIM")
+        return text.substr (0, text.find_last_not_of (blanks) + 1);
+    if (function == "UPPERSTR")
+        return toUpperAscii (text);
+
+    std::string lowerText = text;
+    for (char& c : lowerText)
+        if (c >= 'A' && c <= 'Z')
+            c = static_cast<char> (c - 'A' + 'a');
+    return lowerText;
 }
 
-// STRLEFT (S, N) and STRRIGHT (S, N): N bytes at the beginning or end of S. STRMID (S, P, N): those from P on, and with N = 0 all. Positions
-// and lengths count as in GBK, where a Chinese character has two bytes. Characters stay whole.
+// STRLEFT (S, N) and STRRIGHT (S, N): the first or last N bytes of a text. STRMID (S, P, N): N bytes from the P-th on, or all if N is 0.
+// Bytes count as in GBK, where a Chinese character has two. Characters stay whole.
 Value Evaluator::callPartOfText (int id, Arguments arguments)
 {
-    const auto name = findFunction (id)->name;
+    const auto function = findFunction (id)->name;
     const std::string& text = arguments[0].text;
     const size_t textLength = getGbkLength (text);
-    size_t start = 0, length = toLength (arguments.back().number);
-    if (name == "STRRIGHT")
-        start = textLength - std::min (length, textLength);
-    if (name == "STRMID")
-    {
-        start = std::max<size_t> (toLength (arguments[1].number), 1) - 1;
-        length = length == 0 ? textLength : length;
-    }
-    const size_t begin = getWholeCharacterOffset (text, start), end = getGbkOffset (text, start + length);
-    return text.substr (begin, end - begin);
+    const size_t length = toLength (arguments.back().number);
+    if (function == "STRLEFT")
+        return getPart (text, 0, length);
+    if (function == "STRRIGHT")
+        return getPart (text, textLength - std::min (length, textLength), length);
+    const size_t firstByte = std::max<size_t> (toLength (arguments[1].number), 1);               // counted from 1
+    return getPart (text, firstByte - 1, length == 0 ? textLength : length);
 }
 
-Value Evaluator::callTextLength (int, Arguments arguments)
-{
-    return static_cast<double> (getGbkLength (arguments[0].text));
-}
+// STRLEN (S): the length of a text, counted as in GBK, where a Chinese character takes two.
+Value Evaluator::callTextLength (int, Arguments arguments) { return static_cast<double> (getGbkLength (arguments[0].text)); }
 
-// NUMTOSTR (X, N): a number, or the latest value of a series, with N decimals.
+// NUMTOSTR (X, N): the number X, or the latest value of the series X, with N decimals, at most 10. The text is empty if there is no such value.
 Value Evaluator::callNumberToText (int, Arguments arguments)
 {
     const Value& value = arguments[0];
-    const double number = value.isNumber() ? value.number : value.isValidSeries() ? value.series->getLast() : invalidValue;
+    if (! value.isNumber() && ! value.isValidSeries())
+        return std::string();
+    const double number = value.isNumber() ? value.number : value.series->getLast();
     if (number == invalidValue || ! std::isfinite (number))
         return std::string();
-    char digits[400];
+
     const auto decimals = static_cast<int> (std::min<size_t> (toLength (arguments[1].number), 10));
-    const auto end = std::to_chars (digits, std::end (digits), number, std::chars_format::fixed, decimals).ptr;
-    return std::string (digits, end);
+    std::array<char, 400> digits;                        // the largest number has 309 before its point
+    const auto end = std::to_chars (digits.data(), digits.data() + digits.size(), number, std::chars_format::fixed, decimals).ptr;
+    return std::string (digits.data(), end);
 }
 
-// STRTONUM (S): the number with which a text begins, as 1234.5 for "1,234.50元". 0: there is none.
+// STRTONUM (S): the number with which a text begins, such as 1234.5 for "1,234.50元"; 0 if it begins with no number.
 Value Evaluator::callTextToNumber (int, Arguments arguments)
 {
     std::string text = arguments[0].text;
     std::erase (text, ',');
     text.erase (0, std::min (text.find_first_not_of (" \t+"), text.size()));
-    double number = 0;
+    double number = 0;                                   // stays 0 if the text can't be read
     std::from_chars (text.data(), text.data() + text.size(), number);
     return std::isfinite (number) ? number : 0.0;
 }
 
-// STRFIND (S, PART, P): where PART begins in S, at P or behind. Positions count from 1 as in GBK, where a Chinese character takes two. 0: nowhere.
+// STRFIND (S, PART, P): where PART begins in S, looked for from position P on; 0 if it isn't there. Positions count from 1 as in GBK, where a Chinese
+// character takes two.
 Value Evaluator::callFindText (int, Arguments arguments)
 {
     const std::string& text = arguments[0].text;
-    const size_t start = std::max<size_t> (toLength (arguments[2].number), 1) - 1;
-    const size_t found = text.find (arguments[1].text, getGbkOffset (text, start));
-    if (found == std::string::npos || start > getGbkLength (text))
+    const size_t firstPosition = std::max<size_t> (toLength (arguments[2].number), 1);
+    const size_t found = text.find (arguments[1].text, getGbkOffset (text, firstPosition - 1));
+    if (found == std::string::npos || firstPosition > getGbkLength (text) + 1)       // an empty PART is also found after the end
         return 0.0;
     return static_cast<double> (getGbkLength (text.substr (0, found)) + 1);
 }
 
+// INDINOTE (NAME, ...): the description of a formula.
 Value Evaluator::callFormulaNote (int, Arguments arguments)
 {
     const auto found = store != nullptr ? store->getFormula (arguments[0].text) : nullptr;

@@ -31,12 +31,13 @@ int getFunctionId (std::string_view name);                            // the fun
 std::vector<int> getFunctionIds (std::string_view names);             // separated by spaces
 std::string_view getFunctionCategoryName (int category);
 
-// Makes a table of values by function name one by function id, for fast searching.
+// Makes an index by function id from a table by function name. A row may have several names, separated by spaces.
 template <typename Value> std::unordered_map<int, Value> indexByFunction (std::initializer_list<std::pair<std::string_view, Value>> rows)
 {
     std::unordered_map<int, Value> index;
-    for (const auto& [name, value] : rows)
-        index[getFunctionId (name)] = value;
+    for (const auto& [names, value] : rows)
+        for (const int id : getFunctionIds (names))
+            index[id] = value;
     return index;
 }
 

@@ -1,5 +1,6 @@
 #include "constants/Labels.h"
 #include "formula/FunctionTable.h"
+#include "formula/Results.h"
 #include "formula/kernels/Kernels.h"
 #include "formula/kernels/MarketTime.h"
 
@@ -21,6 +22,13 @@ template <auto getPart> void fillTime (Bars bars, double* out)
     fill<[] (const v1::HisQuote& bar) { return getPart (MarketTime (bar.time)); }> (bars, out);
 }
 
+// Writes the true range of each bar: from low to high, or farther if the close before lies outside. The first bar has no close before, and no range.
+void fillTrueRange (Bars bars, double* out)
+{
+    for (size_t i = 0; i < bars.size(); ++i)
+        out[i] = i == 0 ? invalidValue : std::max ({ bars[i].high - bars[i].low, bars[i].high - bars[i - 1].close, bars[i - 1].close - bars[i].low });
+}
+
 // What writes the values of functions such as CLOSE or MONTH, which need only the bars.
 const std::unordered_map<int, FillField>& getFields()
 {
@@ -32,6 +40,7 @@ const std::unordered_map<int, FillField>& getFields()
         { "CLOSE", fill<[] (const Bar& bar) { return bar.close; }> },
         { "VOL", fill<[] (const Bar& bar) { return bar.volume; }> },
         { "AMOUNT", fill<[] (const Bar& bar) { return bar.amount; }> },
+        { "TR", fillTrueRange },
         { "SUPERIN", fill<[] (const Bar& bar) { return bar.superLargeIn; }> },
         { "SUPEROUT", fill<[] (const Bar& bar) { return bar.superLargeOut; }> },
         { "LARGEIN", fill<[] (const Bar& bar) { return bar.largeIn; }> },
@@ -59,17 +68,13 @@ const std::unordered_map<int, FillField>& getFields()
 
 }
 
-// Writes the values of a function such as CLOSE or MONTH, which needs only the bars; false for any other function.
+// Writes the values of a function such as CLOSE or MONTH, which needs only the bars.
 // Bars of weeks and longer periods have no time of day: there MINUTE and TIME are 0, but HOUR stays that of the time they are stored with.
-bool fillBarData (int function, int period, Bars bars, double* out)
+void fillBarData (int function, int period, Bars bars, double* out)
 {
-    const auto found = getFields().find (function);
-    if (found == getFields().end())
-        return false;
     const bool isTimeOfDay = function == getFunctionId ("MINUTE") || function == getFunctionId ("TIME");
     if (period > dayBars && isTimeOfDay)
         std::fill_n (out, bars.size(), 0.0);
     else
-        found->second (bars, out);
-    return true;
+        getFields().at (function) (bars, out);
 }

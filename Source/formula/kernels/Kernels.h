@@ -50,7 +50,7 @@ struct KernelRow
 {
     std::string_view function;
     Shape shape;
-    Kernel kernel;
+    Kernel compute;
     bool readsWindows = false;                        // work grows with the window, too
 };
 
@@ -63,8 +63,8 @@ std::span<const KernelRow> getTurningKernels();
 
 const KernelRow* findKernel (int function, Shape shape);
 
-// A field of the bars; false for a function that isn't one.
-bool fillBarData (int function, int period, std::span<const v1::HisQuote> bars, double* out);
+// Writes the values of a function that needs only the bars, such as CLOSE or MONTH.
+void fillBarData (int function, int period, std::span<const v1::HisQuote> bars, double* out);
 
 // Below this everything counts as zero, unless a function says otherwise.
 constexpr double smallestNonZero = FLT_MIN;
