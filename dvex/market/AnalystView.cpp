@@ -13,17 +13,16 @@ Period yearToDateOf (const Report& report)
     return { report.incomeYearToDate, report.profitYearToDate, report.incomeYearToDateBefore, report.profitYearToDateBefore };
 }
 
-// Reports count from the beginning of their year, so the last quarter is what came since the report before.
-Period quarterOf (const Report& report, const Report& former)
+// The results of the last quarter alone. A report covers the year so far, so the results of the report before are subtracted.
+Period lastQuarterOf (const Report& report, const Report& reportBefore)
 {
     Period quarter = yearToDateOf (report);
-    if (report.quarter > 1)
-    {
-        quarter.income -= former.incomeYearToDate;
-        quarter.profit -= former.profitYearToDate;
-        quarter.incomeBefore -= former.incomeYearToDateBefore;
-        quarter.profitBefore -= former.profitYearToDateBefore;
-    }
+    if (report.quarter == 1)                             // the report before belongs to another year
+        return quarter;
+    quarter.income -= reportBefore.incomeYearToDate;
+    quarter.profit -= reportBefore.profitYearToDate;
+    quarter.incomeBefore -= reportBefore.incomeYearToDateBefore;
+    quarter.profitBefore -= reportBefore.profitYearToDateBefore;
     return quarter;
 }
 
@@ -32,29 +31,30 @@ static std::vector<Period> periodsOf (const std::vector<Report>& reports)
 {
     const bool comparesYears = reports[0].quarter == 4;
     std::vector<Period> periods;
-    for (size_t i = 0; i + 1 < reports.size(); ++i)      // the oldest report only shows what the quarter after it brought
+    for (size_t i = 0; i + 1 < reports.size(); ++i)
     {
+        const auto &report = reports[i], &reportBefore = reports[i + 1];
         if (! comparesYears)
-            periods.push_back (quarterOf (reports[i], reports[i + 1]));
-        else if (reports[i].quarter == 4)
-            periods.push_back (yearToDateOf (reports[i]));
+            periods.push_back (lastQuarterOf (report, reportBefore));
+        else if (report.quarter == 4)
+            periods.push_back (yearToDateOf (report));
     }
     return periods;
 }
 
+// Looks at the company's results of three years. A younger company can't be compared with its past, so its reports are left aside.
 AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCode, int64_t itsTime)
-    : exchange (itsExchange), code (itsCode), time (itsTime)
+    : industry (itsExchange.industryOf (itsCode)), exchange (itsExchange), code (itsCode), time (itsTime)
 {
-    industry = exchange.industryOf (code);
-    constexpr size_t reportsOfThreeYears = 12;
-    reports = exchange.figures().reports (code, time, reportsOfThreeYears + 1);
-    if (reports.size() <= reportsOfThreeYears)           // the company is too young to be compared with its past
+    constexpr size_t reportsNeeded = 13;                 // twelve quarters, and the report before them
+    reports = exchange.figures().reports (code, time, reportsNeeded);
+    if (reports.size() < reportsNeeded)
     {
         reports.clear();
         return;
     }
     yearToDate = yearToDateOf (reports[0]);
-    quarter = quarterOf (reports[0], reports[1]);
+    quarter = lastQuarterOf (reports[0], reports[1]);
     periods = periodsOf (reports);
     const auto& lastWholeYear = *std::ranges::find (reports, 4, &Report::quarter);
     wholeYear = yearToDateOf (lastWholeYear);
@@ -62,19 +62,18 @@ AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCod
     expected = findExpected (lastWholeYear);
 }
 
-// The newest forecast for the year after `lastYear`, and the one that analysts had published before it.
+// What analysts expect of the year after `lastYear`: their newest forecast, and the forecast before. A loss after a loss isn't told.
 std::optional<AnalystView::Expected> AnalystView::findExpected (const Report& lastYear) const
 {
     std::optional<Expected> newest;
     for (const auto& forecast : exchange.figures().forecasts (code))             // oldest first
     {
-        const bool isPublished = forecast.published <= time;
-        const bool isForNextYear = yearOf (forecast.year) == lastYear.year;      // forecasts are dated by the year whose results they build on
-        const bool isProfitInEitherYear = lastYear.profitYearToDate > 0 || forecast.profit > 0;
-        if (! isPublished || ! isForNextYear || ! isProfitInEitherYear)
+        const int expectedYear = yearOf (forecast.year) + 1;                     // a forecast is dated by the year before
+        const bool isLossAfterLoss = lastYear.profitYearToDate <= 0 && forecast.profit <= 0;
+        if (forecast.published > time || expectedYear != lastYear.year + 1 || isLossAfterLoss)
             continue;
         const double formerForecast = newest ? newest->profit : 0;
-        newest = Expected { lastYear.year + 1, forecast.profit, formerForecast, lastYear.profitYearToDate };
+        newest = Expected { expectedYear, forecast.profit, formerForecast, lastYear.profitYearToDate };
     }
     return newest;
 }
@@ -87,12 +86,14 @@ AnalystView::Peers AnalystView::peers() const
     Peers peers;
     if (industry == nullptr)
         return peers;
-    const int quarterOrWholeYear = isYear() ? 0 : latest().quarter;              // 0 stands for the whole year
+    constexpr int allQuarters = 0;
+    const int quarterCompared = latest().quarter == 4 ? allQuarters : latest().quarter;
     std::vector<double> growths;
-    for (const auto& [profit, profitYearBefore] : exchange.figures().profits (industry->code, latest().year, quarterOrWholeYear, time))
+    for (const auto& [profit, profitYearBefore] : exchange.figures().profits (industry->code, latest().year, quarterCompared, time))
     {
         ++peers.published;
-        peers.earning += profit > 0 ? 1 : 0;
+        if (profit > 0)
+            ++peers.earning;
         if (profit > 0 && profitYearBefore > 0)
             growths.push_back (100 * (profit / profitYearBefore - 1));
     }
@@ -102,6 +103,7 @@ AnalystView::Peers AnalystView::peers() const
     return peers;
 }
 
+// The price of the share beside earnings and assets, looked up once.
 const Valuation& AnalystView::valuation() const
 {
     if (! itsValuation)
@@ -109,14 +111,16 @@ const Valuation& AnalystView::valuation() const
     return *itsValuation;
 }
 
+// The median price-earnings ratio in the company's industry, looked up once. 0: there is none.
 double AnalystView::medianPe() const
 {
     if (industry == nullptr)
         return 0;
     if (! itsMedianPe)
     {
-        const auto ofLastDay = exchange.figures().medianPriceEarnings (industry->code, 1, time);
-        itsMedianPe = ofLastDay.empty() ? 0 : ofLastDay[0].value;
+        constexpr int lastDayOnly = 1;
+        const auto medians = exchange.figures().medianPriceEarnings (industry->code, lastDayOnly, time);
+        itsMedianPe = medians.empty() ? 0 : medians[0].value;
     }
     return *itsMedianPe;
 }
@@ -142,16 +146,18 @@ int AnalystView::latestPoints() const
     return -(growth <= -5) - (growth <= -20);
 }
 
-// Research houses like most companies that they write about, and hardly ever advise to sell.
+// What a research house advises to do with the share. Houses like most companies that they write about, and hardly ever advise to sell.
 Rating AnalystView::rating() const
 {
     if (! hasReport())
         return Rating::neutral;
     if (! isProfitable())
-        return yearToDate.growth() <= -40 ? Rating::reduce : Rating::neutral;
+        return yearToDate.growth() <= -40 ? Rating::reduce : Rating::neutral;            // the loss has grown by 40% or more
     const int points = growthPoints() + pricePoints() + latestPoints();
+    if (points >= 1)
+        return Rating::buy;
     if (points >= -1)
-        return points >= 1 ? Rating::buy : Rating::add;
+        return Rating::add;
     return points >= -4 ? Rating::neutral : Rating::reduce;
 }
 } // namespace market

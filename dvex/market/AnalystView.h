@@ -22,7 +22,7 @@ struct Period
 };
 
 Period yearToDateOf (const Report& report);
-Period quarterOf (const Report& report, const Report& former);           // its last quarter alone; former: the report before it
+Period lastQuarterOf (const Report& report, const Report& reportBefore);
 
 enum class Rating { reduce, neutral, add, buy };
 const char* nameOf (Rating rating);                      // "减持"
@@ -59,7 +59,6 @@ public:
     struct Peers { size_t published = 0, earning = 0, compared = 0; double growth = 0; };
     Peers peers() const;
 
-    // Found when first asked for.
     const Valuation& valuation() const;
     double medianPe() const;                             // of its industry; 0: none
     double gap() const { return 100 * (valuation().pe / medianPe() - 1); }       // between the two, percent

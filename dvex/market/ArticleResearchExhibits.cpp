@@ -79,7 +79,7 @@ Exhibit resultsByQuarter (const AnalystView& view, const std::vector<Report>& re
     for (size_t i = 0; i < 6; ++i)
     {
         const auto name = std::to_string (reports[i].year) + "Q" + std::to_string (reports[i].quarter);
-        addPeriod (table, view, name, quarterOf (reports[i], reports[i + 1]));
+        addPeriod (table, view, name, lastQuarterOf (reports[i], reports[i + 1]));
     }
     return table;
 }
