@@ -1,44 +1,46 @@
 #include "ArticleFacts.h"
 
+#include <algorithm>
+
 #include "ArticleReporter.h"
 
 namespace market
 {
 ArticleKind kindOf (std::string_view id) { return static_cast<ArticleKind> (10 * (id[id.size() - 2] - '0') + id.back() - '0'); }
 
+// The subject that readers find articles of this kind under.
 Subject subjectOf (ArticleKind kind)
 {
     using enum ArticleKind;
     switch (kind)
     {
-        case sectorDuringTrade: case sectorClose:   return Subject::focus;
-        case marketOpen: case marketClose:  return Subject::markets;
-        case research:                      return Subject::research;
-        case company: case company2: case alert: case publishedSeats: case results:
-            return Subject::news;
+        case sectorDuringTrade: case sectorClose: return Subject::focus;
+        case marketOpen: case marketClose: return Subject::markets;
+        case research: return Subject::research;
+        case company: case companyExtra: case alert: case publishedSeats: case results: return Subject::news;
         case formality: case affair: case report: case preview: case dividend: case suspension: case resumption:
-        case swing: case executives: case executivesPlan: case listing: case count:
-            return Subject::announcement;
+        case swing: case executives: case executivesPlan: case listing: return Subject::announcement;
     }
     return {};
 }
 
-ArticleFacts findFacts (const Exchange& exchange, const Article& article, uint64_t bits, Extent extent)
+// Finds what an article can tell: for its headline only, or for its whole text. The same seed gives the same made-up figures.
+ArticleFacts findFacts (const Exchange& exchange, const Article& article, uint64_t seed, Extent extent)
 {
-    Reporter reporter (exchange, article, bits);
+    Reporter reporter (exchange, article, seed);
     reporter.findHeadline();
     if (extent == Extent::wholeText)
         reporter.findBody();
     return std::move (reporter.facts);
 }
 
-// A concept with the name of an industry is called a concept, as the two move otherwise.
-std::string nameInText (const Exchange& exchange, const v1::ObjInfo& about)
+// What texts call a security. If a theme has the same name as an industry, "概念" is added, so that readers don't confuse the two.
+std::string nameInText (const Exchange& exchange, const v1::ObjInfo& security)
 {
-    if (about.isBlock())
-        for (const auto* industry : exchange.sectorsOfType (v1::eBlockType::industry))
-            if (industry->name == about.name && industry->code != about.code)
-                return about.name + "概念";
-    return about.name;
+    if (! security.isBlock())
+        return security.name;
+    const auto industries = exchange.sectorsOfType (v1::eBlockType::industry);
+    const auto isNamesake = [&] (const v1::stBlock* industry) { return industry->name == security.name && industry->code != security.code; };
+    return security.name + (std::ranges::any_of (industries, isNamesake) ? "概念" : "");
 }
 } // namespace market

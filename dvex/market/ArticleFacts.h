@@ -2,6 +2,8 @@
 // go with them. Everything is as it was at the article's own time, so that it reads the same ever after.
 #pragma once
 
+#include <array>
+
 #include "Articles.h"
 #include "Sentences.h"
 
@@ -11,7 +13,7 @@ namespace market
 enum class ArticleKind : uint8_t
 {
     sectorDuringTrade,                    // a sector that most of its shares follow up or down, during trade
-    company, company2,                    // what a company does, or who buys its share
+    company, companyExtra,                // what a company does, or who buys its share
     alert,                                // a share that moves strongly, during trade
     formality, research, sectorClose, marketClose, marketOpen,
     publishedSeats,                       // a share whose trading seats the exchange has published
@@ -22,9 +24,11 @@ enum class ArticleKind : uint8_t
     dividend, suspension, resumption,
     swing,                                // closes far away from the index
     executives, executivesPlan,           // who bought or sold, and who is going to sell
-    listing,
-    count
+    listing
 };
+constexpr auto lastArticleKind = ArticleKind::listing;
+// The three that everybody names stand first: of Shanghai, of Shenzhen, and of growing companies.
+inline constexpr std::array reportedIndices { "SH000001", "SZ399001", "SZ399006", "SH000300", "SH000016", "SZ399005" };
 constexpr size_t idLength = 15;
 constexpr size_t membersOfBroadSector = 300;     // members; what most shares belong to has no news of its own and says nothing of a company
 
@@ -40,6 +44,6 @@ struct ArticleFacts : Facts
 };
 
 enum class Extent { headline, wholeText };               // what facts are needed for
-ArticleFacts findFacts (const Exchange& exchange, const Article& article, uint64_t bits, Extent extent);
+ArticleFacts findFacts (const Exchange& exchange, const Article& article, uint64_t seed, Extent extent);
 std::string nameInText (const Exchange& exchange, const v1::ObjInfo& about);
 } // namespace market

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "ArticleReporter.h"
-#include "ArticleSchedule.h"
 #include "Listings.h"
 #include "Random.h"
 
@@ -11,133 +10,132 @@ namespace market
 namespace
 {
 // What companies announce in turn. Where a company's business is unfit for a formality, another one takes its place: a bank gives no guarantees.
-struct Formality { Mark mark; unsigned unfit = 0; Mark substitute = "director"; };
+struct Formality { Mark mark; unsigned unfitBusinesses = 0; Mark substitute = "directorResigns"; };
 constexpr Formality formalities[] {
-    { "meeting" }, { "pledge" }, { "subsidy", finance }, { "guarantee", finance, "accounting" }, { "board" }, { "cash", finance, "registration" },
-    { "reduction" }, { "patent", finance | retail | transport | ordinary, "pledge" }, { "accounting" }, { "director" }, { "registration" }
+    { "meeting" }, { "pledge" }, { "subsidy", finance }, { "guarantee", finance, "accountingRules" }, { "boardMeeting" },
+    { "cashInvestment", finance, "registration" }, { "saleByShareholder" }, { "patent", finance | retail | transport | ordinary, "pledge" },
+    { "accountingRules" }, { "directorResigns" }, { "registration" }
 };
-
-int64_t monthStart (int64_t day, int monthsBack) { return firstDayOfMonth (monthNumber (day) - monthsBack); }
 
 // Rounds a sum of money to a whole number of steps, but never to nothing.
 double roundedTo (double step, double money) { return std::max (1.0, std::round (money / step)) * step; }
 } // namespace
 
-// Chooses what the company announces. Without an income or a profit in the last year, it has no cash to invest and gets no subsidy.
+// Chooses what the company announces. Without income, the company has no cash to invest; without a profit, the company gets no subsidy.
 Mark Reporter::nextFormality() const
 {
     const auto lastYear = yearlyResults.empty() ? YearFigures() : yearlyResults.back();
-    const auto number = numberOfNotice (about, beijingMidnight (article.time));
-    const auto& [next, unfit, substitute] = formalities[number % std::size (formalities)];
-    if ((next == "cash" && lastYear.income <= 0) || (next == "subsidy" && lastYear.profit <= 0))
-        return "director";
-    return (businesses() & unfit) != 0 ? substitute : next;
+    const auto& next = formalities[numberOfNotice (security, today) % std::size (formalities)];
+    if ((next.mark == "cashInvestment" && lastYear.income <= 0) || (next.mark == "subsidy" && lastYear.profit <= 0))
+        return "directorResigns";
+    const bool isUnfit = (next.unfitBusinesses & businesses()) != 0;
+    return isUnfit ? next.substitute : next.mark;
 }
 
-// Finds what an announcement tells that the law asks for, such as a meeting, a guarantee or a patent.
+// Finds what one of the company's ordinary announcements tells: that on a meeting, a guarantee or a patent, for instance.
 void Reporter::tellFormalities()
 {
     tellResults();
-    const int monthsOfBuyback = buybackMonthsToldOn (about, beijingMidnight (article.time));
+    const int monthsOfBuyback = buybackMonthsToldOn (security, today);
     if (monthsOfBuyback > 0)
         return tellBuyback (monthsOfBuyback);
 
-    struct Teller { Mark formality; void (Reporter::*tellFormality)(); };
-    constexpr Teller tellers[] {
-        { "patent", &Reporter::tellPatents }, { "subsidy", &Reporter::tellSubsidy }, { "cash", &Reporter::tellInvestment },
-        { "meeting", &Reporter::tellMeeting }, { "board", &Reporter::tellProposals }, { "reduction", &Reporter::tellReduction },
-        { "guarantee", &Reporter::tellGuarantee }, { "pledge", &Reporter::tellPledge }, { "registration", &Reporter::tellRegistration }
-    };
     const Mark formality = nextFormality();
     facts.mark (formality);
-    for (const auto& teller : tellers)                   // there is none for a formality without figures
-        if (teller.formality == formality)
-            (this->*teller.tellFormality)();
+    struct Figures { Mark formality; void (Reporter::*tellThem)(); };
+    constexpr Figures figuresOfFormalities[] {           // the others have texts without figures
+        { "patent", &Reporter::tellPatents }, { "subsidy", &Reporter::tellSubsidy }, { "cashInvestment", &Reporter::tellInvestment },
+        { "meeting", &Reporter::tellMeeting }, { "boardMeeting", &Reporter::tellProposals }, { "registration", &Reporter::tellRegistration },
+        { "pledge", &Reporter::tellPledge }, { "guarantee", &Reporter::tellGuarantee }, { "saleByShareholder", &Reporter::tellSaleByShareholder }
+    };
+    for (const auto& figures : figuresOfFormalities)
+        if (figures.formality == formality)
+            (this->*figures.tellThem)();
 }
 
 void Reporter::tellPatents() { tell ("patents", std::to_string (2 + static_cast<int> (9 * randomFraction (Choice::patents)))); }
 
-// A large shareholder is going to sell half a percent to two percent of the company.
-void Reporter::tellReduction()
+// Tells that a large shareholder is going to sell between half a percent and two percent of the company.
+void Reporter::tellSaleByShareholder()
 {
-    const double percentSold = 0.5 + 0.5 * std::floor (4 * randomFraction (Choice::reducedPart));
+    const double percentSold = 0.5 + 0.5 * std::floor (4 * randomFraction (Choice::percentSold));
     constexpr double mostInAuctions = 1;                 // percent within three months; what is more must be sold in large blocks
-    tell ("reducedPart", fixedText (percentSold, 1) + "%");
-    facts.mark ("blocks", percentSold > mostInAuctions);
+    tell ("partForSale", fixedText (percentSold, 1) + "%");
+    facts.mark ("inBlocks", percentSold > mostInAuctions);
 }
 
-// The meeting of shareholders that is called today and held three weeks later. The first one after a year decides on the report of that year.
+// Tells of the meeting of shareholders that is called today and held three weeks later: the yearly one, or an extraordinary one.
 void Reporter::tellMeeting()
 {
     const int dayOfMeeting = tradingDayNumber (article.time + 21 * secondsPerDay);
     const auto date = midnightOf (dayOfMeeting);
     const int year = yearOf (date), month = monthOfYear (date);
-    const bool isLastYearReported = ! yearlyResults.empty() && yearOf (yearlyResults.back().year) == year - 1;
-    const bool isAnnual = month <= 6 && isLastYearReported;
-    constexpr const char* numbersByQuarter[] { "一", "一", "二", "三" };           // of all other meetings within a year
-    const auto number = std::string ("第") + numbersByQuarter[(month - 1) / 3] + "次";
-    tell ("meeting", isAnnual ? std::to_string (year - 1) + "年年度股东大会" : std::to_string (year) + "年" + number + "临时股东大会");
+    const bool isLastYearReported = ! yearlyResults.empty() && lastReportedYear() == year - 1;
+    const bool isYearlyMeeting = month <= 6 && isLastYearReported;       // the yearly meeting decides on the report of the last year
+    constexpr const char* numbersByQuarter[] { "第一次", "第一次", "第二次", "第三次" };            // extraordinary meetings are counted each year
+    const auto extraordinaryMeeting = std::to_string (year) + "年" + numbersByQuarter[(month - 1) / 3] + "临时股东大会";
+    const int recordDay = dayOfMeeting - 5;              // who has shares on its evening may vote
+    tell ("meeting", isYearlyMeeting ? std::to_string (year - 1) + "年年度股东大会" : extraordinaryMeeting);
     tell ("meetingDate", fullDayText (date));
-    tell ("recordDate", fullDayText (midnightOf (dayOfMeeting - 5)));    // who has shares on that evening may vote
+    tell ("recordDate", fullDayText (midnightOf (recordDay)));
     tellProposals();
 }
 
-// A large shareholder pledges some of his shares for a loan. How many is made up: half a percent or more of all shares of the company.
+// Tells that a large shareholder pledges some of his shares for a loan: a made-up number, between 0.5% and 2.5% of all shares of the company.
 void Reporter::tellPledge()
 {
-    const double allShares = allSharesBefore (beijingMidnight (article.time));
+    const double allShares = allSharesBefore (today);
     if (allShares <= 0)
         return;
     const double tenThousandsPledged = std::floor (allShares * (0.005 + 0.02 * randomFraction (Choice::pledgedShares)) / 1e4);
     const double pledged = 1e4 * tenThousandsPledged;
-    const double held = allShares * (0.06 + 0.2 * randomFraction (Choice::pledgersShares));
+    const double ownedByPledger = allShares * (0.06 + 0.2 * randomFraction (Choice::pledgersShares));
     const auto number = fixedText (tenThousandsPledged, 0) + "万股";
-    const auto partOfHeld = percentText (100 * pledged / held), partOfAll = percentText (100 * pledged / allShares);
+    const auto partOfOwned = percentText (100 * pledged / ownedByPledger), partOfAll = percentText (100 * pledged / allShares);
     tell ("pledgedPart", partOfAll);
     facts.show ("pledge", { .columns = { "股东", "质押股数", "占其所持", "占总股本", "用途" },
-                            .rows = { { {}, { { "持股5%以上股东" }, { number }, { partOfHeld }, { partOfAll }, { "自身资金需求" } } } } });
+                            .rows = { textRow ({ "持股5%以上股东", number, partOfOwned, partOfAll, "自身资金需求" }) } });
 }
 
-// The company has changed its entry in the public register.
+// Tells that the company has changed its entry in the public register.
 void Reporter::tellRegistration()
 {
-    const auto* region = exchange.sectorOf (about.code, blockKinds::region);
-    const auto* industry = exchange.industryOf (about.code);
-    const std::string place = region != nullptr ? region->name : "", industryName = industry != nullptr ? industry->name : "";
-    const double allShares = allSharesBefore (beijingMidnight (article.time));
+    const auto place = exchange.sectorOf (security.code, blockKinds::region)->name, industry = exchange.industryOf (security.code)->name;
     tell ("place", place);
-    if (allShares > 0)
-        facts.show ("registration", { .columns = { "项目", "登记内容" },
-                                      .rows = { { {}, { { "证券简称" }, { article.name } } },
-                                                { {}, { { "注册资本" }, { moneyText (allShares) } } },   // each share stands for one yuan
-                                                { {}, { { "注册地" }, { place } } },
-                                                { {}, { { "所属行业" }, { industryName } } } } });
+    const double allShares = allSharesBefore (today);
+    if (allShares <= 0)
+        return;
+    constexpr double capitalPerShare = 1;                // yuan, whatever the share costs
+    facts.show ("registration", { .columns = { "项目", "登记内容" },
+                                  .rows = { textRow ({ "证券简称", article.name }),
+                                            textRow ({ "注册资本", moneyText (capitalPerShare * allShares) }),
+                                            textRow ({ "注册地", place }),
+                                            textRow ({ "所属行业", industry }) } });
 }
 
 // How many shares a company has in all, as of the last day with trade before `day`. 0: it had none yet.
 double Reporter::allSharesBefore (int64_t day) const
 {
-    const auto lastBar = exchange.dayBars (about.code, 1, day);
-    return lastBar.empty() ? 0 : quoteOn (lastBar[0].time).totalShares;
+    const auto lastBar = lastBarBefore (day);
+    return lastBar ? quoteOn (lastBar->time).totalShares : 0;
 }
 
-// The company answers for a loan of its subsidiary. The sum is made up: some percent of what the company owned at the end of the reported year.
+// Tells that the company answers for a loan of its subsidiary. The sum is made up: between 0.5% and 3% of the company's equity after the last year.
 void Reporter::tellGuarantee()
 {
-    const auto reportedYear = facts.textOf ("year");
-    for (const auto& report : exchange.annualReports (about.code, 5))
-    {
-        const bool isOfReportedYear = std::to_string (report.year) == reportedYear;
-        if (! isOfReportedYear || report.equity <= 0)
-            continue;
-        const double guarantee = roundedTo (1e7, report.equity * (0.005 + 0.025 * randomFraction (Choice::guarantee)));
-        facts.mark ("guaranteed");
-        tell ("guarantee", moneyText (guarantee));
-        tell ("guaranteePart", percentText (100 * guarantee / report.equity));
-    }
+    constexpr int yearsLookedAt = 5;
+    const auto reports = exchange.annualReports (security.code, yearsLookedAt);
+    const auto reportedYear = facts.textOf ("year");     // that of tellResults()
+    const auto report = std::ranges::find (reports, reportedYear, [] (const AnnualReport& each) { return std::to_string (each.year); });
+    if (report == reports.end() || report->equity <= 0)
+        return;
+    const double guarantee = roundedTo (1e7, report->equity * (0.005 + 0.025 * randomFraction (Choice::guarantee)));
+    facts.mark ("guaranteed");
+    tell ("guarantee", moneyText (guarantee));
+    tell ("guaranteePart", percentText (100 * guarantee / report->equity));
 }
 
-// The company got a subsidy. Its sum is made up: some percent of the last year's profit.
+// Tells that the company got a subsidy. The sum is made up: between 1% and 7% of the last year's profit.
 void Reporter::tellSubsidy()
 {
     const double profit = yearlyResults.back().profit;
@@ -146,18 +144,18 @@ void Reporter::tellSubsidy()
     tell ("subsidyPart", percentText (100 * subsidy / profit));
 }
 
-// The company has put cash that it doesn't need into a bank for some months. The sum is made up: some percent of the last year's income.
+// Tells that the company has put spare cash into a bank for some months. The sum is made up: between 1% and 5% of the last year's income.
 void Reporter::tellInvestment()
 {
     const double invested = roundedTo (1e7, yearlyResults.back().income * (0.01 + 0.04 * randomFraction (Choice::investment)));
-    const std::string time = randomFraction (Choice::investmentTime) < 0.5 ? "91天" : "182天";
+    const std::string duration = randomFraction (Choice::investmentTime) < 0.5 ? "91天" : "182天";
     const auto yield = fixedText (1.6 + 0.8 * randomFraction (Choice::investmentYield), 2) + "%";
     tell ("invested", moneyText (invested));
     facts.show ("cash", { .columns = { "产品类型", "金额", "期限", "预期年化收益率" },
-                          .rows = { { {}, { { "保本浮动收益" }, { moneyText (invested) }, { time }, { yield } } } } });
+                          .rows = { textRow ({ "保本浮动收益", moneyText (invested), duration, yield }) } });
 }
 
-// Three proposals in a row, beginning with a random one: what the board asks the shareholders to decide, and how the board itself has voted.
+// Tells what the board asks the shareholders to decide, and how the board itself has voted: three proposals in a row, from a random one on.
 void Reporter::tellProposals()
 {
     struct Proposal { const char* shortName; const char* name; };
@@ -171,13 +169,14 @@ void Reporter::tellProposals()
     };
     const auto first = static_cast<size_t> (randomFraction (Choice::firstProposal) * static_cast<double> (std::size (proposals)));
     Exhibit asked { .columns = { "议案", "投票股东" } }, votes { .columns = { "议案", "同意", "反对", "弃权" } };
-    for (size_t i = 0; i < 3; ++i)
+    for (size_t i = first; i < first + 3; ++i)
     {
-        const std::string name = proposals[(first + i) % std::size (proposals)].name;
-        asked.rows.push_back ({ {}, { { name }, { "A股股东" } } });
-        votes.rows.push_back ({ {}, { { name }, { "9" }, { "0" }, { "0" } } });          // all nine members of the board agree
+        const std::string name = proposals[i % std::size (proposals)].name;
+        asked.rows.push_back (textRow ({ name, "A股股东" }));
+        votes.rows.push_back (textRow ({ name, "9", "0", "0" }));        // all nine members of the board agree
     }
-    tell ("date", fullDayText (midnightOf (tradingDayNumber (article.time))));  // an announcement may appear at a weekend, but the board meets before
+    const auto dayOfBoardMeeting = midnightOf (tradingDayNumber (article.time));         // the last trading day, if this is a weekend
+    tell ("date", fullDayText (dayOfBoardMeeting));
     tell ("proposal", proposals[first].shortName);
     facts.show ("proposals", std::move (asked));
     facts.show ("votes", std::move (votes));
@@ -192,38 +191,43 @@ static double costOf (double shares, std::span<const v1::HisQuote> days)
     return shares * sumOfPrices / static_cast<double> (days.size());
 }
 
-// Tells how many of its own shares the company has bought in the last months, and what it has paid for them.
+// How many of its own shares the company buys in a month. The number is made up, and the same in all articles: some thousandths of all shares.
+double Reporter::sharesBoughtIn (int month, double allShares) const
+{
+    constexpr uint64_t buybacks = 0xb4b;                 // gives them random numbers of their own
+    const auto bits = randomBits (hashText (security.code), static_cast<uint64_t> (month), buybacks);
+    constexpr double sharesPerLot = 100;                 // only whole lots can be bought
+    return sharesPerLot * std::floor (allShares * (0.0008 + 0.002 * market::randomFraction (bits)) / sharesPerLot);
+}
+
+// Tells how many of its own shares the company has bought in the last months, and what the company has paid for them.
 void Reporter::tellBuyback (int months)
 {
     facts.mark ("buyback");
-    const auto today = beijingMidnight (article.time), start = monthStart (today, months), end = monthStart (today, 0);
-    const double allShares = allSharesBefore (end), tradable = exchange.circulatingSharesOn (about.code, end);
-    if (allShares <= 0 || tradable <= 0)
-        return;
-    auto days = exchange.dayBars (about.code, 200, end);
+    const int presentMonth = monthNumber (today);
+    const auto start = firstDayOfMonth (presentMonth - months), end = firstDayOfMonth (presentMonth);
+    const double allShares = allSharesBefore (end), tradable = exchange.circulatingSharesOn (security.code, end);
+    constexpr size_t mostTradingDays = 23;               // of a month
+    auto days = exchange.dayBars (security.code, mostTradingDays * static_cast<size_t> (months), end);
     std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < start || day.volume <= 0; });
+    if (days.empty() || allShares <= 0 || tradable <= 0)
+        return;
 
     double shares = 0, money = 0;
-    for (int monthsBack = months; monthsBack > 0; --monthsBack)
+    for (int month = presentMonth - months; month < presentMonth; ++month)
     {
-        const auto month = monthStart (today, monthsBack), nextMonth = monthStart (today, monthsBack - 1);
-        const auto firstDay = std::ranges::lower_bound (days, month, {}, &v1::HisQuote::time);
-        const auto endOfMonth = std::ranges::lower_bound (days, nextMonth, {}, &v1::HisQuote::time);
-        if (firstDay == endOfMonth)                      // there was no trade
+        const auto daysOfMonth = std::ranges::equal_range (days, month, {}, [] (const v1::HisQuote& day) { return monthNumber (day.time); });
+        if (daysOfMonth.empty())
             continue;
-        // Each month, the company buys a made-up part of its shares. It is the same in each article, and there may have been fewer shares then.
-        const auto bitsOfMonth = randomBits (hashText (about.code), static_cast<uint64_t> (monthNumber (month)), 0xb4b);
-        const double allSharesThen = allShares * exchange.circulatingSharesOn (about.code, month) / tradable;
-        const double bought = 100 * std::floor (allSharesThen * (0.0008 + 0.002 * market::randomFraction (bitsOfMonth)) / 100);      // whole lots
+        const double allSharesThen = allShares * exchange.circulatingSharesOn (security.code, firstDayOfMonth (month)) / tradable;
+        const double bought = sharesBoughtIn (month, allSharesThen);
         shares += bought;
-        money += costOf (bought, { firstDay, endOfMonth });
+        money += costOf (bought, daysOfMonth);
     }
-    if (shares <= 0)
-        return;
     tell ("firstMonth", fullDayText (start));
     tell ("monthEnd", fullDayText (end - secondsPerDay));
-    tell ("lowest", fixedText (std::ranges::min (days, {}, &v1::HisQuote::low).low, about.decimals));
-    tell ("highest", fixedText (std::ranges::max (days, {}, &v1::HisQuote::high).high, about.decimals));
+    tell ("lowest", fixedText (std::ranges::min (days, {}, &v1::HisQuote::low).low, security.decimals));
+    tell ("highest", fixedText (std::ranges::max (days, {}, &v1::HisQuote::high).high, security.decimals));
     tell ("boughtBack", fixedText (shares / 1e4, 2));    // in ten thousands
     tell ("boughtPart", percentText (100 * shares / allShares));
     tell ("boughtMoney", moneyText (money));

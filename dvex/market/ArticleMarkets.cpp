@@ -3,29 +3,43 @@
 #include <numeric>
 
 #include "ArticleReporter.h"
-#include "ArticleSchedule.h"
 #include "PeriodFlows.h"
 
 namespace market
 {
-constexpr size_t longestList = 5;
+static std::string nameWithPercent (const Quote& quote) { return quote.name + "（" + changeCell (quote.change).text + "）"; }
 
-static std::string nameWithPercent (const Member& member) { return member.name + "（" + changeCell (member.change).text + "）"; }
-static std::string nameWithMove (const Member& member)   // "甲涨停", "乙涨1.20%"
+// "甲涨停", "乙涨1.20%"
+static std::string nameWithMove (const Quote& quote)
 {
-    if (member.limit != 0)
-        return member.name + (member.limit > 0 ? "涨停" : "跌停");
-    return member.name + shortMove (member.change);
+    if (quote.isAtUpperLimit)
+        return quote.name + "涨停";
+    if (quote.isAtLowerLimit)
+        return quote.name + "跌停";
+    return quote.name + shortMove (quote.change);
 }
 
-static bool rises (const Member& member) { return member.change > 0; }
-static bool falls (const Member& member) { return member.change < 0; }
+static bool rises (const Quote& quote) { return quote.change > 0; }
+static bool falls (const Quote& quote) { return quote.change < 0; }
+
+static std::vector<std::string> codesOf (std::span<const Quote> quotes)
+{
+    std::vector<std::string> codes;
+    for (const auto& quote : quotes)
+        codes.push_back (quote.code);
+    return codes;
+}
+
+// Leaves the strongest and the weakest of a sorted list: what a table has room for.
+template <typename Item> static void keepBothEnds (std::vector<Item>& sorted)
+{
+    if (sorted.size() > 2 * longestList)
+        sorted.erase (sorted.begin() + longestList, sorted.end() - longestList);
+}
 
 // "29只成分股全部下跌", "25只成分股中10只上涨、15只下跌". Unchanged shares are told only beside a single other number, as in "9只上涨、2只持平".
 static std::string risersAndFallersText (ptrdiff_t count, ptrdiff_t rising, ptrdiff_t falling)
 {
-    if (count == 0)
-        return {};
     const auto allMembers = std::to_string (count) + "只成分股";
     if (rising == count)
         return allMembers + "全部上涨";
@@ -41,7 +55,7 @@ static std::string risersAndFallersText (ptrdiff_t count, ptrdiff_t rising, ptrd
     return allMembers + "中" + numbers;
 }
 
-static double averageChange (const std::vector<Member>& shares)
+static double averageChange (const std::vector<Quote>& shares)
 {
     double sum = 0;
     for (const auto& share : shares)
@@ -49,79 +63,82 @@ static double averageChange (const std::vector<Member>& shares)
     return shares.empty() ? 0 : sum / static_cast<double> (shares.size());
 }
 
-// Tells how the shares of a sector or an index stand: during trade, at the opening or at the close, as the article speaks of it.
+// Tells how a sector closed. Most sectors move like the market, and get no article.
+void Reporter::tellClosedSector()
+{
+    tellTrade();
+    compareWithIndex (mainIndex);
+    const bool movesLikeMarket = ! facts.has ("aheadOfMarket") && ! facts.has ("behindMarket");
+    if (movesLikeMarket)
+        return;
+    tellTrend();
+    tellMembers();
+}
+
+// Tells how the shares of a sector or an index stand.
 void Reporter::tellMembers()
 {
-    const auto* block = exchange.findBlock (about.code);
-    const bool isDuringTrade = kind == ArticleKind::sectorDuringTrade;
-    const bool areAlreadyTold = ! members.empty(), hasNoTrade = ! isDuringTrade && ! trade.known;
-    if (block == nullptr || areAlreadyTold || hasNoTrade)
-        return;
-    members = standings (block->members, timeOfPrices(), isAboutOpening());
-    tellSides();
+    members = pricesOf (exchange.findBlock (security.code)->members);
+    countRisersAndFallers();
     constexpr size_t fewestCompared = 6;
     if (members.size() < fewestCompared)
         return;
-    if (isDuringTrade)
-        tellRally();
-    else
-        tellLeaders();
+    return kind == ArticleKind::sectorDuringTrade ? tellRally() : tellLeaders();
 }
 
 // Tells how many members rise and fall, and how many are at their price limits.
-void Reporter::tellSides()
+void Reporter::countRisersAndFallers()
 {
     const auto rising = std::ranges::count_if (members, rises);
     const auto falling = std::ranges::count_if (members, falls);
-    const auto limitUps = std::ranges::count (members, 1, &Member::limit);
-    const auto limitDowns = std::ranges::count (members, -1, &Member::limit);
+    const auto limitUps = std::ranges::count_if (members, &Quote::isAtUpperLimit);
+    const auto limitDowns = std::ranges::count_if (members, &Quote::isAtLowerLimit);
     tell ("members", std::to_string (members.size()));
     tell ("rising", std::to_string (rising));
     tell ("falling", std::to_string (falling));
-    tell ("sides", risersAndFallersText (std::ssize (members), rising, falling));
+    tell ("risersAndFallers", risersAndFallersText (std::ssize (members), rising, falling));
     tell ("limitUps", limitUps > 0 ? std::to_string (limitUps) : "");
     tell ("limitDowns", limitDowns > 0 ? std::to_string (limitDowns) : "");
-    facts.mark ("limitUps", limitUps >= 3);
-    facts.mark ("broad", rising > 2 * falling);
-    facts.mark ("narrow", falling > 2 * rising);
-    facts.mark ("oneWay", std::max (rising, falling) == std::ssize (members));
-    facts.mark ("wholeMarket", members.size() > 1000);
+    facts.mark ("severalLimitUps", limitUps >= 3);
+    facts.mark ("mostRise", rising > 2 * falling);
+    facts.mark ("mostFall", falling > 2 * rising);
+    facts.mark ("allMoveAlike", std::max (rising, falling) == std::ssize (members));
 }
 
-// Tells that most shares of a sector rise or fall during trade. It only makes news if they go further than the shares of large companies.
+// Tells that a sector rises or falls as a whole during trade. This is only news if its shares move farther than those of large companies.
 void Reporter::tellRally()
 {
+    constexpr const char* indexOfLargeCompanies = "SH000016";
     const double average = averageChange (members);
     const double most = 0.7 * static_cast<double> (members.size());
     const bool mostRise = average >= 1 && static_cast<double> (std::ranges::count_if (members, rises)) >= most;
     const bool mostFall = average <= -1 && static_cast<double> (std::ranges::count_if (members, falls)) >= most;
     if (! mostRise && ! mostFall)
         return;
-    const auto& largeCompanies = exchange.findBlock ("SH000016")->members;
-    const double averageOfLarge = averageChange (standings (largeCompanies, article.time));
+    const double averageOfLarge = averageChange (pricesOf (exchange.findBlock (indexOfLargeCompanies)->members));
     facts.mark ("rallies", mostRise && average - averageOfLarge >= 0.8);
     facts.mark ("slides", mostFall && average - averageOfLarge <= -0.8);
-    tell ("today", dayText (article.time));
+    tell ("today", dayText (today));
     tell ("clock", clockText (article.time));
     tell ("average", moveText (average));
     tell ("averagePercent", percentText (average));
-    tell ("largeMove", moveText (averageOfLarge));
+    tell ("moveOfLargeCompanies", moveText (averageOfLarge));
     tellLeaders();
 }
 
-// Names the members that have moved most to either side. They stand in the order of their changes, the strongest first.
+// Names the members that have moved most to either side.
 void Reporter::tellLeaders()
 {
     const auto &best = members[0], &second = members[1];
     const auto &worst = members.back(), &secondWorst = members[members.size() - 2];
-    facts.mark ("haveRisers", second.change > 0);
-    facts.mark ("haveFallers", secondWorst.change < 0);
+    facts.mark ("severalRise", second.change > 0);
+    facts.mark ("severalFall", secondWorst.change < 0);
     tell ("best", nameWithMove (best));
     tell ("worst", nameWithMove (worst));
-    tell ("first", nameWithPercent (best));
-    tell ("last", nameWithPercent (worst));
-    tell ("leaders", nameWithPercent (best) + "和" + nameWithPercent (second));
-    tell ("losers", nameWithPercent (worst) + "和" + nameWithPercent (secondWorst));
+    tell ("bestWithPercent", nameWithPercent (best));
+    tell ("worstWithPercent", nameWithPercent (worst));
+    tell ("bestTwo", nameWithPercent (best) + "和" + nameWithPercent (second));
+    tell ("worstTwo", nameWithPercent (worst) + "和" + nameWithPercent (secondWorst));
     facts.show ("leaders", tableOfRisers());
     facts.show ("losers", tableOfFallers());
 }
@@ -138,97 +155,123 @@ Exhibit Reporter::tableOfRisers() const
 {
     const auto risers = std::ranges::count_if (members, rises);
     const auto strongest = std::span (members).first (lengthOfTable (risers, members.size()));
-    return tableOf (risers > 0 ? "涨幅居前" : "跌幅较小", withAmounts (strongest));
+    return tableOf (risers > 0 ? "涨幅居前" : "跌幅较小", pricesAndAmountsOf (codesOf (strongest)));
 }
 
 // The members that fell most, the weakest first; where none has fallen, those that rose least.
 Exhibit Reporter::tableOfFallers() const
 {
     const auto fallers = std::ranges::count_if (members, falls);
-    auto weakest = withAmounts (std::span (members).last (lengthOfTable (fallers, members.size())));
-    std::ranges::reverse (weakest);
-    return tableOf (fallers > 0 ? "跌幅居前" : "涨幅较小", weakest);
+    const auto weakest = std::span (members).last (lengthOfTable (fallers, members.size()));
+    auto shown = pricesAndAmountsOf (codesOf (weakest));
+    std::ranges::reverse (shown);
+    return tableOf (fallers > 0 ? "跌幅居前" : "涨幅较小", shown);
 }
 
-// The amounts of trade are looked up for the few shares that a table shows, as those of all members would take long.
-std::vector<Member> Reporter::withAmounts (std::span<const Member> shown) const
-{
-    std::vector<std::string> codes;
-    for (const auto& member : shown)
-        codes.push_back (member.code);
-    return membersOf (codes);
-}
+struct SectorFlow { const v1::stBlock* sector; double net; };
 
-// Tells how a sector stands: its members, and how much the main force put into it, beside other sectors of its kind.
-void Reporter::tellSector()
+// What the main force, whose orders are large, put into each sector of a kind on a day, in yuan. The largest sum comes first.
+static std::vector<SectorFlow> flowsInto (const Exchange& exchange, int kindOfSector, int64_t day)
 {
-    tellMembers();
-    const bool isAboutWholeDay = trade.isOver() && kind != ArticleKind::sectorDuringTrade;
-    if (! isAboutWholeDay || ! trade.known)
-        return;
-    const auto* block = exchange.findBlock (about.code);
-    size_t sectors = 0, withLargerFlow = 0;
-    for (const auto& [code, mainForceNet] : exchange.periodFlows().ofSectors (trade.day, trade.day))
+    std::vector<SectorFlow> flows;
+    for (const auto& [code, net] : exchange.periodFlows().ofSectors (day, day))                  // the smallest sum first
     {
-        const auto* other = exchange.findBlock (code);
-        if (other == nullptr || other->kind != block->kind)
-            continue;
-        ++sectors;
-        if (static_cast<double> (mainForceNet) > trade.mainForceNet)
-            ++withLargerFlow;
+        const auto* sector = exchange.findBlock (code);
+        if (sector->kind == kindOfSector)
+            flows.push_back ({ sector, static_cast<double> (net) });
     }
-    tell ("kind", block->kind == blockKinds::industry ? "行业" : "概念");          // an industry or a theme: regions have no articles
-    tell ("sectors", std::to_string (sectors));
-    tell ("flowRank", std::to_string (withLargerFlow + 1));
+    std::ranges::reverse (flows);
+    return flows;
+}
+
+// Tells which place the sector has among all of its kind, by the money that the main force put in on this day.
+void Reporter::tellPlaceOfSector()
+{
+    if (kind == ArticleKind::sectorDuringTrade)          // the day isn't over
+        return;
+    const int kindOfSector = exchange.findBlock (security.code)->kind;
+    const auto flows = flowsInto (exchange, kindOfSector, today);
+    const auto withMoreMoney = std::ranges::count_if (flows, [&] (const SectorFlow& flow) { return flow.net > session.mainForceNet; });
+    tell ("kindOfSector", kindOfSector == blockKinds::industry ? "行业" : "概念");
+    tell ("sectors", std::to_string (flows.size()));
+    tell ("flowRank", std::to_string (withMoreMoney + 1));
+}
+
+// Tells how an index opened or closed. Two indices have pieces on the whole market instead: one during trade, and one in the evening.
+void Reporter::tellMarket()
+{
+    if (! isOnWholeMarket())
+        return tellIndex();
+    if (kind == ArticleKind::marketOpen)
+        return tellMarketDuringTrade();
+    const bool isFirstEveningPiece = security.code == morningPieceIndex;
+    return isFirstEveningPiece ? tellMainForce() : tellInstitutions();
+}
+
+// Finds what a piece on an index or on the whole market tells below its headline.
+void Reporter::tellMarketInDetail()
+{
+    const bool isEveningPieceOnMarket = facts.has ("marketFlows") || facts.has ("marketSeats");
+    if (isEveningPieceOnMarket)                          // everything was already found for its headline
+        return;
+    if (facts.has ("marketDuringTrade"))
+    {
+        tellAmountOfMarket();
+        tellLimitUps();
+    }
+    else
+        tellMembers();
+    constexpr size_t fewestOfWholeMarket = 1000;
+    facts.mark ("wholeMarket", members.size() > fewestOfWholeMarket);
+    if (facts.has ("wholeMarket"))
+        tellIndustries();
 }
 
 // Tells how an index opened or closed, beside the other indices that the news reports on.
 void Reporter::tellIndex()
 {
     tellTrade();
-    if (! trade.known)
+    if (! session.hasTrade)
         return;
     tellTrend();
-    if (about.code != mainIndex)
+    if (security.code != mainIndex)
         compareWithIndex (mainIndex);
-    std::vector<Member> indices;
-    for (const auto* code : { mainIndex, "SZ399001", "SZ399006", "SH000300", "SH000016", "SZ399005" })
+
+    const bool isOver = session.isOver();
+    Exhibit table { .title = "主要指数", .columns = { "名称", "开盘", "涨跌幅" } };
+    if (isOver)
+        table.columns = { "名称", "收盘", "涨跌幅", "成交额" };
+    std::vector<Quote> indices;
+    for (const auto* code : reportedIndices)
     {
-        const auto& index = *exchange.find (code);
-        const TradeAt market (exchange, index, article.time);
-        if (market.known)
-            indices.push_back ({ .code = code, .name = index.name, .price = market.price, .change = market.change, .amount = market.amount });
-    }
-    auto table = tableOf ("主要指数", indices);
-    if (trade.isOver())                                  // its last column is for shares: how much the main force has bought
-    {
-        table.columns.pop_back();
-        for (auto& row : table.rows)
-            row.cells.pop_back();
+        const auto& name = exchange.find (code)->name;
+        const TradeAt index (exchange, *exchange.find (code), article.time);
+        indices.push_back ({ .code = code, .name = name, .change = index.change });
+        table.rows.push_back ({ code, { { name }, { fixedText (index.price, 2) }, changeCell (index.change) } });
+        if (isOver)
+            table.rows.back().cells.push_back (moneyCell (index.amount));
     }
     facts.show ("indices", std::move (table));
-    tellMainIndices (indices);
+    constexpr size_t mainIndices = 3;                    // these stand first in the list
+    tellMainIndices (std::span (indices).first (mainIndices));
 }
 
-// Tells how the three indices that everybody names have moved, and which of them has moved farthest. They stand first in the list.
-void Reporter::tellMainIndices (std::vector<Member> indices)
+// Tells how the three indices that everybody names have moved, and which of them has moved farthest.
+void Reporter::tellMainIndices (std::span<const Quote> indices)
 {
-    constexpr size_t mainCount = 3;
-    indices.resize (std::min (indices.size(), mainCount));
-    const bool isOver = trade.isOver();
     std::string others;
     for (const auto& index : indices)
-        if (index.code != about.code)
-            others += (others.empty() ? "" : "，") + index.name + (isOver ? moveText (index.change) : gapText (index.change));
+        if (index.code != security.code)
+            others += (others.empty() ? "" : "，") + index.name + moveOrGapText (index.change);
     tell ("others", others);
-    facts.mark ("main", about.code == mainIndex);
-    if (indices.size() < mainCount)
-        return;
-    const auto farthest = std::ranges::max (indices, {}, [] (const Member& index) { return std::abs (index.change); });
+    facts.mark ("aboutMainIndex", security.code == mainIndex);
+    const bool isOver = session.isOver();                // otherwise, these are opening prices
+    const auto farthest = std::ranges::max (indices, {}, [] (const Quote& index) { return std::abs (index.change); });
+    const double farMove = isOver ? 1 : 0.4;             // percent
     tell ("farthest", farthest.name + (isOver ? shortMove (farthest.change) : gapText (farthest.change)));
-    facts.mark ("far", std::abs (farthest.change) >= (isOver ? 1 : 0.4));
-    facts.mark ("allUp", std::ranges::all_of (indices, [] (const Member& index) { return index.change >= leastChange; }));
-    facts.mark ("allDown", std::ranges::all_of (indices, [] (const Member& index) { return index.change <= -leastChange; }));
+    facts.mark ("movedFar", std::abs (farthest.change) >= farMove);
+    facts.mark ("allUp", std::ranges::all_of (indices, [] (const Quote& index) { return index.change >= leastVisibleChange; }));
+    facts.mark ("allDown", std::ranges::all_of (indices, [] (const Quote& index) { return index.change <= -leastVisibleChange; }));
 }
 
 // Tells which industries rose and fell most.
@@ -237,52 +280,37 @@ void Reporter::tellIndustries()
     std::vector<std::string> codes;
     for (const auto* industry : exchange.sectorsOfType (v1::eBlockType::industry))
         codes.push_back (industry->code);
-    auto industries = membersOf (codes);                 // strongest first
-    if (industries.size() < 2 * longestList)
-        return;
+    auto industries = pricesAndAmountsOf (codes);        // strongest first
+    keepBothEnds (industries);
     const auto &best = industries[0], &second = industries[1], &worst = industries.back();
-    tell ("bestSector", nameWithPercent (best));
-    tell ("secondSector", nameWithPercent (second));
-    tell ("worstSector", nameWithPercent (worst));
-    facts.mark ("sectorsRise", second.change > 0);
-    facts.mark ("sectorsFall", worst.change < 0);
-    industries.erase (industries.begin() + longestList, industries.end() - longestList);             // the strongest and the weakest stay
+    tell ("bestIndustry", nameWithPercent (best));
+    tell ("secondIndustry", nameWithPercent (second));
+    tell ("worstIndustry", nameWithPercent (worst));
+    facts.mark ("industriesRise", second.change > 0);
+    facts.mark ("industriesFall", worst.change < 0);
     auto table = tableOf ("行业涨跌", industries);
     table.hasBars = true;
     facts.show ("sectors", std::move (table));
 }
 
-// Tells of an index. Two of them stand for the whole market instead: each has a piece on it during trade, and another one in the evening.
-void Reporter::tellMarket()
-{
-    if (about.code != morningPieceIndex && about.code != noonPieceIndex)
-        return tellIndex();
-    if (kind == ArticleKind::marketOpen)
-        return tellMarketDuringTrade();
-    return about.code == morningPieceIndex ? tellMainForce() : tellInstitutions();
-}
-
-// Tells how all shares stand half an hour after the opening, or at noon. The piece at noon goes by the code of an index of its own.
+// Tells how all shares stand half an hour after the opening, or at noon.
 void Reporter::tellMarketDuringTrade()
 {
     std::vector<std::string> codes;
     for (const auto& info : exchange.securities())
         if (info.type == securityTypes::share)
             codes.push_back (info.code);
-    members = standings (codes, article.time);
-    if (members.empty())
-        return;
-    const bool isNoon = about.code == noonPieceIndex;
+    members = pricesOf (codes);
+    const bool isNoon = article.time >= today + clock_times::morningEnd;
     const auto count = [&] (auto isCounted) { return std::to_string (std::ranges::count_if (members, isCounted)); };
     facts.mark ("marketDuringTrade");
-    facts.mark ("wholeMarket");
     facts.mark ("noon", isNoon);
-    tell ("date", dayText (article.time));
+    tell ("date", dayText (today));
     tell ("clock", isNoon ? "午间收盘" : clockText (article.time));
     tell ("rising", count (rises));
     tell ("falling", count (falls));
-    tell ("limitUps", count ([] (const Member& share) { return share.limit > 0; }));
-    tell ("limitDowns", count ([] (const Member& share) { return share.limit < 0; }));
+    tell ("limitUps", count (&Quote::isAtUpperLimit));
+    tell ("limitDowns", count (&Quote::isAtLowerLimit));
     tellLimitUpsOfIndustries();
 }
 
@@ -291,98 +319,84 @@ void Reporter::tellLimitUpsOfIndustries()
 {
     std::map<std::string, int> limitUpsByIndustry;
     for (const auto& share : members)
-        if (const auto* industry = share.limit > 0 ? exchange.industryOf (share.code) : nullptr)
-            ++limitUpsByIndustry[industry->name];
+        if (share.isAtUpperLimit)
+            ++limitUpsByIndustry[exchange.industryOf (share.code)->name];
     if (limitUpsByIndustry.empty())
         return;
     const auto& [industry, limitUps] = *std::ranges::max_element (limitUpsByIndustry, {}, [] (const auto& each) { return each.second; });
-    facts.mark ("limitUps");
-    facts.mark ("crowded", limitUps >= 3);
-    tell ("limitTrade", industry);
-    tell ("limitsOfTrade", std::to_string (limitUps));
+    facts.mark ("anyLimitUps");
+    facts.mark ("severalOfOneIndustry", limitUps >= 3);
+    tell ("limitUpIndustry", industry);
+    tell ("limitUpsOfIndustry", std::to_string (limitUps));
 }
 
-// What a piece on the whole market during trade tells below its headline: the amount of trade, the shares at their upper limit, and the industries.
-void Reporter::tellMarketInDetail()
+// Shows the shares at their upper price limit, those with the largest amount of trade first.
+void Reporter::tellLimitUps()
 {
-    tellAmountOfMarket();
-    std::vector<Member> atLimit;
-    std::ranges::copy_if (members, std::back_inserter (atLimit), [] (const Member& share) { return share.limit > 0; });
-    atLimit = withAmounts (atLimit);
-    std::ranges::stable_sort (atLimit, std::greater(), &Member::amount);
-    atLimit.resize (std::min (atLimit.size(), 2 * longestList));
-    if (! atLimit.empty())
-        facts.show ("limits", tableOf ("涨停股，成交额居前", atLimit));
-    tellIndustries();
+    std::vector<Quote> limitUps;
+    std::ranges::copy_if (members, std::back_inserter (limitUps), &Quote::isAtUpperLimit);
+    limitUps = pricesAndAmountsOf (codesOf (limitUps));
+    std::ranges::stable_sort (limitUps, std::greater(), &Quote::amount);
+    limitUps.resize (std::min (limitUps.size(), 2 * longestList));
+    if (! limitUps.empty())
+        facts.show ("limits", tableOf ("涨停股，成交额居前", limitUps));
 }
 
 // Compares how much has been traded in all shares with the same time on the trading day before.
 void Reporter::tellAmountOfMarket()
 {
-    std::vector<std::string> codes;
-    for (const auto& share : members)
-        codes.push_back (share.code);
+    const auto codes = codesOf (members);
     const auto amountUntil = [&] (int64_t time)
     {
         const auto amounts = exchange.amountsUntil (codes, time);
         return std::accumulate (amounts.begin(), amounts.end(), 0.0);
     };
-    const auto timeOfDay = article.time - beijingMidnight (article.time);
-    const auto dayBefore = midnightOf (tradingDayNumber (article.time) - 1);
+    const auto timeOfDay = article.time - today;
+    const auto dayBefore = midnightOf (tradingDayNumber (today) - 1);
     const double amount = amountUntil (article.time), amountBefore = amountUntil (dayBefore + timeOfDay);
     tell ("amount", moneyText (amount));
     if (amountBefore > 0)
         tell ("amountMove", (amount > amountBefore ? "增加" : "减少") + fixedText (100 * std::abs (amount / amountBefore - 1), 0) + "%");
 }
 
-// Tells into which industries the main force, whose orders are large, put its money on this day, and from which it took some.
+// Tells into which industries the main force put its money on this day, and from which industries it took money out.
 void Reporter::tellMainForce()
 {
-    struct Flow { const v1::stBlock* industry; double net; };
-    std::vector<Flow> flows;
-    double sum = 0;
-    for (const auto& [code, net] : exchange.periodFlows().ofSectors (trade.day, trade.day))              // smallest first
-    {
-        const auto* sector = exchange.findBlock (code);
-        if (sector == nullptr || sector->kind != blockKinds::industry)
-            continue;
-        flows.push_back ({ sector, static_cast<double> (net) });
-        sum += flows.back().net;
-    }
-    if (flows.size() < 2 * longestList)
-        return;
-    std::ranges::reverse (flows);
-    const auto inflows = std::ranges::count_if (flows, [] (const Flow& flow) { return flow.net > 0; });
+    auto flows = flowsInto (exchange, blockKinds::industry, today);      // the largest sum first
+    const double sum = std::accumulate (flows.begin(), flows.end(), 0.0, [] (double before, const SectorFlow& flow) { return before + flow.net; });
+    const auto inflows = std::ranges::count_if (flows, [] (const SectorFlow& flow) { return flow.net > 0; });
     const auto outflows = std::ssize (flows) - inflows;
     facts.mark ("marketFlows");
-    tell ("date", dayText (trade.day));
+    tell ("date", dayText (today));
     tell ("flow", flowText (sum));
     tell ("inflows", std::to_string (inflows));
     tell ("outflows", std::to_string (outflows));
-    tell ("bestSector", inflows > 0 ? flows.front().industry->name : "");
-    tell ("worstSector", outflows > 0 ? flows.back().industry->name : "");
+    tell ("bestIndustry", inflows > 0 ? flows.front().sector->name : "");
+    tell ("worstIndustry", outflows > 0 ? flows.back().sector->name : "");
 
-    Exhibit table { .title = "行业主力净额 " + dayText (trade.day), .columns = { "行业", "主力净额", "涨跌幅" } };
-    flows.erase (flows.begin() + longestList, flows.end() - longestList);        // the largest inflows and outflows stay
+    Exhibit table { .title = "行业主力净额 " + dayText (today), .columns = { "行业", "主力净额", "涨跌幅" } };
+    keepBothEnds (flows);
     for (const auto& [industry, net] : flows)
     {
-        const TradeAt itsTrade (exchange, *exchange.find (industry->code), article.time);
-        table.rows.push_back ({ industry->code, { { industry->name }, flowCell (net), changeCell (itsTrade.change) } });
+        const TradeAt industrySession (exchange, *exchange.find (industry->code), article.time);
+        table.rows.push_back ({ industry->code, { { industry->name }, flowCell (net), changeCell (industrySession.change) } });
     }
     facts.show ("flows", std::move (table));
 }
 
-// A share whose trading seats were published, and what institutions bought of it in all, in yuan; below 0: sold.
+// What institutions bought of a share in all, in yuan; below 0: sold.
 struct InstitutionTrade { ShareWithSeats share; double net = 0; };
 
-static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<ShareWithSeats>& shares)        // the largest purchase first
+// What institutions traded of these shares, the largest purchase first.
+static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<ShareWithSeats>& shares)
 {
     std::vector<InstitutionTrade> trades;
     for (const auto& share : shares)
     {
         double net = 0;
         for (const auto& seat : share.seats)
-            net += seat.name == institutionSeat ? seat.money : 0;
+            if (seat.name == institutionSeat)
+                net += seat.money;
         if (net != 0)
             trades.push_back ({ share, net });
     }
@@ -390,33 +404,32 @@ static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<Sha
     return trades;
 }
 
-// Tells what institutions bought and sold of the shares whose trading seats the exchange published on this day.
+// Tells what institutions bought and sold of the shares whose largest buyers and sellers the exchange published today, but for example shares.
 void Reporter::tellInstitutions()
 {
-    auto shares = exchange.buyers().sharesWithSeats (trade.day);
-    std::erase_if (shares, [&] (const ShareWithSeats& share) { return exchange.hasStagedDays (share.code); });
+    auto shares = exchange.buyers().sharesWithSeats (today);
+    std::erase_if (shares, [&] (const ShareWithSeats& share) { return isOtherExample (share.code); });
     auto trades = tradesOfInstitutions (shares);
     if (trades.size() < 2)
         return;
-    const auto nameOf = [&] (const InstitutionTrade& each) { return exchange.find (each.share.code)->name; };
+    const auto nameOf = [&] (const InstitutionTrade& trade) { return exchange.find (trade.share.code)->name; };
     const auto &largestPurchase = trades.front(), &largestSale = trades.back();
     const bool haveBought = largestPurchase.net > 0, haveSold = largestSale.net < 0;
     facts.mark ("marketSeats");
-    tell ("date", dayText (trade.day));
-    tell ("count", std::to_string (shares.size()));
-    tell ("traded", std::to_string (trades.size()));
-    tell ("best", haveBought ? nameOf (largestPurchase) : "");
-    tell ("bestMoney", haveBought ? moneyText (largestPurchase.net) : "");
-    tell ("worst", haveSold ? nameOf (largestSale) : "");
-    tell ("worstMoney", haveSold ? moneyText (largestSale.net) : "");
+    tell ("date", dayText (today));
+    tell ("sharesWithSeats", std::to_string (shares.size()));
+    tell ("tradedByInstitutions", std::to_string (trades.size()));
+    tell ("mostBought", haveBought ? nameOf (largestPurchase) : "");
+    tell ("mostBoughtMoney", haveBought ? moneyText (largestPurchase.net) : "");
+    tell ("mostSold", haveSold ? nameOf (largestSale) : "");
+    tell ("mostSoldMoney", haveSold ? moneyText (largestSale.net) : "");
 
-    Exhibit table { .title = "机构席位净额 " + dayText (trade.day), .columns = { "名称", "收盘", "涨跌幅", "机构净额" } };
-    if (trades.size() > 2 * longestList)                 // the largest purchases and sales stay
-        trades.erase (trades.begin() + longestList, trades.end() - longestList);
-    for (const auto& each : trades)
+    Exhibit table { .title = "机构席位净额 " + dayText (today), .columns = { "名称", "收盘", "涨跌幅", "机构净额" } };
+    keepBothEnds (trades);
+    for (const auto& trade : trades)
     {
-        const Exhibit::Cell name { nameOf (each) }, price { fixedText (each.share.price, 2) };
-        table.rows.push_back ({ each.share.code, { name, price, changeCell (each.share.change), flowCell (each.net) } });
+        const Exhibit::Cell name { nameOf (trade) }, price { fixedText (trade.share.price, 2) };
+        table.rows.push_back ({ trade.share.code, { name, price, changeCell (trade.share.change), flowCell (trade.net) } });
     }
     facts.show ("seats", std::move (table));
 }

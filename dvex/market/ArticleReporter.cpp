@@ -1,28 +1,39 @@
 #include "ArticleReporter.h"
 
 #include <algorithm>
-#include <array>
 
-#include "ArticleSchedule.h"
-#include "Parts.h"
 #include "Random.h"
 
 namespace market
 {
 std::string fullDayText (int64_t time) { return std::to_string (yearOf (time)) + "年" + dayText (time); }
 std::string clockText (int64_t time) { return timeText (time).substr (11, 5); }
+
+// An industry as sentences name it: "银行业", "中药行业".
 std::string industryText (const std::string& industry)
 {
-    if (industry.ends_with ("业"))
-        return industry;
-    return industry + (industry.ends_with ("行") ? "业" : "行业");
+    if (industry == "银行")
+        return "银行业";
+    return industry.ends_with ("业") ? industry : industry + "行业";
 }
 
 void addToList (std::string& list, const std::string& item) { list += (list.empty() ? "" : "、") + item; }
 std::string shortMove (double percent) { return roundsToZero (percent) ? "平盘" : (percent > 0 ? "涨" : "跌") + percentText (percent); }
 std::string gapText (double percent) { return roundsToZero (percent) ? "平开" : (percent > 0 ? "高开" : "低开") + percentText (percent); }
+
+// A row of a table that only has plain texts.
+Exhibit::Row textRow (const std::vector<std::string>& texts)
+{
+    Exhibit::Row row;
+    for (const auto& text : texts)
+        row.cells.push_back ({ text });
+    return row;
+}
+
 Exhibit::Cell changeCell (double percent) { return { signedPercent (percent), percent }; }
 Exhibit::Cell moneyCell (double yuan) { return { (yuan < 0 ? "-" : "") + moneyText (yuan) }; }
+
+// Money that flowed into a share or out of it: "+1.25亿元", or "--" for less than 5,000 yuan.
 Exhibit::Cell flowCell (double yuan)
 {
     constexpr double leastShown = 5000;
@@ -31,154 +42,132 @@ Exhibit::Cell flowCell (double yuan)
     return { signedMoney (yuan), yuan };
 }
 
-// An article speaks of the prices at its own time. Only for a sector the last close counts, as its price isn't known during trade.
-Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint64_t itsBits)
-    : exchange (itsExchange), article (itsArticle), about (*exchange.find (article.code)), kind (kindOf (article)), bits (itsBits),
-      trade (exchange, about, kind == ArticleKind::sectorDuringTrade ? beijingMidnight (article.time) : article.time)
+// Tells what all articles may need. While a sector is traded, its price isn't known: an article then speaks of the last close before midnight.
+Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint64_t itsSeed)
+    : exchange (itsExchange), article (itsArticle), security (*exchange.find (article.code)), kind (kindOf (article)), seed (itsSeed),
+      today (beijingMidnight (article.time)), session (exchange, security, kind == ArticleKind::sectorDuringTrade ? today : article.time)
 {
-    constexpr Mark states[] { "before", "opened", "running", "closed" };         // in the order of TradeAt::State
-    facts.mark (kind == ArticleKind::sectorDuringTrade ? Mark ("now") : states[static_cast<size_t> (trade.state)]);
+    constexpr Mark marksOfStates[] { "beforeOpening", "atOpening", "duringTrade", "closed" };          // in the order of TradeAt::State
+    facts.mark (marksOfStates[static_cast<size_t> (session.state)]);
+    facts.mark ("sectorDuringTrade", kind == ArticleKind::sectorDuringTrade);
     tell ("name", article.name);
-    tell ("code", about.shortCode);
-    tell ("exchange", about.code.starts_with ("SH") ? "上海证券交易所" : "深圳证券交易所");
+    tell ("code", security.shortCode);
+    tell ("exchange", security.code.starts_with ("SH") ? "上海证券交易所" : "深圳证券交易所");
     tell ("fullDate", fullDayText (article.time));
 }
 
-double Reporter::randomFraction (Choice choice) const { return market::randomFraction (bits, static_cast<uint64_t> (choice)); }
+double Reporter::randomFraction (Choice choice) const { return market::randomFraction (seed, static_cast<uint64_t> (choice)); }
 
 // Finds what the headline of an article can tell, which depends on its kind. An article without a headline doesn't appear.
 void Reporter::findHeadline()
 {
     switch (kind)
     {
-        case ArticleKind::company: case ArticleKind::company2:       return tellStory();
+        case ArticleKind::company: case ArticleKind::companyExtra:   return tellStory();
+        case ArticleKind::alert:                                     return tellAlert();
+        case ArticleKind::publishedSeats:                            return tellSeats();
+        case ArticleKind::affair:                                    return tellAnnouncedAffair();
         case ArticleKind::formality:                                 return tellFormalities();
-        case ArticleKind::report: case ArticleKind::results:
-        case ArticleKind::suspension: case ArticleKind::resumption:
-        case ArticleKind::dividend:                                  return tellEvent();
+        case ArticleKind::report: case ArticleKind::results:         return tellReport();
         case ArticleKind::preview:                                   return tellPreview();
+        case ArticleKind::dividend:                                  return tellDividend();
+        case ArticleKind::suspension: case ArticleKind::resumption:  return tellSuspension();
         case ArticleKind::swing:                                     return tellSwing();
         case ArticleKind::executives:                                return tellExecutives();
         case ArticleKind::executivesPlan:                            return tellPlannedSale();
         case ArticleKind::listing:                                   return tellListing();
-        case ArticleKind::publishedSeats:                            return tellSeats();
         case ArticleKind::marketOpen: case ArticleKind::marketClose: return tellMarket();
         case ArticleKind::sectorDuringTrade:                         return tellMembers();
-        case ArticleKind::sectorClose:
-            tellTrade();
-            compareWithIndex (mainIndex);
-            if (facts.has ("ahead") || facts.has ("behind"))             // other sectors move like the market, and get no headline
-            {
-                tellTrend();
-                tellMembers();
-            }
-            return;
-        case ArticleKind::alert:
-            tellTrade();
-            if (facts.has ("strong"))                    // shares that hardly move get no headline
-                tellTrend();
-            return;
-        case ArticleKind::affair:
-            tellResults();
-            return tellAffair();
-        case ArticleKind::research: case ArticleKind::count: return;     // research papers find their facts themselves
+        case ArticleKind::sectorClose:                               return tellClosedSector();
+        case ArticleKind::research:                                  return;     // class Analysis finds the facts of research papers
     }
 }
 
-// Finds what an article tells below its headline.
+// Finds what an article tells below its headline. For announcements, everything was already found for the headline.
 void Reporter::findBody()
 {
-    const bool isEveningPieceOnMarket = facts.has ("marketFlows") || facts.has ("marketSeats");
-    if (isEveningPieceOnMarket)                          // everything was already found for its headline
+    if (article.subject == Subject::announcement)
         return;
-    if (facts.has ("marketDuringTrade"))
+    if (article.subject == Subject::markets)
         return tellMarketInDetail();
-    if (article.subject == Subject::announcement)        // announcements don't speak of prices
-        return tellCompany();
-    if (! trend)                                         // some headlines needed the trend already
+    const bool isPriceTold = trend.has_value();
+    if (! isPriceTold)
     {
         tellTrade();
         tellTrend();
     }
-    if (article.subject == Subject::focus)
-        return tellSector();
-    if (article.subject != Subject::markets)
-        return tellCompany();
-    tellMembers();
-    if (facts.has ("wholeMarket"))                       // an index of all shares
-        tellIndustries();
+    return article.subject == Subject::focus ? tellPlaceOfSector() : tellCompany();
 }
 
 // Tells the price at the time that the article speaks of, how far it has moved on that day, and how much was traded.
 void Reporter::tellTrade()
 {
-    facts.mark ("known", trade.known);
-    if (! trade.known)
+    facts.mark ("hasTrade", session.hasTrade);
+    if (! session.hasTrade)
         return;
-    tell ("date", dayText (trade.day));
+    tell ("date", dayText (session.day));
     tell ("clock", clockText (article.time));
-    tell (about.isIndex() ? Word ("points") : Word ("price"), fixedText (trade.price, about.decimals));
-    tell ("percent", percentText (trade.change));
-    tell ("move", isAboutOpening() ? gapText (trade.change) : moveText (trade.change));
-    tell ("shortMove", shortMove (trade.change));
-    if (trade.amount > 0)
-        tell ("amount", moneyText (trade.amount));
+    tell (security.isIndex() ? Word ("points") : Word ("price"), fixedText (session.price, security.decimals));
+    tell ("percent", percentText (session.change));
+    tell ("move", moveOrGapText (session.change));
+    tell ("shortMove", shortMove (session.change));
+    tell ("amount", session.amount > 0 ? moneyText (session.amount) : "");
 
-    facts.mark ("up", trade.change >= leastChange);
-    facts.mark ("down", trade.change <= -leastChange);
-    facts.mark ("clear", std::abs (trade.change) >= 2);
-    facts.mark ("strong", std::abs (trade.change) >= 5);
-    facts.mark ("limitUp", trade.limit > 0);
-    facts.mark ("limitDown", trade.limit < 0);
-    if (trade.mainForceNet != 0 && trade.amount > 0)
+    facts.mark ("up", session.change >= leastVisibleChange);
+    facts.mark ("down", session.change <= -leastVisibleChange);
+    facts.mark ("movedClearly", std::abs (session.change) >= 2);
+    facts.mark ("movedStrongly", std::abs (session.change) >= 5);
+    facts.mark ("limitUp", session.limit > 0);
+    facts.mark ("limitDown", session.limit < 0);
+    if (session.mainForceNet != 0)
         tellFlow();
 }
 
 // Tells how much money the main force, whose orders are large, has put in or taken out, and whether the price has moved the same way.
 void Reporter::tellFlow()
 {
-    const double percentOfTrade = 100 * trade.mainForceNet / trade.amount;
-    tell ("flow", flowText (trade.mainForceNet));
-    tell ("flowShare", percentText (percentOfTrade));
+    const double percentOfTrade = 100 * session.mainForceNet / session.amount;
+    tell ("flow", flowText (session.mainForceNet));
+    tell ("flowPart", percentText (percentOfTrade));
     const bool isWorthNaming = std::abs (percentOfTrade) >= 3;
-    facts.mark ("flowWithPrice", isWorthNaming && trade.mainForceNet * trade.change > 0);
-    facts.mark ("flowAgainstPrice", isWorthNaming && trade.mainForceNet * trade.change < 0);
+    facts.mark ("flowWithPrice", isWorthNaming && session.mainForceNet * session.change > 0);
+    facts.mark ("flowAgainstPrice", isWorthNaming && session.mainForceNet * session.change < 0);
 }
 
 // Tells how the price has moved in the last weeks, up to the day that the article speaks of.
 void Reporter::tellTrend()
 {
-    trend.emplace (exchange, about, trade);
-    const auto& closes = trend->closes;
-    constexpr size_t fewestCloses = 21;                  // the move of 20 days needs one more
-    if (closes.size() < fewestCloses)
+    trend.emplace (exchange, security, session);
+    const auto& closes = trend->closes;                  // of up to 60 days, the newest last
+    constexpr size_t daysOfLongMove = 20;
+    if (closes.size() <= daysOfLongMove)
         return;
-    const double yesterday = closes[closes.size() - 2], dayBeforeYesterday = closes[closes.size() - 3];
-    tell ("yesterday", moveText (100 * (yesterday / dayBeforeYesterday - 1)));
+    const double dayBefore = closes[closes.size() - 2], twoDaysBefore = closes[closes.size() - 3];
+    tell ("moveOfDayBefore", moveText (100 * (dayBefore / twoDaysBefore - 1)));
     tell ("move5", "累计" + moveText (trend->since (5)));
-    tell ("move20", "累计" + moveText (trend->since (20)));
+    tell ("move20", "累计" + moveText (trend->since (daysOfLongMove)));
     facts.mark ("highest", trend->highest);
     facts.mark ("lowest", trend->lowest);
     tellStreaks();
-    if (trend->amountRatio != 0)                         // 0: the day isn't over, so its amount says nothing yet
+    if (session.isOver() && session.amount > 0)
         compareAmounts();
-    facts.show ("line", { .title = article.name + "近" + std::to_string (closes.size()) + "个交易日" + (about.isIndex() ? "" : "收盘价（前复权）"),
+    facts.show ("line", { .title = article.name + "近" + std::to_string (closes.size()) + "个交易日" + (security.isIndex() ? "" : "收盘价（前复权）"),
                           .lines = { { article.name, closes } },
                           .from = dateText (trend->firstDay),
-                          .to = dateText (trade.day),
-                          .decimals = about.decimals });
+                          .to = dateText (session.day),
+                          .decimals = security.decimals });
 }
 
-// Tells for how many days in a row the price has risen, or fallen (then `streak` is below 0), and on how many it has been at the same limit.
+// Tells for how many days in a row the price has risen or fallen, and for how many it has been at its limit for the day.
 void Reporter::tellStreaks()
 {
     tell ("streak", std::to_string (std::abs (trend->streak)));
     tell ("streakMove", shortMove (trend->ofStreak()));
     const int daysAtLimit = std::abs (trend->daysAtLimit);
-    tell ("limits", std::to_string (daysAtLimit));
-    tell ("limitsMove", shortMove (trend->since (daysAtLimit)));
-    facts.mark ("limits", daysAtLimit >= 2);
-    if (! trade.isOver())                                // until the close, the price may still turn
+    tell ("daysAtLimit", std::to_string (daysAtLimit));
+    tell ("moveAtLimit", shortMove (trend->since (daysAtLimit)));
+    facts.mark ("atLimitAgain", daysAtLimit >= 2);
+    if (! session.isOver())                              // until the close, the price may still turn
         return;
     facts.mark ("streakUp", trend->streak >= 3);
     facts.mark ("streakDown", trend->streak <= -3);
@@ -190,128 +179,106 @@ void Reporter::tellStreaks()
 void Reporter::compareAmounts()
 {
     const double timesAverage = trend->amountRatio;
-    tell ("ratio", fixedText (timesAverage, 1));
-    facts.mark ("more", timesAverage >= 1.4);
-    facts.mark ("much", timesAverage >= 2.5);
-    facts.mark ("less", timesAverage <= 0.75);
-    const double increase = trade.amount - trend->amountBefore;
+    tell ("timesAverage", fixedText (timesAverage, 1));
+    facts.mark ("moreTrade", timesAverage >= 1.4);
+    facts.mark ("muchMoreTrade", timesAverage >= 2.5);
+    facts.mark ("lessTrade", timesAverage <= 0.75);
+    const double increase = session.amount - trend->amountBefore;
     tell ("amountMove", (increase > 0 ? "增加" : "减少") + moneyText (increase));
     tell ("amountPercent", (increase > 0 ? "放大" : "缩减") + fixedText (100 * std::abs (increase) / trend->amountBefore, 0) + "%");
-    facts.mark ("otherAmount", std::abs (increase) >= 0.1 * trend->amountBefore);
+    facts.mark ("amountChanged", std::abs (increase) >= 0.1 * trend->amountBefore);
     if (trend->mainForceNet5Days != 0)
         tell ("flow5", flowText (trend->mainForceNet5Days));
 }
 
-// Compares the price with an index. Only the opening and the close of an index are known, so prices in between aren't compared.
+// Compares the price with an index, at the opening or after the close. During trade, the present value of an index isn't known.
 void Reporter::compareWithIndex (const char* code)
 {
     const auto* index = exchange.find (code);
-    const TradeAt market (exchange, *index, article.time);
-    const bool isIndexAtOpening = market.state == TradeAt::State::atOpening;
-    const bool isPriceAtOpening = trade.state == TradeAt::State::atOpening;
-    if (! market.known || market.day != trade.day || isIndexAtOpening != isPriceAtOpening)
+    const TradeAt indexSession (exchange, *index, article.time);
+    const bool isSameTimeOfDay = indexSession.state == session.state;
+    if (! indexSession.hasTrade || ! isSameTimeOfDay)
         return;
-    const double excess = trade.change - market.change;
+    const double indexMove = indexSession.change, excess = session.change - indexMove;
     tell ("index", index->name);
-    tell ("indexMove", isIndexAtOpening ? gapText (market.change) : moveText (market.change));
+    tell ("indexMove", moveOrGapText (indexMove));
     tell ("excess", fixedText (std::abs (excess), 2));
-    facts.mark ("againstMarket", market.change * trade.change < 0 && std::abs (market.change) >= 0.5);
-    if (! about.isIndex())                               // only sectors and indices can be ahead of the market or behind it
+    facts.mark ("againstMarket", indexMove * session.change < 0 && std::abs (indexMove) >= 0.5);
+    if (! security.isIndex())                            // only sectors and indices can be ahead of the market or behind it
         return;
-    facts.mark ("ahead", trade.change >= 0.5 && excess >= 1.2);
-    facts.mark ("behind", trade.change <= -0.5 && excess <= -1.2);
+    facts.mark ("aheadOfMarket", session.change >= 0.5 && excess >= 1.2);
+    facts.mark ("behindMarket", session.change <= -0.5 && excess <= -1.2);
 }
 
-// Compares the share with the index of the place where it is traded: Shanghai, the growth board of Shenzhen, or its main board.
-void Reporter::compareWithIndexOfMarket()
+// Compares the share with the index of its market: Shanghai, the growth board of Shenzhen, or the other shares of Shenzhen.
+void Reporter::compareWithMarket()
 {
-    if (about.code.starts_with ("SH"))
+    constexpr const char* growthBoardIndex = "SZ399006", *shenzhenIndex = "SZ399001";
+    if (security.code.starts_with ("SH"))
         return compareWithIndex (mainIndex);
-    compareWithIndex (about.code.starts_with ("SZ3") ? "SZ399006" : "SZ399001");
+    compareWithIndex (security.code.starts_with ("SZ3") ? growthBoardIndex : shenzhenIndex);
 }
 
-static std::vector<Member> strongestFirst (std::vector<Member> members)
+// The price of a share or sector, and how far it has moved since the close of the day before.
+Quote Reporter::quoteOf (const std::string& code, const SharePrices& prices) const
 {
-    std::ranges::stable_sort (members, std::greater(), &Member::change);
-    return members;
+    constexpr double tolerance = 0.0005;                 // for rounding errors
+    const double price = isAboutOpening() ? prices.open : prices.price;
+    const bool hasUpperLimit = prices.limitUp > 0, hasLowerLimit = prices.limitDown > 0;
+    return { .code = code, .name = exchange.find (code)->name, .price = price, .change = 100 * (price / prices.previousClose - 1),
+             .isAtUpperLimit = hasUpperLimit && price > prices.limitUp - tolerance,
+             .isAtLowerLimit = hasLowerLimit && price < prices.limitDown + tolerance };
 }
 
-// 1: the price is at its upper limit for the day; -1: at the lower one; 0: between them. A limit of 0 means that there is none.
-static int limitAt (double price, double limitUp, double limitDown)
+// The prices of these shares at the time that the article speaks of, strongest first. Examples and shares without trade are left out.
+std::vector<Quote> Reporter::pricesOf (const std::vector<std::string>& codes) const
 {
-    constexpr double halfStep = 0.0005;                  // prices are equal in spite of rounding
-    if (limitUp > 0 && price > limitUp - halfStep)
-        return 1;
-    return limitDown > 0 && price < limitDown + halfStep ? -1 : 0;
-}
-
-static Member memberOf (const v1::Dyna& quote, double price)
-{
-    return { .code = quote.code, .name = quote.name, .price = price, .change = 100 * (price / quote.previousClose - 1),
-             .amount = quote.amount, .mainForceNet = quote.mainForceNet, .turnover = quote.turnover,
-             .limit = limitAt (price, quote.limitUp, quote.limitDown) };
-}
-
-// An example share has other prices whenever the exchange is started on another day: only an article on that share itself may speak of it.
-bool Reporter::mayName (const std::string& code) const { return code == about.code || ! exchange.hasStagedDays (code); }
-
-// The time whose prices are compared with each other: that of the article during trade, otherwise the end of the day that it speaks of.
-int64_t Reporter::timeOfPrices() const
-{
-    const bool isDuringTrade = kind == ArticleKind::sectorDuringTrade || facts.has ("marketDuringTrade")
-        || trade.state == TradeAt::State::duringTrade;
-    return isDuringTrade ? article.time : trade.day + clock_times::afterHoursEnd;
-}
-
-// The shares or sectors with these codes, strongest first. Those without trade are left out.
-std::vector<Member> Reporter::membersOf (const std::vector<std::string>& codes) const
-{
-    std::vector<Member> traded;
-    const bool wantsOpeningPrices = isAboutOpening();
-    for (const auto& quote : exchange.quotesAt (codes, timeOfPrices()))
-    {
-        const double price = wantsOpeningPrices ? quote.open : quote.last;
-        if (price > 0 && mayName (quote.code))
-            traded.push_back (memberOf (quote, price));
-    }
-    return strongestFirst (std::move (traded));
-}
-
-// Prices and changes of many shares, as far as they were traded on a day until `time`, strongest first.
-std::vector<Member> Reporter::standings (const std::vector<std::string>& codes, int64_t time, bool withOpeningPrices) const
-{
-    std::vector<Member> traded;
-    const auto shares = exchange.pricesAt (codes, time);
+    std::vector<Quote> quotes;
+    const auto found = exchange.pricesAt (codes, timeOfPrices());
     for (size_t i = 0; i < codes.size(); ++i)
-    {
-        const auto& share = shares[i];
-        const bool wasTraded = share.price > 0;
-        if (! wasTraded || ! mayName (codes[i]))
-            continue;
-        const double price = withOpeningPrices ? share.open : share.price;
-        traded.push_back ({ .code = codes[i], .name = exchange.find (codes[i])->name,
-                            .price = price, .change = 100 * (price / share.previousClose - 1),
-                            .limit = limitAt (price, share.limitUp, share.limitDown) });
-    }
-    return strongestFirst (std::move (traded));
+        if (found[i].price > 0 && ! isOtherExample (codes[i]))
+            quotes.push_back (quoteOf (codes[i], found[i]));
+    std::ranges::stable_sort (quotes, std::greater(), &Quote::change);
+    return quotes;
 }
 
-// A table of shares or sectors with their prices and changes. Except at the opening, it also tells how much was traded.
-Exhibit Reporter::tableOf (const std::string& title, std::span<const Member> shown) const
+// The prices of these shares or sectors, and how much was traded, strongest first. For thousands of shares, pricesOf() is much faster.
+std::vector<Quote> Reporter::pricesAndAmountsOf (const std::vector<std::string>& codes) const
 {
-    const bool isOfOpening = isAboutOpening();
-    const bool isOfClose = trade.isOver() && kind != ArticleKind::sectorDuringTrade;
-    const std::string titleDuringDay = isOfOpening ? "开盘" : "最新";
-    Exhibit table { .title = title, .columns = { "名称", isOfClose ? "收盘" : titleDuringDay, "涨跌幅" } };
-    if (! isOfOpening)
-        table.columns.insert (table.columns.end(), { "成交额", "主力净额" });
-    for (const auto& member : shown)
+    std::vector<Quote> quotes;
+    for (const auto& found : exchange.quotesAt (codes, timeOfPrices()))
     {
-        Exhibit::Row row { member.code, { { member.name }, { fixedText (member.price, 2) }, changeCell (member.change) } };
-        if (! isOfOpening)
-            row.cells.insert (row.cells.end(), { moneyCell (member.amount), flowCell (member.mainForceNet) });
+        if (found.last <= 0 || isOtherExample (found.code))
+            continue;
+        auto& quote = quotes.emplace_back (quoteOf (found.code, { found.last, found.open, found.previousClose, found.limitUp, found.limitDown }));
+        quote.amount = found.amount;
+        quote.mainForceNet = found.mainForceNet;
+        quote.turnover = found.turnover;
+    }
+    std::ranges::stable_sort (quotes, std::greater(), &Quote::change);
+    return quotes;
+}
+
+// A table of shares or sectors with their prices. Except at the opening, it also tells how much was traded, and what the main force put in.
+Exhibit Reporter::tableOf (const std::string& title, std::span<const Quote> quotes) const
+{
+    Exhibit table { .title = title, .columns = { "名称", isAboutClose() ? "收盘" : "最新", "涨跌幅", "成交额", "主力净额" } };
+    if (isAboutOpening())
+        table.columns = { "名称", "开盘", "涨跌幅" };
+    for (const auto& quote : quotes)
+    {
+        Exhibit::Row row { quote.code, { { quote.name }, { fixedText (quote.price, 2) }, changeCell (quote.change) } };
+        if (! isAboutOpening())
+            row.cells.insert (row.cells.end(), { moneyCell (quote.amount), flowCell (quote.mainForceNet) });
         table.rows.push_back (std::move (row));
     }
     return table;
+}
+
+// The bar of the last day with trade before a time; none if the share is newer.
+std::optional<v1::HisQuote> Reporter::lastBarBefore (int64_t time) const
+{
+    const auto bars = exchange.dayBars (security.code, 1, time);
+    return bars.empty() ? std::nullopt : std::optional (bars[0]);
 }
 } // namespace market

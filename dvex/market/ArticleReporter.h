@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "ArticleFacts.h"
+#include "ArticleSchedule.h"
 #include "Buyers.h"
 #include "NumberText.h"
 #include "ShareFigures.h"
@@ -20,26 +21,28 @@ std::string clockText (int64_t time);                    // "10:30"
 std::string industryText (const std::string& industry);  // "银行业", "中药行业"
 void addToList (std::string& list, const std::string& item);             // "甲" becomes "甲、乙"
 
+Exhibit::Row  textRow (const std::vector<std::string>& texts);
 Exhibit::Cell changeCell (double percent);
 Exhibit::Cell moneyCell (double yuan);
 Exhibit::Cell flowCell (double yuan);
 
 constexpr const char* mainIndex = "SH000001";            // that of Shanghai, which everybody looks at
-constexpr double leastChange = 0.005;                    // percent; less is shown as 0.00%
+constexpr double leastVisibleChange = 0.005;             // percent; less is shown as 0.00%
+constexpr size_t longestList = 5;                        // of the strongest or weakest shares in a table
 constexpr unsigned ordinary = 0x8000;                    // beside those of enum Business: companies that tell only what any of them may
 
-// A share on the day that an article speaks of, or a sector.
-struct Member
+// A share, a sector or an index at the time whose prices an article tells. Change and turnover are percent, amount and mainForceNet yuan.
+struct Quote
 {
     std::string code, name;
     double price = 0, change = 0, amount = 0, mainForceNet = 0, turnover = 0;
-    int limit = 0;                                       // as in TradeAt
+    bool isAtUpperLimit = false, isAtLowerLimit = false;
 };
 
 // What companies decide by chance; each has a random number of its own.
 enum class Choice : uint64_t
 {
-    reducedPart = 2, firstProposal = 3, pledgedShares = 4, pledgersShares = 5, guarantee = 8,
+    percentSold = 2, firstProposal = 3, pledgedShares = 4, pledgersShares = 5, guarantee = 8,
     percentage = 10, shops = 11, interestRate = 12, sumOfMoney = 13, placement = 14,
     patents = 20, subsidy = 21, investment = 22, investmentTime = 23, investmentYield = 24,
     previewLow = 30, previewHigh = 31
@@ -48,7 +51,7 @@ enum class Choice : uint64_t
 class Reporter
 {
 public:
-    Reporter (const Exchange& exchange, const Article& article, uint64_t bits);
+    Reporter (const Exchange& exchange, const Article& article, uint64_t seed);
 
     void findHeadline();
     void findBody();
@@ -59,43 +62,52 @@ private:
     double randomFraction (Choice choice) const;         // 0 to 1, the same whenever the article is read
 
     // any article
-    bool isAboutOpening() const { return trade.state == TradeAt::State::atOpening && ! facts.has ("marketDuringTrade"); }
     void tellTrade();
     void tellFlow();
     void tellTrend();
     void tellStreaks();
     void compareAmounts();
     void compareWithIndex (const char* code);
-    void compareWithIndexOfMarket();                     // that a share is traded on
-    unsigned businesses() const;                         // of the company: bits of enum Business
-    bool mayName (const std::string& code) const;
-    int64_t timeOfPrices() const;
-    std::vector<Member> membersOf (const std::vector<std::string>& codes) const;
-    std::vector<Member> standings (const std::vector<std::string>& codes, int64_t time, bool withOpeningPrices = false) const;
-    Exhibit tableOf (const std::string& title, std::span<const Member> members) const;
+    void compareWithMarket();
+    bool isOnWholeMarket() const { return security.code == morningPieceIndex || security.code == noonPieceIndex; }
+    bool isAboutOpening() const { return session.state == TradeAt::State::atOpening && ! isOnWholeMarket(); }
+    bool isAboutClose() const { return session.isOver() && kind != ArticleKind::sectorDuringTrade; }
+    std::string moveOrGapText (double percent) const { return isAboutOpening() ? gapText (percent) : moveText (percent); }
+    unsigned businesses() const;
+    // The last days of an example share depend on when the exchange was started, so articles on others don't speak of it.
+    bool isOtherExample (const std::string& code) const { return code != security.code && exchange.hasStagedDays (code); }
+    int64_t timeOfPrices() const { return isAboutOpening() || isAboutClose() ? session.day + clock_times::afterHoursEnd : article.time; }
+    Quote quoteOf (const std::string& code, const SharePrices& prices) const;
+    std::vector<Quote> pricesOf (const std::vector<std::string>& codes) const;
+    std::vector<Quote> pricesAndAmountsOf (const std::vector<std::string>& codes) const;
+    Exhibit tableOf (const std::string& title, std::span<const Quote> quotes) const;
+    std::optional<v1::HisQuote> lastBarBefore (int64_t time) const;
     // companies
+    void tellAlert();
     void tellSeats();
     void tellStory();
+    void tellAnnouncedAffair();
     void tellAffair();
-    double sumOfMoney (Mark affair, double leastPercent, double mostPercent) const;
+    double mostRaisedByNewShares() const;
     void tellInvestors();
     void tellNorthbound (int64_t lastDay);
     void tellMarginBuyers (int64_t lastDay);
     void tellResults();
-    void tellGrowth (const std::string& period, const YearFigures& newest, const YearFigures& before);
-    void tellProfitGrowth (const YearFigures& newest, const YearFigures& before);
+    int  lastReportedYear() const { return yearOf (yearlyResults.back().year); }
+    void tellGrowth (const std::string& period, const YearFigures& newest, const YearFigures& yearBefore);
+    void tellProfitGrowth (const YearFigures& newest, const YearFigures& yearBefore);
     void tellCompany();
     void tellPeers (const v1::stBlock& industry);
     void compareWithIndustry (const v1::stBlock& industry);
     void tellValuation (const v1::stBlock& industry);
     // announcements of what happens
-    void tellEvent();
-    void tellReport (const CompanyEvent& event);
+    std::optional<CompanyEvent> findEvent (CompanyEvent::Kind wanted, int64_t day) const;
+    void tellReport();
     void tellPreview();
     void tellRangeOfProfit (double profit, double profitBefore);
-    void tellDividend (const CompanyEvent& event);
-    void tellCash (double cashForEachShare, Exhibit& table);
-    void tellSuspension (const CompanyEvent& event);
+    void tellDividend();
+    void tellCashAndYield (double cashForEachShare);
+    void tellSuspension();
     void tellSwing();
     void tellDaysOfSwing (const std::vector<v1::HisQuote>& bars);
     void tellExecutives();
@@ -106,7 +118,7 @@ private:
     void tellFormalities();
     Mark nextFormality() const;
     void tellPatents();
-    void tellReduction();
+    void tellSaleByShareholder();
     void tellSubsidy();
     void tellInvestment();
     void tellMeeting();
@@ -116,34 +128,37 @@ private:
     void tellRegistration();
     double allSharesBefore (int64_t day) const;
     void tellBuyback (int months);
+    double sharesBoughtIn (int month, double allShares) const;
     // sectors and indices
-    void tellSector();
+    void tellClosedSector();
     void tellMembers();
-    void tellSides();
+    void countRisersAndFallers();
     void tellRally();
     void tellLeaders();
     Exhibit tableOfRisers() const;
     Exhibit tableOfFallers() const;
-    std::vector<Member> withAmounts (std::span<const Member> shown) const;
+    void tellPlaceOfSector();
     void tellMarket();
+    void tellMarketInDetail();
     void tellIndex();
-    void tellMainIndices (std::vector<Member> indices);
+    void tellMainIndices (std::span<const Quote> indices);
     void tellIndustries();
     void tellMainForce();
     void tellMarketDuringTrade();
     void tellLimitUpsOfIndustries();
-    void tellMarketInDetail();
+    void tellLimitUps();
     void tellAmountOfMarket();
     void tellInstitutions();
 
     const Exchange& exchange;
     const Article& article;
-    const v1::ObjInfo& about;
+    const v1::ObjInfo& security;                         // that the article is about
     const ArticleKind kind;
-    const uint64_t bits;
-    const TradeAt trade;
+    const uint64_t seed;
+    const int64_t today;                                 // midnight before the article
+    const TradeAt session;
     std::optional<Trend> trend;
     std::vector<YearFigures> yearlyResults;              // published before the article
-    std::vector<Member> members;                         // of a sector or an index
+    std::vector<Quote> members;                          // of a sector or an index, the strongest first
 };
 } // namespace market

@@ -96,7 +96,7 @@ uint64_t numberOfStory (const v1::ObjInfo& share, int64_t midnight, ArticleKind 
         return numberOfStretch (share, stories, day);
     // Such a share has a piece in each six trading days, and one more in each sixty, which appears just before the usual one.
     const auto number = static_cast<uint64_t> (day.tradingDay / daysPerNews + day.tradingDay / daysOfRound);
-    const bool isFirstOfTwo = kind == ArticleKind::company2;
+    const bool isFirstOfTwo = kind == ArticleKind::companyExtra;
     return isFirstOfTwo ? number - 1 : number;
 }
 
@@ -231,7 +231,7 @@ public:
         if (subject == Subject::news)
             addAt (minuteOfDay (7, 40), ArticleKind::company);
         if (subject == Subject::news && isBusyDay)
-            addAt (minuteOfDay (7, 30), ArticleKind::company2);
+            addAt (minuteOfDay (7, 30), ArticleKind::companyExtra);
         if (subject == Subject::announcement && isBusyDay)
             addAt (minuteOfDay (7, 0), ArticleKind::formality);
     }

@@ -23,7 +23,6 @@ bool alwaysHasHeadline (Subject subject) { return subject == Subject::announceme
 
 constexpr int daysListed = 365, daysOfAllNotices = 31;   // nobody reads further back through the announcements of the whole market
 constexpr size_t everything = ~size_t { 0 };
-constexpr std::array reportedIndices { "SH000001", "SZ399001", "SZ399006", "SH000300", "SH000016", "SZ399005" };
 constexpr std::array papers { "塔恩财经", "市场早报", "证券观察", "资本日刊" };
 
 constexpr std::array markets { "SZ", "SH", "QZ" };       // an id has the place of one of them: of Shenzhen, Shanghai, or the sectors
@@ -478,7 +477,7 @@ std::vector<std::string> Articles::codesSince (Subject subject, int64_t time) co
 std::optional<Article> Articles::find (const std::string& idOrLink) const
 {
     const auto id = idIn (idOrLink);
-    if (id.empty() || kindOf (id) >= ArticleKind::count)
+    if (id.empty() || kindOf (id) > lastArticleKind)
         return {};
     const auto day = parseTime ("20" + id.substr (0, 6));
     const auto market = static_cast<size_t> (id[6] - '0');

@@ -39,7 +39,7 @@ void TradeAt::readBars (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo
     if (bars.empty() || bars[0].previousClose <= 0 || bars[0].time != day)
         return;
     const auto& bar = bars[0];
-    known = true;
+    hasTrade = true;
     price = state == State::atOpening ? bar.open : bar.close;
     change = 100 * (price / bar.previousClose - 1);
     if (state == State::atOpening)
@@ -58,12 +58,12 @@ void TradeAt::readMinutes (const MinuteDay& minutes, const v1::ObjInfo& about, i
     for (const auto& minute : minutes.minutes)
         if (minute.time <= time)
         {
-            known = true;
+            hasTrade = true;
             soFar.close = price = minute.close;
             amount += minute.amount;
             mainForceNet = mainForceNetOf (minute);      // unlike its amount, the money flows of a minute are those of the day so far
         }
-    if (! known)
+    if (! hasTrade)
         return;
     soFar.previousClose = minutes.head.previousClose;
     change = 100 * (price / soFar.previousClose - 1);
@@ -72,7 +72,7 @@ void TradeAt::readMinutes (const MinuteDay& minutes, const v1::ObjInfo& about, i
 
 Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt& trade)
 {
-    if (! trade.known)
+    if (! trade.hasTrade)
         return;
     // The bars end with the day that the article speaks of, or, if it wasn't over, with the day before.
     const bool isOver = trade.isOver();

@@ -16,7 +16,7 @@ struct TradeAt
     bool isOver() const { return state == State::closed || state == State::beforeOpening; }
 
     State state;
-    bool known = false;                                  // it was traded on that day
+    bool hasTrade = false;                               // on that day
     int64_t day = 0;                                     // Beijing midnight of the day that the figures speak of
     double change = 0, price = 0, amount = 0, mainForceNet = 0;                  // change in percent
     int limit = 0;                                       // of a share: 1 at its upper price limit, -1 at the lower one
