@@ -380,7 +380,7 @@ void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
 void MainContentComponent::onLevelChanged()
 {
     constexpr bool closeOtherTabs = true;
-    pushedNotices.follow();                              // each level has its own notices
+    pushedNotices.subscribeForCurrentUser();             // each level has its own notices
     refreshAfterLogin (closeOtherTabs);
 }
 
@@ -389,7 +389,7 @@ void MainContentComponent::listenToServerForUser()
 {
     signInFeed = nullptr;
     remoteRequests.followUser();
-    pushedNotices.follow();
+    pushedNotices.subscribeForCurrentUser();
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     if (user == nullptr || CUserMgr::getInstance()->isVisitor())
         return;

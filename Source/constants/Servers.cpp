@@ -71,6 +71,7 @@ bool isConfiguredHost (const juce::String& hostName)
     return std::any_of (getHosts().begin(), getHosts().end(), [&] (auto& host) { return host.second.equalsIgnoreCase (hostName); });
 }
 
+// A telephone number of the company, by its name in servers.ini: "hotline", "complaints" or "service". Empty: not configured.
 juce::String getContactNumber (const juce::String& name)
 {
     static const auto contacts = readSection ("[contact]");

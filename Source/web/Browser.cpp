@@ -20,14 +20,14 @@
 
 namespace
 {
-constexpr int flushInterval = 5, coverInterval = 100;    // milliseconds
-constexpr juce::uint32 timeBetweenNewHosts = 60000;      // milliseconds, at least
-const char* const addressKey = "qzAddress=";
-const char* const textKey = "qzLoadString=";
-const char* const blankPage = "qzAddress=about:blank";
+constexpr int sendInterval = 5, coverInterval = 100;     // milliseconds
+constexpr juce::uint32 shortestLifeOfHost = 60000;       // milliseconds
+const char* const loadAddress = "qzAddress=";
+const char* const showText = "qzLoadString=";
+const char* const showBlankPage = "qzAddress=about:blank";
 
-// The names of the program's own servers, with commas between them. Only their pages may call functions of the program.
-juce::String joinOwnServers()
+// The program's own web servers, with commas between them. Only their pages may call functions of the program.
+juce::String listTrustedServers()
 {
     juce::StringArray names;
     for (const auto host : { ServerHost::web, ServerHost::account, ServerHost::news, ServerHost::live,
@@ -37,12 +37,14 @@ juce::String joinOwnServers()
     return names.joinIntoString (",");
 }
 
-// The part of the browser that another component covers. Empty: none, or the component lets clicks through and so is taken for transparent.
+// The part of the browser that lies behind a component. A transparent component covers nothing.
 juce::Rectangle<int> findPartCoveredBy (juce::Component& component, const juce::Component& browser)
 {
     const auto sharedArea = browser.getLocalArea (&component, component.getLocalBounds()).getIntersection (browser.getLocalBounds());
     if (sharedArea.isEmpty() || ! component.isVisible())
         return {};
+
+    // The toolkit doesn't know whether a component is transparent. Usually, a transparent one lets clicks through.
     const auto centre = component.getLocalArea (&browser, sharedArea).getCentre();
     const bool isTransparent = ! component.isOpaque() && ! component.hitTest (centre.x, centre.y);
     return isTransparent ? juce::Rectangle<int>() : sharedArea;
@@ -84,13 +86,6 @@ void tellToolkitOfClick (const juce::Component& page, juce::uint32 time)
     juce::PopupMenu::dismissAllActiveMenus();
     platform::DesktopWindows::pageClicked (page, time);
 }
-
-// Holds the window of the page. Where that window ends a pixel too early, the background shows.
-struct PageHolder final : juce::XEmbedComponent
-{
-    using XEmbedComponent::XEmbedComponent;
-    void paint (juce::Graphics& g) override { g.fillAll (findColour (skin::window::background)); }
-};
 }
 
 // The program that shows the page. Its messages are read as soon as they come.
@@ -101,6 +96,14 @@ struct CCefBrowser::Host
 
     const std::unique_ptr<platform::HelperProcess> process;
     const platform::ReadableWatch watch;
+    JUCE_DECLARE_WEAK_REFERENCEABLE (Host)
+};
+
+// Holds the window of the page. Where that window ends a pixel too early, the background shows.
+struct CCefBrowser::EmbeddedPage final : juce::XEmbedComponent
+{
+    using XEmbedComponent::XEmbedComponent;
+    void paint (juce::Graphics& g) override { g.fillAll (findColour (skin::window::background)); }
 };
 
 CCefBrowser::CCefBrowser (uint32_t browserId) : BaseBrowser (browserId)
@@ -113,21 +116,19 @@ CCefBrowser::~CCefBrowser()
 {
     if (auto* pool = CWebComponentMgr::getInstanceWithoutCreating())
         pool->removeBrowser (*this);
-    pageHolder = nullptr;
 }
 
 //======================================================================================================================
-// Starts the browser's host, unless it runs already: the program QZ_Browser, which shows the page. False: it can't be started.
+// Starts the browser's host, the program QZ_Browser, which shows the page. Nothing happens if the host runs already. False: it can't be started.
 bool CCefBrowser::launchHost()
 {
     if (host != nullptr)
         return true;
 
     const auto program = platform::fileInRunFolder ("QZ_Browser").getFullPathName();
-    const auto idBeforeFirstPage = getFirstIdOfBrowser (id);                     // then each page gets an id of its own
     auto process = platform::HelperProcess::start (program.toStdString(),
-                                                   { "--msgWindowID=" + std::to_string (idBeforeFirstPage),
-                                                     "--hosts=" + joinOwnServers().toStdString(),
+                                                   { "--msgWindowID=" + std::to_string (toBrowserId (pageId)),
+                                                     "--hosts=" + listTrustedServers().toStdString(),
                                                      "--style=" + CLookAndFeelMgr::getInstance()->getStyleName().toStdString(),
                                                      "--version=" + juce::String (ProgramVersion).toStdString(),
                                                      "--scale=" + std::to_string (getDesktopScaleFactor()) });
@@ -140,19 +141,21 @@ bool CCefBrowser::launchHost()
     return true;
 }
 
+// Sends a message to the host. If the host can't take all of it now, the timer sends the rest.
 void CCefBrowser::sendBytes (const std::string& message)
 {
     if (host == nullptr)
         return;
-    host->process->channel.send ({ id, hostWindow, message });
-    if (host->process->channel.hasUnsent())              // the timer sends the rest
-        startTimer (flushInterval);
+    host->process->channel.send ({ .browserId = pageId, .text = message });
+    if (host->process->channel.hasUnsent())
+        startTimer (sendInterval);
 }
 
+// Carries out what the host has sent. If the host has ended, another one takes its place.
 void CCefBrowser::readHostMessages()
 {
-    std::vector<platform::ChannelMessage> messages;
     const auto* sender = host.get();
+    std::vector<platform::ChannelMessage> messages;
     const bool isSenderRunning = host->process->channel.receive (messages);
 
     const SafePointer<Component> self (this);
@@ -161,17 +164,17 @@ void CCefBrowser::readHostMessages()
         const auto text = juce::String::fromUTF8 (message.text.data(), static_cast<int> (message.text.size()));
         if (auto* pool = CWebComponentMgr::getInstance())
             pool->deliver ({ message.browserId, text, message.window });
-        if (self == nullptr)                             // the message has closed the browser's window
+        if (self == nullptr)                             // The message has closed the browser.
             return;
     }
 
-    const bool isSenderReplaced = host.get() != sender;  // a message may have led to that
-    if (! isSenderRunning && ! isSenderReplaced)
+    const bool hasMessageReplacedHost = host.get() != sender;
+    if (! isSenderRunning && ! hasMessageReplacedHost)
         replaceHost();
 }
 
-// Text that was copied from the page stays on the clipboard when the host ends, which owned it there. A host that hangs hasn't told whether
-// the user has copied something else since.
+// What the user has copied from the page would leave the clipboard together with the host, so the program puts the text there itself. If the host
+// hangs, this isn't done: the user may have copied something else since.
 void CCefBrowser::keepCopiedText()
 {
     if (copiedText.isNotEmpty() && ! isHostHanging())
@@ -179,18 +182,19 @@ void CCefBrowser::keepCopiedText()
     copiedText = {};
 }
 
+// Ends the program that shows the page.
 void CCefBrowser::endHost()
 {
     keepCopiedText();
-    pageHolder = nullptr;
-    hostWindow = 0;
+    embeddedPage = nullptr;
+    pageWindow = 0;
     host = nullptr;
-    waitingForHostSince = 0;
-    setFilmFillsScreen (false);
+    waitingForHostSince = {};
+    setVideoFillsScreen (false);
 }
 
-// For a host that has broken down or hangs. A page on show comes back in a new host. If the last one was replaced less than a minute ago, the
-// page stays away, and the browser's listener is told.
+// Ends a host that hangs or has broken down. If its page was on show, a new host loads the page again. But if the former host broke down less than a
+// minute ago, too, the page stays away, and the panel or window around the browser is told.
 void CCefBrowser::replaceHost()
 {
     endHost();
@@ -200,10 +204,9 @@ void CCefBrowser::replaceHost()
 
     getLogger().warn ("A browser host has ended");
     const auto now = juce::Time::getMillisecondCounter();
-    const bool isFirstBreakdown = latestBreakdown == 0;
-    const bool breaksDownAgain = ! isFirstBreakdown && now - latestBreakdown <= timeBetweenNewHosts;
+    const bool breaksDownAgain = latestBreakdown && now - *latestBreakdown <= shortestLifeOfHost;
     latestBreakdown = now;
-    if (! breaksDownAgain && launchHost())               // the new host is told all that the former one knew
+    if (! breaksDownAgain && launchHost())
     {
         sendUserInfo (userInfo);
         sendClientData (watchListCodes);
@@ -212,130 +215,131 @@ void CCefBrowser::replaceHost()
     }
     else if (listener != nullptr)
     {
-        listener->hostMessageArrived ({ .browserId = id, .text = "OnHostEnded" });
+        listener->hostMessageArrived ({ .pageId = pageId, .text = "OnHostEnded" });
     }
 }
 
 //======================================================================================================================
-// What happens in the page, as its host tells it: "qzPlace=700" says how far the reader has scrolled.
+// The host tells what happens in the page. For instance, "qzPlace=700" means that the user has scrolled down by 700 pixels.
 void CCefBrowser::handleHostMessage (const HostMessage& message)
 {
     const auto event = message.text.upToFirstOccurrenceOf ("=", false, false);
     const auto value = message.text.fromFirstOccurrenceOf ("=", false, false);
-    const bool isAboutPresentPage = message.browserId == id;     // each page has an id of its own
+    const bool isAboutPresentPage = message.pageId == pageId;
     if (isAboutPresentPage)
-        waitingForHostSince = 0;                         // the host has answered
+        waitingForHostSince = {};
 
     if (event == "HWND")
-        hostWindowOpened (message.window);
+        pageWindowOpened (message.window);
     else if (event == "OnLoadStart")
-        unavailableUrls.clear();
+        missingParts.clear();
     else if (event == "qzFetch")
-        fetch (value);
+        fetchForPage (value);
     else if (event == "qzMouseDown")
         tellToolkitOfClick (*this, static_cast<juce::uint32> (value.getLargeIntValue()));
-    else if (event == "qzTyping" && pageHolder != nullptr)
-        pageHolder->grabKeyboardFocus();
-    else if (event == "qzClicked" && listener != nullptr)
+    else if (event == "qzTyping" && embeddedPage != nullptr)     // The user has clicked a field where he can type.
+        embeddedPage->grabKeyboardFocus();
+    else if (event == "qzClicked" && listener != nullptr)        // The user has clicked elsewhere in the page.
         listener->pageClicked();
-    else if (event == "qzFilm")                          // "1": a film fills the screen, "0": it is back in the page
-        setFilmFillsScreen (value == "1");
+    else if (event == "qzFilm")
+        setVideoFillsScreen (value == "1");
     else if (event == "qzPlace")
         scrollPosition = value.getIntValue();
     else if (event == "qzCopied")
         copiedText = value;
-    else if (event == "qzKey")                           // which the page has no use for
-        CWebComponentMgr::getInstance()->passKeyOn (value.getIntValue(), *this);
+    else if (event == "qzKey")                                   // The user has pressed a key that means nothing to the page.
+        CWebComponentMgr::getInstance()->giveKeyToMainWindow (value.getIntValue(), *this);
 }
 
-void CCefBrowser::hostWindowOpened (uint64_t window)
+// The host has opened the window of its pages, which becomes a part of this component.
+void CCefBrowser::pageWindowOpened (uint64_t window)
 {
-    hostWindow = window;
-    wasInSight = true;                                   // a new host takes this for granted
+    pageWindow = window;
+    isPageSilent = false;
     coveredParts.clear();
-    pageHolder = std::make_unique<PageHolder> (static_cast<unsigned long> (window));
+    embeddedPage = std::make_unique<EmbeddedPage> (static_cast<unsigned long> (window));
     placePage();
 }
 
-void CCefBrowser::setFilmFillsScreen (bool isFilling)
+// A video of the page begins or ends to fill the screen. The page's own window must not cover the video, also if this window otherwise stays on top.
+void CCefBrowser::setVideoFillsScreen (bool fillsScreen)
 {
-    filmFillsScreen = isFilling;
-    platform::DesktopWindows::letFilmCover (*this, isFilling);
-    if (isFilling)
+    videoFillsScreen = fillsScreen;
+    platform::DesktopWindows::letVideoCoverWindow (*this, fillsScreen);
+    if (fillsScreen)
         send ("qzFilmInFront");
 }
 
-void CCefBrowser::returnFilmToPage()
+void CCefBrowser::returnVideoToPage()
 {
-    if (filmFillsScreen)
+    if (videoFillsScreen)
         send ("qzFilmInPage");
 }
 
-// The host asks for a page, picture or script of a server that only the market-data library can reach: "12;https://web.tarnwick.test/rank".
-// The host is sent "qzFetched=12;1;" and the content, or "qzFetched=12;0;" if there is none.
-void CCefBrowser::fetch (const juce::String& request)
+// The page needs a file from a simulated server, which only the market-data library can reach. The request "12;https://web.tarnwick.test/rank" is
+// answered by "qzFetched=12;1;" and the file's content, or by "qzFetched=12;0;" if there is no such file.
+void CCefBrowser::fetchForPage (const juce::String& request)
 {
     const auto number = request.upToFirstOccurrenceOf (";", false, false).toStdString();
     const auto url = request.fromFirstOccurrenceOf (";", false, false);
-    const auto address = browser_host::parseAddress (url.toStdString());
-    if (! browser_host::isSimulatedHost (address.host))
+    const auto [scheme, server, pathAndQuery] = browser_host::parseAddress (url.toStdString());
+    if (host == nullptr || ! browser_host::isSimulatedHost (server))
         return sendBytes ("qzFetched=" + number + ";0;");
 
-    const auto pathWithoutAnchor = address.pathAndQuery.substr (0, address.pathAndQuery.find ('#'));
-    const auto path = address.pathAndQuery.empty() ? "/" : pathWithoutAnchor;
-    dvex::QZdata_get ("https://" + address.host, 443, path, toMessageThread (*this, [url, number, askingHost = host.get()]
-        (CCefBrowser& self, const std::string& content, const std::string&, dvex::getter_indicator status)
+    auto path = pathAndQuery.substr (0, pathAndQuery.find ('#'));
+    if (path.empty())
+        path = "/";
+    dvex::QZdata_get ("https://" + server, 443, path, toMessageThread (*host, [this, url, number]
+        (Host&, const std::string& content, const std::string&, dvex::getter_indicator status)
     {
-        const bool isHostGone = self.host == nullptr || self.host.get() != askingHost;
-        if (isHostGone)
-            return;
         const bool isFetched = status == dvex::getter_indicator::data;
         if (isFetched)
-            self.unavailableUrls.erase (url);
+            missingParts.erase (url);
         else
-            self.unavailableUrls.insert (url);
-        self.sendBytes ("qzFetched=" + number + (isFetched ? ";1;" + content : ";0;"));
+            missingParts.insert (url);
+        sendBytes ("qzFetched=" + number + (isFetched ? ";1;" + content : ";0;"));
     }));
 }
 
-void CCefBrowser::loadURL (const juce::String& url, bool force)
+// Loads an address. If it is the one that was loaded last, it is loaded again only if reloadIfShown is true.
+void CCefBrowser::loadURL (const juce::String& url, bool reloadIfShown)
 {
-    const bool isOnShow = host != nullptr && pageCommand == addressKey + url;
-    if (url.isNotEmpty() && (force || ! isOnShow))
-        show (addressKey + url);
+    const bool isOnShow = host != nullptr && pageCommand == loadAddress + url;
+    if (url.isNotEmpty() && (reloadIfShown || ! isOnShow))
+        show (loadAddress + url);
 }
 
 void CCefBrowser::loadString (const juce::String& html)
 {
     if (html.isNotEmpty())
-        show (textKey + html);
+        show (showText + html);
 }
 
-// The command has the host load an address, or show a text that the program has written.
+// Has the host show a page. The command holds the page's address, or a text that the program has written.
 void CCefBrowser::show (const juce::String& newPageCommand)
 {
     pageCommand = newPageCommand;
     if (isHostHanging())
-        return replaceHost();                            // the new host shows the page
+        return replaceHost();                            // The new host carries out pageCommand.
     if (! launchHost())
         return;
-    sendSkin();                                          // it may have changed since the host was started
+    sendSkin();                                          // The skin may have changed since the host was started.
     sendPageCommand (pageCommand);
 }
 
-// The page gets the browser's next id, so that late messages about the former page can be told from those about this one.
+// Has the host show another page. The page gets a new id, by which late messages about the former page can be told from messages about this one.
 void CCefBrowser::sendPageCommand (const juce::String& command)
 {
-    id = getNextIdOfBrowser (id);
-    if (host != nullptr && waitingForHostSince == 0)
+    pageId = getNextPageId (pageId);
+    if (host != nullptr && ! waitingForHostSince)
         waitingForHostSince = juce::Time::getMillisecondCounter();
-    send ("qzBrowserId=" + juce::String (id));
+    send ("qzBrowserId=" + juce::String (pageId));
     send (command);
 }
 
 bool CCefBrowser::isHostHanging() const
 {
-    return waitingForHostSince != 0 && juce::Time::getMillisecondCounter() - waitingForHostSince > longestSilence;
+    return waitingForHostSince && juce::Time::getMillisecondCounter() - *waitingForHostSince > longestSilence;
 }
 
 void CCefBrowser::reload()
@@ -346,6 +350,7 @@ void CCefBrowser::reload()
         show (pageCommand);
 }
 
+// The next page opens scrolled down by this many pixels. The host has to know that before it loads the page, so it is started here.
 void CCefBrowser::setScrollPosition (int pixels)
 {
     scrollPosition = pixels;
@@ -353,19 +358,20 @@ void CCefBrowser::setScrollPosition (int pixels)
         send ("qzPlace=" + juce::String (pixels));
 }
 
-// A hidden browser forgets its page and waits in the pool for the next panel.
+// A browser whose panel has closed is hidden: it forgets its page and waits for the next panel, which makes it visible again.
 void CCefBrowser::setHidden (bool shouldBeHidden)
 {
     hidden = shouldBeHidden;
     if (hidden)
     {
-        sendPageCommand (blankPage);
+        sendPageCommand (showBlankPage);
         pageCommand = {};
         scrollPosition = 0;
     }
     placePage();
 }
 
+// Tells the page who uses it. The text is empty if nobody is signed in.
 void CCefBrowser::sendUserInfo (const juce::String& json)
 {
     userInfo = json;
@@ -380,59 +386,60 @@ void CCefBrowser::sendClientData (const juce::String& newCodes)
 }
 
 //======================================================================================================================
-// The page has a window of its own, which belongs to the host. It follows this component in place and size, and in whether it can be seen.
+// The host shows the page in a window. This window must follow the component, and disappear while the component is out of sight.
 void CCefBrowser::placePage()
 {
-    if (pageHolder == nullptr)
+    if (embeddedPage == nullptr)
         return;
 
     const bool isInSight = ! hidden && isShowing() && ! getLocalBounds().isEmpty();
-    if (isInSight != wasInSight)
+    const bool mustBeSilent = ! isInSight;
+    if (mustBeSilent != isPageSilent)
     {
-        wasInSight = isInSight;
-        send (isInSight ? "qzShown=1" : "qzShown=0");    // the host silences a page out of sight
+        isPageSilent = mustBeSilent;
+        send (mustBeSilent ? "qzShown=0" : "qzShown=1");
     }
     if (! isInSight)
         return removePageFromSight();
 
-    pageHolder->setBounds (getLocalBounds());
-    if (pageHolder->getParentComponent() != this)
-        addAndMakeVisible (*pageHolder);
-    static_cast<juce::XEmbedComponent&> (*pageHolder).updateEmbeddedBounds();
+    embeddedPage->setBounds (getLocalBounds());
+    if (embeddedPage->getParentComponent() != this)
+        addAndMakeVisible (*embeddedPage);
+    embeddedPage->updateEmbeddedBounds();
 
     cutOutCoveredParts();
-    if (! isTimerRunning())                              // the timer notices what comes to lie over the page later, such as a menu
-        startTimer (coverInterval);
+    if (! isTimerRunning())
+        startTimer (coverInterval);                      // A menu may open over the page later.
 }
 
 void CCefBrowser::removePageFromSight()
 {
-    if (pageHolder->getParentComponent() != this)
+    if (embeddedPage->getParentComponent() != this)
         return;
-    removeChildComponent (pageHolder.get());
-    if (auto* window = getTopLevelComponent())           // the toolkit has left out what lay below the page
-        window->repaint (window->getLocalArea (this, getLocalBounds()));
+    removeChildComponent (embeddedPage.get());
+    auto& window = *getTopLevelComponent();
+    window.repaint (window.getLocalArea (this, getLocalBounds()));               // The toolkit hasn't painted what lay behind the page.
 }
 
-// Sends what the host had no room for, and cuts out of the page what a menu or another component has come to cover.
+// Sends the host what it had no room for before, and cuts out of the page what a menu or another component has come to cover.
 void CCefBrowser::timerCallback()
 {
     if (host != nullptr)
         host->process->channel.flush();
-    const bool hasUnsent = host != nullptr && host->process->channel.hasUnsent();
-    const bool isPageInSight = pageHolder != nullptr && pageHolder->getParentComponent() == this;
+    const bool isPageInSight = embeddedPage != nullptr && embeddedPage->getParentComponent() == this;
     if (isPageInSight)
         cutOutCoveredParts();
 
-    if (hasUnsent)
-        startTimer (flushInterval);
+    const bool hasUnsentMessages = host != nullptr && host->process->channel.hasUnsent();
+    if (hasUnsentMessages)
+        startTimer (sendInterval);
     else if (isPageInSight)
         startTimer (coverInterval);
     else
         stopTimer();
 }
 
-// A page covers all that the toolkit draws in its place. So holes are cut into the page where other components are to be seen.
+// The page's window covers all that the toolkit draws there. So holes are cut into the window where other components are to be seen.
 void CCefBrowser::cutOutCoveredParts()
 {
     auto newParts = findCoveredParts (*this);
@@ -448,7 +455,7 @@ void CCefBrowser::cutOutCoveredParts()
         const auto pixels = part * getDesktopScaleFactor();
         holes.push_back ({ pixels.getX(), pixels.getY(), pixels.getWidth(), pixels.getHeight() });
     }
-    platform::cutOutOfPage (static_cast<unsigned long> (hostWindow), holes);
+    platform::cutOutOfPage (static_cast<unsigned long> (pageWindow), holes);
 }
 
 void CCefBrowser::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }

@@ -3,17 +3,17 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <set>
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-struct HostMessage { uint32_t browserId = 0; juce::String text {}; uint64_t window = 0; };       // window: the host's own
+struct HostMessage { uint32_t pageId = 0; juce::String text {}; uint64_t window = 0; };          // window: the host's own
 
-// Each browser has ten ids, which differ in their last digit. It takes the next one with each page: what its host still says of the
-// page before comes with another id.
-inline constexpr uint32_t idsPerBrowser = 10;
-inline uint32_t getFirstIdOfBrowser (uint32_t id) { return id / idsPerBrowser * idsPerBrowser; }
-inline uint32_t getNextIdOfBrowser (uint32_t id) { return getFirstIdOfBrowser (id) + (id + 1) % idsPerBrowser; }        // after the last, the first
+// The pages of browser 400 have the ids 400 to 409 in turn. So late messages about the former page can be told from messages about the present page.
+inline constexpr uint32_t pageIdsPerBrowser = 10;
+inline uint32_t toBrowserId (uint32_t pageId) { return pageId / pageIdsPerBrowser * pageIdsPerBrowser; }
+inline uint32_t getNextPageId (uint32_t pageId) { return toBrowserId (pageId) + (pageId + 1) % pageIdsPerBrowser; }
 
 // Calls a function when a component moves, changes its size or its window, is shown or hidden, also together with what holds it.
 class PlaceWatcher final : public juce::ComponentMovementWatcher
@@ -42,13 +42,12 @@ struct BrowserListener                                   // owner of a browser
 class BaseBrowser : public juce::Component
 {
 public:
-    explicit BaseBrowser (uint32_t browserId) : id (browserId) {}
+    explicit BaseBrowser (uint32_t browserId) : pageId (browserId) {}
 
-    virtual void loadURL (const juce::String& /*url*/, bool /*force*/ = false) {}       // not forced: not the same address again
+    virtual void loadURL (const juce::String& /*url*/, bool /*reloadIfShown*/ = false) {}
     virtual void loadString (const juce::String& /*html*/) {}                           // its relative links lead to the web server
     virtual void reload() {}                                                            // the page that the reader has come to, at his place in it
-    // A new day has begun: reloads, unless an article is being read.
-    virtual void followDay() {}
+    virtual void reloadForNewDay() {}                                                   // unless an article is being read
     virtual void goBack() {}
     virtual void pressKey (int /*symbol*/, bool /*shift*/ = false) {}                   // as X numbers it
     virtual void unmarkLink() {}                                                        // that Tab has led to: the keys are for others
@@ -61,18 +60,15 @@ public:
     virtual void sendQuotation (const juce::String& /*json*/) {}
     virtual void sendClientData (const juce::String& /*codes*/) {}                      // the watch list
     virtual void handleHostMessage (const HostMessage& /*message*/) {}
-    // False after an address was loaded: the host can't be started.
-    virtual bool hasHost() const { return false; }
-
+    virtual bool hasHost() const { return false; }               // false after an address was loaded: the host can't be started
     virtual bool hasIncompletePage() const { return false; }     // something that the page asked for could not be had
-
-    uint32_t getId() const { return id; }
+    uint32_t getPageId() const { return pageId; }
     bool isHidden() const { return hidden; }
 
     BrowserListener* listener = nullptr;
 
 protected:
-    uint32_t id;                                         // of the page on show
+    uint32_t pageId;                                     // of the page on show
     bool hidden = false;
 };
 
@@ -91,14 +87,14 @@ public:
 
     juce::uint32 longestSilence = 60000;                 // milliseconds: a host that says nothing for so long hangs
     bool launchHost();                                   // false: no host could be started. Loading a page does this by itself
-    bool isReady() const { return pageHolder != nullptr && waitingForHostSince == 0; }
-    void returnFilmToPage();                             // if it fills the screen
+    bool isReady() const { return embeddedPage != nullptr && ! waitingForHostSince; }
+    void returnVideoToPage();                            // if it fills the screen
     void closeBrowser() { keepCopiedText(); send ("qzCloseBrowser"); }           // tells the page and ends the host
 
-    void loadURL (const juce::String& url, bool force = false) override;
+    void loadURL (const juce::String& url, bool reloadIfShown = false) override;
     void loadString (const juce::String& html) override;
     void reload() override;
-    void followDay() override { send ("qzNewDay"); }
+    void reloadForNewDay() override { send ("qzNewDay"); }
     void goBack() override { send ("qzGoBack"); }
     void pressKey (int symbol, bool shift = false) override { send ("qzPress=" + juce::String (symbol) + (shift ? "+" : "")); }
     void unmarkLink() override { send ("qzUnmarkLink"); }
@@ -112,7 +108,7 @@ public:
     void sendClientData (const juce::String& codes) override;
     void handleHostMessage (const HostMessage& message) override;
     bool hasHost() const override { return host != nullptr; }
-    bool hasIncompletePage() const override { return ! unavailableUrls.empty(); }
+    bool hasIncompletePage() const override { return ! missingParts.empty(); }
 
     void resized() override { placePage(); }
     void visibilityChanged() override { placePage(); }
@@ -121,6 +117,7 @@ public:
 
 private:
     struct Host;
+    struct EmbeddedPage;
 
     void send (const juce::String& text) { sendBytes (text.toStdString()); }
     void sendBytes (const std::string& message);
@@ -131,28 +128,28 @@ private:
     void readHostMessages();
     void endHost();
     void replaceHost();
-    void hostWindowOpened (uint64_t window);
+    void pageWindowOpened (uint64_t window);
     void keepCopiedText();
-    void setFilmFillsScreen (bool isFilling);
-    void fetch (const juce::String& request);            // a page of the library, for the host
+    void setVideoFillsScreen (bool fillsScreen);
+    void fetchForPage (const juce::String& request);
     void placePage();
     void removePageFromSight();
     void cutOutCoveredParts();
     void timerCallback() override;
 
     std::unique_ptr<Host> host;
-    std::unique_ptr<juce::Component> pageHolder;         // holds the host's window; null: it has none yet
-    uint64_t hostWindow = 0;
+    uint64_t pageWindow = 0;                             // the host's window, as X knows it
     juce::String pageCommand, userInfo, watchListCodes;  // the last ones sent; pageCommand: what has the host show its page
     int scrollPosition = 0;                              // how far down the reader is in the address that was loaded
     juce::String copiedText;                             // on the clipboard, if it came from the page
-    std::set<juce::String> unavailableUrls;              // what the page asked for in vain
-    juce::uint32 latestBreakdown = 0;                    // of a host
-    juce::uint32 waitingForHostSince = 0;                // when a page was asked for; 0: the host has answered since
+    std::set<juce::String> missingParts;                 // addresses that the page asked for in vain
+    std::optional<juce::uint32> latestBreakdown;         // of a host
+    std::optional<juce::uint32> waitingForHostSince;     // when a page was asked for; none: the host has answered since
     juce::Array<juce::Rectangle<int>> coveredParts;
-    bool filmFillsScreen = false;
-    bool wasInSight = true;                              // the page, as the host was told last
+    bool videoFillsScreen = false;
+    bool isPageSilent = false;                           // as long as the page is out of sight
     PlaceWatcher placeWatcher { *this, [this] { placePage(); } };        // the page's window knows nothing of the components around it
+    std::unique_ptr<EmbeddedPage> embeddedPage;          // holds the page's window; goes first, while all other members are there
 
     JUCE_DECLARE_NON_COPYABLE (CCefBrowser)
 };

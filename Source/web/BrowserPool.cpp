@@ -7,16 +7,15 @@
 
 namespace
 {
-constexpr size_t hostsInAdvance = 2;
+constexpr size_t browsersInAdvance = 2;
 
-// Numbers of the keys as the host tells them: characters as they are, function keys from 0xffbe.
-constexpr int firstFunctionKey = 0xffbe;
-
-juce::KeyPress toKeyPress (int keyValue)
+// The host of a browser tells letters and digits by their characters, and function keys by the numbers that X gives them.
+juce::KeyPress toKeyPress (int keyNumber)
 {
-    if (keyValue >= firstFunctionKey)
-        return juce::KeyPress (juce::KeyPress::F1Key + keyValue - firstFunctionKey);
-    return juce::KeyPress (keyValue, juce::ModifierKeys(), static_cast<juce::juce_wchar> (keyValue));
+    constexpr int numberOfF1 = 0xffbe;
+    if (keyNumber >= numberOfF1)
+        return juce::KeyPress (juce::KeyPress::F1Key + keyNumber - numberOfF1);
+    return juce::KeyPress (keyNumber, juce::ModifierKeys(), static_cast<juce::juce_wchar> (keyNumber));
 }
 }
 
@@ -24,36 +23,37 @@ JUCE_IMPLEMENT_SINGLETON (CWebComponentMgr)
 
 CWebComponentMgr::~CWebComponentMgr()
 {
-    pool.clear();
+    pool.clear();                                        // Each browser calls removeBrowser when it is destroyed.
     clearSingletonInstance();
 }
 
-// From now on all pages are told when the user gets a new token or other rights. Browsers for the first pages are made in advance.
+// The main window is there. Makes browsers for its first pages, and tells all pages from now on when the user gets a new token or other rights.
 void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
 {
     parent = &mainWindowContent;
     const auto sendUserToPages = [this]
     {
-        for (auto* browser : browsers)
+        for (auto* browser : allBrowsers)
             browser->sendUserInfo (buildUserInfoText());
     };
     tokenRenewals = CUserMgr::getInstance()->subscribeToNewTokens (sendUserToPages);
-    newRights = Function_Mgr::getInstance()->subscribeToNewRights (sendUserToPages);     // after a sign-in they come later than the page
+    newRights = Function_Mgr::getInstance()->subscribeToNewRights (sendUserToPages);
 
-    while (pool.size() < hostsInAdvance)
+    while (pool.size() < browsersInAdvance)
     {
         auto& browser = makeBrowser();
         browser.launchHost();
-        browser.setHidden (true);                        // free for a panel
+        browser.setHidden (true);                        // The browser is free for a panel.
     }
 }
 
 MainContent* CWebComponentMgr::getMainContent() const { return dynamic_cast<MainContent*> (parent.getComponent()); }
 
+// Adds a browser to the pool. Browser 1000000 is followed by 1000010: the numbers between them are the ids of its pages.
 CCefBrowser& CWebComponentMgr::makeBrowser()
 {
-    pool.push_back (std::make_unique<CCefBrowser> (nextId));
-    nextId += idsPerBrowser;
+    pool.push_back (std::make_unique<CCefBrowser> (nextBrowserId));
+    nextBrowserId += pageIdsPerBrowser;
     return *pool.back();
 }
 
@@ -74,48 +74,47 @@ BaseBrowser* CWebComponentMgr::acquireBrowser()
     return chosen;
 }
 
-// Finds a browser by the id of its present page, or of a former one.
-BaseBrowser* CWebComponentMgr::findBrowser (uint32_t id)
+// Finds the browser that shows the page with this id, or has shown it before.
+BaseBrowser* CWebComponentMgr::findBrowser (uint32_t pageId)
 {
-    const auto found = std::find_if (browsers.begin(), browsers.end(), [id] (const auto* browser)
-    {
-        return getFirstIdOfBrowser (browser->getId()) == getFirstIdOfBrowser (id);
-    });
-    return found != browsers.end() ? *found : nullptr;
+    for (auto* browser : allBrowsers)
+        if (toBrowserId (browser->getPageId()) == toBrowserId (pageId))
+            return browser;
+    return nullptr;
 }
 
-// Hands a host's message to its browser. If the message doesn't begin with "qz", the panel or window around the browser gets it, too.
+// Hands a message of a browser's host to the browser, then to the panel or window around it. Messages that begin with "qz" are for the browser alone.
 void CWebComponentMgr::deliver (const HostMessage& message)
 {
-    auto* browser = findBrowser (message.browserId);
+    const juce::Component::SafePointer<BaseBrowser> browser (findBrowser (message.pageId));
     if (browser == nullptr)
         return;
-    const juce::Component::SafePointer<BaseBrowser> alive (browser);
-    browser->handleHostMessage (message);                // may close the browser's window
-    if (alive == nullptr || browser->listener == nullptr)
-        return;
+    browser->handleHostMessage (message);
 
-    // A browser takes another id with each page, and is found by its former ones, too.
-    const bool isAboutFormerPage = browser->getId() != message.browserId;
+    const bool hasMessageClosedBrowser = browser == nullptr;
+    if (hasMessageClosedBrowser || browser->listener == nullptr)
+        return;
+    const bool isAboutFormerPage = browser->getPageId() != message.pageId;
     const bool isForBrowserAlone = message.text.startsWith ("qz");
     if (! isAboutFormerPage && ! isForBrowserAlone)
         browser->listener->hostMessageArrived (message);
 }
 
-void CWebComponentMgr::addBrowser (BaseBrowser& browser) { browsers.push_back (&browser); }
-void CWebComponentMgr::removeBrowser (BaseBrowser& browser) { std::erase (browsers, &browser); }
+void CWebComponentMgr::addBrowser (BaseBrowser& browser) { allBrowsers.push_back (&browser); }
+void CWebComponentMgr::removeBrowser (BaseBrowser& browser) { std::erase (allBrowsers, &browser); }
 
-// For a key that the page has no use for: the main window takes it as if it had been typed there. Other windows have no use for keys.
-void CWebComponentMgr::passKeyOn (int keyValue, BaseBrowser& browser)
+// The user has pressed a key that means nothing to the page. In the main window, the key then does what it does outside of pages.
+void CWebComponentMgr::giveKeyToMainWindow (int keyNumber, const BaseBrowser& browser)
 {
-    auto* peer = browser.getPeer();
-    const bool isInMainWindow = parent != nullptr && peer != nullptr && parent->isParentOf (&browser);
+    auto* window = browser.getPeer();
+    const bool isInMainWindow = parent != nullptr && window != nullptr && parent->isParentOf (&browser);
     if (! isInMainWindow)
         return;
 
+    // While the page has the keyboard, the toolkit may know of no focused component.
     const auto* focused = juce::Component::getCurrentlyFocusedComponent();
     const bool isKeyboardInPage = focused == nullptr || browser.isParentOf (focused);
     if (isKeyboardInPage)
         parent->grabKeyboardFocus();
-    peer->handleKeyPress (toKeyPress (keyValue));
+    window->handleKeyPress (toKeyPress (keyNumber));
 }

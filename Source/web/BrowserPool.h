@@ -13,16 +13,16 @@ class CWebComponentMgr
 public:
     ~CWebComponentMgr();
 
-    void setParent (juce::Component& mainWindowContent); // starts two hosts in advance
+    void setParent (juce::Component& mainWindowContent); // starts two browsers in advance
     MainContent* getMainContent() const;                 // null before setParent, and after the main window has gone
 
     BaseBrowser* acquireBrowser();                       // free again after setHidden (true)
-    BaseBrowser* findBrowser (uint32_t id);              // ids that differ in their last digit mean the same browser
+    BaseBrowser* findBrowser (uint32_t pageId);
     void deliver (const HostMessage& message);           // to the browser, then to its listener
 
     void addBrowser (BaseBrowser& browser);              // every browser, also those of windows, while it lives
     void removeBrowser (BaseBrowser& browser);
-    void passKeyOn (int keyValue, BaseBrowser& browser); // a key that the page had no use for
+    void giveKeyToMainWindow (int keyNumber, const BaseBrowser& browser);        // a key that the page had no use for
 
     JUCE_DECLARE_SINGLETON (CWebComponentMgr, true)
 
@@ -32,9 +32,9 @@ private:
 
     juce::Component::SafePointer<juce::Component> parent;
     std::vector<std::unique_ptr<CCefBrowser>> pool;
-    std::vector<BaseBrowser*> browsers;
+    std::vector<BaseBrowser*> allBrowsers;
     CallbackHandle tokenRenewals, newRights;
-    uint32_t nextId = 1000000;                           // the first one of the next browser
+    uint32_t nextBrowserId = 1000000;
 
     JUCE_DECLARE_NON_COPYABLE (CWebComponentMgr)
 };

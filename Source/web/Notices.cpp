@@ -40,7 +40,7 @@ juce::String scriptText (const juce::String& text) { return juce::JSON::toString
 
 juce::String buildPage (const juce::String& body)
 {
-    // Colours for when the style sheet can't be had: else the text is black on a dark window.
+    // If the style sheet can't be loaded, the page still needs colours of its own: the window may be as dark as the text.
     return "<!DOCTYPE html><html><head><meta charset=\"UTF-8\"><title></title>"
            "<style>body{background:#fff;color:#333}</style>"
            "<link rel=\"stylesheet\" href=\"/static/tuisong/css/index.css\"></head>"
@@ -59,7 +59,7 @@ JUCE_IMPLEMENT_SINGLETON (MessagePostDialog)
 
 MessagePostDialog::MessagePostDialog() : WebWindow ("MessagePostDialog", noticeBrowser, closeButton)
 {
-    addToDesktop();                                      // once more: the base class didn't know yet that getDesktopWindowStyleFlags forbids keys
+    addToDesktop();                                      // The base class has done so, too, but without the flags of this class.
     juce::Desktop::getInstance().getAnimator().addChangeListener (this);
 }
 
@@ -69,8 +69,8 @@ MessagePostDialog::~MessagePostDialog()
     clearSingletonInstance();
 }
 
-// The notice slides in, or takes the place of the one on show. If it is for the current user alone, it closes when another user signs in.
-void MessagePostDialog::showMessage (const juce::String& title, const juce::String& html, bool forUser)
+// The notice slides in, or takes the place of the one on show. With closesWhenUserLeaves, it closes at once when another user signs in.
+void MessagePostDialog::showMessage (const juce::String& title, const juce::String& html, bool closesWhenUserLeaves)
 {
     if (html.isEmpty())
         return;
@@ -85,7 +85,7 @@ void MessagePostDialog::showMessage (const juce::String& title, const juce::Stri
     shownHtml = html;
 
     userChangeCallback.reset();
-    if (forUser)
+    if (closesWhenUserLeaves)
         userChangeCallback = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { WebWindow::closeWindow(); });
 
     loadText (html);
@@ -103,7 +103,7 @@ int MessagePostDialog::getDesktopWindowStyleFlags() const
     return WebWindow::getDesktopWindowStyleFlags() | juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses;
 }
 
-// The toolkit disables the buttons of all windows but the active one, which this never is.
+// The toolkit disables the close button of a window that isn't active. This window never becomes active, but can be closed.
 void MessagePostDialog::activeWindowStatusChanged()
 {
     WebWindow::activeWindowStatusChanged();
@@ -122,7 +122,7 @@ void MessagePostDialog::slideTo (int top)
         .animateComponent (this, placeNoticeAt (top), opacity, slideTime, movesPictureInstead, startSpeed, endSpeed);
 }
 
-// The window slides out of the screen before it closes.
+// The notice slides out of the screen. Its window closes after that, in changeListenerCallback.
 void MessagePostDialog::closeWindow()
 {
     if (! isVisible() || isSlidingOut)
@@ -134,12 +134,11 @@ void MessagePostDialog::closeWindow()
 // The toolkit's animator has moved a window, or is done with one.
 void MessagePostDialog::changeListenerCallback (juce::ChangeBroadcaster*)
 {
-    const bool isOut = isSlidingOut && ! juce::Desktop::getInstance().getAnimator().isAnimating (this);
-    if (isOut)
-    {
-        isSlidingOut = false;
-        WebWindow::closeWindow();
-    }
+    const bool hasSlidOut = isSlidingOut && ! juce::Desktop::getInstance().getAnimator().isAnimating (this);
+    if (! hasSlidOut)
+        return;
+    isSlidingOut = false;
+    WebWindow::closeWindow();
 }
 
 void MessagePostDialog::mouseEnter (const juce::MouseEvent&)
@@ -150,20 +149,21 @@ void MessagePostDialog::mouseEnter (const juce::MouseEvent&)
 
 void MessagePostDialog::toMessageCenter() { openWebPage ({ .url = MessagePageTemplate, .title = "消息中心"_s, .sender = "PushMessage" }); }
 
-// The user has clicked the notice's link, whose page opens in the main window. The notice closes, unless the link leads to the live room.
+// The notice's page asks for a window title by itself. Any other request means that the user has clicked the link, which opens a page in the main
+// window. The notice closes then, unless the link leads to the live room.
 void MessagePostDialog::requestArrived (const juce::String& text)
 {
     const auto request = PageRequest::parse (text);
-    const bool isLink = request && request->action != "setBrowserTitle";         // the notice's page itself asks for a title
-    if (isLink && request->action != "toLiveRoom")
+    const bool isLinkClicked = request && request->action != "setBrowserTitle";
+    if (isLinkClicked && request->action != "toLiveRoom")
         closeWindow();
-    if (isLink)
+    if (isLinkClicked)
         bringMainWindowToFront();
     handlePageRequest (text);
 }
 
 //======================================================================================================================
-// The message centre has notices for each kind of reader, and numbers these in its own way.
+// The number that the message centre gives to readers with this level of account. For a paid level, it is the number of the paid edition.
 int messageCentreType (int level)
 {
     constexpr int forVisitors = 0, forRegisteredUsers = 1, forTrialUsers = 2;
@@ -175,7 +175,7 @@ int messageCentreType (int level)
     return paidEdition > 0 ? paidEdition : forRegisteredUsers;
 }
 
-// The page of a notice. If there is a script, a link below the text runs it.
+// The page of a notice. A link below the text runs the script, if there is one.
 juce::String buildNoticeHtml (const juce::String& title, const juce::String& content, const juce::String& script)
 {
     juce::String link;
@@ -184,8 +184,8 @@ juce::String buildNoticeHtml (const juce::String& title, const juce::String& con
     return buildPage ("<div class=\"title\">" + escapeMarkup (title) + "</div><div class=\"word hide\">" + escapeMarkup (content) + "</div>" + link);
 }
 
-// Listens for the notices that are meant for the current user's level.
-void PushedNotices::follow()
+// Listens to the message centre for notices to users with the current user's level, in place of those to the former user.
+void PushedNotices::subscribeForCurrentUser()
 {
     feed = nullptr;
     const int type = messageCentreType (CUserMgr::getInstance()->getUserLevel());
@@ -200,25 +200,25 @@ void PushedNotices::follow()
     });
 }
 
-// The script that runs when the user clicks the notice, and opens what it tells of. Empty: he has no right to read that.
+// The script that opens what the notice is about. It runs when the user clicks the notice. Empty: the user may not read what the notice is about.
 static juce::String findNoticeScript (const juce::var& notice)
 {
     const auto id = readText (notice, "id");
     const auto type = readText (notice, "type");
-    if (type == "公告"_s)                                // an announcement
+    if (type == "公告"_s)                                // The notice is an announcement.
         return "qzClient.toMessageCenter('2'," + scriptText (id) + ")";
-    const bool isArticle = type == "热点聚焦"_s;         // on what moves the market
-    if (! isArticle)                                     // the notice comes from a live room
-        return "qzClient.toLiveRoom('a')";               // the page's function wants an argument, which means nothing
+    if (type != "热点聚焦"_s)                            // The notice comes from the live room, unless it is about an article on the market.
+        return "qzClient.toLiveRoom('a')";               // The argument is required, but has no meaning.
 
     if (Function_Mgr::getInstance()->checkPermission (hotFocusFunction) != FunctionRight::usable)
         return {};
     const auto title = readText (notice, "title");
     const auto address = WebPageBaseUrl.toString() + "/hot_detail/" + id;
-    return "qzClient.toPopupWindow2(" + scriptText (title) + "," + scriptText (address) + ",900,830,1,false)";
+    const juce::String widthHeightAndStyle = "900,830,1";
+    return "qzClient.toPopupWindow2(" + scriptText (title) + "," + scriptText (address) + "," + widthHeightAndStyle + ",false)";
 }
 
-// A notice slides in if the user may read what it tells of. An agreement that he has to sign counts as an unread message, too.
+// Shows a notice, unless the user may not read what it is about. An agreement that the user has to sign is also an unread message.
 void PushedNotices::show (const juce::var& notice)
 {
     if (! notice.isObject())
@@ -242,7 +242,8 @@ void PushedNotices::slideIn (const juce::String& caption, const juce::String& ht
 {
     if (onNotice)
         onNotice();
-    MessagePostDialog::getInstance()->showMessage (caption, html, true);
+    constexpr bool closesWhenUserLeaves = true;
+    MessagePostDialog::getInstance()->showMessage (caption, html, closesWhenUserLeaves);
 }
 
 void PushedNotices::stop()
@@ -251,7 +252,7 @@ void PushedNotices::stop()
     agreementQuestion.cancel();
 }
 
-// Asks whether there is an agreement, such as a new contract, that the user hasn't signed yet.
+// Asks the account server whether there is an agreement, such as a new contract, that the user hasn't signed yet.
 void PushedNotices::checkAgreement()
 {
     auto& users = *CUserMgr::getInstance();

@@ -11,7 +11,7 @@ class MessagePostDialog final : public WebWindow, private juce::ChangeListener
 public:
     ~MessagePostDialog() override;
 
-    void showMessage (const juce::String& title, const juce::String& html, bool forUser = false);        // forUser: closes when the user goes
+    void showMessage (const juce::String& title, const juce::String& html, bool closesWhenUserLeaves = false);
     void takeBack (const juce::String& html);            // closes this message, if it is still there
 
     void closeWindow() override;
@@ -38,7 +38,7 @@ private:
 class PushedNotices
 {
 public:
-    void follow();                                       // listens for the current user; again after a change of user or level
+    void subscribeForCurrentUser();                      // again after a change of user or level
     void stop();                                         // the user goes; what is on its way for him is void
     void show (const juce::var& notice);                 // {"id", "type", "title", "content"}
     void checkAgreement();                               // whether there is an agreement to sign; a failure waits for the next time

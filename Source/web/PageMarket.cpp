@@ -6,7 +6,7 @@
 
 namespace
 {
-// As the pages want it, with the exchange's names.
+// A quote as web pages read it. The keys are the Chinese names of the figures in Latin letters: ZuiXinJia is the latest price.
 juce::String toQuoteJson (const juce::String& code, const v1::Dyna& quote)
 {
     return juce::JSON::toString (makeObject ({ { "StockCode", code }, { "ZuiXinJia", quote.last },
@@ -18,13 +18,11 @@ juce::String toQuoteJson (const juce::String& code, const v1::Dyna& quote)
 }
 }
 
-PageMarket::~PageMarket() { cancelRequests(); }
-
 // The page gets the live price of this security from now on.
 void PageMarket::registerQuotation (const juce::String& code)
 {
-    constexpr size_t mostQuotes = 500;                   // a page shows no more at once
-    if (browser == nullptr || quotes.size() >= mostQuotes || code.isEmpty())
+    constexpr size_t mostQuotesOfPage = 500;
+    if (browser == nullptr || quotes.size() >= mostQuotesOfPage || code.isEmpty())
         return;
     quotes[code] = std::make_unique<LiveObject<IFullQuoteStock>> (code.toStdString(), [this, code] (const norvek::GluedQuote& message)
     {
@@ -32,19 +30,19 @@ void PageMarket::registerQuotation (const juce::String& code)
     });
 }
 
-// The page wants the latest day bars of a security, as many as the count says.
+// The page asks for the latest day bars of a security. It gets them as soon as they are there, and again whenever they change.
 void PageMarket::requestKData (const juce::String& code, int count)
 {
     if (browser == nullptr)
         return;
     constexpr int mostBars = 5000;
     barRequest = { code, juce::jlimit (0, mostBars, count) };
-    sentBars = {};
-    barsArrived = CK_HistoryDataMgr::getInstance()->subscribeToNewBars ([this] { sendBars(); });
+    latestBars = {};
+    newBarsCallback = CK_HistoryDataMgr::getInstance()->subscribeToNewBars ([this] { sendBars(); });
     sendBars();
 }
 
-// The page gets the bars when they are here, and again when they have changed.
+// Sends the bars for which the page has asked, if they are there and differ from those that it has.
 void PageMarket::sendBars()
 {
     if (barRequest.code.isEmpty() || barRequest.count == 0)
@@ -52,10 +50,10 @@ void PageMarket::sendBars()
     const auto bars = CK_HistoryDataMgr::getInstance()->requestHistory (barRequest.code, barRequest.count);
     if (bars.empty())
         return;
-    const auto json = klineToVar (bars);
-    if (json == sentBars)
+    const juce::String json = klineToVar (bars);
+    if (json == latestBars)
         return;
-    sentBars = json;
+    latestBars = json;
     browser->sendKData (json);
 }
 
@@ -63,5 +61,5 @@ void PageMarket::cancelRequests()
 {
     quotes.clear();
     barRequest = {};
-    barsArrived.reset();
+    newBarsCallback.reset();
 }

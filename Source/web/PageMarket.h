@@ -12,7 +12,6 @@ class PageMarket
 {
 public:
     PageMarket() = default;
-    ~PageMarket();
 
     BaseBrowser* browser = nullptr;                      // gets the answers; null: nothing is asked for
 
@@ -24,9 +23,9 @@ public:
 private:
     void sendBars();
 
-    CallbackHandle barsArrived;
+    CallbackHandle newBarsCallback;
     struct BarRequest { juce::String code {}; int count = 0; } barRequest;
-    juce::String sentBars;
+    juce::String latestBars;                             // that the page has got
     std::map<juce::String, std::unique_ptr<LiveObject<IFullQuoteStock>>> quotes;
 
     JUCE_DECLARE_NON_COPYABLE (PageMarket)

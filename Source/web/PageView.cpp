@@ -13,36 +13,35 @@ PageView::PageView()
 {
     setOpaque (true);
     failureNotice.text = "页面加载失败"_s;
-    loadAgainButton.onClick = [this] { loadAgain(); };
+    loadAgainButton.onClick = [this] { loadFirstAddress(); };
     addChildComponent (spinner);
     addChildComponent (failureNotice);
     addChildComponent (loadAgainButton);
 }
 
-PageView::~PageView() { setBrowser (nullptr); }
 
 void PageView::setBrowser (BaseBrowser* newBrowser)
 {
     if (browser != nullptr)
         removeChildComponent (browser);
     browser = newBrowser;
-    loaded = false;
+    isPageThere = false;
     retry.cancel();
     if (browser != nullptr)
         addChildComponent (browser);
     resized();
 }
 
-// Loads the page, unless it is on show already. With force it loads again then, and stays on show meanwhile.
-void PageView::load (const juce::String& url, bool force)
+// Loads a page. If it is on show already, nothing happens. With reloadIfShown, it is loaded again, and stays on show meanwhile.
+void PageView::load (const juce::String& url, bool reloadIfShown)
 {
-    const bool isOnShow = loaded && url == address;
-    if (url.isEmpty() || browser == nullptr || (isOnShow && ! force))
+    const bool isOnShow = isPageThere && url == firstAddress;
+    if (url.isEmpty() || browser == nullptr || (isOnShow && ! reloadIfShown))
         return;
-    loaded = isOnShow;
-    address = url;
+    isPageThere = isOnShow;
+    firstAddress = url;
     startWaiting();
-    browser->loadURL (url, force);
+    browser->loadURL (url, reloadIfShown);
     if (! browser->hasHost())
         showFailure();
 }
@@ -55,12 +54,12 @@ void PageView::loadString (const juce::String& html)
     browser->loadString (html);
 }
 
-// After a failure, the browser's host loads the page to which the user had gone on. Without a host, all begins anew with the address.
+// Repeats what has failed. The browser's host knows which page that was, also if a link had led the user on. Without a host, he begins anew.
 void PageView::tryAgain()
 {
     const bool hasHost = browser != nullptr && browser->hasHost();
     if (! hasHost)
-        return loadAgain();
+        return loadFirstAddress();
     startWaiting();
     browser->reload();
 }
@@ -75,15 +74,15 @@ void PageView::startWaiting()
     startTimer (waitingStep);
 }
 
-// While a page loads: unless it is quick, a spinner takes the place of the former page. A page that takes too long has failed.
+// Called again and again while a page loads. If this takes long, a spinner hides the former page, and after some seconds the page has failed.
 void PageView::timerCallback()
 {
     waitingTime += waitingStep;
-    const bool needsSpinner = ! loaded && waitingTime >= waitWithoutSpinner;
+    const bool needsSpinner = ! isPageThere && waitingTime >= waitWithoutSpinner;
     if (needsSpinner && ! spinner.isVisible())
     {
         if (browser != nullptr)
-            browser->setVisible (false);                 // it still shows the former page
+            browser->setVisible (false);
         spinner.setVisible (true);
         spinner.startLoading();
     }
@@ -91,9 +90,10 @@ void PageView::timerCallback()
         showFailure();
 }
 
+// The browser's host tells what has become of the page.
 void PageView::hostMessageArrived (const HostMessage& message)
 {
-    if (message.text == "OnLoadShown" || message.text == "OnLoadEnd")
+    if (message.text == "OnLoadShown" || message.text == "OnLoadEnd")            // The page can be seen, or is complete.
     {
         showPage();
         failed = false;
@@ -101,22 +101,22 @@ void PageView::hostMessageArrived (const HostMessage& message)
     }
     else if (message.text == "OnLoadError")
     {
-        showPage();                                      // the host's own page, which says that there was an error
+        showPage();                                      // The host shows a page that reports the error.
         failed = true;
         retry.schedule();
     }
     else if (message.text == "OnHostEnded")
     {
         showFailure();
-        retry.cancel();                                  // a page that ends its host again and again stays away
+        retry.cancel();                                  // The page has broken its host twice. Only the user can load it again.
     }
 }
 
 void PageView::showPage()
 {
     stopTimer();
-    retry.cancel();                                      // a page that came late mustn't load again while it is read
-    loaded = true;
+    retry.cancel();                                      // The page may have come after it had counted as failed.
+    isPageThere = true;
     spinner.stopLoading();
     spinner.setVisible (false);
     failureNotice.setVisible (false);
@@ -124,12 +124,12 @@ void PageView::showPage()
     browser->setVisible (true);
 }
 
-// The user can load the page again. The program tries it, too, after a pause.
+// Says that the page can't be loaded, and offers a button to load it again. After a pause, the program tries by itself.
 void PageView::showFailure()
 {
     stopTimer();
     retry.schedule();
-    loaded = false;
+    isPageThere = false;
     failed = true;
     spinner.stopLoading();
     spinner.setVisible (false);
@@ -147,10 +147,11 @@ void PageView::resized()
     spinner.setBounds (area);
     failureNotice.setBounds (area);
 
-    const juce::Rectangle<int> button (100, 28);
-    const int belowNotice = area.getCentreY() + 110;
-    const int lowestPlace = area.getBottom() - 20;       // in a low panel
-    loadAgainButton.setBounds (button.withCentre ({ area.getCentreX(), juce::jmin (belowNotice, lowestPlace) }));
+    // The button lies below the text of the notice. In a low panel it moves up, so that it can be seen.
+    const int belowText = area.getCentreY() + 110;
+    const int lowestPlace = area.getBottom() - 20;
+    const juce::Rectangle<int> buttonSize (100, 28);
+    loadAgainButton.setBounds (buttonSize.withCentre ({ area.getCentreX(), juce::jmin (belowText, lowestPlace) }));
 }
 
 void PageView::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }

@@ -10,20 +10,19 @@ class PageView final : public juce::Component, private juce::Timer
 {
 public:
     PageView();
-    ~PageView() override;
 
     void setBrowser (BaseBrowser* browser);              // not owned; null: none
-    void load (const juce::String& url, bool force = false);
+    void load (const juce::String& url, bool reloadIfShown = false);
     void loadString (const juce::String& html);
     void hostMessageArrived (const HostMessage& message);
     bool hasFailed() const { return failed || (browser != nullptr && browser->hasIncompletePage()); }  // the user is told, here or by the page itself
-    bool isLoaded() const { return loaded; }             // the page is there, perhaps loading again
+    bool isLoaded() const { return isPageThere; }        // perhaps the page is loading again
 
     void resized() override;
     void paint (juce::Graphics& g) override;
 
 private:
-    void loadAgain() { load (address, true); }
+    void loadFirstAddress() { load (firstAddress, true); }
     void tryAgain();
     void startWaiting();
     void showFailure();
@@ -34,9 +33,9 @@ private:
     Loading_Component spinner;
     emptyData_Component failureNotice;
     CHvButton loadAgainButton { "重新加载"_s };
-    juce::String address;
+    juce::String firstAddress;                           // from which links may have led the user on
     Renewal retry { [this] { tryAgain(); } };
-    bool loaded = false, failed = false;
+    bool isPageThere = false, failed = false;
     int waitingTime = 0;                                 // milliseconds since the page was asked for
 
     JUCE_DECLARE_NON_COPYABLE (PageView)

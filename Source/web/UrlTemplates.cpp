@@ -14,12 +14,11 @@ bool isOwnServer (const juce::String& text)
     return (address.scheme == "http" || address.scheme == "https") && isConfiguredHost (address.host);
 }
 
-// Tells a page of the program's own servers in which skin it is to appear.
-static juce::String withStyle (const juce::String& url)
+// Tells a web server in which skin its page is to appear. An address with a "#" stays as it is: no server gets what follows there.
+static juce::String addSkin (const juce::String& url)
 {
-    const bool hasStyle = url.contains ("style=");
-    const bool hasAnchor = url.containsChar ('#');       // the server would get nothing that follows an anchor
-    if (hasStyle || hasAnchor)
+    const bool hasSkin = url.contains ("style=");
+    if (hasSkin || url.containsChar ('#'))
         return url;
     return url + (url.containsChar ('?') ? "&" : "?") + "style=" + CLookAndFeelMgr::getInstance()->getStyleName();
 }
@@ -38,27 +37,25 @@ static juce::String fillInServer (const juce::String& address)
               .replace ("#Live#", LivePageBaseUrl.toString());
 }
 
-// Fills in the placeholders of an address, such as #stock# for the security's code. An address may come from a page of others: their
-// servers learn nothing of this computer and its user.
+// Fills in the placeholders of an address, such as #stock# for the security's code. The servers of others learn nothing of this computer and its
+// user. The result is empty if the program's own page wants to know the user, and nobody is signed in.
 juce::String expandUrl (const juce::String& address, const juce::String& code)
 {
-    auto url = fillInServer (address).replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"));
-    for (const auto* messageToPanel : { "#newEachDay#", "#takesReturn#", "#staysAtSignIn#" })
-        url = url.replace (messageToPanel, {});
-
+    auto url = fillInServer (address).replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"))
+                                     .replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
     const auto& users = *CUserMgr::getInstance();
     const bool isOwnPage = isOwnServer (url);
-    const auto token = isOwnPage ? users.getToken() : juce::String();
-    const bool needsSignIn = isOwnPage && token.isEmpty() && address.contains ("#token#");
-    if (needsSignIn)
+    const bool isLocalFile = browser_host::parseAddress (url.toStdString()).host.empty();
+    if (isOwnPage && users.getToken().isEmpty() && address.contains ("#token#"))
         return {};
 
-    const bool isLocalFile = browser_host::parseAddress (url.toStdString()).host.empty();
-    const bool mayKnowInstallation = isOwnPage || isLocalFile;
-    const auto watchList = isOwnPage ? getMyStockCodes().joinIntoString (",") : juce::String();
-    const auto edition = mayKnowInstallation ? juce::String (editionOfLevel (users.getUserLevel())) : juce::String();
-    const auto channel = mayKnowInstallation ? readChannel().name : juce::String();
-    url = url.replace ("#token#", token).replace ("#mystocks#", watchList).replace ("#level#", edition).replace ("#channel#", channel)
-             .replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
-    return isOwnPage ? withStyle (url) : url;
+    if (isOwnPage)
+        url = url.replace ("#token#", users.getToken()).replace ("#mystocks#", getWatchListCodes());
+    if (isOwnPage || isLocalFile)
+        url = url.replace ("#level#", juce::String (editionOfLevel (users.getUserLevel()))).replace ("#channel#", readChannel().name);
+
+    // What is left isn't for this server, or only tells the panel about the page.
+    for (const auto* placeholder : { "#token#", "#mystocks#", "#level#", "#channel#", "#newEachDay#", "#takesReturn#", "#staysAtSignIn#" })
+        url = url.replace (placeholder, {});
+    return isOwnPage ? addSkin (url) : url;
 }

@@ -10,14 +10,14 @@
 
 namespace
 {
-constexpr const char* permissionCodes[] { "20001", "20002", "20003", "20004", "20005", "20006", "20007", "20008", "20074", "20075", "20076", "20077",
-                                          "10125", "10126", "10127", "10129", "10162", "10164" };
+constexpr const char* functionsOfPages[] { "20001", "20002", "20003", "20004", "20005", "20006", "20007", "20008", "20074", "20075", "20076", "20077",
+                                           "10125", "10126", "10127", "10129", "10162", "10164" };
 
-// The user's rights to those functions of the program that web pages offer.
+// Tells which of the functions that web pages offer the user may use. An unknown function is left out.
 juce::var listPermissions()
 {
     juce::Array<juce::var> permissions;
-    for (const auto* code : permissionCodes)
+    for (const auto* code : functionsOfPages)
     {
         const auto function = Function_Mgr::getInstance()->getFunction (code);
         if (function.code.isNotEmpty())
@@ -30,7 +30,7 @@ juce::var listPermissions()
 }
 }
 
-// JSON, which tells the program's own pages who uses them. Empty: nobody is signed in.
+// Tells the program's own pages, as JSON, who uses them and what he may do. Empty: nobody is signed in.
 juce::String buildUserInfoText()
 {
     auto& users = *CUserMgr::getInstance();
@@ -40,11 +40,10 @@ juce::String buildUserInfoText()
 
     const auto product = makeObject ({ { "productName", juce::String (ProductDisplayName) }, { "version", juce::String (ProgramVersion) },
                                        { "channel", readChannel().id }, { "macAddr", users.getDeviceId() } });
-    const bool isVisitor = users.isVisitor();
+    const auto idForAnalytics = users.isVisitor() ? users.getDeviceId() : user->userId;
     const auto userDetails = makeObject ({ { "userName", user->userName }, { "unionid", user->unionId }, { "userId", user->userId },
                                            { "nickName", user->nickName }, { "portrait", user->portrait }, { "token", users.getToken() },
-                                           { "isVisitor", isVisitor },
-                                           { "distinctId", isVisitor ? users.getDeviceId() : user->userId } });
+                                           { "isVisitor", users.isVisitor() }, { "distinctId", idForAnalytics } });
     const auto info = makeObject ({ { "product", product }, { "user", userDetails } });
     const auto permissions = listPermissions();
     if (permissions.size() > 0)
@@ -53,7 +52,10 @@ juce::String buildUserInfoText()
     return juce::JSON::toString (info);
 }
 
-juce::StringArray getMyStockCodes()
+juce::String getWatchListCodes() { return getStocksOfGroup (GroupName (getMyStockGroupName())).joinIntoString (","); }
+
+void sendUserData (BaseBrowser& browser)
 {
-    return getStocksOfGroup (GroupName (getMyStockGroupName()));
+    browser.sendClientData (getWatchListCodes());
+    browser.sendUserInfo (buildUserInfoText());
 }

@@ -1,7 +1,8 @@
 // What the program's own pages learn of the user.
 #pragma once
 
-#include <juce_core/juce_core.h>
+#include "web/Browser.h"
 
 juce::String buildUserInfoText();
-juce::StringArray getMyStockCodes();                     // of the default watch-list group
+juce::String getWatchListCodes();                        // of the default group, with commas between them
+void sendUserData (BaseBrowser& browser);                // both

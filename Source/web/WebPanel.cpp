@@ -30,10 +30,10 @@ juce::String nameOfUser()
     return user != nullptr ? user->userName : juce::String();
 }
 
-// The number by which X knows a key that web pages have a use for, alone or with Shift. 0: another key.
-int findXSymbol (const juce::KeyPress& key)
+// The number that X gives to a key which means something to any web page, such as Page Down, alone or with Shift. 0: another key.
+int findXNumber (const juce::KeyPress& key)
 {
-    static const std::map<int, int> symbols {
+    static const std::map<int, int> numbers {
         { juce::KeyPress::downKey, 0xff54 },     { juce::KeyPress::upKey, 0xff52 },
         { juce::KeyPress::leftKey, 0xff51 },     { juce::KeyPress::rightKey, 0xff53 },
         { juce::KeyPress::homeKey, 0xff50 },     { juce::KeyPress::endKey, 0xff57 },
@@ -41,8 +41,10 @@ int findXSymbol (const juce::KeyPress& key)
         { juce::KeyPress::spaceKey, 0x20 },      { juce::KeyPress::tabKey, 0xff09 },
         { juce::KeyPress::returnKey, 0xff0d } };
     const bool hasOtherModifier = key.getModifiers().withoutFlags (juce::ModifierKeys::shiftModifier) != juce::ModifierKeys();
-    const auto found = symbols.find (key.getKeyCode());
-    return hasOtherModifier || found == symbols.end() ? 0 : found->second;
+    const auto found = numbers.find (key.getKeyCode());
+    if (hasOtherModifier || found == numbers.end())
+        return 0;
+    return found->second;
 }
 }
 
@@ -70,10 +72,10 @@ Web_Component::~Web_Component()
     market.cancelRequests();
     endUsageRecord();
     view.setBrowser (nullptr);
-    if (CWebComponentMgr::getInstance() != nullptr)      // at the end of the program the browsers may have gone before
+    if (CWebComponentMgr::getInstance() != nullptr)      // At the end of the program, all browsers may have gone before.
     {
         browser->listener = nullptr;
-        browser->setHidden (true);                       // free for another panel
+        browser->setHidden (true);                       // The browser is free for another panel.
     }
 }
 
@@ -95,41 +97,42 @@ void Web_Component::setUrlTemplate (const juce::String& newUrl)
     showPage();
 }
 
-// The panel's page is loaded unless it is on show already; with force, again. While the panel can't be seen, that waits.
-void Web_Component::showPage (bool force)
+// Loads the panel's page, unless it is on show already. A panel that can't be seen waits until it can.
+void Web_Component::showPage (bool reloadIfShown)
 {
-    mustLoadInSight = ! isShowing();
-    if (urlTemplate.isEmpty() || mustLoadInSight)
+    isWaitingToBeSeen = ! isShowing();
+    if (isWaitingToBeSeen || urlTemplate.isEmpty())
         return;
     const auto address = expandUrl (urlTemplate, params.code);
-    if (force || address != shownAddress)
-        loadPage (address, force);
+    if (reloadIfShown || address != shownAddress)
+        loadPage (address, reloadIfShown);
     shownAddress = address;
     userOfPage = nameOfUser();
 }
 
-void Web_Component::loadPage (const juce::String& address, bool force)
+// Loads an address. The page gets back the state that it has kept for the user, and may ask at once who he is.
+void Web_Component::loadPage (const juce::String& address, bool reloadIfShown)
 {
     restorePlaceInPage();
-    sendUserData();                                      // before the page, which may ask for them at once
+    sendUserData (*browser);
     auto addressWithState = address;
-    if (pageState.isNotEmpty())
-        addressWithState = address.replaceFirstOccurrenceOf ("?", "?state=" + juce::URL::addEscapeChars (pageState, true) + "&");
-    view.load (addressWithState, force);
-    shownDay = getBeijingDayNumber (dvex::marketTime());
+    if (stateKeptByPage.isNotEmpty())
+        addressWithState = address.replaceFirstOccurrenceOf ("?", "?state=" + juce::URL::addEscapeChars (stateKeptByPage, true) + "&");
+    view.load (addressWithState, reloadIfShown);
+    dayOfPage = getBeijingDayNumber (dvex::marketTime());
 }
 
 // A user who comes back to a page finds the place to which he had scrolled, and the state that the page itself has kept for him.
 void Web_Component::restorePlaceInPage()
 {
-    const bool isFirstPage = shownAddress.isEmpty();
-    const auto former = isFirstPage ? getStateToRestore() : juce::var();         // as getPageState wrote it
-    const auto formerPageState = former["WebState"].toString();
-    const bool isSamePage = former["WebPage"] == nameOfPage (urlTemplate, params.code);
-    const bool isStateOfOther = formerPageState.isNotEmpty() && former["WebUser"] != nameOfUser();
-    const bool comesBack = isSamePage && ! isStateOfOther;
-    browser->setScrollPosition (comesBack ? static_cast<int> (former["WebPlace"]) : 0);
-    pageState = comesBack ? formerPageState : juce::String();
+    const bool isFirstPageOfPanel = shownAddress.isEmpty();
+    const auto lastVisit = isFirstPageOfPanel ? getStateToRestore() : juce::var();
+    const auto keptState = lastVisit["WebState"].toString();
+    const bool isSamePage = lastVisit["WebPage"] == nameOfPage (urlTemplate, params.code);
+    const bool wasKeptForOtherUser = keptState.isNotEmpty() && lastVisit["WebUser"] != nameOfUser();
+    const bool comesBack = isSamePage && ! wasKeptForOtherUser;
+    browser->setScrollPosition (comesBack ? static_cast<int> (lastVisit["WebPlace"]) : 0);
+    stateKeptByPage = comesBack ? keptState : juce::String();
 }
 
 // Pages with figures of the day load again when another day has begun.
@@ -137,10 +140,10 @@ void Web_Component::reloadData()
 {
     const auto today = getBeijingDayNumber (dvex::marketTime());
     const bool hasFiguresOfDay = urlTemplate.contains ("#newEachDay#");
-    if (! hasFiguresOfDay || shownAddress.isEmpty() || shownDay == today)
+    if (! hasFiguresOfDay || shownAddress.isEmpty() || dayOfPage == today)
         return;
-    shownDay = today;
-    browser->followDay();
+    dayOfPage = today;
+    browser->reloadForNewDay();
 }
 
 // Addresses name the skin, but the browser changes it in the page that is open, which may be an article behind this address.
@@ -150,6 +153,7 @@ void Web_Component::lookAndFeelChanged()
     shownAddress = shownAddress.replace ("style=black", style).replace ("style=white", style);
 }
 
+// The browser tells what has become of the page, or what the page asks of the program.
 void Web_Component::hostMessageArrived (const HostMessage& message)
 {
     if (isLeaving)
@@ -157,8 +161,8 @@ void Web_Component::hostMessageArrived (const HostMessage& message)
     view.hostMessageArrived (message);
     if (message.text == "OnLoadStart")
     {
-        hasAskedToGoBack = false;
-        hasTabMarkedLink = false;
+        hasPressedEscape = false;
+        isLinkMarked = false;
         market.cancelRequests();
     }
     else if (message.text == "OnLoadShown")
@@ -166,33 +170,35 @@ void Web_Component::hostMessageArrived (const HostMessage& message)
         newPageShown();
         platform::DesktopWindows::sendKeysToFocusedPart (*this);
     }
-    else if (message.text == "juceBack")                 // the user has gone back beyond the page's first address
+    else if (message.text == "juceBack")                 // The user wants to go back, but this is the first page in the browser.
         leave();
     else
         handlePageRequest (message.text);
 }
 
-// A click gives the page the keys that move it, unless the click has opened a window.
+// The user has clicked the page. The panel takes the keyboard, and hands on the keys that scroll the page, unless the click has opened a window.
 void Web_Component::pageClicked()
 {
-    hasTabMarkedLink = false;                            // the page has taken the mark away
-    if (const auto* peer = getPeer(); peer != nullptr && peer->isFocused())
+    isLinkMarked = false;                                // The page has removed the mark.
+    const auto* window = getPeer();
+    if (window != nullptr && window->isFocused())
         grabKeyboardFocus();
 }
 
+// Tab may have marked a link in the page. Without the keyboard, the user can't open this link any more.
 void Web_Component::focusLost (FocusChangeType)
 {
-    if (! hasTabMarkedLink)
+    if (! isLinkMarked)
         return;
-    hasTabMarkedLink = false;
+    isLinkMarked = false;
     browser->unmarkLink();
 }
 
-// Leads the user back to where he came from. A page in a panel beside others can't do that unless he has pressed Escape there.
+// Leads the user back to where he came from. The main panel may always do that, any other panel only after the user has pressed Escape in it.
 void Web_Component::leave()
 {
-    const bool mayLeave = isMainModule || hasAskedToGoBack;
-    hasAskedToGoBack = false;
+    const bool mayLeave = isMainModule || hasPressedEscape;
+    hasPressedEscape = false;
     if (! mayLeave || findMainContentComponent (*this) == nullptr)
         return;
 
@@ -202,14 +208,8 @@ void Web_Component::leave()
         if (auto* main = findMainContentComponent (*self))
             main->goBack();
         if (self != nullptr)
-            self->isLeaving = false;                     // there was nowhere to go back to
+            self->isLeaving = false;                     // The panel stays if there is nothing to go back to.
     });
-}
-
-void Web_Component::sendUserData()
-{
-    browser->sendClientData (getMyStockCodes().joinIntoString (","));
-    browser->sendUserInfo (buildUserInfoText());
 }
 
 //======================================================================================================================
@@ -221,7 +221,7 @@ void Web_Component::commandArrived (const ComponentCommand& command)
         showPageOfNewUser();
 }
 
-// The command names a security, and sometimes the address of a page on it.
+// The user has chosen a security in another panel. The command may also hold the address of a page about this security.
 void Web_Component::showChosenStock (const ComponentCommand& command)
 {
     rememberSourceList (command);
@@ -232,31 +232,32 @@ void Web_Component::showChosenStock (const ComponentCommand& command)
     showPage();
 }
 
-// Another user has signed in: his page is loaded. News stay, as an article may be open there, unless he has another watch list.
+// A user has signed in, and the page loads again for him. News stay, as he may be reading an article, unless his watch list needs other news.
 void Web_Component::showPageOfNewUser()
 {
-    sendUserData();
+    sendUserData (*browser);
     const bool isNews = urlTemplate.contains ("#staysAtSignIn#");
     if (isNews)
         return showPage();
 
-    if (shownAddress.isNotEmpty())                       // if it is the same user again, restorePlaceInPage leads him back to this place
+    // The same user may have signed in again. He comes back to his place in the page, because getStateToRestore calls this function.
+    if (shownAddress.isNotEmpty())
         callback = [state = getPageState()] { return state; };
     shownAddress = {};
-    constexpr bool loadAgain = true;
-    showPage (loadAgain);
+    constexpr bool reloadIfShown = true;
+    showPage (reloadIfShown);
 }
 
-// News are loaded with the codes of the watch list. If it comes later than its user, the first page has no codes, and is loaded again.
-// A page that has codes stays, as an article may be open.
+// The address of a news page holds the codes of the watch list. If the page was loaded before the watch list was there, the page loads again.
 void Web_Component::watchListChanged()
 {
-    browser->sendClientData (getMyStockCodes().joinIntoString (","));
+    browser->sendClientData (getWatchListCodes());
     const bool isNewsWithoutCodes = shownAddress.contains ("codes=&");
     if (isNewsWithoutCodes)
         showPage();
 }
 
+// Shows the page about another security. If this is the main panel of its page, the other panels follow.
 void Web_Component::setStockCode (const juce::String& code)
 {
     if (code.isEmpty() || code == params.code)
@@ -278,41 +279,39 @@ void Web_Component::tabChanged (const TabEvent& tab)
             container->onPanelLayoutChanged();
     }
     else if (juce::isPositiveAndBelow (tab.index, tabUrls.size()))
-    {
         setUrlTemplate (tabUrls[tab.index]);
-    }
 }
 
-// Where the reader was. Coming back from a security he finds that place again.
+// Where the user is in the page, so that he finds this place again when he comes back.
 juce::var Web_Component::getPageState() const
 {
     if (shownAddress.isEmpty())
         return {};
     return makeObject ({ { "WebPage", nameOfPage (urlTemplate, params.code) }, { "WebPlace", browser->getScrollPosition() },
-                         { "WebState", pageState }, { "WebUser", userOfPage } });
+                         { "WebState", stateKeptByPage }, { "WebUser", userOfPage } });
 }
 
-// The panel has the keyboard, not the page. It hands on those keys that move the reader in the page.
+// The panel has the keyboard, and hands on the keys that mean something to the page. False: the key has no effect here.
 bool Web_Component::keyPressed (const juce::KeyPress& key)
 {
     const bool isPageDown = key.isKeyCode (juce::KeyPress::pageDownKey);
     const bool isPageUp = key.isKeyCode (juce::KeyPress::pageUpKey);
     if (isAboutStock() && (isPageDown || isPageUp))
     {
-        if (! isMainModule)                              // the page's main panel steps to the next security, and this one follows
+        if (! isMainModule)                              // The main panel steps to the next security, and this panel follows.
             return false;
         setStockCode (getNeighbourStock (params, isPageDown ? 1 : -1));
     }
     else if (key.isKeyCode (juce::KeyPress::escapeKey) && view.isLoaded() && ! isLeaving)
     {
-        hasAskedToGoBack = true;                         // at its first address the page answers "juceBack", and the panel is left
-        browser->goBack();
+        hasPressedEscape = true;
+        browser->goBack();                               // If this is the first page in the browser, the user leaves the panel.
     }
     else if (isForPage (key))
     {
         if (key.isKeyCode (juce::KeyPress::tabKey))
-            hasTabMarkedLink = true;
-        browser->pressKey (findXSymbol (key), key.getModifiers().isShiftDown());
+            isLinkMarked = true;
+        browser->pressKey (findXNumber (key), key.getModifiers().isShiftDown());
     }
     else if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))
         browser->copy();
@@ -334,15 +333,16 @@ bool Web_Component::isList() const { return urlTemplate.contains ("#takesReturn#
 // Whether the page has a use for a key that the panel has got.
 bool Web_Component::isForPage (const juce::KeyPress& key) const
 {
-    if (! view.isLoaded() || findXSymbol (key) == 0)
+    if (! view.isLoaded() || findXNumber (key) == 0)
         return false;
-    if (key.isKeyCode (juce::KeyPress::tabKey))          // it may be meant for a list beside the page
-        return hasKeyboardFocus (false);
+    if (key.isKeyCode (juce::KeyPress::tabKey))
+        return hasKeyboardFocus (false);                 // Otherwise Tab is for the list beside the page.
     if (! key.isKeyCode (juce::KeyPress::returnKey))
         return true;
-    // Return opens what is marked in the page: the link that Tab has led to, or a line of a list.
-    const bool alwaysTakesReturn = urlTemplate.contains ("#takesReturn#");
-    return hasTabMarkedLink || alwaysTakesReturn || (isList() && ! pageWantsKeyboard);
+
+    // Return opens what is marked in the page: the link to which Tab has led, or a line of a list.
+    const bool isLineAlwaysMarked = urlTemplate.contains ("#takesReturn#");
+    return isLinkMarked || isLineAlwaysMarked || (isList() && ! pageWantsKeyboard);
 }
 
 void Web_Component::resized()
@@ -352,28 +352,28 @@ void Web_Component::resized()
 }
 
 //======================================================================================================================
-// The page tells which security it shows, or has marked in its list.
+// The page tells which security it shows, so that the other panels follow. A list tells which security is marked, and only this panel remembers it.
 void Web_Component::setStockLinkage (const juce::String& code)
 {
-    if (isList())                                        // keys such as F5 and F10 mean the marked security, but no other panel follows it
+    if (isList())
     {
-        params.code = code;
+        params.code = code;                              // Keys such as F10 open this security.
         return;
     }
 
-    const bool isFormerPage = mustLoadInSight;           // the page about params.code loads when the panel can be seen
-    const bool hasReaderGoneOn = isMainModule && ! isFormerPage && urlTemplate.contains ("#stock#") && code != params.code;
-    if (hasReaderGoneOn)                                 // in the page, to another security
+    const bool isPageOutdated = isWaitingToBeSeen;
+    const bool hasUserGoneOn = isMainModule && ! isPageOutdated && urlTemplate.contains ("#stock#") && code != params.code;
+    if (hasUserGoneOn)
     {
-        if (! params.stockList.contains (code))          // Page Down would go on in a list to which the security doesn't belong
-            params = {};
+        if (! params.stockList.contains (code))
+            params = {};                                 // Page Down must not go on in the former security's list.
         params.code = code;
-        shownAddress = expandUrl (urlTemplate, code);
+        shownAddress = expandUrl (urlTemplate, code);    // The page is there already.
     }
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
-// A page in the column beside a chart stays open, and the chart shows the share or sector that the page names.
+// Shows the share or sector in the chart beside the page, so that the page stays open. False: there is no chart beside the page.
 bool Web_Component::showInChartBeside (StockView chart, const juce::String& code)
 {
     if (code.isEmpty() || findParentComponentOfClass<AnalysisComponent>() == nullptr)
@@ -392,9 +392,10 @@ void Web_Component::toKPage (const juce::String& code, const juce::StringArray& 
 void Web_Component::toTimePage (const juce::String& code, const juce::StringArray& codes)
 {
     if (! showInChartBeside (StockView::minute, code) && code.isNotEmpty())
-        openStockMinute ({ .sender = getSender(), .params = { .code = code, .stockList = codes }, .openSource = { getGroupName() } });
+        openStockMinute ({ .sender = "Web_Component", .params = { .code = code, .stockList = codes }, .openSource = { getGroupName() } });
 }
 
+// The page tells its title. The title of a page's main panel is also that of the tab in the main window.
 void Web_Component::setBrowserTitle (const juce::String& title)
 {
     pageTitle = title;

@@ -39,7 +39,7 @@ public:
     void toTimePage (const juce::String& code, const juce::StringArray& codes) override;
     void setBrowserTitle (const juce::String& title) override;
     void forbidKeyboardSearch() override { pageWantsKeyboard = true; }
-    void setStateWithBack (const juce::String& state) override { pageState = state; }
+    void setStateWithBack (const juce::String& state) override { stateKeptByPage = state; }
     void loadLink (const juce::String& address) override { view.load (address); }
     void onClose() override { leave(); }
 
@@ -49,13 +49,12 @@ private:
     bool isAboutStock() const;                           // then Page Down leads to the next one
     bool isList() const;
     bool isForPage (const juce::KeyPress& key) const;
-    void showPage (bool force = false);                  // once it can be seen
-    void loadPage (const juce::String& address, bool force);
+    void showPage (bool reloadIfShown = false);
+    void loadPage (const juce::String& address, bool reloadIfShown);
     void restorePlaceInPage();
     void showChosenStock (const ComponentCommand& command);
     void showPageOfNewUser();
     void watchListChanged();
-    void sendUserData();
     bool showInChartBeside (StockView chart, const juce::String& code);          // false: there is none
     void leave();
 
@@ -63,15 +62,15 @@ private:
     BaseBrowser* browser = nullptr;                      // of the pool
     juce::String urlTemplate, pageTitle, shownAddress;
     juce::String userOfPage;                             // the user who has the page on show
-    juce::String pageState;                              // goes back to the page as "state" of its address
+    juce::String stateKeptByPage;                        // goes back to the page as "state" of its address
     juce::StringArray tabUrls;
-    int64_t shownDay = 0;                                // when the page was loaded
+    int64_t dayOfPage = 0;                               // when the page was loaded
     bool isLeaving = false, pageWantsKeyboard = false;
-    bool hasAskedToGoBack = false;                       // by Escape
-    bool hasTabMarkedLink = false;                       // Tab has led to a link, which Return opens
-    bool mustLoadInSight = false;                        // the page was asked for out of sight
+    bool hasPressedEscape = false;                       // since the page was loaded
+    bool isLinkMarked = false;                           // Tab has led to a link, which Return opens
+    bool isWaitingToBeSeen = false;                      // then the panel loads its page
     CallbackHandle watchListCallback;
-    PlaceWatcher placeWatcher { *this, [this] { if (mustLoadInSight) showPage(); } };
+    PlaceWatcher placeWatcher { *this, [this] { if (isWaitingToBeSeen) showPage(); } };
 
     JUCE_DECLARE_NON_COPYABLE (Web_Component)
 };

@@ -29,22 +29,17 @@ void setMessageCount (const char* flag, const juce::String& count)
     post (toMainContent (HubCommand::unreadMessages).set ("MessageFlag", flag).set ("MessageCount", count));
 }
 
-// Values that the page leaves empty stay as they are.
-void updatePersonalInfo (const PageRequest& request)
+// The user has changed his personal data on the page. Values that the page leaves empty stay as they are.
+void updatePersonalInfo (const juce::String& nickName, const juce::String& photo, const juce::String& token)
 {
     auto command = toMainContent (HubCommand::userDataChanged);
-    const auto setIfGiven = [&command] (const char* key, const juce::String& value)
-    {
+    for (const auto& [key, value] : { std::pair ("NickName", nickName), { "Photo", photo }, { "token", token } })
         if (value.isNotEmpty())
             command.set (key, value);
-    };
-    setIfGiven ("NickName", request[0]);
-    setIfGiven ("Photo", request[1]);
-    setIfGiven ("token", request[2]);
     post (command);
 }
 
-// The level that comes with a product of the shop. 0: it is another product.
+// The level that an account gets with a product of the shop. Paid levels are named by their numbers. An unknown product leaves no level, which is 0.
 int levelOfProduct (const juce::String& productId)
 {
     struct Product { ConstantText id; int level; };
@@ -54,7 +49,7 @@ int levelOfProduct (const juce::String& productId)
     return product != nullptr ? product->level : 0;
 }
 
-// The user has bought a product on the page. It gives him another level and a new token.
+// The user has bought a product on the page. His account gets another level and a new token.
 void updateUserLevel (const juce::String& productId, const juce::String& token)
 {
     auto& users = *CUserMgr::getInstance();
@@ -77,7 +72,7 @@ void recordEvent (const juce::String& event, const juce::String& json)
     Analytics::getInstance()->track (event, properties);
 }
 
-// One of the pages of 龙虎榜 (lh), by its number.
+// Opens one of the pages of 龙虎榜 (lh), which are numbered from 0.
 void openDragonTigerPage (const juce::String& number)
 {
     constexpr const char* pages[] { "lh_list.json", "lh_lhmm.json", "lh_yztp.json", "lh_jgzc.json" };
@@ -87,7 +82,7 @@ void openDragonTigerPage (const juce::String& number)
         postOpenPageCommand ({ .sender = "Web_Component", .page = pages[index], .params = { .code = DefaultStockCode } });
 }
 
-// The argument is the code of a security. Only 策略精选 (teacher_selector) takes the number of one of its tabs instead.
+// Opens a page of the program. The argument is the code of a security. Only for 策略精选 (teacher_selector), it is the number of a tab.
 void openPage (const juce::String& page, const juce::String& argument)
 {
     if (page == "teacher_selector.json")
@@ -112,6 +107,9 @@ void changeWatchList (const decltype (WatchLists::addStocks)& change, const juce
     if (isOffered (change) && change (codes, GroupName (getMyStockGroupName())) == WatchListResult::signInNeeded)
         requestLoginDialog ("自选股"_s);
 }
+
+// Adds the codes of the watch list to the address of a news page, which may already say in which colours the page is to appear.
+juce::String addWatchList (const juce::String& url) { return url + (url.contains ("?color=") ? "&stock=" : "?stock=") + getWatchListCodes(); }
 
 void addToWatchList (const juce::String& code)
 {
@@ -144,25 +142,21 @@ constexpr Action actions[] =
     { "addMyStockGroup",        1, [] (auto&, const auto& r) { changeWatchList (getWatchLists().addStocks, r.list (0)); } },
     { "deleteMyStockGroup",     1, [] (auto&, const auto& r) { changeWatchList (getWatchLists().removeStocks, r.list (0)); } },
     { "setStockLinkage",        1, [] (auto& page, const auto& r) { page.setStockLinkage (r[0]); } },
-    { "updatePersonalInfo",     2, [] (auto&, const auto& r) { updatePersonalInfo (r); }, true },
+    { "updatePersonalInfo",     2, [] (auto&, const auto& r) { updatePersonalInfo (r[0], r[1], r[2]); }, true },
     { "updateUserLevel",        4, [] (auto&, const auto& r) { updateUserLevel (r[0], r[3]); }, true },
     { "toTimePage",             1, [] (auto& page, const auto& r) { page.toTimePage (r[0], { r[0] }); } },
     { "toTimePage2",            1, [] (auto& page, const auto& r) { page.toTimePage (r[0], r.list (1)); } },
     { "toKPage",                1, [] (auto& page, const auto& r) { page.toKPage (r[0], { r[0] }); } },
     { "toKPage2",               1, [] (auto& page, const auto& r) { page.toKPage (r[0], r.list (1)); } },
-    { "toF10Page",              1, [] (auto& page, const auto& r) { openStockF10 ({ .sender = page.getSender(), .params = { .code = r[0] } }); } },
+    { "toF10Page",              1, [] (auto&, const auto& r) { openStockF10 ({ .sender = "Web_Component", .params = { .code = r[0] } }); } },
     { "toHistoryIncome",        1, [] (auto&, const auto& r) { runCallback (getWatchLists().showHistoryRiseFallDialog, r[0]); } },
-    { "toGraphWithStocks",      1, [] (auto& page, const auto& r)
-      {
-          openMultiMinutePage ({ .sender = page.getSender(), .params = { .code = r[0], .stockList = r.list (1) } });
-      } },
-    { "toGraphWithPeriods",     1, [] (auto& page, const auto& r)
-      {
-          openStockDetailType5 ({ .sender = page.getSender(), .params = { .code = r[0], .stockList = r.list (1) } });
-      } },
+    { "toGraphWithStocks",      1, [] (auto&, const auto& r)
+                                { openMultiMinutePage ({ .sender = "Web_Component", .params = { .code = r[0], .stockList = r.list (1) } }); } },
+    { "toGraphWithPeriods",     1, [] (auto&, const auto& r)
+                                { openStockDetailType5 ({ .sender = "Web_Component", .params = { .code = r[0], .stockList = r.list (1) } }); } },
     { "toBlockSelector",        0, [] (auto&, const auto&) { runCallback (getFeatureWindows().chooseBlocks); } },
     { "toMarketingPage",        0, [] (auto&, const auto&) { showPermissionPage (account_levels::paid16); } },
-    { "toLiveRoom",             1, [] (auto& page, const auto&) { openSelectorZbjPage (page.getSender()); } },
+    { "toLiveRoom",             1, [] (auto&, const auto&) { openSelectorZbjPage ("Web_Component"); } },
     { "toUserCenter",           1, [] (auto& page, const auto& r) { page.toUserCenter (r[0]); } },
     { "toGrowthClass",          1, [] (auto& page, const auto& r) { page.toGrowthClass (r[0]); } },
     { "toLHRanks",              1, [] (auto&, const auto& r) { openDragonTigerPage (r[0]); } },
@@ -177,10 +171,8 @@ constexpr Action actions[] =
     { "toBrowserWithOS",        1, [] (auto&, const auto& r) { openInBrowserOrDialog (r[0]); } },
     { "toRegister",             0, [] (auto& page, const auto&) { page.toRegister(); } },
     { "toLogin",                0, [] (auto& page, const auto&) { page.toLogin(); } },
-    { "toPageWithURL",          2, [] (auto& page, const auto& r)
-      {
-          openWebPage ({ .url = r[0], .title = r[1], .sender = page.getSender(), .secondPage = r[2].getIntValue() > 0 });
-      } },
+    { "toPageWithURL",          2, [] (auto&, const auto& r)
+                                { openWebPage ({ .url = r[0], .title = r[1], .sender = "Web_Component", .secondPage = r[2].getIntValue() > 0 }); } },
     { "toPage",                 1, [] (auto&, const auto& r) { openPage (r[0], r[1]); } },
     { "setStyleWithUserCenter", 1, [] (auto& page, const auto& r) { page.setStyleWithUserCenter (r[0].getIntValue()); } },
     { "setBrowserTitle",        1, [] (auto& page, const auto& r) { page.setBrowserTitle (r[0]); } },
@@ -244,15 +236,16 @@ juce::StringArray PageRequest::list (int index) const
     return items;
 }
 
-// When the user changes, the page on show is still that of the former user until another page has loaded. What he had typed there is given
-// up, but a visitor who signs in keeps his text.
-Web_Base::Web_Base() : userChangeCallback (subscribeToUserChange (UserChangeStep::endSubscriptions, [this]
+Web_Base::Web_Base() : userChangeCallback (subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { userLeaves(); })) {}
+
+// Another user signs in, but the page is that of the former user until the next page has loaded. Only a visitor who signs in keeps what he has typed.
+void Web_Base::userLeaves()
 {
-    isOfFormerUser = true;
-    const bool wasVisitor = ! CUserMgr::getInstance()->isSignedIn();
-    if (! wasVisitor)
+    isPageOfFormerUser = true;
+    const bool isVisitor = ! CUserMgr::getInstance()->isSignedIn();
+    if (! isVisitor)
         holdText (false);
-})) {}
+}
 
 // Does what the page asks for. False: the text is no request, or lacks arguments.
 bool Web_Base::handlePageRequest (const juce::String& text)
@@ -264,13 +257,13 @@ bool Web_Base::handlePageRequest (const juce::String& text)
     if (action == nullptr || request->arguments.size() < action->neededArguments)
         return false;
 
-    const bool isAboutFormerUser = action->changesUser && isOfFormerUser;
+    const bool isAboutFormerUser = action->changesUser && isPageOfFormerUser;
     if (! isAboutFormerUser)
-        action->run (*this, *request);                   // may close the page's window
+        action->run (*this, *request);                   // This may close the page's window.
     return true;
 }
 
-// Some pages ask by links, such as "software://toPage/home.json". False: this is another link.
+// Some pages ask by links, such as "software://toPage/home.json". False: the link is for the browser.
 bool Web_Base::followLink (const juce::String& link)
 {
     const juce::String scheme = "software://";
@@ -280,19 +273,19 @@ bool Web_Base::followLink (const juce::String& link)
     const auto request = link.substring (scheme.length());
     const auto action = request.substring (0, request.indexOfChar ('/'));
     const auto argument = request.fromFirstOccurrenceOf ("/", false, false);
-    if (action == "mystockInfo")                         // news about the watch list, whose codes belong into the address
-        loadLink (argument + (argument.contains ("?color=") ? "&stock=" : "?stock=") + getMyStockCodes().joinIntoString (","));
+    if (action == "mystockInfo")
+        loadLink (addWatchList (argument));
     else if (action == "newsInfo" || action == "noticeInfo")
         loadLink (argument);
     else if (action == "toPage")
         openPage (argument, {});
     else if (action == "addMyStockGroup")
         addToWatchList (argument);
-    else if (action == "param")                          // the argument is a share
+    else if (action == "param")
         toTimePage (argument, {});
     else if (action == "toPopupWindow")
         WebDialog::getInstance()->showUrl (argument);
-    else                                                 // "software://https://web.tarnwick.test/rank": an address without an action
+    else                                                 // The link has no action: "software://https://web.tarnwick.test/rank"
         WebDialog::getInstance()->showUrl (request);
     return true;
 }
@@ -307,13 +300,13 @@ MainContent* findMainContent()
 void Web_Base::toTimePage (const juce::String& code, const juce::StringArray& codes)
 {
     if (code.isNotEmpty())
-        openStockMinute ({ .sender = getSender(), .params = { .code = code, .stockList = codes } });
+        openStockMinute ({ .sender = "Web_Component", .params = { .code = code, .stockList = codes } });
 }
 
 void Web_Base::toKPage (const juce::String& code, const juce::StringArray& codes)
 {
     if (code.isNotEmpty())
-        openStockKLine ({ .sender = getSender(), .params = { .code = code, .stockList = codes } });
+        openStockKLine ({ .sender = "Web_Component", .params = { .code = code, .stockList = codes } });
 }
 
 void Web_Base::toUserCenter (const juce::String& path) { post (toMainContent (HubCommand::openUserCenterPage).set ("paramter", path)); }
@@ -324,6 +317,7 @@ void Web_Base::toGrowthClass (const juce::String& path)
         main->openUserCenter (path);
 }
 
+// Opens a page of the web server beside the chart of the stock page. The path must begin with "/": it follows the server's name in the address.
 void Web_Base::toExpertAnalysis (const juce::String& path)
 {
     auto* main = findMainContent();
@@ -339,28 +333,28 @@ void Web_Base::toRegister()
 
 void Web_Base::toLogin() { requestLoginDialog ("网页"_s); }
 
-// Begins a usage record of the page, which measures how long it is read.
-void Web_Base::createBuried (const juce::String& page, const juce::String& record)
+// Begins a usage record of the page, which measures how long the page is read.
+void Web_Base::createBuried (const juce::String& page, const juce::String& details)
 {
     endUsageRecord();
     recordedPage = page;
     UsageRecords::getInstance()->enterPage (page);
-    UsageRecords::getInstance()->updatePage (page, record);
+    UsageRecords::getInstance()->updatePage (page, details);
 }
 
 void Web_Base::endUsageRecord()
 {
-    auto* records = UsageRecords::getInstance();
+    auto* records = UsageRecords::getInstance();         // null at the end of the program
     if (records != nullptr && recordedPage.isNotEmpty())
         records->closePage (recordedPage);
     recordedPage = {};
 }
 
-// The user's own browser can't reach servers that only the market-data library answers for: their pages open in the program.
+// Opens an address in the user's own browser. Only the program can reach simulated servers, so their pages open in a window of the program.
 void openInBrowserOrDialog (const juce::String& address)
 {
-    const bool isOutOfReach = browser_host::isSimulatedHost (browser_host::parseAddress (address.toStdString()).host);
-    if (isOutOfReach)
+    const auto server = browser_host::parseAddress (address.toStdString()).host;
+    if (browser_host::isSimulatedHost (server))
         WebDialog::getInstance()->showUrl (address);
     else
         openInBrowser (address);

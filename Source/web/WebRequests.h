@@ -33,7 +33,6 @@ public:
     bool handlePageRequest (const juce::String& text);   // a request or a "software://" link; false: neither, or incomplete
 
     // Requests that windows answer in their own way
-    virtual juce::String getSender() const { return "Web_Component"; }
     virtual void toTimePage (const juce::String& code, const juce::StringArray& codes);
     virtual void toKPage (const juce::String& code, const juce::StringArray& codes);
     virtual void setStockLinkage (const juce::String& /*code*/) {}
@@ -52,16 +51,17 @@ public:
     virtual void setStateWithBack (const juce::String& /*state*/) {}             // what the page wants to find when the user comes back to it
     virtual void loadLink (const juce::String& /*address*/) {}                   // in the page's own place
 
-    void createBuried (const juce::String& page, const juce::String& record);    // a usage record, closed by the next one or by endUsageRecord
+    void createBuried (const juce::String& page, const juce::String& details);   // a usage record, closed by the next one or by endUsageRecord
 
 protected:
-    void newPageShown() { isOfFormerUser = false; }      // a new page has taken the place of the one before
+    void newPageShown() { isPageOfFormerUser = false; }  // a new page has taken the place of the one before
     void endUsageRecord();
 
 private:
     bool followLink (const juce::String& link);
+    void userLeaves();
 
-    bool isOfFormerUser = false;                         // the page on show: until the next one is there it may still speak of him
+    bool isPageOfFormerUser = false;                     // until the next page is there
     CallbackHandle userChangeCallback;
     juce::String recordedPage;                           // of the usage records
 };

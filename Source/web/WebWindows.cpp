@@ -14,14 +14,13 @@
 namespace
 {
 enum BrowserIds : uint32_t { liveBrowser = 400000, dialogBrowser = 500000, videoBrowser = 600000 };
-constexpr int barHeight = 30, titlePicture = 72, smallestSize = 100;
+constexpr int titlePicture = 72, smallestSize = 100;
 }
 
-WebWindow::WebWindow (const juce::String& name, uint32_t itsBrowser, int buttons)
-    : DocumentTopWindow (name, juce::Colours::white, buttons, true), browserId (itsBrowser)
+WebWindow::WebWindow (const juce::String& name, uint32_t idOfBrowser, int buttons)
+    : DocumentTopWindow (name, juce::Colours::white, buttons, true), browserId (idOfBrowser)
 {
     setTitleBarTextCentred (false);
-    setTitleBarHeight (barHeight);
     setDropShadowEnabled (false);
     setContentNonOwned (&view, false);
 }
@@ -34,31 +33,35 @@ WebWindow::~WebWindow()
     setLookAndFeel (nullptr);
 }
 
-// Gives the window its size, look and title. A page may ask for any size: the screen limits it.
 void WebWindow::apply (const WebDialogParam& param)
 {
     setPinVisible (param.pinButton);
     setResizable (param.resizable, false);
     setTitleBarHeight (param.titleBarHeight);
-    const auto screen = platform::getWorkArea();
-    const int width = juce::jmax (smallestSize, juce::jmin (screen.getWidth(), param.width));
-    const int height = juce::jmax (smallestSize, juce::jmin (screen.getHeight(), param.height));
-    const bool hasThisSize = getWidth() == width && getHeight() == height;
-    const bool staysInPlace = isVisible() && hasThisSize;        // the user may have moved the window
-    if (! staysInPlace)
-    {
-        centreWithSize (width, height);
-        setTopLeftPosition (getX(), juce::jmax (0, getY()));     // the title bar can be reached
-        platform::moveToMainScreen (*this);
-    }
+    setSizeWithinScreen (param.width, param.height);
 
-    setLookAndFeel (nullptr);                            // the former look is about to go
+    setLookAndFeel (nullptr);                            // The toolkit forbids to destroy a look that is in use.
     ownLook = param.style == WebDialogParam::standAloneLook ? std::make_unique<LookAndFeel_S3>() : nullptr;
     setLookAndFeel (ownLook.get());
     setName (param.title.isNotEmpty() ? param.title : juce::String (ProductDisplayName));
 }
 
-// The window gets a browser when it first needs one. A program of its own shows the browser's page, and starts again here if it has ended.
+// A page may want any size, but its window must fit on the screen. An open window that has the right size stays where the user has put it.
+void WebWindow::setSizeWithinScreen (int wantedWidth, int wantedHeight)
+{
+    const auto screen = platform::getWorkArea();
+    const int width = juce::jmax (smallestSize, juce::jmin (screen.getWidth(), wantedWidth));
+    const int height = juce::jmax (smallestSize, juce::jmin (screen.getHeight(), wantedHeight));
+    const bool hasRightSize = getWidth() == width && getHeight() == height;
+    if (isVisible() && hasRightSize)
+        return;
+
+    centreWithSize (width, height);
+    setTopLeftPosition (getX(), juce::jmax (0, getY())); // The title bar must be within reach.
+    platform::moveToMainScreen (*this);
+}
+
+// Makes sure that the window has a browser, that the browser's host runs, and that the next page knows the user.
 void WebWindow::makeBrowser()
 {
     if (browser == nullptr)
@@ -69,29 +72,26 @@ void WebWindow::makeBrowser()
         market.browser = browser.get();
     }
     if (browser->launchHost())
-    {
-        browser->sendClientData (getMyStockCodes().joinIntoString (","));
-        browser->sendUserInfo (buildUserInfoText());
-    }
+        sendUserData (*browser);
+}
+
+void WebWindow::showPage (const juce::String& urlTemplate)
+{
+    const bool mustUserSignIn = expandUrl (urlTemplate).isEmpty();
+    if (mustUserSignIn)
+        return;
+    setVisible (true);
+    toFront (true);
+    loadPage (urlTemplate);
 }
 
 void WebWindow::loadPage (const juce::String& urlTemplate)
 {
-    if (expandUrl (urlTemplate).isEmpty())               // the page is only for users who have signed in
-        return;
-    setVisible (true);
-    toFront (true);
-    loadWithoutRaising (urlTemplate);
-}
-
-// The window stays where it is, also behind others.
-void WebWindow::loadWithoutRaising (const juce::String& urlTemplate)
-{
     pageUrl = urlTemplate;
     hasUnsentText = false;
     makeBrowser();
-    constexpr bool loadAgain = true;                     // a link may have led away from the same address
-    view.load (expandUrl (urlTemplate), loadAgain);
+    constexpr bool reloadIfShown = true;
+    view.load (expandUrl (urlTemplate), reloadIfShown);
 }
 
 void WebWindow::loadText (const juce::String& html)
@@ -101,44 +101,49 @@ void WebWindow::loadText (const juce::String& html)
     view.loadString (html);
 }
 
-// If the page is open already, its window comes to the front, and a film in the page goes on. False: the page isn't open.
+// If the window shows this page already, the window comes to the front. False: the window is closed, or shows another page.
 bool WebWindow::raiseIfOpen (const juce::String& urlTemplate)
 {
     const bool isOpen = isVisible() && urlTemplate == pageUrl;
-    if (! isOpen)
-        return false;
-    toFront (true);                                      // also when it was minimised
-    return true;
+    if (isOpen)
+        toFront (true);
+    return isOpen;
+}
+
+// Opens the window with a page. If the page is open already, it isn't loaded again, so that a video there goes on.
+void WebWindow::openOrRaise (const juce::String& urlTemplate, const WebDialogParam& options)
+{
+    if (raiseIfOpen (urlTemplate))
+        return;
+    apply (options);
+    showPage (urlTemplate);
 }
 
 // The page loads again after another user has signed in, unless something typed there would be lost.
 void WebWindow::reloadForCurrentUser()
 {
     if (browser != nullptr && isVisible() && ! hasUnsentText)
-        loadWithoutRaising (pageUrl);
+        loadPage (pageUrl);
 }
 
-// Whether the window may close, or show the next page. If the user has typed something that would be lost, he is asked.
-bool WebWindow::mayLeavePage (const juce::String& nextPage)
+// Whether the window may close, or show another page. If the user has typed something that would be lost, he is asked.
+bool WebWindow::mayLeavePage()
 {
     if (! isVisible() || ! hasUnsentText)
         return true;
-    const bool isNextPageOpen = raiseIfOpen (nextPage);
-    if (isNextPageOpen)
-        return false;
-    if (isAskingToLeave)                                 // the question is open: the window can be used beside it
+    if (isAskingToLeave)
     {
-        juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
+        juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();       // among them the question that is open
         return false;
     }
 
     isAskingToLeave = true;
     const SafePointer self (this);
-    const bool isGivenUp = askOkOrCancel ("提示"_s, getName() + "的内容还没有提交，确定要放弃吗？"_s) == dialogOk;
+    const bool isTextGivenUp = askOkOrCancel ("提示"_s, getName() + "的内容还没有提交，确定要放弃吗？"_s) == dialogOk;
     if (self == nullptr)
         return false;
     isAskingToLeave = false;
-    return isGivenUp;
+    return isTextGivenUp;
 }
 
 void WebWindow::closeButtonPressed()
@@ -154,13 +159,13 @@ void WebWindow::closeWindow()
     endUsageRecord();
     hasUnsentText = false;
     setVisible (false);
-    callLater (*this, [this] { releaseClosedWindow(); });        // not now: the page itself may have asked for this, in a call of its browser
-    closed();
+    callLater (*this, [this] { endBrowserOfClosedWindow(); });   // A function of the browser may have called this one.
+    windowClosed();
 }
 
-void WebWindow::releaseClosedWindow()
+void WebWindow::endBrowserOfClosedWindow()
 {
-    if (isVisible())                                     // opened again meanwhile
+    if (isVisible())                                     // The window is open again.
         return;
     if (browser != nullptr)
     {
@@ -172,30 +177,30 @@ void WebWindow::releaseClosedWindow()
     }
     if (isFullScreen())
     {
-        // As a new window of the desktop, it opens in its own size next time. If it had left the full screen just before it closed, it would
-        // stay out of sight in GNOME on Wayland.
+        // The next time, the window opens in its usual size. After setFullScreen (false), it would stay out of sight in GNOME on Wayland.
         removeFromDesktop();
         addToDesktop();
     }
 }
 
-// The page gets the keyboard: nothing else in this window has a use for keys.
+// The window has got the keyboard, and hands it on to the page.
 void WebWindow::focusGained (FocusChangeType)
 {
     if (browser == nullptr || ! browser->isShowing())
         return;
-    browser->visibilityChanged();                        // which the toolkit tells later, when the window was minimised
+    browser->visibilityChanged();                        // After the window was minimised, the toolkit would call this too late.
     browser->grabKeyboardFocus();
 }
 
+// The user has come to this window, or gone to another one.
 void WebWindow::activeWindowStatusChanged()
 {
     DocumentTopWindow::activeWindowStatusChanged();
     if (browser == nullptr || ! isActiveWindow())
         return;
-    browser->returnFilmToPage();                         // the user has come back from a film that fills the screen
+    browser->returnVideoToPage();
 
-    // The page can get the keys only when the window manager has activated the window. It may be busy, so this is tried several times.
+    // X gives the keys to the page only after the window manager has activated the window. On a busy computer, that may take seconds.
     for (const int milliseconds : { 100, 300, 1000, 3000 })
         callAfterDelay (milliseconds, [page = SafePointer (browser.get())]
         {
@@ -211,6 +216,7 @@ bool WebWindow::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
+// The browser tells what has become of the page, or what the page asks of the program.
 void WebWindow::hostMessageArrived (const HostMessage& message)
 {
     view.hostMessageArrived (message);
@@ -223,7 +229,7 @@ void WebWindow::hostMessageArrived (const HostMessage& message)
         browser->grabKeyboardFocus();
         platform::DesktopWindows::sendKeysToFocusedPart (*browser);
     }
-    else if (message.text == "juceBack")                 // Escape at the page's first address
+    else if (message.text == "juceBack")                 // The user has pressed Escape, and there is no former page.
         escapePressed();
     else
         requestArrived (message.text);
@@ -243,30 +249,36 @@ WebDialog::~WebDialog()
     clearSingletonInstance();
 }
 
+// Opens an address. News and announcements open in a page of the news server that shows articles.
 void WebDialog::showUrl (const juce::String& url, BaseAddress base, const juce::String& title)
 {
-    juce::String start;
+    juce::String articlePage;
     if (base == BaseAddress::news)
-        start = NewsArticlePageUrl;
+        articlePage = NewsArticlePageUrl;
     else if (base == BaseAddress::announcement)
-        start = AnnouncementPageUrl;
-    open (start + url, { .title = title });
+        articlePage = AnnouncementPageUrl;
+    open (articlePage + url, { .title = title });
 }
 
 // Shows the page in place of the one that is open, unless the user has typed something there and wants to keep it.
 void WebDialog::open (const juce::String& url, const WebDialogParam& options)
 {
-    if (url.isEmpty() || ! mayLeavePage (url))
+    if (url.isEmpty())
         return;
-    onWeChatLogin = nullptr;                             // it belonged to the page before
-    CComponentMgr::getInstance()->sendToWebDialog = [this] (const ComponentCommand& command)
+    const bool isUserTypingThere = hasUnsentText && raiseIfOpen (url);
+    if (isUserTypingThere || ! mayLeavePage())
+        return;
+
+    onWeChatLogin = nullptr;
+    const auto reloadForNewUser = [this] (const ComponentCommand& command)
     {
         if (command.is (HubCommand::userChanged))
-            buildUserInfo();
+            buildUserInfo();                             // This loads the page again, too.
     };
+    CComponentMgr::getInstance()->sendToWebDialog = reloadForNewUser;
     staysBesideCharts = url == DailySpecialPageTemplate;
     apply (options);
-    loadPage (url);
+    showPage (url);
 }
 
 void WebDialog::makeRoomForChart()
@@ -275,18 +287,17 @@ void WebDialog::makeRoomForChart()
         closeButtonPressed();
 }
 
-// The user has signed in by WeChat on the page, or failed to. Whoever has opened the page is told.
+// The user has signed in by WeChat on the page, or failed to. The window closes, and whoever has opened the page for that is told.
 void WebDialog::SSO_WeChat (bool success, const juce::String& data)
 {
     const auto tellOpener = onWeChatLogin;
-    onWeChatLogin = nullptr;
     if (tellOpener == nullptr)
         return;
     closeWindow();
     tellOpener (success, data);
 }
 
-void WebDialog::closed()
+void WebDialog::windowClosed()
 {
     onWeChatLogin = nullptr;
     if (auto* hub = CComponentMgr::getInstance())
@@ -297,25 +308,10 @@ void WebDialog::closed()
 CLiveWindow::CLiveWindow() : WebWindow ("LiveWindow", liveBrowser, allButtons) {}
 CLiveWindow::~CLiveWindow() { clearSingletonInstance(); }
 
-void CLiveWindow::openRoom (const juce::String& url, const juce::String& title)
-{
-    if (raiseIfOpen (url))
-        return;
-    apply ({ .title = title, .pinButton = true, .resizable = true });
-    loadPage (url);
-}
-
 CVideoWindow::CVideoWindow() : WebWindow ("VideoWindow", videoBrowser, minimiseButton | closeButton) { setAlwaysOnTop (false); }
 CVideoWindow::~CVideoWindow() { clearSingletonInstance(); }
 
-void CVideoWindow::showVideo (const juce::String& address, const juce::String& title)
-{
-    if (raiseIfOpen (address))
-        return;
-    apply ({ .width = 900, .title = title });
-    loadPage (address);
-}
-
+// Opens the videos that explain these indicators.
 void showIndicatorUsage (const juce::StringArray& names)
 {
     if (names.isEmpty())
@@ -328,23 +324,25 @@ void showIndicatorUsage (const juce::StringArray& names)
 WebUserCenter::WebUserCenter (uint32_t itsBrowser) : WebWindow ("WebUserCenter", itsBrowser, minimiseButton | closeButton) { setAlwaysOnTop (false); }
 WebUserCenter::~WebUserCenter() { setLookAndFeel (nullptr); }
 
+// Opens a page of the user's account. The page may give the window a title and another title bar.
 void WebUserCenter::showUserCenterWindow (const juce::String& url, int height)
 {
     constexpr int width = 1000;
     apply ({ .width = width, .height = height });
-    setName ({});                                        // its page names it
-    setStyleWithUserCenter (darkTitleBar);               // until the page asks for another one
-    loadPage (url);
+    setName ({});
+    setStyleWithUserCenter (darkTitleBar);
+    showPage (url);
 }
 
-void WebUserCenter::setStyleWithUserCenter (int style)
+// The page chooses the title bar of its window: a colour or a picture.
+void WebUserCenter::setStyleWithUserCenter (int titleBarStyle)
 {
     auto look = std::make_unique<LookAndFeel_ImageTitleBar>();
-    if (style == darkTitleBar)
+    if (titleBarStyle == darkTitleBar)
         look->setTitleColour (juce::Colour (0xff3a4052));
-    else if (style == redTitleBar)
+    else if (titleBarStyle == redTitleBar)
         look->setTitleColour (juce::Colour (0xffcc0000));
-    else if (style == pictureTitleBar)
+    else if (titleBarStyle == pictureTitleBar)
         look->setTitlePicture (findPicture (titlePicture));
     setLookAndFeel (look.get());
     titleLook = std::move (look);

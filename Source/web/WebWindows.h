@@ -31,33 +31,36 @@ public:
     void setBrowserTitle (const juce::String& title) override { setName (title); }
     void onClose() override { closeWindow(); }
     void holdText (bool holds) override { hasUnsentText = holds; }
-    void loadLink (const juce::String& address) override { loadPage (address); }
+    void loadLink (const juce::String& address) override { showPage (address); }
 
 protected:
     WebWindow (const juce::String& name, uint32_t browserId, int buttons);
 
-    void loadPage (const juce::String& urlTemplate);     // opens the window; nothing without an address
+    void showPage (const juce::String& urlTemplate);     // in front of other windows
     void loadText (const juce::String& html);            // a page that the program has written itself
     bool raiseIfOpen (const juce::String& urlTemplate);  // false: the window is closed or shows another page
-    void loadWithoutRaising (const juce::String& urlTemplate);
+    void openOrRaise (const juce::String& urlTemplate, const WebDialogParam& options);
+    void loadPage (const juce::String& urlTemplate);     // the window stays where it is
     void reloadForCurrentUser();
-    bool mayLeavePage (const juce::String& nextPage = {});       // asks the user when something typed would be lost
+    bool mayLeavePage();                                 // asks the user when something typed would be lost
     void apply (const WebDialogParam& param);
-    virtual void closed() {}
+    virtual void windowClosed() {}
     virtual void escapePressed() { closeButtonPressed(); }                       // here, or in the page at its first address
     virtual void requestArrived (const juce::String& text) { handlePageRequest (text); }
 
+    bool hasUnsentText = false;                          // the user has typed something into the page
+
 private:
     void hostMessageArrived (const HostMessage& message) override;
+    void setSizeWithinScreen (int wantedWidth, int wantedHeight);
     void makeBrowser();
-    void releaseClosedWindow();
+    void endBrowserOfClosedWindow();
 
     const uint32_t browserId;
     PageView view;
     std::unique_ptr<CCefBrowser> browser;
     std::unique_ptr<juce::LookAndFeel> ownLook;
     juce::String pageUrl;
-    bool hasUnsentText = false;                          // the user has typed something into the page
     bool isAskingToLeave = false;
 };
 
@@ -83,7 +86,7 @@ public:
 
 private:
     WebDialog();
-    void closed() override;
+    void windowClosed() override;
     void makeRoomForChart();
 
     bool staysBesideCharts = false;
@@ -94,7 +97,7 @@ class CLiveWindow final : public WebWindow
 public:
     ~CLiveWindow() override;
 
-    void openRoom (const juce::String& url, const juce::String& title);
+    void openRoom (const juce::String& url, const juce::String& name) { openOrRaise (url, { .title = name, .pinButton = true, .resizable = true }); }
     void closeRoom() { closeWindow(); }
 
     JUCE_DECLARE_SINGLETON (CLiveWindow, true)
@@ -103,19 +106,19 @@ private:
     CLiveWindow();
 };
 
-// Films on the use of indicators.
+// Videos on the use of indicators.
 class CVideoWindow final : public WebWindow
 {
 public:
     ~CVideoWindow() override;
 
-    void showVideo (const juce::String& address, const juce::String& title);
+    void showVideo (const juce::String& address, const juce::String& title) { openOrRaise (address, { .width = 900, .title = title }); }
 
     JUCE_DECLARE_SINGLETON (CVideoWindow, true)
 
 private:
     CVideoWindow();
-    void escapePressed() override {}                     // it ends the full screen, not the film
+    void escapePressed() override {}                     // it ends the full screen, not the video
 };
 
 // Pages of the account.
@@ -127,7 +130,7 @@ public:
 
     void showUserCenterWindow (const juce::String& url, int height);
     void reload() { reloadForCurrentUser(); }
-    void reload (const juce::String& url) { loadWithoutRaising (url); }
+    void reload (const juce::String& url) { loadPage (url); }
 
     std::function<void()> onRegister, onLogin, onClosed;
     std::function<void (const juce::String& path)> onGrowthClass, onExpertAnalysis;
@@ -142,7 +145,7 @@ public:
     void setStyleWithUserCenter (int style) override;
 
 private:
-    void closed() override { runCallback (onClosed); }
+    void windowClosed() override { runCallback (onClosed); }
 
     std::unique_ptr<LookAndFeel_ImageTitleBar> titleLook;
 };

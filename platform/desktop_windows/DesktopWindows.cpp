@@ -574,7 +574,7 @@ void DesktopWindows::sendKeysToFocusedPart (const juce::Component& page)
 }
 
 // Some window managers would leave a window that stays on top above its own full-screen film.
-void DesktopWindows::letFilmCover (const juce::Component& page, bool isRunning)
+void DesktopWindows::letVideoCoverWindow (const juce::Component& page, bool isRunning)
 {
     const auto* peer = page.getPeer();
     if (peer == nullptr || Watch::instance == nullptr)

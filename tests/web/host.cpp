@@ -274,10 +274,10 @@ TEST (Host, AnArticleThatFailedComesAgainAndLeadsBackToItsListWhichAloneFollowsT
     ASSERT_TRUE (shown.waitForTitle ("article"));
 
     shown.texts.clear();
-    shown.browser->followDay();
+    shown.browser->reloadForNewDay();
     runMessageLoop (500);
     EXPECT_FALSE (shown.hasTitle ("article")) << "it is being read";
-    const int process = pageProcessOf (hostsOf (shown.browser->getId()).at (0));
+    const int process = pageProcessOf (hostsOf (shown.browser->getPageId()).at (0));
     ASSERT_GT (process, 0);
     kill (process, SIGKILL);
     ASSERT_TRUE (shown.waitForTitle ("article")) << "it comes again";
@@ -285,7 +285,7 @@ TEST (Host, AnArticleThatFailedComesAgainAndLeadsBackToItsListWhichAloneFollowsT
     shown.browser->goBack();
     ASSERT_TRUE (shown.waitForTitle ("list")) << shown.texts.joinIntoString ("\n");
     shown.texts.clear();
-    shown.browser->followDay();
+    shown.browser->reloadForNewDay();
     EXPECT_TRUE (shown.waitForTitle ("list"));
     shown.browser->goBack();
     EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("juceBack"); }));
@@ -325,7 +325,7 @@ TEST (Host, NothingOfTheFormerPageIsTakenForTheNextOne)
     shown.browser->sendKData ("x");
     std::this_thread::sleep_for (std::chrono::milliseconds (500));
 
-    const int host = hostsOf (shown.browser->getId()).at (0);
+    const int host = hostsOf (shown.browser->getPageId()).at (0);
     kill (host, SIGSTOP);
     shown.texts.clear();
     shown.browser->loadURL ("https://web.tarnwick.test/next");
@@ -343,7 +343,7 @@ TEST (Host, APageComesBackAfterItsHostBrokeDownAndEndsWithItsBrowser)
     uint32_t id = 0;
     {
         ShownBrowser shown;
-        id = shown.browser->getId();
+        id = shown.browser->getPageId();
         shown.browser->loadURL ("https://web.tarnwick.test/alive");
         ASSERT_TRUE (shown.waitForTitle ("alive"));
         const auto hosts = hostsOf (id);
@@ -373,7 +373,7 @@ TEST (Host, OneThatHangsIsReplacedAlsoAfterItWasOutOfSight)
         uint32_t id = 0;
         {
             ShownBrowser shown;
-            id = shown.browser->getId();
+            id = shown.browser->getPageId();
             shown.browser->loadURL ("https://web.tarnwick.test/alive");
             ASSERT_TRUE (shown.waitForTitle ("alive"));
             kill (hostsOf (id).at (0), SIGSTOP);
@@ -578,7 +578,7 @@ TEST (Host, APageThatOpensHasItsGroundAtOnce)
 
     shown.browser->setVisible (false);
     ASSERT_TRUE (shows (0)) << "the empty window";
-    const int host = hostsOf (shown.browser->getId()).at (0);
+    const int host = hostsOf (shown.browser->getPageId()).at (0);
     kill (host, SIGSTOP);
     shown.browser->setVisible (true);
     EXPECT_TRUE (shows (0x1d1f23));
@@ -611,7 +611,7 @@ TEST (Host, MayGoWhileItsLastWordsWait)
     writeWebPage ("web.tarnwick.test/last.html", "qzClient.setBrowserTitle ('last')");
     shown.browser->loadURL ("https://web.tarnwick.test/last");
     ASSERT_TRUE (shown.waitForTitle ("last"));
-    kill (hostsOf (shown.browser->getId()).at (0), SIGKILL);
+    kill (hostsOf (shown.browser->getPageId()).at (0), SIGKILL);
     std::this_thread::sleep_for (std::chrono::milliseconds (300));
     ASSERT_EQ (write (ends[1], "x", 1), 1);
     runMessageLoop (300);
@@ -645,7 +645,7 @@ TEST (Host, WhatWasCopiedOutlivesItsPage)
     for (const auto& last : { text, juce::String ("copied in the program after that") })
     {
         ShownBrowser shown;
-        const auto id = shown.browser->getId();
+        const auto id = shown.browser->getPageId();
         juce::SystemClipboard::copyTextToClipboard ("copied before");
         shown.browser->loadURL ("https://web.tarnwick.test/article");
         ASSERT_TRUE (shown.waitForTitle ("there"));
@@ -678,7 +678,7 @@ TEST (Host, APageIsMovedByKeysAndComesBackToItsPlace)
     shown.browser->loadURL ("https://web.tarnwick.test/long");
     ASSERT_TRUE (shown.waitForTitle ("there")) << "once the page has grown";
     shown.texts.clear();
-    kill (hostsOf (shown.browser->getId()).at (0), SIGKILL);
+    kill (hostsOf (shown.browser->getPageId()).at (0), SIGKILL);
     ASSERT_TRUE (shown.waitForTitle ("there")) << "in its next host";
     shown.browser->pressKey (0xff54);
     EXPECT_TRUE (shown.waitForTitle ("ArrowDown1"));
@@ -699,7 +699,7 @@ TEST (Pool, WaitingBrowsersAreUsedAgainUnderNewIds)
     EXPECT_EQ (hostsOf (1000000).size() + hostsOf (1000010).size(), 2u);
 
     auto* first = pool.acquireBrowser();
-    const auto id = first->getId();
+    const auto id = first->getPageId();
     EXPECT_EQ (id / 10 * 10, 1000000u);
     EXPECT_EQ (pool.findBrowser (1000005), first);
     first->setHidden (true);
@@ -707,7 +707,7 @@ TEST (Pool, WaitingBrowsersAreUsedAgainUnderNewIds)
     for (int i = 0; i < 9; ++i)
     {
         auto* again = pool.acquireBrowser();
-        EXPECT_LE (again->getId(), 1000019u) << "no further one while two are free";
+        EXPECT_LE (again->getPageId(), 1000019u) << "no further one while two are free";
         again->setHidden (true);
     }
 }
