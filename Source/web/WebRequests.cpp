@@ -77,7 +77,7 @@ void openDragonTigerPage (const juce::String& number)
 {
     constexpr const char* pages[] { "lh_list.json", "lh_lhmm.json", "lh_yztp.json", "lh_jgzc.json" };
     const int index = number.getIntValue();
-    const bool isPage = number.containsOnly ("0123456789") && index < static_cast<int> (std::size (pages));
+    const bool isPage = number.containsOnly ("0123456789") && juce::isPositiveAndBelow (index, std::size (pages));
     if (isPage)
         postOpenPageCommand ({ .sender = "Web_Component", .page = pages[index], .params = { .code = DefaultStockCode } });
 }

@@ -54,6 +54,7 @@ TEST_F (Requests, BecomeCommands)
         { "messageId=toKPage@;SH600000;", "201 stock_detail.json SH600000 SH600000 1" },
         { "messageId=toF10Page@;SH600000;", "201 stock_detail.json SH600000 2" },
         { "messageId=toLHRanks@;2;", "201 lh_yztp.json SH600000" }, { "messageId=toLHRanks@;7;", "" }, { "messageId=toLHRanks@;-1;", "" },
+        { "messageId=toLHRanks@;4294967295;", "" },
         { "messageId=toPageWithURL@;https://a.example/x\\;y?a b|c!;a \\\\ b;1;", "202 web_blank2.json https://a.example/x;y?a b|c! a \\ b" },
         { "messageId=unReadNotice@;3;", "223 1 3" }, { "messageId=updatePersonalInfo@;new name;;;", "222 new name" },
         { "messageId=toUserCenter@;/center/4?p=2;", "804 /center/4?p=2" }, { "messageId=onMaximized@;", "750" },
