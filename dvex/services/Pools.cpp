@@ -1,6 +1,7 @@
 #include "services/Pools.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "market/Parts.h"
 #include "market/ShareFigures.h"
@@ -10,50 +11,38 @@ namespace service
 {
 namespace
 {
-constexpr int daysLookedAt = 5, computedAt = 16 * 3600;
-constexpr size_t tablesKept = 6;
-
 std::vector<Pool*>& pools()
 {
     static std::vector<Pool*> list;
     return list;
 }
 
-std::vector<PoolUpdates*>& feeds()
+std::vector<PoolUpdates*>& allPoolUpdates()
 {
     static std::vector<PoolUpdates*> list;
     return list;
 }
 
-// When a pool was computed last by its timetable: every day at 16:00, or every half hour of trade. `days` are the trading days. 0 stands for never.
-int64_t lastTurn (const std::vector<int64_t>& days, int64_t now, Pool::Schedule schedule)
+// When a pool was last to be updated: every trading day at 16:00, or every half hour of trade.
+int64_t lastScheduledUpdate (int64_t now, Pool::Schedule schedule)
 {
-    namespace clock_times = market::clock_times;
-    static const std::vector<int> daily { computedAt };
-    static const std::vector<int> halfHourly = []
-    {
-        std::vector<int> times;
-        for (int time = clock_times::open + 1800; time <= clock_times::close; time += 1800)
-            if (time <= clock_times::morningEnd || time > clock_times::afternoonStart)
-                times.push_back (time);
-        return times;
-    }();
-    const auto& times = schedule == Pool::Schedule::daily ? daily : halfHourly;
+    constexpr auto clock = [] (int hour, int minute) { return 3600 * hour + 60 * minute; };
+    static const std::vector<int> daily { clock (16, 0) };
+    static const std::vector<int> halfHourly { clock (10, 0),  clock (10, 30), clock (11, 0),  clock (11, 30),
+                                               clock (13, 30), clock (14, 0),  clock (14, 30), clock (15, 0) };
+    const auto& updateTimes = schedule == Pool::Schedule::daily ? daily : halfHourly;
 
-    for (auto day = std::upper_bound (days.begin(), days.end(), now); day != days.begin();)
-    {
-        --day;
-        const auto next = std::upper_bound (times.begin(), times.end(), now - *day);
-        if (next != times.begin())
-            return *day + *(next - 1);
-    }
-    return 0;
+    const int latestTradingDay = market::tradingDayNumber (now);
+    const auto midnight = market::midnightOf (latestTradingDay);
+    for (const int time : updateTimes | std::views::reverse)
+        if (midnight + time <= now)
+            return midnight + time;
+    return market::midnightOf (latestTradingDay - 1) + updateTimes.back();
 }
 }
 
-//======================================================================================================================
-Pool::Pool (std::string nodeName, Compute computeFunction, Schedule whenComputed)
-    : node (std::move (nodeName)), compute (std::move (computeFunction)), schedule (whenComputed)
+Pool::Pool (std::string nameInRequests, FindItems functionForItems, Schedule whenUpdated)
+    : name (std::move (nameInRequests)), findItems (std::move (functionForItems)), schedule (whenUpdated)
 {
     pools().push_back (this);
 }
@@ -63,174 +52,143 @@ const std::vector<Pool*>& Pool::all() { return pools(); }
 // The pool with this name in requests; null if there is none.
 Pool* Pool::find (const std::string& name)
 {
-    const auto found = std::find_if (pools().begin(), pools().end(), [&] (const Pool* pool) { return pool->node == name; });
+    const auto found = std::ranges::find (pools(), name, &Pool::name);
     return found != pools().end() ? *found : nullptr;
 }
 
-// Forgets what the pool held when the library was started anew, as tests do. A library that was stopped may still have a request to answer: that
-// must not empty the pool of the running one.
-void Pool::renewFor (Library& library)
+// When the pool was updated last: by its timetable, or later by a command. A command doesn't count any more after the exchange was started anew.
+int64_t Pool::updateTimeInMilliseconds (Library& library)
 {
-    const auto running = Library::running();
-    if (running.get() == &library && owner.lock() != running)
-    {
-        owner = running;
-        outOfTurn = contentStamp = 0;
-        content = nullptr;
-    }
-}
-
-// When the pool was computed last, in milliseconds: by its timetable, or later on demand.
-int64_t Pool::computedAt (Library& library)
-{
+    const auto scheduledUpdate = 1000 * lastScheduledUpdate (library.exchange.now(), schedule);
     std::lock_guard lock (mutex);
-    renewFor (library);
-    return std::max (outOfTurn, 1000 * lastTurn (library.exchange.tradingDays(), library.exchange.now(), schedule));
+    const bool wasCommandGivenInThisRun = runOfLastCommand.lock().get() == &library;
+    return wasCommandGivenInThisRun ? std::max (updateByCommand, scheduledUpdate) : scheduledUpdate;
 }
 
-// Computes the pool now, outside its timetable. Its stamp must grow even if it was computed in this very second: subscribers look for a newer one.
-void Pool::recompute (Library& library)
+// Updates the pool now, by a command. Subscribers know an update by its time, so its time must be later than that of the last update.
+void Pool::updateNow (Library& library)
 {
-    const auto former = computedAt (library);
+    const auto lastUpdate = updateTimeInMilliseconds (library);
     {
         std::lock_guard lock (mutex);
-        outOfTurn = std::max (former + 1, 1000 * library.exchange.now());
+        updateByCommand = std::max (lastUpdate + 1, 1000 * library.exchange.now());
+        runOfLastCommand = Library::running();
     }
     PoolUpdates::announceAll (library);
 }
 
-// The shares in the pool. They are computed when somebody asks for the first time after the pool got a new stamp.
-std::shared_ptr<const std::vector<PoolItem>> Pool::items (Library& library)
+// The shares in the pool, as they were found for its last update.
+std::shared_ptr<const PoolItems> Pool::items (Library& library)
 {
-    std::lock_guard lock (contentMutex);                 // whoever asks at the same time waits for the same answer
-    const auto wanted = computedAt (library);
-    if (content == nullptr || contentStamp != wanted)
-    {
-        content = std::make_shared<const std::vector<PoolItem>> (compute ? compute (library, wanted / 1000) : std::vector<PoolItem>());
-        contentStamp = wanted;
-    }
-    return content;
+    const auto lastUpdate = updateTimeInMilliseconds (library);
+    return itemsByUpdate.get (lastUpdate, [&] { return std::make_shared<const PoolItems> (findItems (library, lastUpdate / 1000)); });
 }
 
-// Whether a share is in the pool now.
-bool Pool::holds (Library& library, const std::string& code)
+std::set<std::string> Pool::codes (Library& library)
 {
     const auto list = items (library);
-    return std::any_of (list->begin(), list->end(), [&] (const PoolItem& item) { return item.code == code; });
-}
-
-// The shares of the pool that gave all of these signals lately. Without signals, these are all of its shares.
-json::Array Pool::choose (Library& library, const std::string& text)
-{
-    const auto list = items (library);
-    const auto signals = readSignals (text);
-    const auto picks = signals.empty() ? nullptr : PickTable::at (library, computedAt (library) / 1000);
-    json::Array chosen;
+    std::set<std::string> codes;
     for (const auto& item : *list)
-        if (std::all_of (signals.begin(), signals.end(), [&] (auto signal) { return picks->gaveSignal (item.code, signal); }))
-            chosen.add (item.record);
-    return chosen;
+        codes.insert (item.code);
+    return codes;
+}
+
+// The records of those shares in the pool that gave all of these signals on the last five days. Without signals, these are all of its shares.
+json::Array Pool::itemsWithSignals (Library& library, const std::string& signals)
+{
+    const auto list = items (library);
+    const auto gaveAllSignals = signalCondition (library, updateTime (library), signals);
+    json::Array records;
+    for (const auto& item : *list)
+        if (gaveAllSignals (item.code))
+            records.add (item.record);
+    return records;
 }
 
 // Answers a request for the shares of the pool that gave all of these signals lately.
-std::string Pool::answer (Library& library, const std::string& signals) { return listAnswer (choose (library, signals)); }
+std::string Pool::answer (Library& library, const std::string& signals) { return listAnswer (itemsWithSignals (library, signals)); }
 
-//======================================================================================================================
-PoolUpdates::PoolUpdates (std::string feedName, std::vector<std::string> nodeNames, Content contentOfStamp)
-    : nodes (std::move (nodeNames)), contentOf (std::move (contentOfStamp)),
+// Sends the update times of these pools to subscribers of a feed. Without names of pools, these are all pools.
+PoolUpdates::PoolUpdates (std::string feedName, std::set<std::string> namesOfPools, WriteTime functionForTimes)
+    : poolNames (std::move (namesOfPools)), writeTime (std::move (functionForTimes)),
       feed (std::move (feedName), [this] (Library& library, const Arguments&, CheckTimes) { announce (library); })
 {
-    feeds().push_back (this);
+    allPoolUpdates().push_back (this);
 }
 
-// Tells `callback` of each pool that is computed anew from now on. The present stamps are noted first, as they are no news.
+// Tells `callback` of each pool that is updated from now on. Updates until now are known already.
 void PoolUpdates::subscribe (JsonCallback callback)
 {
     if (const auto library = Library::running())
-        announce (*library, true);                       // notes the stamps, and sends nothing
+    {
+        std::lock_guard lock (mutex);
+        for (auto* pool : Pool::all())
+            knownUpdates[pool->name] = pool->updateTimeInMilliseconds (*library);
+    }
     feed.subscribe ({}, std::move (callback));
 }
 
-// Notes the present stamps of the pools, and sends those that are new to the subscribers. With `toNobody`, they are only noted.
-void PoolUpdates::announce (Library& library, bool toNobody)
+// Tells the subscribers which pools were updated since the last call.
+void PoolUpdates::announce (Library& library)
 {
     std::lock_guard lock (mutex);
     for (auto* pool : Pool::all())
-        if (nodes.empty() || std::find (nodes.begin(), nodes.end(), pool->node) != nodes.end())
-        {
-            const auto stamp = pool->computedAt (library);
-            if (std::exchange (announced[pool->node], stamp) != stamp && ! toNobody)
-                feed.pushToSubscribers ({}, service::nodeMessage ("/celue/" + pool->node, contentOf (stamp)));
-        }
+    {
+        const bool isWanted = poolNames.empty() || poolNames.contains (pool->name);      // without names, all pools are
+        const auto lastUpdate = pool->updateTimeInMilliseconds (library);
+        auto& knownUpdate = knownUpdates[pool->name];
+        if (! isWanted || lastUpdate == knownUpdate)
+            continue;
+        knownUpdate = lastUpdate;
+        feed.pushToSubscribers ({}, nodeMessage ("/celue/" + pool->name, writeTime (lastUpdate)));
+    }
 }
 
-// Tells all subscribers at once which pools are newer, without waiting for the next regular check.
+// Tells all subscribers at once which pools were updated, without waiting for the next regular check.
 void PoolUpdates::announceAll (Library& library)
 {
-    for (auto* feed : feeds())
-        feed->announce (library);
+    for (auto* updates : allPoolUpdates())
+        updates->announce (library);
 }
 
-//======================================================================================================================
-// The signals that all shares gave in the days before `time`. Computing such a table takes long, so those that were used last are kept. Tables of a
-// library that was stopped are thrown away.
-std::shared_ptr<const PickTable> PickTable::at (Library& library, int64_t time)
+// The signals that all A shares gave on the last five trading days up to `time`. Finding them takes long, so they are kept for later requests.
+std::shared_ptr<const RecentSignals> RecentSignals::at (Library& library, int64_t time)
 {
-    static std::mutex mutex;
-    static std::weak_ptr<Library> owner;
-    static std::vector<std::pair<int64_t, std::shared_ptr<const PickTable>>> tables;             // newest use last
-
-    std::lock_guard lock (mutex);
-    if (const auto running = Library::running(); owner.lock() != running)
-    {
-        owner = running;
-        tables.clear();
-    }
-    const auto found = std::find_if (tables.begin(), tables.end(), [=] (const auto& entry) { return entry.first == time; });
-    if (found != tables.end())
-        std::rotate (found, found + 1, tables.end());
-    else
-    {
-        if (tables.size() == tablesKept)
-            tables.erase (tables.begin());
-        tables.emplace_back (time, std::make_shared<const PickTable> (library, time));
-    }
-    return tables.back().second;
+    static KeptResults<int64_t, std::shared_ptr<const RecentSignals>> signalsByTime;
+    return signalsByTime.get (time, [&] { return std::make_shared<const RecentSignals> (library, time); });
 }
 
-// Looks up which signals each share gave on the last five days. The days come in order, so the last one remains in `lastDay`.
-PickTable::PickTable (Library& library, int64_t time)
+// Finds the signals that each A share gave on the last five trading days up to `time`.
+RecentSignals::RecentSignals (Library& library, int64_t time)
 {
+    constexpr int recentDays = 5;
     const auto& codes = allShareCodes (library.exchange);
-    std::vector<Picks> found (codes.size());
-    market::parallelForParts (codes.size(), [&] (size_t, size_t first, size_t last)
+    std::vector<SignalsOfShare> found (codes.size());
+    market::parallelFor (codes.size(), [&] (size_t i)
     {
-        for (size_t i = first; i < last; ++i)
-            for (const auto signals : library.exchange.signals().signalsByDay (codes[i], time, daysLookedAt))
-            {
-                found[i].anyDay |= signals;
-                found[i].lastDay = signals;
-            }
+        const auto signalsByDay = library.exchange.signals().signalsByDay (codes[i], time, recentDays);
+        for (const auto signalsOfDay : signalsByDay)
+            found[i].anyDay |= signalsOfDay;
+        found[i].lastDay = signalsByDay.back();
     });
-    picks.reserve (codes.size());
+    signalsByCode.reserve (codes.size());
     for (size_t i = 0; i < codes.size(); ++i)
-        picks.emplace (codes[i], found[i]);
+        signalsByCode.emplace (codes[i], found[i]);
 }
 
 // The signals that a share gave on the last five days. An unknown code gave none.
-PickTable::Picks PickTable::find (const std::string& code) const
+RecentSignals::SignalsOfShare RecentSignals::find (const std::string& code) const
 {
-    const auto found = picks.find (code);
-    return found != picks.end() ? found->second : Picks();
+    const auto found = signalsByCode.find (code);
+    return found != signalsByCode.end() ? found->second : SignalsOfShare();
 }
 
 // Whether a share gave one of these signals on the last five days; then the same for the last day alone.
-bool PickTable::gaveSignal (const std::string& code, market::SignalSet signal) const { return (find (code).anyDay & signal) != 0; }
-bool PickTable::gaveSignalOnLastDay (const std::string& code, market::SignalSet signal) const { return (find (code).lastDay & signal) != 0; }
-std::vector<std::string> PickTable::signalsOf (const std::string& code) const { return market::Signals::namesOf (find (code).anyDay); }
+bool RecentSignals::gaveSignal (const std::string& code, market::SignalSet signal) const { return (find (code).anyDay & signal) != 0; }
+bool RecentSignals::gaveSignalOnLastDay (const std::string& code, market::SignalSet signal) const { return (find (code).lastDay & signal) != 0; }
+std::vector<std::string> RecentSignals::signalsOf (const std::string& code) const { return market::Signals::namesOf (find (code).anyDay); }
 
-//======================================================================================================================
-// Reads the names of signals in a request: "放量上攻,趋势共振", encoded as in a web form. An unknown name becomes an empty set.
+// Reads the names of signals in a request: "放量上攻,趋势共振", encoded as in a web form. An unknown name becomes an empty set, which no share gives.
 std::vector<market::SignalSet> readSignals (const std::string& text)
 {
     std::vector<market::SignalSet> signals;
@@ -239,36 +197,56 @@ std::vector<market::SignalSet> readSignals (const std::string& text)
     return signals;
 }
 
+// Makes a function that tells whether a share gave all of these signals on the last five trading days up to `time`. Without signals, every share did.
+std::function<bool (const std::string& code)> signalCondition (Library& library, int64_t time, const std::string& signals)
+{
+    const auto wantedSignals = readSignals (signals);
+    if (wantedSignals.empty())
+        return [] (const std::string&) { return true; };
+    return [wantedSignals, recentSignals = RecentSignals::at (library, time)] (const std::string& code)
+    {
+        return std::ranges::all_of (wantedSignals, [&] (auto signal) { return recentSignals->gaveSignal (code, signal); });
+    };
+}
+
 // The codes of all A shares: the members of the block "沪深A股", which the program knows by this code.
 const std::vector<std::string>& allShareCodes (const market::Exchange& exchange) { return exchange.findBlock ("qz_1_sec_8")->members; }
 
-// Makes pool entries that tell nothing of their shares but the code.
-std::vector<PoolItem> itemsOf (const std::vector<std::string>& codes)
+// Makes pool items that tell nothing of their shares but the code.
+PoolItems itemsOf (const std::vector<std::string>& codes)
 {
-    std::vector<PoolItem> items;
+    PoolItems items;
     for (const auto& code : codes)
         items.push_back ({ code, json::Object { { "marketCode", code } } });
     return items;
 }
 
-// What research houses expect a company to earn in the first year that has no annual report yet, and how much that is above the last result. The
-// answer is empty without a forecast that builds on this last result, and where a loss is to follow a loss.
+// What research houses expect a company to earn in the year after its last annual report, and by how much that exceeds the last yearly profit.
+// The answer is empty if no forecast was made since that report, or if a loss is to follow a loss.
 Expected newestForecastOf (const market::Exchange& exchange, const std::string& code)
 {
-    const auto forecasts = exchange.figures().forecasts (code);
     const auto results = exchange.figures().yearlyResults (code);
     const auto figures = exchange.financial (code);
-    if (forecasts.empty() || results.empty() || forecasts.back().year != results.back().year || figures == nullptr || ! (figures->totalShares > 0))
+    if (results.empty() || figures == nullptr || ! (figures->totalShares > 0))
         return {};
-    const auto& forecast = forecasts.back();
-    const double before = results.back().profit;
-    if (forecast.profit < 0 && before < 0)
+    const auto& lastResults = results.back();
+    auto forecasts = exchange.figures().forecasts (code);                // each names the year before, whose results it builds on
+    std::erase_if (forecasts, [&] (const market::YearFigures& forecast) { return forecast.year != lastResults.year; });
+    if (forecasts.empty())
         return {};
-    const auto growthOf = [&] (const market::YearFigures& each) { return each.profit > 0 && before > 0 ? each.profit / before - 1 : dvex::unknown; };
-    const auto former = forecasts.size() > 1 ? forecasts[forecasts.size() - 2] : market::YearFigures();
-    const double formerGrowth = former.year == forecast.year ? growthOf (former) : dvex::unknown;
-    const int year = market::yearOf (forecast.year) + 1;             // a forecast names the year before
-    return { forecast.income, forecast.profit, growthOf (forecast), forecast.profit / figures->totalShares, year, formerGrowth };
+    const auto& newest = forecasts.back();
+    const bool isLossAfterLoss = newest.profit < 0 && lastResults.profit < 0;
+    if (isLossAfterLoss)
+        return {};
+
+    const auto growthOf = [&] (const market::YearFigures& forecast)
+    {
+        const bool areProfits = forecast.profit > 0 && lastResults.profit > 0;
+        return areProfits ? forecast.profit / lastResults.profit - 1 : dvex::unknown;
+    };
+    const double formerGrowth = forecasts.size() > 1 ? growthOf (forecasts[forecasts.size() - 2]) : dvex::unknown;
+    return { .income = newest.income, .profit = newest.profit, .growth = growthOf (newest), .eps = newest.profit / figures->totalShares,
+             .year = market::yearOf (lastResults.year) + 1, .formerGrowth = formerGrowth };
 }
 
 // The answer to a request for a list: {"code":200,"data":{"list":[...]}}.
@@ -280,7 +258,7 @@ static const Command stampCommand { "stamp", "<node>", "recomputes a pool and an
     auto* pool = Pool::find (words[0]);
     if (pool == nullptr)
         throw CommandError ("There is no pool " + words[0]);
-    pool->recompute (library);
-    return json::Object { { "node", pool->node }, { "stamp", pool->computedAt (library) } };
+    pool->updateNow (library);
+    return json::Object { { "node", pool->name }, { "stamp", pool->updateTimeInMilliseconds (library) } };
 } };
 }

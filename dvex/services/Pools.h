@@ -1,97 +1,96 @@
-// Pools of picked shares: which there are, when each was computed last, and what it held then. Between two stamps a pool stays
-// the same.
+// Pools of picked shares: which there are, when each was updated last, and what has been in it since then.
 //
-//     static service::Pool research { "MuBiao_YB", [] (Library& library, int64_t time) { return std::vector<service::PoolItem> { ... }; } };
-//
-//     service::answer ("...", {}, callback, [] (Library& library) { return research.answer (library, signals); });
+//     static service::Pool research { "MuBiao_YB", [] (Library& library, int64_t time) { return service::PoolItems { ... }; } };
 #pragma once
 
-#include <mutex>
+#include <set>
 #include <unordered_map>
 
 #include "market/Signals.h"
+#include "services/KeptResults.h"
 #include "services/Service.h"
 
 namespace service
 {
 struct PoolItem { std::string code; json::Value record; };
+using PoolItems = std::vector<PoolItem>;
 
 class Pool
 {
 public:
-    using Compute = std::function<std::vector<PoolItem> (Library&, int64_t time)>;           // in the order to show
+    using FindItems = std::function<PoolItems (Library&, int64_t time)>;                     // in the order to show
     enum class Schedule { daily, halfHourly };                                               // at 16:00, or during trade
 
-    // Without `compute` only its stamps are known: other requests tell what is in it.
-    explicit Pool (std::string nodeName, Compute computeFunction = {}, Schedule whenComputed = Schedule::daily);
+    // Some pools have no items here: other requests tell what is in them.
+    explicit Pool (std::string nameInRequests, FindItems functionForItems = findNothing, Schedule whenUpdated = Schedule::daily);
 
-    int64_t computedAt (Library& library);               // ms
-    std::shared_ptr<const std::vector<PoolItem>> items (Library& library);
-    bool    holds (Library& library, const std::string& code);
+    int64_t updateTime (Library& library) { return updateTimeInMilliseconds (library) / 1000; }
+    int64_t updateTimeInMilliseconds (Library& library);
+    std::shared_ptr<const PoolItems> items (Library& library);
+    std::set<std::string> codes (Library& library);
 
-    // {"code":200,"data":{"list":[...]}}: its items that gave every one of the signals (form-encoded, joined by ",") on one of
-    // the last five days up to the stamp. An unknown signal picks nothing, none restricts nothing.
+    // Only items that gave each of these signals in the five days up to the update. The signals are form-encoded, and joined by ",".
     std::string answer (Library& library, const std::string& signals);
-    json::Array choose (Library& library, const std::string& signals);
+    json::Array itemsWithSignals (Library& library, const std::string& signals);
 
-    void recompute (Library& library);                   // now, out of turn, and announces it
+    void updateNow (Library& library);                   // as a command wants it, and announces it
 
-    const std::string node;
+    const std::string name;
     static const std::vector<Pool*>& all();
-    static Pool* find (const std::string& node);
+    static Pool* find (const std::string& name);
+    static PoolItems findNothing (Library&, int64_t) { return {}; }
 
 private:
-    void renewFor (Library& library);
-
-    const Compute compute;
+    const FindItems findItems;
     const Schedule schedule;
-    std::mutex mutex, contentMutex;
-    std::weak_ptr<Library> owner;                        // the run of the library that the members below belong to
-    int64_t outOfTurn = 0, contentStamp = 0;
-    std::shared_ptr<const std::vector<PoolItem>> content;
+    KeptResults<int64_t, std::shared_ptr<const PoolItems>> itemsByUpdate;
+    std::mutex mutex;                                    // of the members below
+    int64_t updateByCommand = 0;                         // milliseconds
+    std::weak_ptr<Library> runOfLastCommand;
 };
 
-// Tells the subscribers of a family when one of its pools has become newer.
+// Tells the subscribers of a family when one of its pools was updated.
 class PoolUpdates
 {
 public:
-    using Content = std::function<std::string (int64_t stamp)>;
-    PoolUpdates (std::string feedName, std::vector<std::string> nodeNames,
-                 Content contentOfStamp = [] (int64_t stamp) { return std::to_string (stamp); });
+    using WriteTime = std::function<std::string (int64_t milliseconds)>;
+    PoolUpdates (std::string feedName, std::set<std::string> namesOfPools,                   // none: all pools
+                 WriteTime functionForTimes = [] (int64_t milliseconds) { return std::to_string (milliseconds); });
 
     void subscribe (JsonCallback callback);
     void unsubscribe() { feed.unsubscribe ({}); }
     static void announceAll (Library& library);
 
 private:
-    void announce (Library& library, bool toNobody = false);
+    void announce (Library& library);
 
-    const std::vector<std::string> nodes;                // none: all pools
-    const Content contentOf;
+    const std::set<std::string> poolNames;
+    const WriteTime writeTime;
     std::mutex mutex;
-    std::map<std::string, int64_t> announced;
+    std::map<std::string, int64_t> knownUpdates;         // by the name of the pool
     Feed feed;
 };
 
 // The signals that all A shares gave on the last five days up to a moment. Made once for each moment that is asked about.
-class PickTable
+class RecentSignals
 {
 public:
-    static std::shared_ptr<const PickTable> at (Library& library, int64_t time);
-    PickTable (Library& library, int64_t time);
+    static std::shared_ptr<const RecentSignals> at (Library& library, int64_t time);
+    RecentSignals (Library& library, int64_t time);
 
     bool gaveSignal (const std::string& code, market::SignalSet signal) const;   // on any of the days
     bool gaveSignalOnLastDay (const std::string& code, market::SignalSet signal) const;
     std::vector<std::string> signalsOf (const std::string& code) const;
 
 private:
-    struct Picks { market::SignalSet anyDay = 0, lastDay = 0; };
-    Picks find (const std::string& code) const;
-    std::unordered_map<std::string, Picks> picks;
+    struct SignalsOfShare { market::SignalSet anyDay = 0, lastDay = 0; };
+    SignalsOfShare find (const std::string& code) const;
+    std::unordered_map<std::string, SignalsOfShare> signalsByCode;
 };
 
 // The signals of a request, decoded; 0 among them: one that nobody knows.
 std::vector<market::SignalSet> readSignals (const std::string& text);
+std::function<bool (const std::string& code)> signalCondition (Library& library, int64_t time, const std::string& signals);
 
 // What the newest forecast says of the first year without an annual report; growth 0.2 is 20 percent, NaN: from a profit to a loss, or back.
 // All 0: there is none. formerGrowth: what the one before it said of the same year; NaN: it is the first.
@@ -108,6 +107,6 @@ struct Holders
 Holders holdersOf (Library& library, const std::string& code);
 
 const std::vector<std::string>& allShareCodes (const market::Exchange& exchange);
-std::vector<PoolItem> itemsOf (const std::vector<std::string>& codes);           // {"marketCode":...}
+PoolItems itemsOf (const std::vector<std::string>& codes);                       // {"marketCode":...}
 std::string listAnswer (const json::Array& list);                                // {"code":200,"data":{"list":[...]}}
 }

@@ -31,7 +31,8 @@ void bxzj::getYouXuan (const std::string& signal, JsonCallback callback)
 
 void bxzj::getUpdate (JsonCallback callback)
 {
-    answer ("bxzj::getUpdate", {}, std::move (callback), [] (Library& library) { return timeOf (northbound.computedAt (library)).text(); });
+    answer ("bxzj::getUpdate", {}, std::move (callback),
+            [] (Library& library) { return timeOf (northbound.updateTimeInMilliseconds (library)).text(); });
 }
 
 void bxzj::subscribeUpdate (JsonCallback callback) { updates.subscribe (std::move (callback)); }

@@ -30,7 +30,7 @@ std::vector<std::string> sharesOf (const market::Exchange& exchange, const std::
     return codes;
 }
 
-int64_t lastTimeOfIndicators (Library& library) { return Pool::find ("TeSeZhiBiao")->computedAt (library) / 1000; }
+int64_t lastTimeOfIndicators (Library& library) { return Pool::find ("TeSeZhiBiao")->updateTime (library); }
 
 // Answers with these shares. Those of which large investors bought most on this day come first.
 std::string listByInflow (const market::Exchange& exchange, std::vector<std::string> codes, int64_t day)

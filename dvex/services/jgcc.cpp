@@ -45,10 +45,10 @@ double heldPart (Library& library, const std::string& code, size_t kind, int qua
 }
 
 // All shares that one kind of institution holds, with the number of shares at the end of the latest published quarter, and how it has changed.
-std::vector<PoolItem> holdings (Library& library, int64_t time, size_t kind)
+PoolItems holdings (Library& library, int64_t time, size_t kind)
 {
     const int quarter = publishedQuarter (time);
-    std::vector<PoolItem> items;
+    PoolItems items;
     for (const auto& code : allShareCodes (library.exchange))
     {
         const double part = heldPart (library, code, kind, quarter);
@@ -86,7 +86,7 @@ double northboundPercent (const std::vector<market::DayHolding>& days, int quart
 // Who holds a share at the end of the latest published quarter, and how that has changed since the quarter before.
 Holders holdersOf (Library& library, const std::string& code)
 {
-    const int quarter = publishedQuarter (pools[0].computedAt (library) / 1000);
+    const int quarter = publishedQuarter (pools[0].updateTime (library));
     const int quartersBefore = quarter - 1;              // since the year 0
     Holders holders { .year = quartersBefore / 4, .quarter = quartersBefore % 4 + 1, .list = {} };
     for (size_t kind = 0; kind < std::size (kinds); ++kind)

@@ -16,7 +16,7 @@ PoolUpdates updates { "lrcl", { "LrclStockPool" } };
 Pool boughtOnCredit { "LrclStockPool", [] (Library& library, int64_t time)
 {
     const auto& exchange = library.exchange;
-    std::vector<PoolItem> items;
+    PoolItems items;
     for (const auto& code : allShareCodes (library.exchange))
     {
         auto days = exchange.figures().marginTrading (code, 45);             // enough for 30 up to that time
@@ -57,13 +57,13 @@ void lrcl::getResult (const std::string& signal, JsonCallback callback)
 {
     const auto readableSignal = runtime::decoded (signal);
     answer ("lrcl::getResult", { readableSignal }, std::move (callback),
-            [=] (Library& library) { return dataAnswer (boughtOnCredit.choose (library, signal)); });
+            [=] (Library& library) { return dataAnswer (boughtOnCredit.itemsWithSignals (library, signal)); });
 }
 
 void lrcl::getUpdateTime (JsonCallback callback)
 {
     answer ("lrcl::getUpdateTime", {}, std::move (callback),
-            [] (Library& library) { return json::Object { { boughtOnCredit.node, boughtOnCredit.computedAt (library) } }.text(); });
+            [] (Library& library) { return json::Object { { boughtOnCredit.name, boughtOnCredit.updateTimeInMilliseconds (library) } }.text(); });
 }
 
 void lrcl::subscribeUpdate (JsonCallback callback) { updates.subscribe (std::move (callback)); }

@@ -40,12 +40,12 @@ static json::Value showBlock (const v1::stBlock& block)
 // In which pools a share is, which signals it gave lately, and who bought it.
 static void addPicks (json::Object& result, Library& library, const std::string& code)
 {
-    const auto lastComputed = Pool::find ("yijiansandiao")->computedAt (library) / 1000;
-    const auto signals = PickTable::at (library, lastComputed)->signalsOf (code);
+    const auto lastUpdate = Pool::find ("yijiansandiao")->updateTime (library);
+    const auto signals = RecentSignals::at (library, lastUpdate)->signalsOf (code);
     std::vector<std::string> pools;
     for (auto* pool : Pool::all())
-        if (pool->holds (library, code))
-            pools.push_back (pool->node);
+        if (pool->codes (library).contains (code))
+            pools.push_back (pool->name);
     json::Array buyers;
     constexpr std::pair<market::Buyer, const char*> kinds[] {
         { market::Buyer::executives, "executives" }, { market::Buyer::seats, "seats" }, { market::Buyer::mainForce, "main force" } };

@@ -15,7 +15,7 @@ namespace service
 {
 namespace
 {
-using market::fixedText, market::SignalSet;
+using market::fixedText;
 enum PoolFlag { researchFlag = 1, basicFlag = 2, whiteHorseFlag = 4, forecastFlag = 8 };
 constexpr int researchDays = 30;
 
@@ -23,29 +23,17 @@ PoolUpdates updates { "qzxg", {} };
 
 // Pools that other requests tell of.
 Pool oneKey { "yijiansandiao" }, indicators { "TeSeZhiBiao" }, researchTables { "YanBaoCeLue" };
-Pool contested { "ZiJinQiangChouUpdateFlag", {}, Pool::Schedule::halfHourly };
+Pool boughtShares { "ZiJinQiangChouUpdateFlag", Pool::findNothing, Pool::Schedule::halfHourly };
 
-//======================================================================================================================
 Pool research { "MuBiao_YB", [] (Library& library, int64_t time)
 {
-    constexpr size_t atOnce = 500;
+    PoolItems items;
     const auto earliest = time - researchDays * market::secondsPerDay;
-    std::vector<PoolItem> items;
-    for (size_t first = 0;; first += atOnce)
-    {
-        const auto part = library.articles.latest (market::Subject::research, first, atOnce);
-        for (const auto& paper : part.articles)
-        {
-            if (paper.time < earliest)
-                return items;
-            if (paper.time <= time)
-                items.push_back ({ paper.code, json::Object { { "market_code", paper.code }, { "research_title", paper.title },
-                                                              { "research_pdf_pc", "#addr#/info_detail/2?url=" + paper.link },
-                                                              { "research_create_timestamp", paper.time * 1000 } } });
-        }
-        if (part.articles.size() < atOnce)
-            return items;
-    }
+    for (const auto& paper : library.articles.between (market::Subject::research, earliest, time + 1))
+        items.push_back ({ paper.code, json::Object { { "market_code", paper.code }, { "research_title", paper.title },
+                                                      { "research_pdf_pc", "#addr#/info_detail/2?url=" + paper.link },
+                                                      { "research_create_timestamp", paper.time * 1000 } } });
+    return items;
 } };
 
 Pool whiteHorse { "MuBiao_BM", [] (Library& library, int64_t)
@@ -68,7 +56,7 @@ std::string ratingOf (const Library& library, const std::string& code, int64_t t
 
 Pool forecast { "MuBiao_YQ", [] (Library& library, int64_t time)
 {
-    std::vector<PoolItem> items;
+    PoolItems items;
     for (const auto& code : allShareCodes (library.exchange))
     {
         const auto expected = newestForecastOf (library.exchange, code);
@@ -93,30 +81,22 @@ Pool basic { "MuBiao_JC", [] (Library& library, int64_t)
     return itemsOf (codes);
 } };
 
-// The codes of the shares in a pool.
-std::set<std::string> codesOf (Library& library, Pool& pool)
+// Tells which shares are in the pools `research`, `basic`, `whiteHorse` and `forecast`: the flags of a share have one bit for each of its pools.
+std::map<std::string, int> poolFlagsByCode (Library& library)
 {
-    std::set<std::string> codes;
-    for (const auto items = pool.items (library); const auto& item : *items)     // held: another request may renew the pool meanwhile
-        codes.insert (item.code);
-    return codes;
-}
-
-// Tells for each share in which of these four pools it is: one bit for each pool.
-std::map<std::string, int> flagsOfAll (Library& library)
-{
-    std::map<std::string, int> flags;
-    for (const auto& [pool, flag] : { std::pair (&research, researchFlag), std::pair (&basic, basicFlag),
-                                      std::pair (&whiteHorse, whiteHorseFlag), std::pair (&forecast, forecastFlag) })
-        for (const auto& code : codesOf (library, *pool))
-            flags[code] |= flag;
-    return flags;
+    const std::pair<Pool*, PoolFlag> pools[] { { &research, researchFlag }, { &basic, basicFlag },
+                                               { &whiteHorse, whiteHorseFlag }, { &forecast, forecastFlag } };
+    std::map<std::string, int> flagsByCode;
+    for (const auto& [pool, flag] : pools)
+        for (const auto& code : pool->codes (library))
+            flagsByCode[code] |= flag;
+    return flagsByCode;
 }
 
 Pool combined { "MuBiao_ZH", [] (Library& library, int64_t time)
 {
-    std::vector<PoolItem> items;
-    for (const auto& [code, flags] : flagsOfAll (library))
+    PoolItems items;
+    for (const auto& [code, flags] : poolFlagsByCode (library))
         if (std::popcount (static_cast<unsigned> (flags & ~basicFlag)) >= 2)
         {
             const auto expected = newestForecastOf (library.exchange, code);
@@ -126,17 +106,15 @@ Pool combined { "MuBiao_ZH", [] (Library& library, int64_t time)
     return items;
 } };
 
-// The shares that gave at least one of these signals on the last five days.
-std::vector<PoolItem> sharesWithAny (Library& library, int64_t time, std::initializer_list<const char*> names)
+// The shares that gave at least one of these signals on the last five trading days up to `time`.
+PoolItems sharesWithAny (Library& library, int64_t time, std::initializer_list<const char*> signalNames)
 {
-    SignalSet wanted = 0;
-    for (const auto* name : names)
-        wanted |= market::Signals::named (name);
-    const auto picks = PickTable::at (library, time);
-    std::vector<std::string> codes;
-    for (const auto& code : allShareCodes (library.exchange))
-        if (picks->gaveSignal (code, wanted))
-            codes.push_back (code);
+    market::SignalSet wantedSignals = 0;
+    for (const auto* name : signalNames)
+        wantedSignals |= market::Signals::named (name);
+    const auto recentSignals = RecentSignals::at (library, time);
+    auto codes = allShareCodes (library.exchange);
+    std::erase_if (codes, [&] (const std::string& code) { return ! recentSignals->gaveSignal (code, wantedSignals); });
     return itemsOf (codes);
 }
 
@@ -145,108 +123,105 @@ Pool funds { "MuBiao_ZJ", [] (Library& library, int64_t time) { return sharesWit
 
 Pool choice { "JingXuan", [] (Library& library, int64_t time)
 {
-    const auto picks = PickTable::at (library, time);
+    const auto recentSignals = RecentSignals::at (library, time);
     std::set<std::string> bought;
     for (const auto kind : { market::Buyer::executives, market::Buyer::seats, market::Buyer::mainForce })
         for (const auto& purchase : library.exchange.buyers().pool (kind, time))
             bought.insert (purchase.code);
 
-    std::vector<PoolItem> items;
-    for (const auto& [code, flags] : flagsOfAll (library))
-        if (picks->gaveSignal (code, market::Signals::named ("放量上攻")) && picks->gaveSignalOnLastDay (code, market::Signals::named ("趋势共振")))
+    PoolItems items;
+    for (const auto& [code, flags] : poolFlagsByCode (library))
+        if (recentSignals->gaveSignal (code, market::Signals::named ("放量上攻"))
+            && recentSignals->gaveSignalOnLastDay (code, market::Signals::named ("趋势共振")))
             items.push_back ({ code, json::Object { { "marketCode", code }, { "flag", flags }, { "zjjmQc", bought.contains (code) ? 1 : 0 } } });
     return items;
 } };
 
-//======================================================================================================================
-// The kinds of funds: what the buyers of the last days took.
-struct FundsKind { qzxg::ZiJinType type; market::Buyer buyer; const char *amount, *mark; };
+struct KindOfBuyer { qzxg::StrategyPool pool; market::Buyer buyer; const char* moneyKey; };
+constexpr KindOfBuyer kindsOfBuyers[] { { qzxg::StrategyPool::executives, market::Buyer::executives, "executiveFunds" },
+                                        { qzxg::StrategyPool::seats, market::Buyer::seats, "seatFouds" },
+                                        { qzxg::StrategyPool::mainForce, market::Buyer::mainForce, "daDanFouds" } };
 
-constexpr FundsKind fundsKinds[] { { qzxg::ZiJinType::executives, market::Buyer::executives, "executiveFunds", "gaoguan" },
-                                   { qzxg::ZiJinType::seats, market::Buyer::seats, "seatFouds", "longhu" },
-                                   { qzxg::ZiJinType::mainForce, market::Buyer::mainForce, "daDanFouds", "zhuli" } };
-
-// All that one kind of buyer had bought when the pool was computed last. Many requests ask for the same time, so the last result is kept.
+// What one kind of buyer had bought at a time. Many requests ask for the same time, so these purchases are kept.
 std::vector<market::Purchase> purchasesAt (Library& library, market::Buyer buyer, int64_t time)
 {
-    struct Known { std::weak_ptr<Library> owner; int64_t time = 0; std::vector<market::Purchase> purchases; };
-    static std::mutex mutex;
-    static std::map<market::Buyer, Known> all;
-
-    std::lock_guard lock (mutex);
-    auto& known = all[buyer];
-    if (const auto running = Library::running(); known.time != time || known.owner.lock() != running)
-        known = { running, time, library.exchange.buyers().pool (buyer, time) };
-    return known.purchases;
+    static KeptResults<std::pair<market::Buyer, int64_t>, std::vector<market::Purchase>> lastPurchases;
+    return lastPurchases.get ({ buyer, time }, [&] { return library.exchange.buyers().pool (buyer, time); });
 }
 
-// What one kind of buyer bought, if it meets one of the conditions that the user switched on and the share gave all signals that he wants.
-// The list of trading seats goes back 20 days for its second condition, on the medium term. Without this condition, only the purchases of the newest
-// day count, and only their money.
-std::vector<market::Purchase> purchasesOf (Library& library, const FundsKind& kind, const qzxg::ZiJinRequest& request)
-{
-    const auto time = contested.computedAt (library) / 1000;
-    const auto wanted = readSignals (request.signal);
-    const auto picks = wanted.empty() ? nullptr : PickTable::at (library, time);
-    const auto found = request.conditions.find (static_cast<int> (kind.type));
-    const auto conditions = found != request.conditions.end() ? found->second : std::vector<int>();
-    enum Condition { first, second, chosen };            // as market::Purchase has them
-    const auto isOn = [&] (Condition condition) { return std::find (conditions.begin(), conditions.end(), condition) != conditions.end(); };
+// The conditions for purchases that a user can switch on. What the first two mean differs from one kind of buyer to the next.
+enum Condition { firstCondition, secondCondition, bestChoice };
 
-    auto purchases = purchasesAt (library, kind.buyer, time);
-    if (kind.buyer == market::Buyer::seats && ! isOn (second))
-    {
-        std::erase_if (purchases, [] (const market::Purchase& purchase) { return ! (purchase.newest > 0); });
-        for (auto& purchase : purchases)
-            purchase.money = purchase.newest;
-    }
+// Whether a purchase meets one of the conditions that the user switched on. If he wants the best choices, the other conditions don't count.
+bool meetsOneOf (const std::set<int>& conditions, const market::Purchase& purchase)
+{
+    if (conditions.contains (bestChoice))
+        return purchase.isBestChoice;
+    return conditions.empty() || (conditions.contains (firstCondition) && purchase.meetsFirst)
+                              || (conditions.contains (secondCondition) && purchase.meetsSecond);
+}
+
+// Leaves only what was bought on the newest day: `newest` is the money of that day.
+void keepNewestDay (std::vector<market::Purchase>& purchases)
+{
+    std::erase_if (purchases, [] (const market::Purchase& purchase) { return ! (purchase.newest > 0); });
+    for (auto& purchase : purchases)
+        purchase.money = purchase.newest;
+}
+
+// What one kind of buyer bought, restricted by the conditions and signals of a request. Older purchases of trading seats are listed only for the
+// second condition, which is about seats that are successful in the medium term.
+std::vector<market::Purchase> requestedPurchases (Library& library, market::Buyer buyer, const qzxg::StrategyPoolRequest& request)
+{
+    const auto time = boughtShares.updateTime (library);
+    const auto gaveAllSignals = signalCondition (library, time, request.signal);
+    std::set<int> conditions;
+    if (const auto found = request.conditions.find (static_cast<int> (buyer)); found != request.conditions.end())
+        conditions.insert (found->second.begin(), found->second.end());
+
+    auto purchases = purchasesAt (library, buyer, time);
+    if (buyer == market::Buyer::seats && ! conditions.contains (secondCondition))
+        keepNewestDay (purchases);
     std::erase_if (purchases, [&] (const market::Purchase& purchase)
     {
-        const bool fits = isOn (chosen) ? purchase.isBestChoice
-                                       : conditions.empty() || (isOn (first) && purchase.meetsFirst) || (isOn (second) && purchase.meetsSecond);
-        return ! fits || ! std::all_of (wanted.begin(), wanted.end(), [&] (auto signal) { return picks->gaveSignal (purchase.code, signal); });
+        return ! meetsOneOf (conditions, purchase) || ! gaveAllSignals (purchase.code);
     });
     return purchases;
 }
 
-// Marks in a record whether its share is also in one of the pools by company figures, or in the pool of choices.
+// Marks in the record of a share whether it is also in one of the pools by company figures ("msjcMb"), and in the pool `choice` ("msjcJx").
 class OtherPools
 {
 public:
-    explicit OtherPools (Library& library) : targets (flagsOfAll (library)), chosen (codesOf (library, choice)) {}
-    json::Object& addTo (json::Object& record, const std::string& code) const
+    explicit OtherPools (Library& library) : poolsByFigures (poolFlagsByCode (library)), choices (choice.codes (library)) {}
+    json::Object& addMarksTo (json::Object& record, const std::string& code) const
     {
-        return record.add ("msjcMb", targets.contains (code) ? 1 : 0).add ("msjcJx", chosen.contains (code) ? 1 : 0);
+        return record.add ("msjcMb", poolsByFigures.contains (code) ? 1 : 0).add ("msjcJx", choices.contains (code) ? 1 : 0);
     }
 
 private:
-    const std::map<std::string, int> targets;
-    const std::set<std::string> chosen;
+    const std::map<std::string, int> poolsByFigures;
+    const std::set<std::string> choices;
 };
 
-// The conditions of a request as the list of requests shows them: "{0:[],1:[],2:[2]}", with the kind of buyer before the colon.
-std::string writeConditions (const qzxg::ZiJinRequest& request)
+// Writes the conditions of a request for the log: "{0:[],1:[],2:[2]}", with the kind of buyer before the colon.
+std::string writeConditions (const qzxg::StrategyPoolRequest& request)
 {
-    std::string text;
+    std::vector<std::string> conditionsOfKinds;
     for (const auto& [kind, conditions] : request.conditions)
-    {
-        text += (text.empty() ? "" : ",") + std::to_string (kind) + ":[";
-        for (size_t i = 0; i < conditions.size(); ++i)
-            text += (i > 0 ? "," : "") + std::to_string (conditions[i]);
-        text += "]";
-    }
-    return "{" + text + "}";
+        conditionsOfKinds.push_back (std::to_string (kind) + ":" + json::Array (conditions).text());
+    return "{" + runtime::joined (conditionsOfKinds, ",") + "}";
 }
 
-// Answers the list of shares that one kind of buyer bought.
-std::string answerFunds (Library& library, const FundsKind& kind, const qzxg::ZiJinRequest& request)
+// Answers with the shares that one kind of buyer bought, and how much he paid. Each record also tells in which other pools the share is.
+std::string answerPurchases (Library& library, const KindOfBuyer& kind, const qzxg::StrategyPoolRequest& request)
 {
-    const OtherPools others (library);
+    const OtherPools otherPools (library);
     json::Array list;
-    for (const auto& purchase : purchasesOf (library, kind, request))
+    for (const auto& purchase : requestedPurchases (library, kind.buyer, request))
     {
-        json::Object record { { "marketCode", purchase.code }, { kind.amount, purchase.money } };
-        list.add (others.addTo (record, purchase.code));
+        json::Object record { { "marketCode", purchase.code }, { kind.moneyKey, purchase.money } };
+        list.add (otherPools.addMarksTo (record, purchase.code));
     }
     return listAnswer (list);
 }
@@ -255,77 +230,82 @@ std::string answerFunds (Library& library, const FundsKind& kind, const qzxg::Zi
 
 using namespace service;
 
-// When each pool was computed last. So the program knows which of its lists are out of date.
+// Answers with the time at which each pool was updated last. So the program knows which of its lists are out of date.
 void qzxg::get (JsonCallback callback)
 {
     answer ("qzxg::get", {}, std::move (callback), [] (Library& library)
     {
-        json::Object all;
+        json::Object updateTimes;
         for (auto* pool : Pool::all())
-            all.add (pool->node, pool->computedAt (library));
-        return all.text();
+            updateTimes.add (pool->name, pool->updateTimeInMilliseconds (library));
+        return updateTimes.text();
     });
 }
 
-// Tells the program of each pool that is computed anew.
+// Tells the program of each pool that is updated from now on.
 void qzxg::subscribe (JsonCallback callback) { updates.subscribe (std::move (callback)); }
 void qzxg::unsubscribe() { updates.unsubscribe(); }
 
-// The shares of one strategy pool, or what one kind of buyer bought. The request may restrict them by signals.
-void qzxg::QZdata_getCeLueXuanGu (ZiJinType type, const ZiJinRequest& request, JsonCallback callback)
+// Answers with the shares of a strategy pool, or with those that one kind of buyer bought. They must have given the signals that the request names.
+void qzxg::QZdata_getCeLueXuanGu (StrategyPool type, const StrategyPoolRequest& request, JsonCallback callback)
 {
-    static const std::map<ZiJinType, Pool*> strategies {
-        { ZiJinType::research, &research }, { ZiJinType::whiteHorse, &whiteHorse }, { ZiJinType::forecast, &forecast },
-        { ZiJinType::basic, &basic }, { ZiJinType::combined, &combined }, { ZiJinType::technical, &technical },
-        { ZiJinType::funds, &funds }, { ZiJinType::choice, &choice } };
-    const auto signals = request.signal + (request.signal.empty() || request.overlays.empty() ? "" : ",") + request.overlays;
+    static const std::map<StrategyPool, Pool*> strategies {
+        { StrategyPool::research, &research }, { StrategyPool::whiteHorse, &whiteHorse }, { StrategyPool::forecast, &forecast },
+        { StrategyPool::basic, &basic }, { StrategyPool::combined, &combined }, { StrategyPool::technical, &technical },
+        { StrategyPool::funds, &funds }, { StrategyPool::choice, &choice } };
+    auto signals = request.signal;
+    if (! signals.empty() && ! request.overlays.empty())
+        signals += ",";
+    signals += request.overlays;
+
     answer ("qzxg::QZdata_getCeLueXuanGu",
             { std::to_string (static_cast<int> (type)), runtime::decoded (signals), writeConditions (request) },
             std::move (callback), [=] (Library& library)
     {
         if (const auto strategy = strategies.find (type); strategy != strategies.end())
             return strategy->second->answer (library, signals);
-        for (const auto& kind : fundsKinds)
-            if (kind.type == type)
-                return answerFunds (library, kind, request);
+        for (const auto& kind : kindsOfBuyers)
+            if (kind.pool == type)
+                return answerPurchases (library, kind, request);
         return refusal (404, "没有这个股池");
     });
 }
 
-// Brings together what executives, trading seats and the main force bought. Each share is listed once, with a mark for each kind of buyer that
-// bought it. `byFunds` puts the largest sums first.
-void qzxg::QZdata_getIntersection (const ZiJinRequest& request, JsonCallback callback, bool byFunds)
+// Answers with all shares that executives, trading seats or the main force bought, and who bought them. `byFunds` puts the largest sums first.
+void qzxg::QZdata_getIntersection (const StrategyPoolRequest& request, JsonCallback callback, bool byFunds)
 {
     answer ("qzxg::QZdata_getIntersection",
             { runtime::decoded (request.signal), writeConditions (request), byFunds ? "byFunds" : "" },
             std::move (callback), [=] (Library& library)
     {
-        struct Bought { std::set<std::string> marks; double money = 0; };
-        std::map<std::string, Bought> shares;
-        for (const auto& kind : fundsKinds)
-            for (const auto& purchase : purchasesOf (library, kind, request))
+        using market::Buyer;
+        struct BoughtShare { std::set<Buyer> buyers; double money = 0; };
+        std::map<std::string, BoughtShare> sharesByCode;
+        for (const auto& kind : kindsOfBuyers)
+            for (const auto& purchase : requestedPurchases (library, kind.buyer, request))
             {
-                shares[purchase.code].marks.insert (kind.mark);
-                shares[purchase.code].money += purchase.money;
+                auto& share = sharesByCode[purchase.code];
+                share.buyers.insert (kind.buyer);
+                share.money += purchase.money;
             }
-        std::vector<std::pair<std::string, Bought>> order (shares.begin(), shares.end());
+        std::vector<std::pair<std::string, BoughtShare>> shares (sharesByCode.begin(), sharesByCode.end());
         if (byFunds)
-            std::stable_sort (order.begin(), order.end(), [] (const auto& a, const auto& b) { return a.second.money > b.second.money; });
+            std::ranges::stable_sort (shares, std::greater(), [] (const auto& codeAndShare) { return codeAndShare.second.money; });
 
-        const OtherPools others (library);
+        const OtherPools otherPools (library);
         json::Array list;
-        for (const auto& [code, bought] : order)
+        for (const auto& [code, share] : shares)
         {
-            json::Object record { { "marketCode", code } };
-            for (const char* mark : { "longhu", "zhuli", "gaoguan" })
-                record.add (mark, bought.marks.contains (mark) ? 1 : 0);
-            list.add (others.addTo (record, code));
+            json::Object record { { "marketCode", code }, { "longhu", share.buyers.contains (Buyer::seats) ? 1 : 0 },
+                                  { "zhuli", share.buyers.contains (Buyer::mainForce) ? 1 : 0 },
+                                  { "gaoguan", share.buyers.contains (Buyer::executives) ? 1 : 0 } };
+            list.add (otherPools.addMarksTo (record, code));
         }
         return listAnswer (list);
     });
 }
 
-// The advisers who stand behind the strategies, with their licence numbers.
+// Answers with the advisers who stand behind the strategies, and their licence numbers. They are the same for every user.
 void qzxg::QZdata_getTeachers (const std::string& token, JsonCallback callback)
 {
     answer ("qzxg::QZdata_getTeachers", { runtime::masked (token) }, std::move (callback), [] (Library&)

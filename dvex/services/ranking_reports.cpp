@@ -86,7 +86,7 @@ void rankReports (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     // The pool of 研报策略 is computed from time to time. Pages list the papers until then, and only sd_reports lists those until now.
-    const auto until = kind == "sd_reports" ? exchange.now() : Pool::find ("YanBaoCeLue")->computedAt (library) / 1000;
+    const auto until = kind == "sd_reports" ? exchange.now() : Pool::find ("YanBaoCeLue")->updateTime (library);
     const bool areRatingsRaised = kind == "yb_up";
     Selection selection;
     if (areRatingsRaised)

@@ -146,13 +146,13 @@ const Command elsewhere { "elsewhere combination", "<name> [<signals> [<ranges>]
 // The shares of these blocks that gave all of the signals lately, each of them once. ST in a name warns that the share may lose its listing.
 std::vector<std::string> findShares (Library& library, const std::string& blockIds, const std::vector<market::SignalSet>& signals, bool excludeST)
 {
-    const auto computedAt = Pool::find ("yijiansandiao")->computedAt (library) / 1000;   // from milliseconds
-    const auto picks = PickTable::at (library, computedAt);
+    const auto lastUpdate = Pool::find ("yijiansandiao")->updateTime (library);
+    const auto recentSignals = RecentSignals::at (library, lastUpdate);
     const auto isWanted = [&] (const std::string& code)
     {
         const auto* share = library.exchange.find (code);
         const bool isExcluded = share == nullptr || (excludeST && share->name.find ("ST") != std::string::npos);
-        return ! isExcluded && std::ranges::all_of (signals, [&] (auto signal) { return picks->gaveSignal (code, signal); });
+        return ! isExcluded && std::ranges::all_of (signals, [&] (auto signal) { return recentSignals->gaveSignal (code, signal); });
     };
     std::vector<std::string> codes;
     std::unordered_set<std::string> found;

@@ -1,0 +1,51 @@
+// Results that take long to compute. The six that were asked for last are kept until the exchange is started anew.
+#pragma once
+
+#include <algorithm>
+#include <mutex>
+#include <optional>
+
+#include "services/Library.h"
+
+namespace service
+{
+template <typename Key, typename Result> class KeptResults
+{
+public:
+    // The result that belongs to a key. If it isn't kept, the first thread that asks for it computes it, and others wait.
+    template <typename Compute> Result get (const Key& key, const Compute& compute)
+    {
+        const auto entry = entryOf (key);
+        std::lock_guard lock (entry->mutex);
+        if (! entry->result)
+            entry->result = compute();
+        return *entry->result;
+    }
+
+private:
+    static constexpr size_t mostResults = 6;
+    struct Entry { Key key; std::mutex mutex {}; std::optional<Result> result {}; };
+
+    // The entry of a key. A new one has no result yet, and takes the place of the entry that was used least recently.
+    std::shared_ptr<Entry> entryOf (const Key& key)
+    {
+        std::lock_guard lock (mutex);
+        if (const auto running = Library::running(); owner.lock() != running)
+        {
+            owner = running;
+            lastUsedAtEnd.clear();
+        }
+        const auto found = std::ranges::find (lastUsedAtEnd, key, &Entry::key);
+        const auto entry = found != lastUsedAtEnd.end() ? *found : std::make_shared<Entry> (key);
+        std::erase (lastUsedAtEnd, entry);
+        lastUsedAtEnd.push_back (entry);
+        if (lastUsedAtEnd.size() > mostResults)
+            lastUsedAtEnd.erase (lastUsedAtEnd.begin());
+        return entry;
+    }
+
+    std::mutex mutex;
+    std::weak_ptr<Library> owner;                        // the run of the exchange that the results belong to
+    std::vector<std::shared_ptr<Entry>> lastUsedAtEnd;
+};
+}
