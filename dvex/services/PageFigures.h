@@ -2,6 +2,7 @@
 // ranking or an article agrees with the program's lists whatever the seed and the day.
 #pragma once
 
+#include <algorithm>
 #include <optional>
 
 #include "services/Service.h"
@@ -10,7 +11,6 @@ namespace service
 {
 std::string answerFigures (Library& library, const std::string& name, const runtime::Fields& fields);    // throws for an unknown name
 
-//======================================================================================================================
 // A table that pages show as it is: a row belongs to a security, or opens a link.
 struct FigureTable
 {
@@ -56,7 +56,6 @@ json::Value toJson (const std::vector<FigureTable::Fact>& facts);
 FigureTable::Fact moneyFact (const char* title, double yuan, std::string note = {});                 // signed
 FigureTable::Fact percentFact (const char* title, double percent, std::string note = {});            // signed
 
-//======================================================================================================================
 // One security. Of an unknown one, the answer is empty.
 json::Value makeCompany (Library& library, const std::string& code);             // F10
 FigureTable makePeers (const market::Exchange& exchange, const std::string& code);
@@ -103,7 +102,6 @@ json::Value makeScreening (Library& library);                                   
 json::Value makeMinutes (Library& library, const std::string& code);             // no code: the share that was traded most
 json::Value makeIndustryDays (Library& library);
 
-//======================================================================================================================
 // What several of them are made with.
 json::Object articleCard (const market::Article& article);
 std::string  titleWithoutName (const market::Article& article);                  // where the name stands beside it
@@ -112,6 +110,14 @@ json::Object stockCard (const market::Exchange& exchange, const std::string& cod
 json::Object dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info);       // a bar as charts take it, the volume in lots
 std::string  periodText (const v1::Financial& figures);                          // "2026年前三季度"
 
+// Leaves the `count` elements of a list that have the largest figures, the largest first.
+template <typename Element, typename FigureOf> void keepLargest (std::vector<Element>& list, size_t count, FigureOf figureOf)
+{
+    count = std::min (count, list.size());
+    std::ranges::partial_sort (list, list.begin() + static_cast<std::ptrdiff_t> (count), std::greater(), figureOf);
+    list.resize (count);
+}
+
 // How much the price changed on the day of this bar, in percent of the close before.
 inline double changeOf (const v1::HisQuote& bar) { return 100 * (bar.close / bar.previousClose - 1); }
 json::Array   histogramOf (const std::vector<double>& changes);                  // how many lie up to -9, -7, ... 7, 9 percent, and above
@@ -119,10 +125,10 @@ json::Array   histogramOf (const std::vector<double>& changes);                 
 bool    hasTradeBegun (const market::Exchange& exchange);                        // the day: shares have a price
 int64_t lastClosedDay (const market::Exchange& exchange);                        // Beijing midnight of the last day that is over
 
-// Days up to `day` and those after it, with all that charts show below them.
-json::Value makeBars (Library& library, const std::string& code, int64_t day, int after, int before = 60);
+// The bars of a share up to `day` and on the days after it, with all that charts show below them.
+json::Value makeBars (Library& library, const std::string& code, int64_t day, int daysAfter, int barsUntilDay = 60);
 
 // Shares that fulfil the first conditions of an example on a day; the last step has all of them.
 struct ScreeningStep { std::string condition; std::vector<std::string> codes; };
-std::vector<ScreeningStep> screened (const market::Exchange& exchange, int64_t day);
+std::vector<ScreeningStep> screenShares (const market::Exchange& exchange, int64_t day);
 }

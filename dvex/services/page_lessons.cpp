@@ -1,5 +1,7 @@
 // Charts of lessons and introductions: a share's bars and minutes, how industries took turns, and what examples of choosing give.
 #include <algorithm>
+#include <array>
+#include <limits>
 #include <ranges>
 
 #include "market/ChartRecords.h"
@@ -12,48 +14,39 @@ namespace service
 {
 using market::Exchange;
 
-constexpr int noLaterDays = 0;                            // for makeBars: the bars end with the day that is named
-
 static json::Object codeAndName (const v1::ObjInfo& info) { return { { "code", info.code }, { "name", info.name } }; }
 
-//======================================================================================================================
 // Adds the figure of one day to the record of that day's bar. If `list` has no figure of the day, the record gets no member `name`.
 template <typename Entry, typename Figure>
-static void addFigureOfDay (json::Object& record, const char* name, const std::vector<Entry>& list, int64_t time, Figure Entry::*figure)
+static void addFigureOfDay (json::Object& record, const char* name, const std::vector<Entry>& list, int64_t day, Figure Entry::*figure)
 {
-    const int day = market::tradingDayNumber (time);
-    const auto found = std::ranges::lower_bound (list, market::midnightOf (day), {}, &Entry::day);
-    if (found != list.end() && market::tradingDayNumber (found->day) == day)
+    const auto found = std::ranges::lower_bound (list, day, {}, &Entry::day);
+    if (found != list.end() && found->day == day)
         record.add (name, (*found).*figure);
 }
 
-// A share's day bars around `day`: up to `after` trading days later, and beginning `before` days earlier. Each has the figures that indicators
-// show below the chart.
-json::Value makeBars (Library& library, const std::string& code, int64_t day, int after, int before)
+// The day bars of a share up to `day` and on the days after it. Each has the figures that indicators show below the chart.
+json::Value makeBars (Library& library, const std::string& code, int64_t day, int daysAfter, int barsUntilDay)
 {
     const auto& exchange = library.exchange;
     const auto* info = exchange.find (code);
     if (info == nullptr)
         return json::Object();
-    const int lastDay = market::tradingDayNumber (day) + after;          // trading days are numbered
-    const int daysSince = market::tradingDayNumber (exchange.now()) - market::tradingDayNumber (day);
-    const int count = before + daysSince;
-
-    // Bars are read up to today, so that their prices are adjusted as in today's chart. Those after `lastDay` are left out below.
-    const auto end = exchange.now() + market::secondsPerDay;
-    const auto bars = exchange.dayBars (info->code, static_cast<size_t> (count), end, market::Adjustment::forward);
+    const int dayNumber = market::tradingDayNumber (day);
+    const int daysUntilNow = market::tradingDayNumber (exchange.now()) - dayNumber;
+    const int count = barsUntilDay + daysUntilNow;
+    auto bars = exchange.dayBars (info->code, static_cast<size_t> (count), exchange.now(), market::Adjustment::forward);
+    std::erase_if (bars, [&] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > dayNumber + daysAfter; });
 
     const auto& figures = exchange.figures();
     const auto* industry = exchange.industryOf (info->code);
     const auto ratios = figures.priceEarnings (info->code, count);
-    const auto medians = industry != nullptr ? figures.medianPriceEarnings (industry->code, count) : std::vector<market::DayFigure>();
-    const auto holdings = figures.northbound (info->code);
-    const auto margins = figures.marginTrading (info->code, count);
+    const auto industryRatios = industry != nullptr ? figures.medianPriceEarnings (industry->code, count) : std::vector<market::DayFigure>();
+    const auto northboundHoldings = figures.northbound (info->code);
+    const auto marginTrading = figures.marginTrading (info->code, count);
     json::Array rows;
     for (const auto& bar : bars)
     {
-        if (market::tradingDayNumber (bar.time) > lastDay)
-            break;
         auto row = dayRecord (bar, *info);
         if (market::hasFlows (bar))
         {
@@ -63,84 +56,80 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
             row.add ("small", bar.smallIn - bar.smallOut);
         }
         addFigureOfDay (row, "pe", ratios, bar.time, &market::DayFigure::value);
-        addFigureOfDay (row, "industryPe", medians, bar.time, &market::DayFigure::value);
-        addFigureOfDay (row, "held", holdings, bar.time, &market::DayHolding::shares);
-        addFigureOfDay (row, "margin", margins, bar.time, &market::DayMargin::netBuying);
-        addFigureOfDay (row, "balance", margins, bar.time, &market::DayMargin::balance);
+        addFigureOfDay (row, "industryPe", industryRatios, bar.time, &market::DayFigure::value);
+        addFigureOfDay (row, "held", northboundHoldings, bar.time, &market::DayHolding::shares);
+        addFigureOfDay (row, "margin", marginTrading, bar.time, &market::DayMargin::netBuying);
+        addFigureOfDay (row, "balance", marginTrading, bar.time, &market::DayMargin::balance);
         rows.add (row);
     }
     return codeAndName (*info).add ("bars", rows);
 }
 
-//======================================================================================================================
-// What a company earned in former years, and what is expected of the next one.
+// What a company earned in each year, and at the end what research houses expect for the year after them.
 static json::Array yearsOf (const market::ShareFigures& figures, const std::string& code)
 {
-    const auto yearRecord = [] (int year, const market::YearFigures& results)
-    {
-        return json::Object { { "year", year }, { "income", results.income }, { "profit", results.profit } };
-    };
     json::Array years;
+    const auto addYear = [&] (int year, const market::YearFigures& results, bool isExpected)
+    {
+        years.add (json::Object { { "year", year }, { "income", results.income }, { "profit", results.profit }, { "expected", isExpected } });
+    };
     for (const auto& results : figures.yearlyResults (code))
-        years.add (yearRecord (market::yearOf (results.year), results).add ("expected", false));
-
+        addYear (market::yearOf (results.year), results, false);
     const auto forecast = figures.forecasts (code).back();
-    const int expectedYear = market::yearOf (forecast.year) + 1;         // a forecast names the year before, whose results it builds on
-    years.add (yearRecord (expectedYear, forecast).add ("expected", true));
+    addYear (market::yearOf (forecast.year) + 1, forecast, true);        // a forecast names the year before, whose results it builds on
     return years;
 }
 
-// Whether a share can serve as the example for all indicators: it has northbound holdings, margin trading, a forecast and a profit.
+// Whether a company has all figures that the lessons on indicators show: northbound holdings, margin trading, forecasts and a profit.
 static bool hasAllFigures (const market::ShareFigures& figures, const v1::Dyna& quote)
 {
     constexpr int latestDays = 5;
-    const auto& code = quote.code;
-    return ! figures.northbound (code).empty() && ! figures.marginTrading (code, latestDays).empty() && ! figures.forecasts (code).empty()
-        && quote.pe > 0;
+    const bool isProfitable = quote.pe > 0;
+    return ! figures.northbound (quote.code).empty() && ! figures.marginTrading (quote.code, latestDays).empty()
+        && ! figures.forecasts (quote.code).empty() && isProfitable;
 }
 
-// The example share of the lessons on indicators, with its days, its hours, who bought it, and its yearly results. It is the share that was
-// traded most among those that have all these figures.
+// The example share of the lessons on indicators. Of all shares that have the figures for them, it was traded most on the last closed day.
 json::Value makeHistory (Library& library)
 {
-    constexpr int daysBefore = 180, hourPeriod = 4, shownHours = 80, daysOfBuyers = 60;
+    constexpr int hourPeriod = 4, shownHours = 80, shownDaysOfBuyers = 60;
     const auto& exchange = library.exchange;
     const auto& figures = exchange.figures();
-    const auto day = lastClosedDay (exchange);
+    const auto day = lastClosedDay (exchange), endOfDay = day + market::secondsPerDay;
     auto quotes = exchange.quotesOn (allShareCodes (exchange), day);
     std::ranges::sort (quotes, std::greater(), &v1::Dyna::amount);
-    const auto busiest = std::ranges::find_if (quotes, [&] (const v1::Dyna& quote) { return hasAllFigures (figures, quote); });
-    if (busiest == quotes.end())
+    const auto example = std::ranges::find_if (quotes, [&] (const v1::Dyna& quote) { return hasAllFigures (figures, quote); });
+    if (example == quotes.end())
         return json::Object();
 
     json::Array hours, buyers;
-    for (const auto& bar : exchange.bars (busiest->code, hourPeriod, shownHours, day + market::secondsPerDay, market::Adjustment::forward))
-        hours.add (json::Object { { "time", market::timeText (bar.time).substr (5, 11) }, { "open", bar.open }, { "high", bar.high },
-                                  { "low", bar.low }, { "close", bar.close } });
-    for (const auto& [buyingDay, kindsOfBuyers] : figures.buyersByDay (busiest->code, daysOfBuyers))        // a bit for each kind
-        buyers.add (json::Object { { "date", market::dateText (buyingDay) }, { "flags", kindsOfBuyers } });
-    return json::Object { { "share", makeBars (library, busiest->code, day, noLaterDays, daysBefore) }, { "hours", hours }, { "buyers", buyers },
-                          { "years", yearsOf (figures, busiest->code) } };
+    for (const auto& bar : exchange.bars (example->code, hourPeriod, shownHours, endOfDay, market::Adjustment::forward))
+    {
+        const auto time = market::timeText (bar.time).substr (5, 11);    // "05-10 10:30"
+        hours.add (json::Object { { "time", time }, { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close } });
+    }
+    for (const auto& [buyingDay, bitsOfBuyers] : figures.buyersByDay (example->code, shownDaysOfBuyers))
+        buyers.add (json::Object { { "date", market::dateText (buyingDay) }, { "flags", bitsOfBuyers } });
+    constexpr int daysAfter = 0, shownDays = 180;
+    return json::Object { { "share", makeBars (library, example->code, day, daysAfter, shownDays) }, { "hours", hours }, { "buyers", buyers },
+                          { "years", yearsOf (figures, example->code) } };
 }
 
-// Which part of his capital a user was advised to hold in shares on the latest days, and what northbound investors bought today, minute by
-// minute.
+// Which part of his capital a user was advised to hold in shares on the latest days, and what northbound investors have bought today by each minute.
 json::Value makeAdvice (Library& library)
 {
-    constexpr int adviceDays = 60;
-    const auto minutesOf = [&] (market::Channel channel)
-    {
-        return market::northboundMinutes (library.exchange, library.settings.market.seed, channel);
-    };
+    constexpr int shownDays = 60;
     json::Array weights, times, shanghai, shenzhen;
-    for (const auto& weight : library.positionAdvice.weights (adviceDays))
+    for (const auto& weight : library.positionAdvice.weights (shownDays))
         weights.add (json::Object { { "date", market::dateText (weight.time) }, { "tenths", weight.tenths } });
-    for (const auto& minute : minutesOf (market::Channel::shanghai))
+
+    const auto seed = library.settings.market.seed;      // the simulated market is made up from this number
+    for (const auto& minute : market::northboundMinutes (library.exchange, seed, market::Channel::shanghai))
     {
-        times.add (market::timeText (minute.time).substr (11, 5));
+        times.add (market::timeText (minute.time).substr (11, 5));       // "10:30"
         shanghai.add (minute.bought - minute.sold);
     }
-    for (const auto& minute : minutesOf (market::Channel::shenzhen))
+    for (const auto& minute : market::northboundMinutes (library.exchange, seed, market::Channel::shenzhen))
         shenzhen.add (minute.bought - minute.sold);
     return json::Object { { "weights", weights }, { "times", times }, { "shanghai", shanghai }, { "shenzhen", shenzhen } };
 }
@@ -148,101 +137,100 @@ json::Value makeAdvice (Library& library)
 // The ten shares of which investment funds hold the largest part.
 json::Value makeHoldings (Library& library)
 {
-    constexpr size_t shown = 10;
-    struct Holding { std::string code; double part = 0; };
+    constexpr size_t shownShares = 10;
+    struct Holding { std::string code; double percent = 0; };
     std::vector<Holding> holdings;
-    const auto items = Pool::find ("gongmu")->items (library);
-    for (const auto& item : *items)
-        holdings.push_back ({ item.code, std::strtod (json::text (json::parse (item.record.text), "heldRatio").c_str(), nullptr) });
-    std::ranges::stable_sort (holdings, std::greater(), &Holding::part);
+    const auto sharesOfFunds = Pool::find ("gongmu")->items (library);
+    for (const auto& share : *sharesOfFunds)
+    {
+        const auto heldPercent = json::text (json::parse (share.record.text), "heldRatio");
+        holdings.push_back ({ share.code, std::strtod (heldPercent.c_str(), nullptr) });
+    }
+    std::ranges::stable_sort (holdings, std::greater(), &Holding::percent);
     json::Array rows;
-    for (const auto& [code, part] : holdings | std::views::take (shown))
-        rows.add (codeAndName (*library.exchange.find (code)).add ("part", part));
+    for (const auto& [code, percent] : holdings | std::views::take (shownShares))
+        rows.add (codeAndName (*library.exchange.find (code)).add ("part", percent));
     return json::Object { { "rows", rows } };
 }
 
-//======================================================================================================================
 namespace
 {
-// The largest shares of an industry on one day. All but one moved alike.
+// The largest shares of an industry on one day. One of them, the outsider, moved apart from the others.
 struct Group
 {
     const v1::stBlock* industry = nullptr;
     std::vector<v1::Dyna> quotes;
-    size_t outsider = 0;                                 // the place of that one
-    double clearness = 0;
+    size_t outsider = 0;                                 // its place in `quotes`
+    double clearness = -std::numeric_limits<double>::infinity();
 };
 
-// How clearly one share moved apart from the others: its distance from the nearest of them, less the distance between these themselves.
-// The result is largest where the others moved alike.
+// How clearly one share moved apart from the others on a day: the distance between its change and the nearest of theirs, less the distance between
+// their lowest and highest change. The result is largest where the others moved alike.
 double clearnessOf (const std::vector<v1::Dyna>& quotes, size_t outsider)
 {
-    double lowest = 100, highest = -100;                 // of the others, in percent
+    std::vector<double> otherChanges;
     for (size_t i = 0; i < quotes.size(); ++i)
         if (i != outsider)
-        {
-            lowest = std::min (lowest, quotes[i].changePercent);
-            highest = std::max (highest, quotes[i].changePercent);
-        }
+            otherChanges.push_back (quotes[i].changePercent);
+    const auto [lowest, highest] = std::ranges::minmax (otherChanges);
     const double own = quotes[outsider].changePercent;
-    const double distance = std::max (own - highest, lowest - own);
-    return distance - (highest - lowest);
+    const double distanceFromOthers = std::max (own - highest, lowest - own);
+    return distanceFromOthers - (highest - lowest);
 }
 
-// Finds an example for a lesson: the industry in which one of the five largest shares went its own way most clearly on that day.
-Group clearestGroup (const Exchange& exchange, int64_t day)
+// Finds the industry in which one of the five largest shares moved apart from the other four most clearly on that day.
+Group findClearestGroup (const Exchange& exchange, int64_t day)
 {
-    constexpr size_t size = 5;
-    Group best;
-    for (const auto* block : exchange.sectorsOfType (v1::eBlockType::industry))
+    constexpr size_t sharesInGroup = 5;
+    Group clearest;
+    for (const auto* industry : exchange.sectorsOfType (v1::eBlockType::industry))
     {
-        auto quotes = exchange.quotesOn (block->members, day);
-        std::erase_if (quotes, [&] (const v1::Dyna& quote) { return ! (quote.last > 0); });              // suspended
-        std::ranges::sort (quotes, std::greater(), &v1::Dyna::circulatingValue);
-        if (quotes.size() < size)
+        auto quotes = exchange.quotesOn (industry->members, day);
+        std::erase_if (quotes, [] (const v1::Dyna& quote) { return ! (quote.last > 0); });               // suspended
+        if (quotes.size() < sharesInGroup)
             continue;
-        quotes.resize (size);
-        for (size_t outsider = 0; outsider < size; ++outsider)
+        std::ranges::sort (quotes, std::greater(), &v1::Dyna::circulatingValue);
+        quotes.resize (sharesInGroup);
+        for (size_t outsider = 0; outsider < sharesInGroup; ++outsider)
         {
             const double clearness = clearnessOf (quotes, outsider);
-            if (best.industry == nullptr || clearness > best.clearness)
-                best = { block, quotes, outsider, clearness };
+            if (clearness > clearest.clearness)
+                clearest = { industry, quotes, outsider, clearness };
         }
     }
-    return best;
+    return clearest;
 }
 }
 
-// An example of a share that left the others of its industry, and of what came then: the closes of five shares, from ten trading days before
-// that day until five days after it.
+// An example for a lesson: five shares of an industry, of which one moved apart from the others on a day. Their closes begin ten trading days before
+// that day, and end five days after it.
 json::Value makeGroup (Library& library)
 {
-    constexpr size_t daysAfter = 5, daysBefore = 10;
+    constexpr int daysBefore = 10, daysAfter = 5;
     const auto& exchange = library.exchange;
-    const auto calendar = exchange.tradingDays();
-    const auto newest = std::ranges::upper_bound (calendar, lastClosedDay (exchange)) - 1;
-    const auto day = newest - daysAfter;
-    const auto end = *newest + market::secondsPerDay;
-    const auto group = clearestGroup (exchange, *day);
+    const auto lastClosed = lastClosedDay (exchange);
+    const int lastDayNumber = market::tradingDayNumber (lastClosed), dayNumber = lastDayNumber - daysAfter;
+    const auto day = market::midnightOf (dayNumber), end = lastClosed + market::secondsPerDay;
+    const auto group = findClearestGroup (exchange, day);
+    if (group.industry == nullptr)
+        return json::Object();
 
     json::Array shares, dates;
     for (const auto& quote : group.quotes)
     {
         json::Array closes;
-        for (const auto& bar : exchange.dayBars (quote.code, daysBefore + daysAfter + 1, end, market::Adjustment::forward))
+        for (const auto& bar : exchange.dayBars (quote.code, daysBefore + 1 + daysAfter, end, market::Adjustment::forward))
             closes.add (bar.close);
         shares.add (json::Object { { "code", quote.code }, { "name", quote.name }, { "change", quote.changePercent }, { "closes", closes } });
     }
-    for (auto date = day - daysBefore; date <= newest; ++date)
-        dates.add (market::dateText (*date));
-    const auto industry = group.industry != nullptr ? json::Value (stockCard (exchange, group.industry->code)) : json::Value();
-    return json::Object { { "industry", industry }, { "day", market::dateText (*day) }, { "odd", group.outsider }, { "dates", dates },
-                          { "shares", shares } };
+    for (int number = dayNumber - daysBefore; number <= lastDayNumber; ++number)
+        dates.add (market::dateText (market::midnightOf (number)));
+    return json::Object { { "industry", stockCard (exchange, group.industry->code) }, { "day", market::dateText (day) }, { "odd", group.outsider },
+                          { "dates", dates }, { "shares", shares } };
 }
 
-//======================================================================================================================
-// Chooses shares as a lesson shows it: each further condition leaves fewer. A step has its condition and the shares that are left.
-std::vector<ScreeningStep> screened (const Exchange& exchange, int64_t day)
+// Chooses shares by one condition after another, as a lesson shows it. Each step has its condition and the shares that are left.
+std::vector<ScreeningStep> screenShares (const Exchange& exchange, int64_t day)
 {
     struct Condition { const char* text; bool (*holds) (const v1::Dyna& quote); };
     static constexpr Condition conditions[]
@@ -265,25 +253,24 @@ std::vector<ScreeningStep> screened (const Exchange& exchange, int64_t day)
     return steps;
 }
 
-// How many shares each further condition of the lesson on choosing shares leaves.
+// How many shares are left after each condition, in the lesson on choosing shares.
 json::Value makeScreening (Library& library)
 {
     const auto day = lastClosedDay (library.exchange);
     json::Array steps;
-    for (const auto& step : screened (library.exchange, day))
+    for (const auto& step : screenShares (library.exchange, day))
         steps.add (json::Object { { "condition", step.condition }, { "count", step.codes.size() } });
     return json::Object { { "day", market::dateText (day) }, { "steps", steps } };
 }
 
-//======================================================================================================================
-// One minute of a chart. Where a share has its average price, an index has the line that it would take if all its members weighed the same.
+// One minute of a chart, with the money since the opening. `line` is a share's average price, or an index in which all members weigh the same.
 static json::Object minuteRecord (const v1::HisQuote& minute, const v1::ObjInfo& info)
 {
     return { { "time", market::timeText (minute.time).substr (11, 5) },
              { "price", minute.close },
              { "line", info.isIndex() ? minute.leadingLine : minute.averagePrice },
              { "volume", minute.volume / info.sharesPerLot },
-             { "net", market::mainForceNetOf (minute) },         // money since the opening
+             { "net", market::mainForceNetOf (minute) },
              { "medium", minute.mediumIn - minute.mediumOut },
              { "small", minute.smallIn - minute.smallOut } };
 }
@@ -320,28 +307,30 @@ json::Value makeMinutes (Library& library, const std::string& code)
     auto answer = codeAndName (*info).add ("day", market::dateText (day)).add ("previousClose", minutes.head.previousClose).add ("minutes", rows);
     if (info->isIndex())
         return answer;
-    const auto quote = exchange.quotesOn ({ &info->code, 1 }, day).front();
-    return answer.add ("share", makeBars (library, info->code, day, noLaterDays)).add ("quote", quoteRecord (quote, *info));
+    constexpr int daysAfter = 0;
+    const auto quote = exchange.quotesOn (std::array { info->code }, day).front();
+    return answer.add ("share", makeBars (library, info->code, day, daysAfter)).add ("quote", quoteRecord (quote, *info));
 }
 
 // How much each industry rose or fell on each of the ten latest closed days.
 json::Value makeIndustryDays (Library& library)
 {
-    constexpr size_t shown = 10;
-    const auto end = lastClosedDay (library.exchange) + market::secondsPerDay;
-    json::Array days, rows;
-    const auto industries = library.exchange.sectorsOfType (v1::eBlockType::industry);
-    for (const auto* block : industries)
+    constexpr size_t shownDays = 10;
+    const auto& exchange = library.exchange;
+    const auto endOfLastDay = lastClosedDay (exchange) + market::secondsPerDay;
+    const auto industries = exchange.sectorsOfType (v1::eBlockType::industry);
+    json::Array dates, rows;
+    for (const auto* industry : industries)
     {
         json::Array changes;
-        for (const auto& bar : library.exchange.dayBars (block->code, shown, end))
+        for (const auto& bar : exchange.dayBars (industry->code, shownDays, endOfLastDay))
         {
             changes.add (changeOf (bar));
-            if (block == industries.front())             // all have the same days
-                days.add (market::dateText (bar.time));
+            if (industry == industries.front())          // the dates are the same for all industries
+                dates.add (market::dateText (bar.time));
         }
-        rows.add (json::Object { { "code", block->code }, { "name", block->name }, { "changes", changes } });
+        rows.add (json::Object { { "code", industry->code }, { "name", industry->name }, { "changes", changes } });
     }
-    return json::Object { { "days", days }, { "rows", rows } };
+    return json::Object { { "days", dates }, { "rows", rows } };
 }
 }

@@ -1,10 +1,10 @@
-// What was picked on which day, and what became of it: feature indicators, kinds of funds, strategies, combinations, the
-// northbound choice and the margin pool.
+// What became of past picks: of signals, combinations and strategies, and of shares that some kind of investors bought.
 #include <dvex/bxzj.h>
 #include <dvex/lrcl.h>
 #include <dvex/yjsd.h>
 
 #include <algorithm>
+#include <ranges>
 #include <set>
 
 #include "market/Averages.h"
@@ -22,85 +22,90 @@ using market::Exchange;
 using market::Signals;
 using Picks = std::vector<Signals::Pick>;
 
-constexpr int64_t longestRange = 366 * market::secondsPerDay;
 constexpr int quietDaysBeforePick = 10;                  // a share that was picked on one of these days isn't picked anew
 constexpr int daysForAllSignals = 5;                     // the signals of a combination lie within so many days
+constexpr size_t daysOfAverage = 20;                     // a price above the average of these days is rising
 enum { in3Days, in10Days, in20Days };                    // the places in Signals::Outcome
 
-struct Days { int64_t first = 0, last = 0, lastClosed = 0; };    // lastClosed: the latest trading day that is over
-
-struct Question
+// The days whose picks a page shows, and the latest trading day that is over: until then, it is known what became of the picks.
+struct Days
 {
-    std::string start {}, end {};
-    qzxg::TitleTech sort = qzxg::TitleTech::gain20;
-    bool descending = true;
-    int page = 1, pageSize = 1;
+    int64_t first = 0, last = 0, lastClosed = 0;
+    bool isEmpty() const { return first > last; }
+    bool operator== (const Days&) const = default;
 };
 
-// The trading day that lies `count` trading days before `day`; at the earliest the first one of the calendar.
+// Which page of a list of past picks a user looks at. `start` and `end` are dates, or empty.
+struct PageRequest { std::string start, end; qzxg::PastResultOrder order; bool isDescending; int page, pageSize; };
+
+// The trading day that lies `count` trading days before `day`, or the first one of the exchange's history, if that is later.
 int64_t tradingDayBefore (const Library& library, int64_t day, int count)
 {
-    const auto calendar = library.exchange.tradingDays();
-    const auto place = std::upper_bound (calendar.begin(), calendar.end(), day) - calendar.begin() - 1;
-    return calendar[static_cast<size_t> (std::max<std::ptrdiff_t> (0, place - count))];
+    const auto firstDayOfHistory = library.exchange.tradingDays().front();
+    const int number = std::max (0, market::tradingDayNumber (day) - count);
+    return std::max (firstDayOfHistory, market::midnightOf (number));
 }
 
 // The days whose picks a page asks for. If it names none, these are the month up to the last closed day.
-Days daysAskedFor (const Library& library, const Question& question)
+Days daysAskedFor (const Library& library, const PageRequest& request)
 {
+    constexpr int64_t longestRange = 366 * market::secondsPerDay;
     Days days;
     days.lastClosed = lastClosedDay (library.exchange);
-    days.last = question.end.empty() ? days.lastClosed : std::min (days.lastClosed, market::parseTime (question.end));
-    days.first = question.start.empty() ? market::monthsBefore (days.last, 1) : market::parseTime (question.start);
+    days.last = request.end.empty() ? days.lastClosed : std::min (days.lastClosed, market::parseTime (request.end));
+    days.first = request.start.empty() ? market::monthsBefore (days.last, 1) : market::parseTime (request.start);
 
-    const bool isUnreadable = days.first <= 0 || days.last <= 0;
-    if (isUnreadable || days.last - days.first > longestRange)
-        days.last = days.first - 1;                      // a range that ends before it begins has no picks
+    const bool isUnreadable = days.first <= 0 || days.last <= 0, isTooLong = days.last - days.first > longestRange;
+    if (isUnreadable || isTooLong)
+        days.last = days.first - 1;                      // makes the range empty
     return days;
 }
 
 // A share that was picked shortly before isn't picked anew. To know that, a search begins some days before the first day that is asked for.
 int64_t firstDayToSearch (const Library& library, const Days& days) { return tradingDayBefore (library, days.first, quietDaysBeforePick); }
 
-//======================================================================================================================
-// Keeps the picks of the days that are asked for, without shares that had been picked shortly before. `picks` are sorted by code and day.
-Picks withoutRepetitions (const Library& library, const Picks& picks, const Days& days)
+// Leaves out picks before the first day that is asked for, and shares that had been picked shortly before. `picks` are sorted by code and day.
+Picks withoutRepetitions (const Picks& picks, const Days& days)
 {
-    const auto calendar = library.exchange.tradingDays();
-    const auto placeOf = [&] (int64_t day) { return std::lower_bound (calendar.begin(), calendar.end(), day) - calendar.begin(); };
-    const auto isRepeated = [&] (const Signals::Pick& pick, const Signals::Pick& before)
+    const auto isRepetition = [] (const Signals::Pick& pick, const Signals::Pick& before)
     {
-        return pick.code == before.code && placeOf (pick.day) - placeOf (before.day) <= quietDaysBeforePick;
+        const int daysBetween = market::tradingDayNumber (pick.day) - market::tradingDayNumber (before.day);
+        return pick.code == before.code && daysBetween <= quietDaysBeforePick;
     };
     Picks newPicks;
     for (size_t i = 0; i < picks.size(); ++i)
-        if (picks[i].day >= days.first && (i == 0 || ! isRepeated (picks[i], picks[i - 1])))
+        if (picks[i].day >= days.first && (i == 0 || ! isRepetition (picks[i], picks[i - 1])))
             newPicks.push_back (picks[i]);
     return newPicks;
 }
 
-using PurchaseCondition = std::function<bool (const market::Purchase&)>;
+void sortByCodeAndDay (Picks& picks)
+{
+    std::ranges::sort (picks, {}, [] (const Signals::Pick& pick) { return std::tie (pick.code, pick.day); });
+}
 
-// The shares that one kind of buyer bought, with the day. Without a condition every purchase counts.
-Picks boughtBy (const Library& library, Buyer buyer, const Days& days, const PurchaseCondition& condition = {})
+using PurchaseCondition = std::function<bool (const market::Purchase&)>;
+const PurchaseCondition everyPurchase = [] (const market::Purchase&) { return true; };
+
+// Picks each share on the days on which one kind of buyer bought it. Only purchases that meet the condition count.
+Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const PurchaseCondition& condition)
 {
     const auto& buyers = library.exchange.buyers();
     Picks picks;
     for (const auto& purchase : buyers.purchases (buyer, firstDayToSearch (library, days), days.last, library.exchange.now()))
-        if (! condition || condition (purchase))
+        if (condition (purchase))
             picks.push_back ({ purchase.code, purchase.day });
     return picks;
 }
 
-// Which purchases belong to a pool that the user chose by its name. Each kind of buyer has two conditions, and its own names for them.
-// A pool with an unknown name stays empty.
+// Which purchases belong to a pool with this name: none if it is unknown. Each kind of buyer has two conditions, and its own names for them.
 PurchaseCondition conditionOfPool (const std::string& pool)
 {
     const auto first = [] (const market::Purchase& purchase) { return purchase.meetsFirst; };
     const auto second = [] (const market::Purchase& purchase) { return purchase.meetsSecond; };
     const auto any = [] (const market::Purchase& purchase) { return purchase.meetsAny(); };
     static const std::map<std::string, PurchaseCondition> pools {
-        { "基础", {} }, { "综合优选", [] (const market::Purchase& purchase) { return purchase.isBestChoice; } },
+        { "基础", everyPurchase }, { "综合优选", [] (const market::Purchase& purchase) { return purchase.isBestChoice; } },
         { "连续增持", first }, { "集中增持", second }, { "连续+集中", any },             // executives
         { "短期", first },     { "中期", second },     { "短期+中期", any },             // trading seats
         { "火速增持", first }, { "主导增持", second }, { "火速+主导", any } };           // the main force
@@ -108,360 +113,350 @@ PurchaseCondition conditionOfPool (const std::string& pool)
     return found != pools.end() ? found->second : [] (const market::Purchase&) { return false; };
 }
 
-// The shares that executives, trading seats or the main force bought. A share that several of them bought on one day is listed once.
-Picks boughtByAnyone (const Library& library, const Days& days)
+// Picks each share that executives, trading seats or the main force bought.
+Picks picksOfAllBuyers (const Library& library, const Days& days)
 {
     Picks all;
     for (const auto buyer : { Buyer::executives, Buyer::seats, Buyer::mainForce })
     {
-        const auto picks = boughtBy (library, buyer, days);
+        const auto picks = purchasesOf (buyer, library, days, everyPurchase);
         all.insert (all.end(), picks.begin(), picks.end());
     }
-    const auto codeAndDay = [] (const auto& pick) { return std::tie (pick.code, pick.day); };
-    std::ranges::sort (all, {}, codeAndDay);
-    all.erase (std::unique (all.begin(), all.end(), [&] (const auto& a, const auto& b) { return codeAndDay (a) == codeAndDay (b); }), all.end());
-    return all;
+    sortByCodeAndDay (all);
+    return withoutRepetitions (all, days);
 }
 
-// The shares that northbound investors had bought much of, as was known at the close of each day.
+// Picks the shares of which northbound investors had bought most, as was known at the close of each day.
 Picks northboundPicks (const Library& library, const Days& days)
 {
-    Picks all;
-    const auto start = firstDayToSearch (library, days);
-    for (const auto day : library.exchange.tradingDays())
-        if (day >= start && day <= days.last)
-            for (auto& code : library.exchange.buyers().northboundChoice (day + market::clock_times::close))
-                all.push_back ({ std::move (code), day });
-    std::ranges::sort (all, {}, [] (const auto& pick) { return std::tie (pick.code, pick.day); });
-    return all;
+    const int firstDay = market::tradingDayNumber (firstDayToSearch (library, days)), lastDay = market::tradingDayNumber (days.last);
+    Picks picks;
+    for (int day = firstDay; day <= lastDay; ++day)
+    {
+        const auto midnight = market::midnightOf (day);
+        for (const auto& code : library.exchange.buyers().northboundChoice (midnight + market::clock_times::close))
+            picks.push_back ({ code, midnight });
+    }
+    sortByCodeAndDay (picks);
+    return withoutRepetitions (picks, days);
 }
 
-// Finds the days on which shares of a pool gave all the signals. Earlier days are searched for the shares that are in the pool today.
-// A type without a pool means all shares.
-Picks companyPicks (Library& library, qzxg::ZiJinType type, std::vector<std::string> signals, const Days& days)
+// Picks the shares that are in a strategy pool now, on the past days on which they gave all these signals. The pools `technical` and `funds` depend
+// on signals alone, so all shares are searched for them.
+Picks strategyPicks (Library& library, qzxg::StrategyPool type, std::vector<std::string> signals, const Days& days)
 {
-    using qzxg::ZiJinType;
-    static const std::map<ZiJinType, std::vector<const char*>> pools {
-        { ZiJinType::research, { "MuBiao_YB" } }, { ZiJinType::whiteHorse, { "MuBiao_BM" } },
-        { ZiJinType::forecast, { "MuBiao_YQ" } }, { ZiJinType::basic, { "MuBiao_JC" } },
-        { ZiJinType::combined, { "MuBiao_ZH" } },
-        { ZiJinType::choice, { "MuBiao_YB", "MuBiao_BM", "MuBiao_YQ", "MuBiao_JC" } } };
+    using qzxg::StrategyPool;
+    static const std::map<StrategyPool, std::vector<const char*>> poolNames {
+        { StrategyPool::research, { "MuBiao_YB" } }, { StrategyPool::whiteHorse, { "MuBiao_BM" } },
+        { StrategyPool::forecast, { "MuBiao_YQ" } }, { StrategyPool::basic, { "MuBiao_JC" } },
+        { StrategyPool::combined, { "MuBiao_ZH" } },
+        { StrategyPool::choice, { "MuBiao_YB", "MuBiao_BM", "MuBiao_YQ", "MuBiao_JC" } } };
     if (signals.empty())
-        signals = { "放量上攻", "趋势共振" };             // those by which the pool "JingXuan" chooses
+        signals = { "放量上攻", "趋势共振" };             // those that the pool `choice` requires
     auto codes = allShareCodes (library.exchange);
-    if (const auto poolNames = pools.find (type); poolNames != pools.end())
+    if (const auto names = poolNames.find (type); names != poolNames.end())
     {
-        std::set<std::string> members;
-        for (const auto* name : poolNames->second)
-            for (const auto items = Pool::find (name)->items (library); const auto& item : *items)
-                members.insert (item.code);
-        codes.assign (members.begin(), members.end());
+        std::set<std::string> codesInPools;
+        for (const auto* name : names->second)
+            codesInPools.merge (Pool::find (name)->codes (library));
+        codes.assign (codesInPools.begin(), codesInPools.end());
     }
     return library.exchange.signals().firstDays (codes, signals, days.first, days.last, quietDaysBeforePick, daysForAllSignals);
 }
 
-// Picks a share after three days in a row on which investors bought more of it on credit than they paid back, while its price is above its
-// average of 20 days. The exchange publishes margin trading a day later, so the pick belongs to the day after the third one.
+// The days after three days in a row on which investors bought more of a share on credit than they paid back. The exchange publishes it a day later.
+std::vector<int64_t> daysAfterMarginBuying (const std::vector<market::DayMargin>& margin)
+{
+    std::vector<int64_t> days;
+    int daysInRow = 0;
+    for (const auto& day : margin)
+    {
+        daysInRow = day.netBuying > 0 ? daysInRow + 1 : 0;
+        if (daysInRow >= 3)
+            days.push_back (market::midnightOf (market::tradingDayNumber (day.day) + 1));
+    }
+    return days;
+}
+
+// Whether a share closed above its average of 20 days on a day.
+bool isAboveAverage (const std::vector<v1::HisQuote>& bars, int64_t day)
+{
+    const std::span barsUntilThen (bars.begin(), std::ranges::upper_bound (bars, day, {}, &v1::HisQuote::time));
+    const double close = market::averageClose (barsUntilThen, 1);        // rounded as the average is
+    return barsUntilThen.size() >= daysOfAverage && close > market::averageClose (barsUntilThen, daysOfAverage);
+}
+
+// Picks shares that investors buy on credit while their price is above its average.
 Picks marginPicks (Library& library, const Days& days)
 {
-    constexpr size_t averagedDays = 20;
-    constexpr int daysToSpare = 5;                       // the first day is compared with those before it
-    const auto start = firstDayToSearch (library, days);
-    const auto calendar = library.exchange.tradingDays();                // also the coming ones
-    const auto placeOf = [&] (int64_t day) { return static_cast<int> (std::lower_bound (calendar.begin(), calendar.end(), day) - calendar.begin()); };
-    const int length = placeOf (library.exchange.currentDay()) - placeOf (start) + daysToSpare;
-    Picks all;
+    constexpr int marginDaysBeforePick = 5;              // three, and two more in case the share was suspended
+    const auto firstDay = firstDayToSearch (library, days), end = days.last + market::secondsPerDay;
+    const int daysSinceFirst = market::tradingDayNumber (library.exchange.currentDay()) - market::tradingDayNumber (firstDay);
+    const int marginDays = daysSinceFirst + marginDaysBeforePick;
+    Picks picks;
     for (const auto& code : allShareCodes (library.exchange))
     {
-        const auto margin = library.exchange.figures().marginTrading (code, length);
-        std::vector<v1::HisQuote> bars;                  // read only for shares that were bought on three days
-        for (size_t i = 2; i < margin.size(); ++i)
-        {
-            const auto publishingDay = calendar[static_cast<size_t> (placeOf (margin[i].day) + 1)];
-            if (publishingDay < start || publishingDay > days.last)
-                continue;
-            const bool hasDayWithoutBuying = margin[i].netBuying <= 0 || margin[i - 1].netBuying <= 0 || margin[i - 2].netBuying <= 0;
-            if (hasDayWithoutBuying)
-                continue;
-
-            if (bars.empty())
-                bars = library.exchange.dayBars (code, static_cast<size_t> (length) + averagedDays, days.last + market::secondsPerDay,
-                                                 market::Adjustment::forward);
-            const std::span barsUntilThen (bars.begin(), std::ranges::upper_bound (bars, publishingDay, {}, &v1::HisQuote::time));
-            if (barsUntilThen.size() >= averagedDays
-                && market::averageClose (barsUntilThen, 1) > market::averageClose (barsUntilThen, averagedDays))
-                all.push_back ({ code, publishingDay });
-        }
+        auto candidates = daysAfterMarginBuying (library.exchange.figures().marginTrading (code, marginDays));
+        std::erase_if (candidates, [&] (int64_t day) { return day < firstDay || day > days.last; });
+        if (candidates.empty())
+            continue;
+        const auto countOfBars = static_cast<size_t> (marginDays) + daysOfAverage;
+        const auto bars = library.exchange.dayBars (code, countOfBars, end, market::Adjustment::forward);
+        for (const auto day : candidates)
+            if (isAboveAverage (bars, day))
+                picks.push_back ({ code, day });
     }
-    return all;
+    return withoutRepetitions (picks, days);
 }
 
-//======================================================================================================================
-// The picks that a question found, and what became of each.
-struct Results { std::string source; Days days; Picks picks; std::vector<Signals::Outcome> outcomes; };
-
+// A share that was picked on a day, and what became of it.
+struct PastPick { std::string code; int64_t day = 0; Signals::Outcome outcome; };
+using PastPicks = std::vector<PastPick>;
 using FindPicks = std::function<Picks (Library&, const Days&)>;
 
-// Finds picks and what became of them. Users sort a list and turn its pages, which asks for the same picks again: so the last results are kept.
-std::shared_ptr<const Results> resultsOf (Library& library, const std::string& source, const Days& days, const FindPicks& findPicks)
+// Finds picks and what became of them. A user who sorts the list or turns its pages asks for the same picks again, so the last lists are kept.
+std::shared_ptr<const PastPicks> pastPicksOf (Library& library, const std::string& nameOfList, const Days& days, const FindPicks& findPicks)
 {
-    static std::mutex mutex;
-    static std::weak_ptr<Library> owner;
-    static std::vector<std::shared_ptr<const Results>> keptResults;      // newest last
+    static KeptResults<std::pair<std::string, Days>, std::shared_ptr<const PastPicks>> lastLists;
+    return lastLists.get ({ nameOfList, days }, [&]
     {
-        std::lock_guard lock (mutex);
-        if (const auto running = Library::running(); owner.lock() != running)
-        {
-            owner = running;                             // the library was started anew, perhaps with another market
-            keptResults.clear();
-        }
-        for (const auto& results : keptResults)
-            if (results->source == source && results->days.first == days.first
-                && results->days.last == days.last && results->days.lastClosed == days.lastClosed)
-                return results;
-    }
-    const bool hasDays = days.first <= days.last;
-    auto results = std::make_shared<Results> (Results { source, days, hasDays ? findPicks (library, days) : Picks(), {} });
-    results->outcomes = library.exchange.signals().outcomes (results->picks, days.lastClosed);
-
-    std::lock_guard lock (mutex);
-    constexpr size_t mostKept = 6;
-    if (keptResults.size() == mostKept)
-        keptResults.erase (keptResults.begin());
-    keptResults.push_back (results);
-    return results;
+        const auto picks = days.isEmpty() ? Picks() : findPicks (library, days);
+        const auto outcomes = library.exchange.signals().outcomes (picks, days.lastClosed);
+        PastPicks pastPicks;
+        for (size_t i = 0; i < picks.size(); ++i)
+            pastPicks.push_back ({ picks[i].code, picks[i].day, outcomes[i] });
+        return std::make_shared<const PastPicks> (std::move (pastPicks));
+    });
 }
 
-// The figure by which a list of past picks is sorted. `sort` numbers the columns: three gains, three amplitudes, then the day.
-double sortedFigure (const Results& results, size_t pick, qzxg::TitleTech sort)
+// The figure of a pick by which the user sorts the list.
+double sortedFigure (const PastPick& pick, qzxg::PastResultOrder order)
 {
-    const auto column = static_cast<size_t> (sort);
-    if (column < 3)
-        return results.outcomes[pick].gain[column];
-    if (column < 6)
-        return results.outcomes[pick].amplitude[column - 3];
-    return static_cast<double> (results.picks[pick].day);
+    using enum qzxg::PastResultOrder;
+    switch (order)
+    {
+        case gain3:       return pick.outcome.gain[in3Days];
+        case gain10:      return pick.outcome.gain[in10Days];
+        case gain20:      return pick.outcome.gain[in20Days];
+        case amplitude3:  return pick.outcome.amplitude[in3Days];
+        case amplitude10: return pick.outcome.amplitude[in10Days];
+        case amplitude20: return pick.outcome.amplitude[in20Days];
+        case pickTime:    break;
+    }
+    return static_cast<double> (pick.day);
 }
 
 // A share that was picked, and how far it rose and moved within 3, 10 and 20 trading days.
-json::Value pickRecord (const Signals::Pick& pick, const Signals::Outcome& outcome)
+json::Value pickRecord (const PastPick& pick)
 {
+    const auto& [gain, amplitude, change] = pick.outcome;
     const auto rounded = [] (double value) { return std::round (100 * value) / 100; };
-    return json::Object { { "marketCode", pick.code },
-                          { "currentDates", market::timeText (pick.day + market::clock_times::close) },
-                          { "zhangfu", rounded (outcome.gain[in20Days]) }, { "zhenfu", rounded (outcome.amplitude[in20Days]) },
-                          { "zhangfu10", rounded (outcome.gain[in10Days]) }, { "zhenfu10", rounded (outcome.amplitude[in10Days]) },
-                          { "zhangfu3", rounded (outcome.gain[in3Days]) }, { "zhenfu3", rounded (outcome.amplitude[in3Days]) } };
+    return json::Object { { "marketCode", pick.code }, { "currentDates", market::timeText (pick.day + market::clock_times::close) },
+                          { "zhangfu", rounded (gain[in20Days]) }, { "zhenfu", rounded (amplitude[in20Days]) },
+                          { "zhangfu10", rounded (gain[in10Days]) }, { "zhenfu10", rounded (amplitude[in10Days]) },
+                          { "zhangfu3", rounded (gain[in3Days]) }, { "zhenfu3", rounded (amplitude[in3Days]) } };
 }
 
-// Answers one page of a list of past picks, sorted as the user wants it.
-void answerPastPicks (const std::string& call, const std::string& source, const Question& question, JsonCallback callback,
+// One page of a list of past picks, sorted as the user wants it.
+std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const PageRequest& request)
+{
+    struct SortedPick { double figure; const PastPick* pick; };
+    std::vector<SortedPick> sortedPicks;
+    for (const auto& pick : picks)
+        sortedPicks.push_back ({ sortedFigure (pick, request.order), &pick });
+    if (request.isDescending)
+        std::ranges::stable_sort (sortedPicks, std::greater(), &SortedPick::figure);
+    else
+        std::ranges::stable_sort (sortedPicks, std::less(), &SortedPick::figure);
+
+    const std::ptrdiff_t pageSize = request.pageSize, picksBefore = (request.page - 1) * pageSize;
+    json::Array list;
+    for (const auto& [figure, pick] : sortedPicks | std::views::drop (picksBefore) | std::views::take (pageSize))
+        list.add (pickRecord (*pick));
+    return dataAnswer (json::Object { { "total", picks.size() }, { "pageNum", request.page }, { "startTime", market::timeText (days.first) },
+                                      { "endTime", market::timeText (days.isEmpty() ? days.first : days.last) }, { "list", list } });
+}
+
+// Answers a request for a page of past picks. `choice` tells apart the lists that the same call answers.
+void answerPastPicks (const std::string& call, const std::string& choice, const PageRequest& request, JsonCallback callback,
                       const FindPicks& findPicks)
 {
-    answer (call, { source, question.start, question.end, std::to_string (static_cast<int> (question.sort)),
-                    question.descending ? "descending" : "ascending", std::to_string (question.page) },
+    answer (call, { choice, request.start, request.end, std::to_string (static_cast<int> (request.order)),
+                    request.isDescending ? "descending" : "ascending", std::to_string (request.page) },
             std::move (callback), [=] (Library& library)
     {
-        if (question.page < 1 || question.pageSize < 1)
+        if (request.page < 1 || request.pageSize < 1)
             return refusal (400, "页码有误");
-        const auto days = daysAskedFor (library, question);
-        const auto results = resultsOf (library, call + source, days, findPicks);
-
-        std::vector<std::pair<double, size_t>> order;    // the figure to sort by, and the place among the picks
-        for (size_t i = 0; i < results->picks.size(); ++i)
-            order.emplace_back (sortedFigure (*results, i, question.sort), i);
-        std::stable_sort (order.begin(), order.end(), [&] (const auto& a, const auto& b)
-        {
-            return question.descending ? a.first > b.first : a.first < b.first;
-        });
-
-        json::Array list;
-        const auto pageSize = static_cast<size_t> (question.pageSize);
-        const auto pageBegin = static_cast<size_t> (question.page - 1) * pageSize;
-        for (size_t row = pageBegin; row < order.size() && row < pageBegin + pageSize; ++row)
-        {
-            const auto pick = order[row].second;
-            list.add (pickRecord (results->picks[pick], results->outcomes[pick]));
-        }
-        const auto end = std::max (days.first, days.last);               // a range without days ends before it begins
-        return dataAnswer (json::Object { { "total", static_cast<int64_t> (order.size()) }, { "pageNum", question.page },
-                                          { "startTime", market::timeText (days.first) }, { "endTime", market::timeText (end) },
-                                          { "list", list } });
+        const auto days = daysAskedFor (library, request);
+        return pageOfPastPicks (*pastPicksOf (library, call + choice, days, findPicks), days, request);
     });
 }
-}
-}
 
-namespace service
+// Makes a function that picks a share when it gives all these signals within some days, for the first time after some quiet days.
+FindPicks finderOfSignals (const std::vector<std::string>& signals, int withinDays)
 {
-// The days on which any share gave a signal, after some days without it.
-static Picks signalPicks (Library& library, const Days& days, const std::string& signal)
-{
-    return library.exchange.signals().firstDays (allShareCodes (library.exchange), { signal }, days.first, days.last, quietDaysBeforePick);
-}
-
-// How to find the past picks that a page asks for. `text` is the name of a strategy, or lists signals: "放量上攻,蓝变粉".
-static FindPicks finderOf (const std::string& text)
-{
-    using qzxg::ZiJinType;
-    const auto pool = [] (ZiJinType type) { return [=] (Library& library, const Days& days) { return companyPicks (library, type, {}, days); }; };
-    static const std::map<std::string, FindPicks> strategies {
-        { "融资策略", [] (Library& library, const Days& days) { return withoutRepetitions (library, marginPicks (library, days), days); } },
-        { "北向优选", [] (Library& library, const Days& days) { return withoutRepetitions (library, northboundPicks (library, days), days); } },
-        { "研报", pool (ZiJinType::research) }, { "白马", pool (ZiJinType::whiteHorse) }, { "预期", pool (ZiJinType::forecast) },
-        { "基础", pool (ZiJinType::basic) }, { "综合", pool (ZiJinType::combined) },
-        { "放量上攻,趋势共振", pool (ZiJinType::choice) },
-        { "条件选股", [] (Library& library, const Days& days)
-          {
-              Picks picks;
-              const auto steps = screened (library.exchange, days.last);
-              for (const auto& code : steps.back().codes)
-                  picks.push_back ({ code, days.last });
-              return picks;
-          } } };
-    if (const auto found = strategies.find (text); found != strategies.end())
-        return found->second;
-
-    // Several signals seldom come on the same day, so they may lie some days apart.
-    const auto signals = runtime::split (text, ",");
-    const int within = signals.size() > 1 ? daysForAllSignals : 1;
     return [=] (Library& library, const Days& days)
     {
-        return library.exchange.signals().firstDays (allShareCodes (library.exchange), signals, days.first, days.last, quietDaysBeforePick, within);
+        const auto& codes = allShareCodes (library.exchange);
+        return library.exchange.signals().firstDays (codes, signals, days.first, days.last, quietDaysBeforePick, withinDays);
     };
 }
 
-namespace
+// Picks the shares that a lesson chooses by its conditions, on the last day only.
+Picks picksOfLesson (const Library& library, const Days& days)
 {
-constexpr int followedDays = 20;                         // trading days after a pick
-struct PickChange { double change; size_t pick; };       // in these days, in percent; `pick`: its place in Results
+    Picks picks;
+    for (const auto& code : screenShares (library.exchange, days.last).back().codes)
+        picks.push_back ({ code, days.last });
+    return picks;
+}
 
-// Whether a share wasn't traded on each of the days that followed its pick. Then its latest bars reach back beyond the day of the pick.
-bool wasSuspendedAfter (const Exchange& exchange, const Signals::Pick& pick)
+// Makes a function that finds the past picks of a strategy by its name. Any other text lists signals: "放量上攻,蓝变粉".
+FindPicks finderOf (const std::string& text)
+{
+    using qzxg::StrategyPool;
+    const auto ofPool = [] (StrategyPool pool)
+    {
+        return [=] (Library& library, const Days& days) { return strategyPicks (library, pool, {}, days); };
+    };
+    static const std::map<std::string, FindPicks> strategies {
+        { "融资策略", marginPicks }, { "北向优选", northboundPicks }, { "条件选股", picksOfLesson },
+        { "研报", ofPool (StrategyPool::research) }, { "白马", ofPool (StrategyPool::whiteHorse) }, { "预期", ofPool (StrategyPool::forecast) },
+        { "基础", ofPool (StrategyPool::basic) }, { "综合", ofPool (StrategyPool::combined) },
+        { "放量上攻,趋势共振", ofPool (StrategyPool::choice) } };
+    if (const auto found = strategies.find (text); found != strategies.end())
+        return found->second;
+
+    const auto signals = runtime::split (text, ",");
+    const bool isCombination = signals.size() > 1;
+    return finderOfSignals (signals, isCombination ? daysForAllSignals : 1);
+}
+
+constexpr int followedDays = 20;                         // trading days after a pick
+
+// Whether a share was suspended on one of the days that followed its pick. If so, its latest bars begin before the day of the pick.
+bool wasSuspendedAfter (const Exchange& exchange, const PastPick& pick)
 {
     const auto end = market::midnightOf (market::tradingDayNumber (pick.day) + followedDays) + market::secondsPerDay;
     return exchange.dayBars (pick.code, followedDays + 1, end)[0].time != pick.day;
 }
 
-// Two picks with their charts: one that did as most do, and a bad one. Suspended shares show little, so the next better pick takes their place.
-json::Array exampleRecords (Library& library, const Results& results, const std::vector<PickChange>& worstFirst)
+// Two picks with their charts: one in the middle of the list, and one near its bad end. The next better pick takes the place of a suspended share.
+json::Array exampleRecords (Library& library, const PastPicks& worstFirst)
 {
-    constexpr double middle = 0.5, nearTheWorst = 0.1;   // as parts of the list
     json::Array examples;
     if (worstFirst.empty())
         return examples;
-    for (const double part : { middle, nearTheWorst })
+    for (const double partOfList : { 0.5, 0.1 })
     {
-        auto example = worstFirst.begin() + static_cast<std::ptrdiff_t> (part * static_cast<double> (worstFirst.size()));
-        while (example + 1 != worstFirst.end() && wasSuspendedAfter (library.exchange, results.picks[example->pick]))
+        auto example = worstFirst.begin() + static_cast<std::ptrdiff_t> (partOfList * static_cast<double> (worstFirst.size()));
+        while (example + 1 != worstFirst.end() && wasSuspendedAfter (library.exchange, *example))
             ++example;
-        const auto& pick = results.picks[example->pick];
-        examples.add (json::Object { { "day", market::dateText (pick.day) }, { "change", example->change },
-                                     { "highest", results.outcomes[example->pick].gain[in20Days] },
-                                     { "share", makeBars (library, pick.code, pick.day, followedDays) } });
+        examples.add (json::Object { { "day", market::dateText (example->day) }, { "change", example->outcome.change[in20Days] },
+                                     { "highest", example->outcome.gain[in20Days] },
+                                     { "share", makeBars (library, example->code, example->day, followedDays) } });
     }
     return examples;
 }
+
+// How much an index changed in the 20 trading days after a day, in percent. `bars` are its latest days.
+double indexChangeAfter (int64_t day, const std::vector<v1::HisQuote>& bars)
+{
+    const auto bar = std::ranges::lower_bound (bars, day, {}, &v1::HisQuote::time);
+    return bars.end() - bar > followedDays ? 100 * (bar[followedDays].close / bar->close - 1) : 0;
+}
 }
 
-// How a month's picks of a strategy or of signals did in the 20 trading days after them, beside the index. The month ends 20 days ago, so that
-// these days are over for each pick.
-json::Value makeTrackRecord (Library& library, const std::string& text)
+// How a month's picks of a strategy or of signals did within 20 trading days, compared with the index. The month ended 20 trading days ago.
+json::Value makeTrackRecord (Library& library, const std::string& strategyOrSignals)
 {
-    const auto newest = lastClosedDay (library.exchange), last = tradingDayBefore (library, newest, followedDays);
-    const auto days = daysAskedFor (library, { .start = market::dateText (market::monthsBefore (last, 1)), .end = market::dateText (last) });
-    const auto results = resultsOf (library, "record " + text, days, finderOf (text));
+    const auto lastClosed = lastClosedDay (library.exchange), lastPickDay = tradingDayBefore (library, lastClosed, followedDays);
+    const Days days { .first = market::monthsBefore (lastPickDay, 1), .last = lastPickDay, .lastClosed = lastClosed };
+    const auto picks = pastPicksOf (library, "record " + strategyOrSignals, days, finderOf (strategyOrSignals));
 
-    const auto index = library.exchange.dayBars ("SH000001", 2 * followedDays + 30, newest + market::secondsPerDay);
-    std::vector<PickChange> worstFirst;
-    double picksAheadOfIndex = 0, sumOfIndexChanges = 0;
-    for (size_t i = 0; i < results->picks.size(); ++i)
+    constexpr size_t indexDays = 70;                     // enough for a month and the 20 trading days after it
+    const auto indexBars = library.exchange.dayBars ("SH000001", indexDays, lastClosed + market::secondsPerDay);
+    double sumOfIndexChanges = 0;
+    int picksAheadOfIndex = 0;
+    for (const auto& pick : *picks)
     {
-        const auto change = results->outcomes[i].change[in20Days];
-        const auto day = std::ranges::lower_bound (index, results->picks[i].day, {}, &v1::HisQuote::time);
-        const auto indexChange = index.end() - day > followedDays ? 100 * (day[followedDays].close / day->close - 1) : 0;
-        worstFirst.push_back ({ change, i });
+        const double indexChange = indexChangeAfter (pick.day, indexBars);
         sumOfIndexChanges += indexChange;
-        picksAheadOfIndex += change > indexChange ? 1 : 0;
+        if (pick.outcome.change[in20Days] > indexChange)
+            ++picksAheadOfIndex;
     }
-    std::ranges::sort (worstFirst, {}, [] (const PickChange& each) { return std::pair (each.change, each.pick); });
 
+    auto worstFirst = *picks;
+    std::ranges::stable_sort (worstFirst, {}, [] (const PastPick& pick) { return pick.outcome.change[in20Days]; });
     json::Array changes;
-    for (const auto& [change, pick] : worstFirst)
-        changes.add (std::round (100 * change) / 100);
-    const auto count = static_cast<double> (worstFirst.size());
+    for (const auto& pick : worstFirst)
+        changes.add (std::round (100 * pick.outcome.change[in20Days]) / 100);
+    const auto count = static_cast<double> (picks->size());              // of 0 picks, the averages are NaN: the answer leaves them out
     return json::Object { { "first", market::dateText (days.first) }, { "last", market::dateText (days.last) }, { "changes", changes },
                           { "index", sumOfIndexChanges / count }, { "better", 100 * picksAheadOfIndex / count },
-                          { "examples", exampleRecords (library, *results, worstFirst) } };
+                          { "examples", exampleRecords (library, worstFirst) } };
 }
 }
 
 using namespace service;
 
 // 历史战绩: the past picks of one signal, and what became of them.
-void qzxg::QZdata_getLiShiZhanJi (const std::string& name, const std::string& start, const std::string& end, TitleTech sort,
+void qzxg::QZdata_getLiShiZhanJi (const std::string& name, const std::string& start, const std::string& end, PastResultOrder order,
                                   bool descending, JsonCallback callback, int page, int pageSize)
 {
     const auto signal = runtime::decoded (name);
-    answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", signal, { start, end, sort, descending, page, pageSize }, std::move (callback),
-                [=] (Library& library, const Days& days) { return signalPicks (library, days, signal); });
+    answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", signal, { start, end, order, descending, page, pageSize }, std::move (callback),
+                     finderOfSignals ({ signal }, 1));
 }
 
-// The past picks of one pool: shares that a kind of buyer bought, or shares chosen by company figures that gave the signals in `pool`.
-void qzxg::QZdata_get20CeLueXuanGu (ZiJinType type, const std::string& pool, const std::string& start, const std::string& end,
-                                    TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize)
+// The past picks of a strategy pool. For pools of shares that one kind of buyer bought, `pool` names a condition. For all others, it lists signals.
+void qzxg::QZdata_get20CeLueXuanGu (StrategyPool type, const std::string& pool, const std::string& start, const std::string& end,
+                                    PastResultOrder order, bool descending, JsonCallback callback, int page, int pageSize)
 {
-    const auto name = runtime::decoded (pool);
-    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", std::to_string (static_cast<int> (type)) + " " + name,
-                { start, end, sort, descending, page, pageSize }, std::move (callback), [=] (Library& library, const Days& days)
+    const auto conditionOrSignals = runtime::decoded (pool);
+    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", std::to_string (static_cast<int> (type)) + " " + conditionOrSignals,
+                     { start, end, order, descending, page, pageSize }, std::move (callback), [=] (Library& library, const Days& days)
     {
-        const bool isKindOfBuyer = type <= ZiJinType::mainForce;         // these types have the numbers of market::Buyer
-        if (isKindOfBuyer)
-            return withoutRepetitions (library, boughtBy (library, static_cast<Buyer> (type), days, conditionOfPool (name)), days);
-        if (type == ZiJinType::contested)
-            return withoutRepetitions (library, boughtByAnyone (library, days), days);
-        return companyPicks (library, type, runtime::split (name, ","), days);
+        if (type == StrategyPool::contested)
+            return picksOfAllBuyers (library, days);
+        const bool isKindOfBuyer = type <= StrategyPool::mainForce;
+        if (! isKindOfBuyer)
+            return strategyPicks (library, type, runtime::split (conditionOrSignals, ","), days);
+        const auto buyer = static_cast<Buyer> (type);                    // has the same numbers
+        return withoutRepetitions (purchasesOf (buyer, library, days, conditionOfPool (conditionOrSignals)), days);
     });
 }
 
 // The past picks of the list that brings together what executives, trading seats and the main force bought.
-void qzxg::QZdata_get20Intersection (const std::string& start, const std::string& end, TitleTech sort, bool descending,
+void qzxg::QZdata_get20Intersection (const std::string& start, const std::string& end, PastResultOrder order, bool descending,
                                      JsonCallback callback, int page, int pageSize)
 {
-    answerPastPicks ("qzxg::QZdata_get20Intersection", {}, { start, end, sort, descending, page, pageSize }, std::move (callback),
-                [] (Library& library, const Days& days) { return withoutRepetitions (library, boughtByAnyone (library, days), days); });
+    answerPastPicks ("qzxg::QZdata_get20Intersection", {}, { start, end, order, descending, page, pageSize }, std::move (callback), picksOfAllBuyers);
 }
 
-// The past picks of a combination of signals. `group` is its number; an unknown one has no picks.
-void yjsd::getHistoryResult (TypeGroup group, const std::string& start, const std::string& end, qzxg::TitleTech sort,
+// The past picks of a combination of signals. An unknown combination has none.
+void yjsd::getHistoryResult (TypeGroup combination, const std::string& start, const std::string& end, qzxg::PastResultOrder order,
                              bool descending, JsonCallback callback, int page, int pageSize)
 {
-    static const std::vector<std::string> groups[] {
+    static const std::vector<std::string> combinations[] {
         { "蓝变粉" }, { "蓝变粉", "站上中轨" }, { "蓝变粉", "站上中轨", "吸筹完毕" }, { "蓝变粉", "站上中轨", "开始进场" },
         { "蓝变粉", "开始进场", "吸筹完毕" }, { "蓝变粉", "中期彩带蓝变粉" } };
-    const auto number = static_cast<size_t> (group);
-    answerPastPicks ("yjsd::getHistoryResult", std::to_string (number), { start, end, sort, descending, page, pageSize },
-                std::move (callback), [=] (Library& library, const Days& days)
-    {
-        return number < std::size (groups)
-             ? library.exchange.signals().firstDays (allShareCodes (library.exchange), groups[number],
-                                                     days.first, days.last, quietDaysBeforePick, daysForAllSignals)
-             : Picks();
-    });
+    const auto number = static_cast<size_t> (combination);
+    const bool isKnown = number < std::size (combinations);
+    answerPastPicks ("yjsd::getHistoryResult", std::to_string (number), { start, end, order, descending, page, pageSize }, std::move (callback),
+                     finderOfSignals (isKnown ? combinations[number] : std::vector<std::string>(), daysForAllSignals));
 }
 
 // 北向优选: the past picks by northbound money, and what became of them.
-void bxzj::getHistoryResult (const std::string& start, const std::string& end, qzxg::TitleTech sort, bool descending,
+void bxzj::getHistoryResult (const std::string& start, const std::string& end, qzxg::PastResultOrder order, bool descending,
                              JsonCallback callback, int page, int pageSize)
 {
-    answerPastPicks ("bxzj::getHistoryResult", {}, { start, end, sort, descending, page, pageSize }, std::move (callback),
-                [] (Library& library, const Days& days) { return withoutRepetitions (library, northboundPicks (library, days), days); });
+    answerPastPicks ("bxzj::getHistoryResult", {}, { start, end, order, descending, page, pageSize }, std::move (callback), northboundPicks);
 }
 
 // 融资策略: the past picks by buying on credit, and what became of them.
-void lrcl::getHistoryResult (const std::string& start, const std::string& end, qzxg::TitleTech sort, bool descending,
+void lrcl::getHistoryResult (const std::string& start, const std::string& end, qzxg::PastResultOrder order, bool descending,
                              JsonCallback callback, int page, int pageSize)
 {
-    answerPastPicks ("lrcl::getHistoryResult", {}, { start, end, sort, descending, page, pageSize }, std::move (callback),
-                [] (Library& library, const Days& days) { return withoutRepetitions (library, marginPicks (library, days), days); });
+    answerPastPicks ("lrcl::getHistoryResult", {}, { start, end, order, descending, page, pageSize }, std::move (callback), marginPicks);
 }
