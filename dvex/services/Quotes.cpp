@@ -46,26 +46,16 @@ unsigned IFullQuoteStock::removeCallback (const std::string& key)
     return service::removeWatch (service::quoteKind, static_cast<QuoteObject*> (this)->label, key);
 }
 
-// The quote in a message. A message without content came from a failed subscription: then the quote is empty.
-v1::Dyna IFullQuoteStock::to_dyna (const norvek::GluedQuote& quote)
+// What a live quote tells of a security. After a failed subscription it has no message: then all of this is empty.
+static const market::Snapshot& snapshotIn (const norvek::GluedQuote& quote)
 {
-    return quote.message ? quote.message->snapshot.quote : v1::Dyna();
+    static const market::Snapshot empty;
+    return quote.message ? quote.message->snapshot : empty;
 }
 
-// The money flows in a message; empty if the subscription failed.
-v1::FundFlow IFullQuoteStock::to_fundflow (const norvek::GluedQuote& quote)
-{
-    return quote.message ? quote.message->snapshot.flows : v1::FundFlow();
-}
-
-// The five best orders on each side in a message; empty if the subscription failed.
-v1::FiveOrder IFullQuoteStock::to_fiveorder (const norvek::GluedQuote& quote)
-{
-    return quote.message ? quote.message->snapshot.orders : v1::FiveOrder();
-}
+v1::Dyna      IFullQuoteStock::to_dyna (const norvek::GluedQuote& quote) { return snapshotIn (quote).quote; }
+v1::FundFlow  IFullQuoteStock::to_fundflow (const norvek::GluedQuote& quote) { return snapshotIn (quote).flows; }
+v1::FiveOrder IFullQuoteStock::to_fiveorder (const norvek::GluedQuote& quote) { return snapshotIn (quote).orders; }
 
 // Whether lists should empty their figures of the day before, because a new day has begun and nothing was traded yet.
-bool IFullQuoteStock::is_time2clear (const norvek::GluedQuote& quote)
-{
-    return quote.message && quote.message->snapshot.timeToClear;
-}
+bool IFullQuoteStock::is_time2clear (const norvek::GluedQuote& quote) { return snapshotIn (quote).timeToClear; }

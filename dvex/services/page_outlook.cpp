@@ -20,7 +20,7 @@ using market::averageClose, market::Exchange, market::fixedText, market::moveTex
 namespace fieldIds = market::fieldIds;
 using Bars = std::span<const v1::HisQuote>;
 
-constexpr size_t week = 5, month = 20, quarter = 60;
+constexpr size_t daysPerWeek = 5, daysPerMonth = 20, daysPerQuarter = 60;               // of trade
 
 // The change of the price in the last `days` trading days, in percent. It is unknown for a security that is newer.
 double changeSince (Bars bars, size_t days)
@@ -28,62 +28,71 @@ double changeSince (Bars bars, size_t days)
     return bars.size() > days ? 100 * (bars.back().close / bars[bars.size() - 1 - days].close - 1) : dvex::unknown;
 }
 
-//----------------------------------------------------------------------------------------------------------------------
-// Whether the price is above or below its average of 20 days, and for how many days: "在20日均线上方，第3天。" If it has been there for as long as
-// there are averages, it is "more than" these days.
+// Whether the price stands above or below its average of 20 days, and for how many days: "在20日均线上方，第3天。" `bars` are more than 20.
 std::string sideText (Bars bars, const std::string& today)
 {
-    const auto isAbove = [&] (size_t end) { return bars[end - 1].close >= averageClose (bars.first (end), month); };
-    const bool above = isAbove (bars.size());
+    const auto wasAbove = [&] (size_t daysAgo)
+    {
+        const auto barsUntilThen = bars.first (bars.size() - daysAgo);
+        return barsUntilThen.back().close >= averageClose (barsUntilThen, daysPerMonth);
+    };
+    const bool isAbove = wasAbove (0);
+    const size_t daysWithAverage = bars.size() - daysPerMonth;
     size_t days = 1;
-    while (bars.size() - days > month && isAbove (bars.size() - days) == above)
+    while (days < daysWithAverage && wasAbove (days) == isAbove)
         ++days;
-    const std::string side = above ? "在20日均线上方" : "在20日均线下方";
-    if (bars.size() - days <= month)                     // there are no older averages
+
+    const std::string side = isAbove ? "在20日均线上方" : "在20日均线下方";
+    if (days == daysWithAverage)                         // nothing is known of the days before
         return side + "已超过" + std::to_string (days) + "天。";
     if (days == 1)
-        return side + "，" + today + "刚" + (above ? "站上。" : "跌破。");
+        return side + "，" + today + "刚" + (isAbove ? "站上。" : "跌破。");
     return side + "，第" + std::to_string (days) + "天。";
 }
 
-// How the price moved in 5 and 20 days, and where it stands beside its average. A new share has no trend yet.
+// How the price moved in 5 and 20 days, and whether it stands above its average. A new share has no trend yet.
 std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& today)
 {
-    if (bars.size() <= month)
+    if (bars.size() <= daysPerMonth)
         return "上市仅" + std::to_string (bars.size()) + "个交易日，走势尚未形成。";
     const bool isTraded = quote.last > 0;
-    const double change5Days = isTraded ? 100 * quote.change5Days : changeSince (bars, week);
-    return "5日" + moveText (change5Days) + "，20日" + moveText (changeSince (bars, month)) + "。" + sideText (bars, isTraded ? today : "");
+    const double change5Days = isTraded ? 100 * quote.change5Days : changeSince (bars, daysPerWeek);
+    const double change20Days = changeSince (bars, daysPerMonth);
+    return "5日" + moveText (change5Days) + "，20日" + moveText (change20Days) + "。" + sideText (bars, isTraded ? today : "");
 }
 
-//----------------------------------------------------------------------------------------------------------------------
 struct Level { const char* name; double price; };
 
-// A price that the trend may stop at, and how far it is from the present one. Without such a level, `none` says why.
-json::Value levelRecord (const char* name, const Level* level, const char* none, double price, int decimals)
+// Prices at which a rise or a fall often stops: averages of the closes, and the highest and lowest prices of the 20 and 60 days before today.
+std::array<Level, 6> levelsOf (Bars bars)
+{
+    const auto daysBefore = bars.first (bars.size() - 1);
+    const auto monthBefore = daysBefore.last (std::min (daysPerMonth, daysBefore.size()));
+    const auto quarterBefore = daysBefore.last (std::min (daysPerQuarter, daysBefore.size()));
+    const auto highest = [] (Bars days) { return std::ranges::max (days, {}, &v1::HisQuote::high).high; };
+    const auto lowest = [] (Bars days) { return std::ranges::min (days, {}, &v1::HisQuote::low).low; };
+    return { Level { "20日均线", averageClose (bars, daysPerMonth) },
+             Level { "60日均线", bars.size() < daysPerQuarter ? dvex::unknown : averageClose (bars, daysPerQuarter) },
+             Level { "20日最高", highest (monthBefore) }, Level { "20日最低", lowest (monthBefore) },
+             Level { "60日最高", highest (quarterBefore) }, Level { "60日最低", lowest (quarterBefore) } };
+}
+
+// A level for the page, and how far it is from the present price. Without a level, the page shows the reason.
+json::Value levelRecord (const char* name, const Level* level, const char* reasonForNone, double price, int decimals)
 {
     if (level == nullptr)
-        return json::Object { { "name", name }, { "note", none } };
+        return json::Object { { "name", name }, { "note", reasonForNone } };
     return json::Object { { "name", name }, { "price", level->price }, { "text", fixedText (level->price, decimals) }, { "note", level->name },
                           { "distance", 100 * (level->price / price - 1) } };
 }
 
-// The nearest price above the present one at which a rise may stop (压力), and the nearest below at which a fall may stop (支撑). These are averages,
-// and the highest and lowest prices of the last 20 and 60 days, without today.
-json::Array levelsOf (Bars bars, int decimals)
+// The nearest level above the present price (压力), at which a rise may stop, and the nearest below (支撑), at which a fall may stop.
+json::Array nearestLevels (Bars bars, int decimals)
 {
-    if (bars.size() <= month)
+    if (bars.size() <= daysPerMonth)
         return {};
-    const auto before = bars.first (bars.size() - 1);
-    const auto latest = before.last (std::min (month, before.size())), all = before.last (std::min (quarter, before.size()));
-    const auto highest = [] (Bars days) { return std::ranges::max (days, {}, &v1::HisQuote::high).high; };
-    const auto lowest = [] (Bars days) { return std::ranges::min (days, {}, &v1::HisQuote::low).low; };
-    const std::array levels { Level { "20日均线", averageClose (bars, month) },
-                              Level { "60日均线", bars.size() < quarter ? dvex::unknown : averageClose (bars, quarter) },
-                              Level { "20日最高", highest (latest) }, Level { "20日最低", lowest (latest) },
-                              Level { "60日最高", highest (all) }, Level { "60日最低", lowest (all) } };
-
     const double price = bars.back().close;
+    const auto levels = levelsOf (bars);
     const Level *above = nullptr, *below = nullptr;
     for (const auto& level : levels)
     {
@@ -92,69 +101,66 @@ json::Array levelsOf (Bars bars, int decimals)
         if (level.price < price && (below == nullptr || level.price > below->price))
             below = &level;
     }
-    json::Array list;
-    list.add (levelRecord ("压力", above, "创60日新高", price, decimals));
-    list.add (levelRecord ("支撑", below, "创60日新低", price, decimals));
-    return list;
+    return json::Array (std::array { levelRecord ("压力", above, "创60日新高", price, decimals),
+                                     levelRecord ("支撑", below, "创60日新低", price, decimals) });
 }
 
-//----------------------------------------------------------------------------------------------------------------------
-// How much money large orders brought or took away, today and in five days. From the third day in a row in one direction on, it tells how many.
+// How much money large orders brought or took away today and in five days, and for how many days in a row, if these are at least three.
 std::string moneyFlowText (Bars bars, bool isTraded, const std::string& today)
 {
     if (bars.empty() || ! market::hasFlows (bars.back()))
         return {};
     const double net = market::mainForceNetOf (bars.back()), amount = bars.back().amount;
-    const auto goesOn = [&] (const v1::HisQuote& bar)
+    double net5Days = 0;
+    for (const auto& bar : bars.last (std::min (daysPerWeek, bars.size())))
+        net5Days += market::mainForceNetOf (bar);
+    const auto hasSameDirection = [&] (const v1::HisQuote& bar)
     {
         const double netOfDay = market::mainForceNetOf (bar);
-        return netOfDay != 0 && (netOfDay > 0) == (net > 0);
+        return net > 0 ? netOfDay > 0 : netOfDay < 0;
     };
-    const auto days = std::ranges::find_if_not (bars.rbegin(), bars.rend(), goesOn) - bars.rbegin();
-    double net5Days = 0;
-    for (const auto& bar : bars.last (std::min (week, bars.size())))
-        net5Days += market::mainForceNetOf (bar);
+    const auto daysInRow = std::ranges::find_if_not (bars.rbegin(), bars.rend(), hasSameDirection) - bars.rbegin();
 
     std::string text;
     if (isTraded)
         text += today + "主力净" + market::flowText (net) + "，占成交额" + fixedText (100 * std::abs (net) / amount, 1) + "%；";
     text += "5日净" + market::flowText (net5Days) + "。";
-    if (days > 2)
-        text += "已连续" + std::to_string (days) + "天" + (net > 0 ? "净流入。" : "净流出。");
+    if (daysInRow >= 3)
+        text += "已连续" + std::to_string (daysInRow) + "天" + (net > 0 ? "净流入。" : "净流出。");
     return text;
 }
 
-//----------------------------------------------------------------------------------------------------------------------
-// Cards of the shares that rose most today. Suspended ones are left out.
-json::Array strongest (const Exchange& exchange, const std::vector<std::string>& codes, size_t most)
+// Cards of the shares that rose most today, the strongest first. Suspended shares are left out.
+json::Array cardsOfStrongest (const Exchange& exchange, const std::vector<std::string>& codes, size_t count)
 {
     const auto changes = exchange.fieldValues (codes, fieldIds::change);
-    std::vector<size_t> order;
-    for (size_t i = 0; i < codes.size(); ++i)
-        if (! std::isnan (changes[i]))
-            order.push_back (i);
-    const auto count = std::min (most, order.size());
-    std::ranges::partial_sort (order, order.begin() + static_cast<std::ptrdiff_t> (count), std::greater(), [&] (size_t i) { return changes[i]; });
-    json::Array list;
-    for (const auto i : order | std::views::take (count))
-        list.add (stockCard (exchange, codes[i]));
-    return list;
+    std::vector<size_t> places;                          // of the shares that were traded
+    for (size_t place = 0; place < codes.size(); ++place)
+        if (! std::isnan (changes[place]))
+            places.push_back (place);
+    keepLargest (places, count, [&] (size_t place) { return changes[place]; });
+    json::Array cards;
+    for (const auto place : places)
+        cards.add (stockCard (exchange, codes[place]));
+    return cards;
 }
 
 // How a share's industry does today, and the share's place among its members by the change of the day. A suspended share has no place.
 json::Value industryToday (const Exchange& exchange, const v1::stBlock& industry, const std::string& code)
 {
+    constexpr size_t shownLeaders = 3;
     const auto quote = exchange.snapshot (industry.code).quote;
-    const double own = exchange.fieldValues (std::array { code }, fieldIds::change)[0];
     json::Object record { { "code", industry.code }, { "name", industry.name }, { "change", quote.changePercent },
                           { "rising", quote.rising }, { "falling", quote.falling }, { "count", industry.members.size() },
-                          { "leaders", strongest (exchange, industry.members, 3) } };
-    if (std::isnan (own))
+                          { "leaders", cardsOfStrongest (exchange, industry.members, shownLeaders) } };
+    const double ownChange = exchange.fieldValues (std::array { code }, fieldIds::change)[0];
+    const bool isSuspended = std::isnan (ownChange);
+    if (isSuspended)
         return record;
     const auto changes = exchange.fieldValues (industry.members, fieldIds::change);
-    record.add ("place", 1 + std::ranges::count_if (changes, [own] (double change) { return change > own; }));
-    record.add ("of", std::ranges::count_if (changes, [] (double change) { return ! std::isnan (change); }));
-    return record;
+    const auto countOfStronger = std::ranges::count_if (changes, [&] (double change) { return change > ownChange; });
+    const auto countOfTraded = std::ranges::count_if (changes, [] (double change) { return ! std::isnan (change); });
+    return record.add ("place", countOfStronger + 1).add ("of", countOfTraded);
 }
 
 // The concepts that a share belongs to, those that rose most today first.
@@ -171,16 +177,18 @@ json::Array conceptsToday (const Exchange& exchange, const std::string& code)
     return list;
 }
 
-//----------------------------------------------------------------------------------------------------------------------
-// "2026年前三季度净利润3.20亿，同比增长12.00%。" Growth has no number where a profit became a loss, or a loss a profit.
+// "2026年前三季度净利润3.20亿，同比增长12.00%。"
 std::string profitText (const v1::Financial& figures)
 {
     const double profit = figures.supplement()->netProfit, growth = figures.profitGrowth;
-    const bool isLoss = ! (profit > 0), isBetter = growth > 0;
-    if (std::isnan (growth))
-        return periodText (figures) + (isLoss ? "由盈转亏，亏损" : "扭亏为盈，净利润") + moneyText (profit) + "。";
-    const std::string change = isLoss ? (isBetter ? "同比减亏" : "同比多亏") : (isBetter ? "同比增长" : "同比下降");
-    return periodText (figures) + (isLoss ? "亏损" : "净利润") + moneyText (profit) + "，" + change + percentText (growth) + "。";
+    const bool isProfit = profit > 0, isBetter = growth > 0;
+    const bool hasTurned = std::isnan (growth);          // a loss became a profit, or a profit a loss
+    if (hasTurned)
+        return periodText (figures) + (isProfit ? "扭亏为盈，净利润" : "由盈转亏，亏损") + moneyText (profit) + "。";
+    std::string change = isBetter ? "同比增长" : "同比下降";
+    if (! isProfit)
+        change = isBetter ? "同比减亏" : "同比多亏";
+    return periodText (figures) + (isProfit ? "净利润" : "亏损") + moneyText (profit) + "，" + change + percentText (growth) + "。";
 }
 
 // What a company earned, and how its price compares with that, beside the industry.
@@ -192,14 +200,32 @@ std::string resultsText (const Exchange& exchange, const v1::Dyna& quote, const 
     auto text = profitText (*figures);
     if (quote.pe < 0)
         text += "近四个季度合计亏损。";
-    if (quote.pe > 0)                                    // B shares have none
-        text += "市盈率" + fixedText (quote.pe, 2) + (industry.medianPriceToProfit > 0 ? "，行业中位数" + fixedText (industry.medianPriceToProfit, 2) : "") + "。";
+    const bool hasMedian = industry.medianPriceToProfit > 0;
+    const auto medianText = hasMedian ? "，行业中位数" + fixedText (industry.medianPriceToProfit, 2) : "";
+    if (quote.pe > 0)
+        text += "市盈率" + fixedText (quote.pe, 2) + medianText + "。";
     return text;
+}
+
+// Adds what there is to know about a company besides its trend: its score in 智能诊股, its industry, its concepts and its results.
+void addCompany (json::Object& answer, Library& library, const v1::Dyna& quote)
+{
+    const auto& exchange = library.exchange;
+    const auto industryDiagnosis = library.diagnoses.of (quote.code);
+    const int ownScore = industryDiagnosis->of (quote.code).score;
+    const bool hasScore = ownScore >= 0;
+    if (hasScore)
+    {
+        const auto countOfBetter = std::ranges::count_if (industryDiagnosis->members, [&] (const auto& member) { return member.score > ownScore; });
+        answer.add ("score", ownScore).add ("scorePlace", countOfBetter + 1);
+    }
+    if (const auto* industry = exchange.industryOf (quote.code))
+        answer.add ("industry", industryToday (exchange, *industry, quote.code));
+    answer.add ("concepts", conceptsToday (exchange, quote.code)).add ("results", resultsText (exchange, quote, *industryDiagnosis));
 }
 }
 
-// 专家分析: what there is to know about a security now, in sentences. A suspended share is told of as it stood before. A sector has its strongest
-// members in the place of a score and results.
+// 专家分析: what there is to know about a security now, in sentences. Of a suspended share, they tell how it stood before.
 json::Value makeOutlook (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -207,32 +233,24 @@ json::Value makeOutlook (Library& library, const std::string& code)
     if (info == nullptr)
         return json::Object();
     const auto quote = exchange.snapshot (info->code).quote;
-    const auto end = exchange.now() + market::secondsPerDay;
-    const auto bars = exchange.bars (info->code, market::dayPeriod, quarter + month, end, market::Adjustment::forward);
+    const auto bars = exchange.bars (info->code, market::dayPeriod, daysPerQuarter + daysPerMonth, exchange.now(), market::Adjustment::forward);
     const auto today = nameOfToday (exchange);
-    const bool isTraded = quote.last > 0, isSuspended = ! bars.empty() && bars.back().time < lastClosedDay (exchange);
-    const auto pause = isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "";
+    const bool isTradedToday = quote.last > 0, isSuspended = ! bars.empty() && bars.back().time < lastClosedDay (exchange);
+    const auto suspensionText = isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "";
     json::Object answer {
         { "name", info->name },
-        { "trend", pause + trendText (bars, quote, today) },
-        { "levels", levelsOf (bars, info->decimals) },
-        { "money", isSuspended ? "" : moneyFlowText (bars, isTraded, today) },
+        { "trend", suspensionText + trendText (bars, quote, today) },
+        { "levels", nearestLevels (bars, info->decimals) },
+        { "money", isSuspended ? "" : moneyFlowText (bars, isTradedToday, today) },
         { "today", today } };
-    if (const auto* block = exchange.findBlock (info->code))
+    if (const auto* sector = exchange.findBlock (info->code))
     {
-        answer.add ("rising", quote.rising).add ("falling", quote.falling).add ("count", block->members.size());
-        return answer.add ("leaders", strongest (exchange, block->members, 8));
+        constexpr size_t shownLeaders = 8;
+        answer.add ("rising", quote.rising).add ("falling", quote.falling).add ("count", sector->members.size());
+        answer.add ("leaders", cardsOfStrongest (exchange, sector->members, shownLeaders));
     }
-
-    const auto diagnoses = library.diagnoses.of (info->code);
-    if (const int own = diagnoses->of (info->code).score; own >= 0)
-    {
-        const auto better = std::ranges::count_if (diagnoses->members, [own] (const auto& member) { return member.score > own; });
-        answer.add ("score", own).add ("scorePlace", 1 + better);
-    }
-    if (const auto* industry = exchange.industryOf (info->code))
-        answer.add ("industry", industryToday (exchange, *industry, info->code));
-    answer.add ("concepts", conceptsToday (exchange, info->code));
-    return answer.add ("results", resultsText (exchange, quote, *diagnoses));
+    else
+        addCompany (answer, library, quote);
+    return answer;
 }
 }

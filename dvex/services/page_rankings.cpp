@@ -10,7 +10,6 @@ namespace service
 {
 using market::Exchange;
 
-//======================================================================================================================
 struct Ranking
 {
     const char* kind;
@@ -54,7 +53,7 @@ static const Ranking* findRanking (const std::string& kind)
     return found != std::end (rankings) ? found : nullptr;
 }
 
-// The table of a ranking page by the name of its kind, with a hint on how to read it.
+// Makes the table of a ranking page, with a hint on how to read it. `kind` is the name of the ranking.
 FigureTable makeRanking (Library& library, const std::string& kind)
 {
     const auto* ranking = findRanking (kind);
@@ -73,7 +72,6 @@ Background makeBackground (Library& library, const std::string& kind, const std:
     return ranking != nullptr && ranking->background != nullptr ? ranking->background (library, code) : Background();
 }
 
-//======================================================================================================================
 // A table row on a share. `reason` says why it is in the table.
 FigureTable::Row rowOf (const Exchange& exchange, const std::string& code, std::vector<json::Value> cells, std::string reason)
 {
@@ -87,13 +85,13 @@ std::string noteIfShortened (size_t count, const std::string& order, const char*
     return count > maxTableRows ? "，列出" + order + "的" + std::to_string (maxTableRows) + measureWord : "";
 }
 
-// A share that stands out, above a table. An unknown code says that there is none.
+// Names a share that stands out, above a table. If no share does, `code` is empty, and "--" takes the place of the name.
 FigureTable::Fact shareFact (const Exchange& exchange, const char* title, const std::string& code, const std::string& note)
 {
     const auto* info = exchange.find (code);
     if (info == nullptr)
-        return { title, "--" };
-    return { title, info->name, note, {}, info->code };
+        return { .title = title, .text = "--" };
+    return { .title = title, .text = info->name, .note = note, .code = info->code };
 }
 
 // The number of the latest trading day with prices. Before today's first trade, that is the day before.
@@ -115,20 +113,19 @@ int64_t tradingDaysAgo (const Exchange& exchange, int days)
     return market::midnightOf (std::max (0, market::tradingDayNumber (exchange.currentDay()) - days));
 }
 
-// How much shares rose or fell on one trading day, in percent. It is NaN for a suspended share, and for a day that hasn't begun.
-std::vector<double> changesOn (const Exchange& exchange, std::span<const std::string> codes, int day)
+// How much shares rose or fell on the trading day with this number, in percent. It is NaN for a suspended share, and before the day's first trade.
+std::vector<double> changesOn (const Exchange& exchange, std::span<const std::string> codes, int dayNumber)
 {
     std::vector<double> changes (codes.size(), std::nan (""));
-    if (day > newestTradedDay (exchange))
+    if (dayNumber > newestTradedDay (exchange))
         return changes;
-    const auto quotes = exchange.quotesOn (codes, market::midnightOf (day));
+    const auto quotes = exchange.quotesOn (codes, market::midnightOf (dayNumber));
     for (size_t i = 0; i < codes.size(); ++i)
         if (quotes[i].last > 0)
             changes[i] = quotes[i].changePercent;
     return changes;
 }
 
-//======================================================================================================================
 Afterwards::Afterwards (const Exchange& exchange, const std::string& code, int days)
     : bars (exchange.dayBars (code, static_cast<size_t> (days) + 2, exchange.now() + market::secondsPerDay, market::Adjustment::forward))
 {
@@ -148,18 +145,17 @@ double Afterwards::changeUntilNow (int64_t time) const
     return bar != bars.end() && std::next (bar) != bars.end() ? 100 * (bars.back().close / bar->close - 1) : std::nan ("");
 }
 
-//======================================================================================================================
-// A picture of how many shares rose or fell by how much. Suspended shares have NaN, and don't count.
+// The data of a picture that shows how many shares rose or fell by how much. The change of a suspended share is NaN, and doesn't count.
 json::Value pictureOfMoves (const std::string& title, const std::vector<double>& changes)
 {
-    std::vector<double> traded;
-    std::ranges::copy_if (changes, std::back_inserter (traded), [] (double change) { return ! std::isnan (change); });
-    if (traded.empty())
+    auto knownChanges = changes;
+    std::erase_if (knownChanges, [] (double change) { return std::isnan (change); });
+    if (knownChanges.empty())
         return {};
-    return json::Object { { "title", title }, { "steps", histogramOf (traded) } };
+    return json::Object { { "title", title }, { "steps", histogramOf (knownChanges) } };
 }
 
-// A picture of the money that was bought and sold for on each day. Sales point downwards, so they are negative.
+// The data of a picture that shows for how much money shares were bought and sold on each day. Sales are drawn downwards, so they are negative.
 json::Value pictureOfDays (const std::string& title, const std::vector<DayMoney>& days)
 {
     json::Array dates, bought, sold;
@@ -172,7 +168,7 @@ json::Value pictureOfDays (const std::string& title, const std::vector<DayMoney>
     return json::Object { { "title", title }, { "days", dates }, { "bought", bought }, { "sold", sold } };
 }
 
-// A picture with a bar for each name: the money that came in or went out.
+// The data of a picture with a bar for each name. The bar shows how much money came in or went out.
 json::Value pictureOfMoney (const std::string& title, const std::vector<NamedMoney>& list)
 {
     if (list.empty())
@@ -183,23 +179,21 @@ json::Value pictureOfMoney (const std::string& title, const std::vector<NamedMon
     return json::Object { { "title", title }, { "bars", bars } };
 }
 
-// A picture of the five industries that most of these shares belong to.
+// The data of a picture that shows the five industries to which most of these shares belong.
 json::Value pictureOfIndustries (const Exchange& exchange, const std::string& title, const std::vector<std::string>& codes)
 {
-    constexpr size_t shown = 5;
-    std::map<const v1::stBlock*, int> counts;
+    constexpr size_t shownIndustries = 5;
+    std::vector<std::string> industries;
     for (const auto& code : codes)
         if (const auto* industry = exchange.industryOf (code))
-            ++counts[industry];
-    if (counts.empty())
+            industries.push_back (industry->code);
+    if (industries.empty())
         return {};
-
-    std::vector<std::pair<const v1::stBlock*, int>> order (counts.begin(), counts.end());
-    std::ranges::sort (order, {}, [] (const auto& each) { return std::pair (-each.second, each.first->code); });         // most shares first
     json::Array bars;
-    for (const auto& [industry, count] : order | std::views::take (shown))
-        bars.add (json::Object { { "code", industry->code }, { "name", industry->name }, { "value", count }, { "text", std::to_string (count) + "只" },
-                                 { "tone", "link" } });
+    const auto mostFrequentFirst = countNames (industries, std::identity());
+    for (const auto& [code, count] : mostFrequentFirst | std::views::take (shownIndustries))
+        bars.add (json::Object { { "code", code }, { "name", exchange.findBlock (code)->name }, { "value", count },
+                                 { "text", std::to_string (count) + "只" }, { "tone", "link" } });
     return json::Object { { "title", title }, { "bars", bars } };
 }
 }
