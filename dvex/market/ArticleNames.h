@@ -28,29 +28,20 @@ inline constexpr std::string_view markNames[] {
     "severalLimitUps", "mostRise", "mostFall", "allMoveAlike", "rallies", "slides", "severalRise", "severalFall", "wholeMarket", "aboutMainIndex",
     "movedFar", "allUp", "allDown", "industriesRise", "industriesFall", "marketDuringTrade", "noon", "anyLimitUps", "severalOfOneIndustry",
     "marketFlows", "marketSeats",
-    // ArticleResearch.cpp: research papers, which know none of the marks above. unknown: there is no report yet; fresh: the paper is the
-    // first one after a report; up, down: the profit of the latest quarter or year; ahead, behind: beside others of the industry
-    "unknown", "fresh", "annual", "firstQuarter", "finance", "st", "up", "down", "little", "incomeUp", "incomeDown", "beatsIncome", "lagsIncome",
-    "marginUp", "marginDown", "grossUp", "grossDown", "unsteady", "fading", "loses", "losesMore", "moreSoFar", "ahead", "behind", "peersFall",
-    // From a profit to a loss, or back; mixed: there are both in the last four quarters; grossSteady: neither sales nor the gross margin explain it
-    "turned", "mixed", "grossSteady",
-    // The price beside earnings: that of others, and the share's own of a year
-    "cheap", "dear", "below", "above", "lowest", "highest", "suspended", "sinceUp", "pays",
-    // What is expected of the year, and of the rest of it; turns: from a profit to a loss, or back; stretched, covered: too little for the
-    // price, enough for it
-    "expected", "grows", "shrinks", "turns", "stretched", "covered", "raised", "lowered", "same", "easy", "hard", "indebted", "solid", "owed",
-    "stored", "liked", "upgraded", "downgraded", "byGrowth", "byPrice", "byLatest", "ratedUp",
-    // The trade, for its risks
-    "bank", "broker", "insurer", "lender", "chips", "software", "hardware", "telecom", "media", "drugs", "devices", "pharmacy", "liquor", "food",
-    "household", "retail", "farming", "materials", "metals", "fuel", "power", "newEnergy", "machinery", "cars", "building", "property",
-    "transport",
-    // What the paper is about; open: something can be added to that in the headline
-    "about_faster", "about_slower", "about_recovers", "about_turnsDown", "about_rises", "about_falls", "about_highest", "about_lowest",
-    "about_apart", "about_even", "about_latestFaster", "about_latestSlower", "about_margins", "about_peers", "about_plain", "about_turned",
-    "about_again", "about_loss", "about_equity", "about_lossSoFar", "about_book", "about_rated", "about_cheaper", "about_dearer",
-    "about_farDearer", "about_low", "about_high", "about_like", "about_sinceUp", "about_sinceDown", "about_outlook", "about_revised",
-    "about_progress", "about_pays", "about_news", "open", "news_order", "news_abroad", "news_supply", "news_lostOrder", "news_purchase",
-    "news_placement", "news_plant", "news_price", "news_halt", "news_lawsuit", "news_drug"
+    // ArticleResearch.cpp: research papers, which know none of the marks above. about_: what a paper is about
+    "riskWarning", "newReport", "finance", "loses", "turned", "upgraded", "downgraded", "annual", "firstQuarter", "profitsAndLosses", "incomeUp",
+    "incomeDown", "profitUp", "profitDown", "growsLittle", "beatsIncome", "lagsIncome", "weakLastQuarter", "marginUp", "marginDown", "grossMarginUp",
+    "grossMarginDown", "otherExpenses", "unsteadyProfit", "losesMore", "losesMoreSoFar", "aheadOfPeers", "behindPeers", "peersFall", "suspended",
+    "priceUp", "cheaper", "dearer", "muchCheaper", "muchDearer", "lowestPe", "highestPe", "hasForecast", "forecastUp", "forecastDown",
+    "forecastTurns", "growsTooSlowly", "growsFastEnough", "forecastRaised", "forecastLowered", "restSteady", "restMayFall", "restMustRise",
+    "paysMuch", "order", "abroad", "supply", "lostOrder", "purchase", "placement", "plant", "price", "halt", "lawsuit", "drug", "indebted",
+    "littleDebt", "unpaidBillsGrow", "unsoldGoodsGrow", "recommended", "becauseOfGrowth", "becauseOfPrice", "becauseOfReport", "ratedProfitUp",
+    "about_noReport", "about_newRating", "about_fasterGrowth", "about_slowerGrowth", "about_recovery", "about_newFall", "about_profitAlone",
+    "about_steadyProfit", "about_fasterQuarter", "about_slowerQuarter", "about_margin", "about_profit", "about_longRise", "about_longFall",
+    "about_highestProfit", "about_lowestProfit", "about_turn", "about_quartersSinceTurn", "about_loss", "about_lossOfEquity", "about_lossSoFar",
+    "about_peers", "about_bookValue", "about_usualPe", "about_priceRise", "about_priceFall", "about_cheaper", "about_dearer", "about_twiceAsDear",
+    "about_lowPe", "about_highPe", "about_forecast", "about_newForecast", "about_progress", "about_dividend", "about_news", "about_growth",
+    "about_causes", "about_valuation"
 };
 
 inline constexpr std::string_view wordNames[] {
@@ -76,19 +67,18 @@ inline constexpr std::string_view wordNames[] {
     "best", "worst", "bestWithPercent", "worstWithPercent", "bestTwo", "worstTwo", "kindOfSector", "sectors", "flowRank", "others", "farthest",
     "bestIndustry", "secondIndustry", "worstIndustry", "limitUpIndustry", "limitUpsOfIndustry", "inflows", "outflows", "sharesWithSeats",
     "tradedByInstitutions", "mostBought", "mostBoughtMoney", "mostSold", "mostSoldMoney",
-    // ArticleResearch.cpp: research papers, which know none of the words above. period: the latest quarter or year; soFar: the year up to
-    // its end; last: the last whole year; short: for headlines; sum: of a profit or a loss
-    "name", "trade", "thesis", "watched", "period", "periodFull", "formerPeriod", "yearAgo", "lastYear", "run", "result", "income", "incomeMove",
-    "incomePercent", "move", "percent", "formerMove", "earned", "soFar", "soFarFull", "soFarIncome", "soFarIncomeMove", "soFarResult",
-    "soFarMove", "soFarPercent", "soFarLoss", "lastIncome", "lastIncomeMove", "lastResult", "lastMove", "quarterIncome", "quarterIncomeMove",
-    "quarterResult", "quarterMove", "margin", "formerMargin", "shortMargin", "grossMargin", "formerGrossMargin", "shortGross", "worstGrowth",
-    "bestGrowth", "lossMove", "lossPart", "yearLoss", "sum", "soFarSum", "formerSum", "peers", "earningPeers", "published", "peersMove",
-    "peersPercent", "ahead", "lastDate", "pb", "pe", "shortPe", "medianPe", "gap", "exactGap", "lower", "ratioDays", "formerDate", "since",
-    "sinceMove", "span", "expectedYear", "expectedProfit", "expectedResult", "expectedMove", "expectedPercent", "expectedPe", "shortExpectedPe",
-    "formerExpected", "revision", "progress", "formerProgress", "rest", "restProfit", "restMove", "restPercent", "yield", "shortYield", "cash",
-    "payout", "debt", "medianDebt", "owedMove", "storedMove", "newsDate", "newsDeal", "newsPart", "newsShortPart", "newsYear", "newsPercentage",
-    "newsProfit", "newsOfProfit", "dilution", "rating", "ratingText", "basis", "priceText", "growthTurn", "ratedPercent", "growthMove",
-    "formerPe", "formerMedian"
+    // ArticleResearch.cpp: research papers, which know none of the words above
+    "name", "rating", "industry", "whatToWatch", "firstRisk", "secondRisk", "period", "periodWithYear", "periodBefore", "soFar", "soFarWithYear",
+    "yearBefore", "income", "incomeMove", "result", "profitMove", "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove", "yearIncome",
+    "yearIncomeMove", "yearResult", "yearMove", "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove", "wholeYear", "profit",
+    "soFarProfit", "incomePercent", "profitPercent", "soFarPercent", "moveBefore", "margin", "marginBefore", "shortMargin", "grossMargin",
+    "grossMarginBefore", "shortGrossMargin", "inARow", "worstGrowth", "bestGrowth", "soFarProfitBefore", "lossOfFourQuarters", "lossOfEquity",
+    "comparedPeers", "earningPeers", "publishedPeers", "lead", "peersMove", "peersPercent", "priceDate", "pb", "medianPe", "pe", "shortPe",
+    "lastPaperDate", "timeSinceLastPaper", "pricePercent", "priceMove", "peGap", "exactPeGap", "lowerDays", "comparedDays", "expectedYear",
+    "expectedProfit", "expectedResult", "expectedMove", "expectedPercent", "expectedPe", "shortExpectedPe", "expectedBefore", "revision",
+    "earnedPart", "earnedPartBefore", "rest", "restProfit", "restMove", "restPercent", "yield", "shortYield", "dividend", "payout", "newsDate",
+    "deal", "dealPart", "year", "percentage", "shortDealPart", "dilution", "dealProfit", "dealPartOfProfit", "headline", "debt", "medianDebt",
+    "unpaidMove", "unsoldMove", "ratingText", "basis", "priceText", "ratedTurn", "ratedPercent", "ratedMove", "peBefore", "medianPeBefore"
 };
 
 inline constexpr std::string_view exhibitNames[] {

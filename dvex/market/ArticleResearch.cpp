@@ -1,4 +1,4 @@
-// What research papers tell: a thesis that follows from a company's figures, what speaks for it and against it, and the house's own rating.
+// What research papers tell: a topic that follows from a company's figures, what speaks for the share and against it, and the house's own rating.
 #include "ArticleResearch.h"
 
 #include <algorithm>
@@ -15,112 +15,115 @@ namespace market
 {
 namespace
 {
-constexpr int64_t day = secondsPerDay;
-
-// What an analyst looks at besides the figures that all companies publish, and a mark for the risks of the trade.
-struct Trade
+// Industries that are watched for the same things, and have the same risks.
+struct IndustryGroup
 {
-    Mark mark;
     const char* industries;                              // divided by blanks
-    const char* watched;
+    const char* whatToWatch;                             // besides the figures that all companies publish
+    const char *firstRisk, *secondRisk;
+    bool isFinance = false;
 
-    bool hasIndustry (const std::string& name) const { return (" " + std::string (industries) + " ").find (" " + name + " ") != std::string::npos; }
+    bool has (const std::string& industry) const { return (" " + std::string (industries) + " ").find (" " + industry + " ") != std::string::npos; }
 };
-constexpr Trade trades[] {
-    { "bank", "银行", "净息差和不良贷款率" },
-    { "broker", "证券", "两市成交额和自营投资收益" },
-    { "insurer", "保险", "新单保费和投资收益率" },
-    { "lender", "多元金融", "融资成本和资产回收" },
-    { "chips", "半导体 元件 光学光电子 电子化学品 消费电子", "产能利用率和客户库存" },
-    { "software", "软件开发 IT服务", "新签合同和回款" },
-    { "hardware", "计算机设备 通信设备", "运营商和企业客户的采购节奏" },
-    { "telecom", "通信服务", "用户规模和资本开支" },
-    { "media", "游戏 影视院线 文化传媒 出版 广告营销 教育", "新产品上线和用户付费" },
-    { "drugs", "化学制药 中药 生物制品", "集采中标价和在研品种进度" },
-    { "devices", "医疗器械 医疗服务", "医院采购和就诊人次" },
-    { "pharmacy", "医药商业", "应收账款和门店同店增长" },
-    { "liquor", "白酒", "渠道库存和批发价" },
-    { "food", "饮料乳品 食品加工 休闲食品", "原料成本和渠道费用" },
-    { "household", "家用电器 厨卫电器 家居用品 纺织制造 服装家纺 饰品 化妆品", "终端销售和渠道库存" },
-    { "retail", "零售 互联网电商 旅游及酒店", "客流和同店销售" },
-    { "farming", "农产品加工 种植业与林业 养殖业", "农产品价格和饲料成本" },
-    { "materials", "农化制品 造纸 包装印刷 化学原料 化学制品 化学纤维 塑料制品 橡胶制品 非金属材料", "产品与原料的价差" },
-    { "metals", "钢铁 工业金属 贵金属 小金属", "金属价格和加工费" },
-    { "fuel", "煤炭开采 石油加工贸易 燃气", "能源价格和长协比例" },
-    { "power", "电力", "上网电价和发电小时数" },
-    { "newEnergy", "光伏设备 风电设备 电池", "产品价格和装机进度" },
-    { "machinery", "电网设备 电机 通用设备 专用设备 自动化设备 工程机械 仪器仪表 军工电子 航空航天", "在手订单和交付进度" },
-    { "cars", "汽车整车 汽车零部件", "汽车销量和年降幅度" },
-    { "building", "环保 建筑材料 建筑装饰", "新签订单和回款" },
-    { "property", "房地产", "签约销售和融资到期" },
-    { "transport", "港口航运 公路铁路 机场航空 物流", "运量和运价" }
+constexpr IndustryGroup industryGroups[] {
+    { "银行", "净息差和不良贷款率", "利率下行，净息差收窄。", "贷款质量下滑，拨备增加。", true },
+    { "证券", "两市成交额和自营投资收益", "股市成交萎缩，经纪和两融收入减少。", "自营投资随行情波动。", true },
+    { "保险", "新单保费和投资收益率", "长期利率下行，投资收益减少。", "大灾赔付超出预期。", true },
+    { "多元金融", "融资成本和资产回收", "融资成本上升，利差收窄。", "承租或借款企业违约。", true },
+    { "半导体 元件 光学光电子 电子化学品 消费电子", "产能利用率和客户库存", "下游去库存的时间长于预期。", "关键设备或材料进口受限。" },
+    { "软件开发 IT服务", "新签合同和回款", "客户压缩预算，签约推迟。", "项目回款变慢，坏账增加。" },
+    { "计算机设备 通信设备", "运营商和企业客户的采购节奏", "运营商或企业推迟采购。", "元器件涨价或供应受限。" },
+    { "通信服务", "用户规模和资本开支", "资费下降，用户增长见顶。", "资本开支超出计划。" },
+    { "游戏 影视院线 文化传媒 出版 广告营销 教育", "新产品上线和用户付费", "新产品反响不及预期。", "内容审批推迟上线。" },
+    { "化学制药 中药 生物制品", "集采中标价和在研品种进度", "集中采购降价超出预期。", "在研品种失败或延期。" },
+    { "医疗器械 医疗服务", "医院采购和就诊人次", "医保支付标准下调。", "集中采购扩大到更多项目。" },
+    { "医药商业", "应收账款和门店同店增长", "医院回款变慢，占用资金增加。", "药品进销差价继续收窄。" },
+    { "白酒", "渠道库存和批发价", "渠道库存过高，批发价下跌。", "宴请和商务消费减少。" },
+    { "饮料乳品 食品加工 休闲食品", "原料成本和渠道费用", "原料涨价，售价跟不上。", "食品安全事件。" },
+    { "家用电器 厨卫电器 家居用品 纺织制造 服装家纺 饰品 化妆品", "终端销售和渠道库存", "消费者推迟购买或更换。", "出口受关税和汇率影响。" },
+    { "零售 互联网电商 旅游及酒店", "客流和同店销售", "居民减少可选消费。", "租金、人工和获客费用上涨。" },
+    { "农产品加工 种植业与林业 养殖业", "农产品价格和饲料成本", "农产品价格下跌。", "动物疫病或异常天气。" },
+    { "农化制品 造纸 包装印刷 化学原料 化学制品 化学纤维 塑料制品 橡胶制品 非金属材料", "产品与原料的价差", "原料涨价，难以全部转嫁给客户。", "新产能集中投放，产品降价。" },
+    { "钢铁 工业金属 贵金属 小金属", "金属价格和加工费", "金属价格下跌，存货减值。", "限产和能耗政策变化。" },
+    { "煤炭开采 石油加工贸易 燃气", "能源价格和长协比例", "能源价格回落。", "进口增加或需求走弱。" },
+    { "电力", "上网电价和发电小时数", "上网电价下调。", "来水、风况或燃料价格不利。" },
+    { "光伏设备 风电设备 电池", "产品价格和装机进度", "产能过剩，产品继续降价。", "海外关税和补贴政策变化。" },
+    { "电网设备 电机 通用设备 专用设备 自动化设备 工程机械 仪器仪表 军工电子 航空航天", "在手订单和交付进度", "客户推迟设备投资。", "原材料涨价，而合同价格已定。" },
+    { "汽车整车 汽车零部件", "汽车销量和年降幅度", "整车降价向供应链传导。", "海外市场的贸易壁垒提高。" },
+    { "环保 建筑材料 建筑装饰", "新签订单和回款", "政府和业主回款变慢。", "新开工项目减少。" },
+    { "房地产", "签约销售和融资到期", "销售继续下滑，存货减值。", "债务集中到期，再融资受限。" },
+    { "港口航运 公路铁路 机场航空 物流", "运量和运价", "运量随经济放慢而减少。", "燃料和人工成本上涨。" }
 };
+
+// Marks that stand for several topics, as some sentences fit all of them.
+struct GroupedTopic { Mark group, topic; };
+constexpr GroupedTopic groupedTopics[] {
+    { "about_growth", "about_fasterGrowth" }, { "about_growth", "about_slowerGrowth" }, { "about_growth", "about_recovery" },
+    { "about_growth", "about_newFall" }, { "about_growth", "about_profit" },
+    { "about_causes", "about_profitAlone" }, { "about_causes", "about_steadyProfit" }, { "about_causes", "about_margin" },
+    { "about_valuation", "about_cheaper" }, { "about_valuation", "about_dearer" }, { "about_valuation", "about_twiceAsDear" },
+    { "about_valuation", "about_usualPe" }, { "about_valuation", "about_dividend" }
+};
+
+constexpr double noticeablePercent = 3;                  // smaller changes count as none
 
 std::string shortPercent (double percent) { return fixedText (std::abs (percent), std::abs (percent) < 100 ? 1 : 0) + "%"; }
 std::string resultText (double profit) { return (profit > 0 ? "净利润" : "净亏损") + moneyText (profit); }
-// How a profit or a loss compares with the year before, which `yearBefore` names: "上年同期".
-std::string profitMove (const Period& period, const std::string& yearBefore)
+
+// How a profit or a loss compares with the year before: "同比增长5.00%", "亏损同比收窄5.00%", or after a turn "上年同期为净亏损1.25亿元".
+std::string profitMove (const Period& period, const std::string& nameOfYearBefore)
 {
     if (period.changedSign())
-        return yearBefore + "为" + resultText (period.profitBefore);
+        return nameOfYearBefore + "为" + resultText (period.profitBefore);
     if (period.profit > 0)
         return growthText (period.growth());
-    return (period.growth() > 0 ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.growth());
+    const bool isLossSmaller = period.profit > period.profitBefore;
+    return (isLossSmaller ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.growth());
 }
 std::string quarterText (int quarter) { return std::array { "一季度", "二季度", "三季度", "四季度" }[static_cast<size_t> (quarter - 1)]; }
 std::string soFarText (int quarter) { return std::array { "一季度", "上半年", "前三季度" }[static_cast<size_t> (quarter - 1)]; }
 std::string percentOf (double percent) { return (percent < 0 ? "-" : "") + percentText (percent); }
 std::string spanText (int64_t seconds)                   // "5周", "6个月"
 {
-    const auto roundedWeeks = (seconds + 3 * day) / (7 * day), roundedMonths = (seconds + 15 * day) / (30 * day);
+    const auto days = seconds / secondsPerDay, roundedWeeks = (days + 3) / 7, roundedMonths = (days + 15) / 30;
     return roundedWeeks <= 16 ? std::to_string (roundedWeeks) + "周" : std::to_string (roundedMonths) + "个月";
 }
 std::string knownText (double value) { return value > 0 ? fixedText (value, 2) : "--"; }
 
-class Analysis
+// Finds the facts that the sentences of a research paper can name: words such as "income", marks such as "profitUp", and tables.
+class ResearchPaper
 {
 public:
-    Analysis (const Exchange& itsExchange, const Article& itsArticle, const Background& itsBackground, uint64_t itsBits)
-        : exchange (itsExchange), article (itsArticle), background (itsBackground), bits (itsBits),
+    ResearchPaper (const Exchange& itsExchange, const Article& itsArticle, const Background& itsBackground, uint64_t itsSeed)
+        : exchange (itsExchange), article (itsArticle), background (itsBackground), seed (itsSeed),
           view (exchange, article.code, article.time) {}
 
-    // Finds what a research paper says first, and all that its headline can name.
-    void findThesis()
+    // Chooses what a research paper is about, and writes its headline.
+    void findHeadline()
     {
         tell ("name", article.name);
-        facts.mark ("st", article.name.find ("ST") != std::string::npos);        // the exchange warns of such a share
-        if (view.industry != nullptr)
-        {
-            constexpr std::string_view financeIndustries[] { "银行", "证券", "保险", "多元金融" };
-            tell ("trade", industryText (view.industry->name));
-            facts.mark ("finance", std::ranges::count (financeIndustries, view.industry->name) > 0);
-        }
-        if (! view.hasReport())
-        {
-            facts.mark ("unknown");
-            return sayThesis();
-        }
-
-        tellResults();
-        tellPeers();
-        constexpr int64_t timeOfNewReports = 45 * day;
-        const auto published = view.published();
-        const bool isAboutNewReport = article.time < published + timeOfNewReports && background.formerPaperDay < published;
-        facts.mark ("fresh", isAboutNewReport);
-        if (! isAboutNewReport)
-            findThesisBetweenReports();
-        sayThesis();
+        const bool isShareWarnedOf = article.name.find ("ST") != std::string::npos;      // the exchange adds these letters to the name
+        facts.mark ("riskWarning", isShareWarnedOf);
+        tellIndustry();
+        if (view.hasReport())
+            findTopics();
+        else
+            possibleTopics = { "about_noReport" };
+        writeHeadline();
     }
 
-    // Finds what a research paper tells below its headline, as far as the search for the headline hasn't found it.
+    // Finds what a research paper tells below its headline. If there is no new report, the prospects were found for the headline.
     void findBody()
     {
-        const bool isAboutNewReport = has ("fresh"), isRatingKnown = ! facts.textOf ("rating").empty();
-        if (isAboutNewReport)
+        if (has ("newReport"))
             tellProspects();
-        tellWhatToWatch();
-        tellBalance();
-        if (! isRatingKnown)
+        const bool hasBalance = view.hasReport() && view.industry != nullptr && ! has ("finance");
+        if (hasBalance)
+        {
+            tellDebts();
+            tellUnpaidAndUnsold();
+        }
+        if (facts.textOf ("rating").empty())
             tellRating();
         addExhibits (exchange, article, view, facts);
     }
@@ -130,375 +133,428 @@ public:
 private:
     void tell (Word word, std::string text) { facts.tell (word, std::move (text)); }
     bool has (Mark mark) const { return facts.has (mark); }
-    void offerThesis (Mark thesis, bool isTrue) { if (isTrue) possibleTheses.push_back (thesis); }
+    void offerTopic (Mark topic, bool isPossible = true) { if (isPossible) possibleTopics.push_back (topic); }
 
-    // While there is no new report, a paper is about the share's price, the company's prospects, a new rating or the latest news.
-    void findThesisBetweenReports()
+    // What a research paper tells of the company's industry: its name, what to watch there, and its risks.
+    void tellIndustry()
     {
-        const bool goesOnLosingMoney = ! view.isProfitable() && ! has ("turned");        // of such a company, the losses stay worth a headline
-        if (! goesOnLosingMoney)
-            possibleTheses.clear();
+        if (view.industry == nullptr)
+            return;
+        const auto& name = view.industry->name;
+        tell ("industry", industryText (name));
+        for (const auto& group : industryGroups)
+            if (group.has (name))
+            {
+                facts.mark ("finance", group.isFinance);
+                tell ("whatToWatch", group.whatToWatch);
+                tell ("firstRisk", group.firstRisk);
+                tell ("secondRisk", group.secondRisk);
+            }
+    }
+
+    // Finds what a research paper can be about. For some weeks after a report, the first paper is about the company's results.
+    void findTopics()
+    {
+        tellNamesOfPeriods();
+        tellPeriods();
+        tellResults();
+        tellPeers();
+        constexpr int64_t timeOfNewReports = 45 * secondsPerDay;
+        const auto published = view.published();
+        const bool isReportNew = article.time < published + timeOfNewReports;
+        const bool isFirstPaperOnReport = background.formerPaperDay < published;
+        if (isReportNew && isFirstPaperOnReport)
+            facts.mark ("newReport");
+        else
+            findTopicsBetweenReports();
+    }
+
+    // Finds what a research paper can be about while there is no new report: the company's prospects, a new rating or the latest news.
+    void findTopicsBetweenReports()
+    {
+        const bool isLastingLoss = has ("loses") && ! has ("turned");
+        if (! isLastingLoss)                             // other results are no topic any more
+            possibleTopics.clear();
         tellProspects();
-        constexpr uint64_t oneInRatings = 3;             // not in each paper, as the comparison with the former one takes long
-        if (background.formerPaperDay != 0 && view.isProfitable() && bits % oneInRatings == 0)
+        const bool isRatingCompared = seed % 3 == 0;     // not in each paper, because it takes long
+        if (isRatingCompared && background.formerPaperDay != 0 && view.isProfitable())
             tellRating();
         if (has ("upgraded") || has ("downgraded"))
-            possibleTheses = { "about_rated" };
+            possibleTopics = { "about_newRating" };
         tellNews();
     }
 
-    // Tells how the latest period is called, which is a quarter, or the whole year where its report is the latest one, and the periods before it.
+    // How a research paper calls the latest period, which is a whole year or a quarter, and the periods that it is compared with.
     void tellNamesOfPeriods()
     {
         const auto& report = view.latest();
         const auto year = std::to_string (report.year) + "年", yearBefore = std::to_string (report.year - 1) + "年";
-        const int formerQuarter = report.quarter == 1 ? 4 : report.quarter - 1;
-        tell ("period", view.isYear() ? year : quarterText (report.quarter));
-        tell ("periodFull", view.isYear() ? year : year + quarterText (report.quarter));
-        tell ("formerPeriod", view.isYear() ? yearBefore : quarterText (formerQuarter));
-        tell ("soFar", view.isYear() ? year : soFarText (report.quarter));
-        tell ("soFarFull", view.isYear() ? year : year + soFarText (report.quarter));
-        tell ("yearAgo", view.isYear() ? "上年" : "上年同期");
-    }
-
-    // Tells the results of the latest quarter or year, and finds what is remarkable about them.
-    void tellResults()
-    {
-        const auto& now = view.periods[0];
-        tellNamesOfPeriods();
-        tellSumsOfPeriods();
-        tell ("result", resultText (now.profit));
-        tell ("income", moneyText (now.income));
-        tell ("incomeMove", growthText (now.incomeGrowth()));
-        tell ("incomePercent", shortPercent (now.incomeGrowth()));
+        const int quarterBefore = report.quarter == 1 ? 4 : report.quarter - 1;
         facts.mark ("annual", view.isYear());
-        facts.mark ("firstQuarter", view.latest().quarter == 1);
-        facts.mark ("fading", view.isYear() && view.quarter.growth() <= view.yearToDate.growth() - 10);
-        facts.mark ("mixed", view.mixesProfitAndLoss());
-
-        if (now.changedSign())
-            return tellTurn();
-        tell ("soFarPercent", shortPercent (view.yearToDate.growth()));
-        if (! view.isProfitable())
-            return tellLosses();
-        tellGrowth();
-        if (! has ("finance"))                           // whose income isn't sales
-        {
-            tellMargin();
-            tellGrossMargin();
-        }
-        offerResults();
+        facts.mark ("firstQuarter", report.quarter == 1);
+        tell ("period", view.isYear() ? year : quarterText (report.quarter));
+        tell ("periodWithYear", view.isYear() ? year : year + quarterText (report.quarter));
+        tell ("periodBefore", view.isYear() ? yearBefore : quarterText (quarterBefore));
+        tell ("soFar", view.isYear() ? year : soFarText (report.quarter));
+        tell ("soFarWithYear", view.isYear() ? year : year + soFarText (report.quarter));
+        tell ("yearBefore", view.isYear() ? "上年" : "上年同期");
     }
 
-    // Tells income and profit of the year so far, of the last whole year, and of the latest quarter.
-    void tellSumsOfPeriods()
-    {
-        tellPeriod ({ "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove" }, view.yearToDate, facts.textOf ("yearAgo"));
-        tellPeriod ({ "lastIncome", "lastIncomeMove", "lastResult", "lastMove" }, view.wholeYear, std::to_string (view.wholeYearNumber - 1) + "年");
-        tellPeriod ({ "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove" }, view.quarter, "上年同期");
-        tell ("lastYear", std::to_string (view.wholeYearNumber) + "年");
-        // The texts on a company that has just begun to earn or to lose money speak of the year so far, all others of the latest period.
-        const auto& latest = view.periods[0];
-        const double salesGrowth = latest.changedSign() ? view.yearToDate.incomeGrowth() : latest.incomeGrowth();
-        facts.mark ("incomeUp", salesGrowth >= 3);
-        facts.mark ("incomeDown", salesGrowth <= -3);
-    }
-
-    // Compares a profit with the profit of a year before, and its growth with that of the period before.
-    void tellGrowth()
-    {
-        const auto &now = view.periods[0], &before = view.periods[1];
-        const double growth = now.growth();
-        tell ("earned", moneyText (now.profit));
-        tell ("move", growthText (growth));
-        tell ("percent", shortPercent (growth));
-        const auto yearBeforeThat = view.isYear() ? std::to_string (view.latest().year - 2) + "年" : "上年同期";
-        if (before.changedSign())
-            tell ("formerMove", resultText (before.profit) + "，" + profitMove (before, yearBeforeThat));
-        else
-            tell ("formerMove", growthText (before.growth()));
-        facts.mark ("up", growth >= 3);
-        facts.mark ("little", growth < 10);
-        facts.mark ("down", growth <= -3);
-        facts.mark ("beatsIncome", growth >= now.incomeGrowth() + 3);
-        facts.mark ("lagsIncome", growth <= now.incomeGrowth() - 3);
-    }
-
-    void tellMargin()
-    {
-        const auto& now = view.periods[0];
-        tell ("margin", percentText (now.margin()));
-        tell ("formerMargin", percentText (now.marginBefore()));
-        tell ("shortMargin", fixedText (now.margin(), 1) + "%");
-        facts.mark ("marginUp", now.margin() >= 1.03 * now.marginBefore());
-        facts.mark ("marginDown", now.margin() <= 0.97 * now.marginBefore());
-    }
-
-    // Finds what a paper could say first about a profit that follows a profit: that it grows faster, for instance, or has fallen for years.
-    void offerResults()
-    {
-        const double growth = view.periods[0].growth(), formerGrowth = view.periods[1].growth();
-        constexpr double clearly = 10;                   // percentage points
-        const bool isClearlyFaster = growth >= formerGrowth + clearly;
-        const bool isClearlySlower = growth <= formerGrowth - clearly;
-        offerThesis ("about_faster", growth >= 5 && formerGrowth > 0 && isClearlyFaster);
-        offerThesis ("about_slower", growth >= 3 && isClearlySlower);
-        offerThesis ("about_recovers", growth >= 3 && formerGrowth <= -1);
-        offerThesis ("about_turnsDown", growth <= -3 && formerGrowth >= 1);
-        offerRuns();
-        if (! view.isYear())
-            compareQuarters();
-        offerThesis ("about_apart", (has ("up") && ! has ("incomeUp")) || (has ("down") && ! has ("incomeDown")));
-        offerThesis ("about_even", std::abs (growth) < 3);
-        const bool growsSinceJanuary = view.isWithinYear() && view.yearToDate.growth() >= 5;
-        offerThesis ("about_latestFaster", growsSinceJanuary && isClearlyFaster);
-        offerThesis ("about_latestSlower", growsSinceJanuary && growth >= 3 && isClearlySlower);
-        offerThesis ("about_margins", (has ("up") && has ("marginUp")) || (has ("down") && has ("marginDown")));
-        offerThesis ("about_plain", possibleTheses.empty());
-    }
-
-    // Tells for how many quarters or years in a row the profit has risen or fallen. A long run is worth a headline.
-    void offerRuns()
-    {
-        const auto countInARow = [&] (auto test) { return std::ranges::find_if_not (view.periods, test, &Period::growth) - view.periods.begin(); };
-        const auto rises = countInARow ([] (double growth) { return growth > 0; });
-        const auto falls = countInARow ([] (double growth) { return growth < 0; });
-        const auto longest = std::max (rises, falls);
-        tell ("run", std::to_string (longest) + (view.isYear() ? "年" : "个季度"));
-        if (longest == std::ssize (view.periods))        // it may have begun earlier: nobody knows how long it is
-            return;
-        const int longRise = view.isYear() ? 3 : 5, longFall = view.isYear() ? 2 : 3;
-        const double latestGrowth = view.periods[0].growth();
-        offerThesis ("about_rises", latestGrowth >= 3 && rises >= longRise);
-        offerThesis ("about_falls", latestGrowth <= -3 && falls >= longFall);
-    }
-
-    // Tells whether the latest quarter is the best or the worst of three years, and whether the last four went up and down.
-    void compareQuarters()
-    {
-        const std::span quarters (view.periods);         // newest first
-        const auto& now = quarters[0];
-        const auto earlier = quarters.subspan (1);
-        const auto least = [] (auto periods) { return std::ranges::min (periods, {}, &Period::profit).profit; };
-        const auto most = [] (auto periods) { return std::ranges::max (periods, {}, &Period::profit).profit; };
-
-        // Some trades earn most in the same quarter of every year. Where it was the best of its year a year ago, too, a record says little.
-        const double profitYearAgo = now.profitBefore;
-        const auto yearUntilThen = quarters.subspan (4, 4);
-        const bool wasBestYearAgo = profitYearAgo >= most (yearUntilThen), wasWorstYearAgo = profitYearAgo <= least (yearUntilThen);
-        offerThesis ("about_highest", now.growth() >= 3 && now.profit > most (earlier) && ! wasBestYearAgo);
-        offerThesis ("about_lowest", now.growth() <= -3 && now.profit < least (earlier) && ! wasWorstYearAgo);
-
-        const auto lastFour = quarters.first (4);
-        if (std::ranges::any_of (lastFour, &Period::changedSign))
-            return;
-        const double worst = std::ranges::min (lastFour, {}, &Period::growth).growth();
-        const double best = std::ranges::max (lastFour, {}, &Period::growth).growth();
-        facts.mark ("unsteady", worst < 0 && best > 0 && best - worst >= 30);
-        tell ("worstGrowth", percentOf (worst));
-        tell ("bestGrowth", percentOf (best));
-    }
-
-    // Tells how much of the income is left after the cost of the goods, and whether it is this that has changed the profit.
-    void tellGrossMargin()
-    {
-        const auto& figures = exchange.figures();
-        const double grossMargin = figures.financial (article.code, article.time)->grossMargin;
-        const double marginYearAgo = figures.ofQuarter (article.code, view.latest().year - 1, view.latest().quarter)->grossMargin;
-        tell ("grossMargin", percentText (grossMargin));
-        tell ("formerGrossMargin", percentText (marginYearAgo));
-        tell ("shortGross", shortPercent (grossMargin));
-        facts.mark ("grossUp", grossMargin >= marginYearAgo + 0.3);
-        facts.mark ("grossDown", grossMargin <= marginYearAgo - 0.3);
-
-        // Where neither the gross margin nor the sales have changed much, the texts say that other expenses made the profit or the loss.
-        const auto& year = view.yearToDate;
-        const double moveOfNetMargin = std::abs (year.margin() - year.marginBefore());
-        const bool isGrossMarginSteady = std::abs (grossMargin - marginYearAgo) < std::min (2.0, moveOfNetMargin / 3);
-        const bool areSalesSteady = std::abs (year.incomeGrowth()) < 20;
-        facts.mark ("grossSteady", isGrossMarginSteady && areSalesSteady);
-    }
-
-    struct PeriodWords { Word income, incomeMove, result, move; };
-    // Tells income and profit of a period, and how they compare with the year before, which `yearBefore` names.
-    void tellPeriod (const PeriodWords& words, const Period& period, const std::string& yearBefore)
+    struct PeriodWords { Word income, incomeMove, result, profitMove; };
+    // What a research paper tells of one period: income and profit, and how they have changed since the year before.
+    void tellPeriod (const PeriodWords& words, const Period& period, const std::string& nameOfYearBefore)
     {
         tell (words.income, moneyText (period.income));
         tell (words.incomeMove, growthText (period.incomeGrowth()));
         tell (words.result, resultText (period.profit));
-        tell (words.move, profitMove (period, yearBefore));
+        tell (words.profitMove, profitMove (period, nameOfYearBefore));
     }
 
-    // Tells that a company earns money after a year of losses, or the other way round. The sums of both years say more than their difference.
+    // What a research paper tells of several periods: income and profit of each, and how they have changed since the year before.
+    void tellPeriods()
+    {
+        const auto yearBefore = facts.textOf ("yearBefore"), yearBeforeWholeYear = std::to_string (view.wholeYearNumber - 1) + "年";
+        tellPeriod ({ "income", "incomeMove", "result", "profitMove" }, view.periods[0], yearBefore);
+        tellPeriod ({ "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove" }, view.yearToDate, yearBefore);
+        tellPeriod ({ "yearIncome", "yearIncomeMove", "yearResult", "yearMove" }, view.wholeYear, yearBeforeWholeYear);
+        tellPeriod ({ "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove" }, view.quarter, "上年同期");
+        tell ("wholeYear", std::to_string (view.wholeYearNumber) + "年");
+        tell ("profit", moneyText (view.periods[0].profit));
+        tell ("soFarProfit", moneyText (view.yearToDate.profit));
+    }
+
+    // What a research paper tells of the company's results. After a turn from losses to profits, or back, it speaks of the whole year so far.
+    void tellResults()
+    {
+        const auto& latestPeriod = view.periods[0];
+        facts.mark ("loses", ! view.isProfitable());
+        facts.mark ("turned", latestPeriod.changedSign());
+        facts.mark ("profitsAndLosses", view.mixesProfitAndLoss());
+        const double incomeGrowth = has ("turned") ? view.yearToDate.incomeGrowth() : latestPeriod.incomeGrowth();
+        facts.mark ("incomeUp", incomeGrowth >= noticeablePercent);
+        facts.mark ("incomeDown", incomeGrowth <= -noticeablePercent);
+        if (has ("turned"))
+            return tellTurn();
+
+        tell ("incomePercent", shortPercent (incomeGrowth));
+        tell ("profitPercent", shortPercent (latestPeriod.growth()));
+        tell ("soFarPercent", shortPercent (view.yearToDate.growth()));
+        if (has ("loses"))
+            tellLosses();
+        else
+            tellProfit();
+    }
+
+    // What a research paper tells of a profit that follows a profit: how it has grown, and why.
+    void tellProfit()
+    {
+        const auto& latestPeriod = view.periods[0];
+        const auto& periodBefore = view.periods[1];
+        const auto comparedWith = view.isYear() ? std::to_string (view.latest().year - 2) + "年" : "上年同期";
+        const auto resultBefore = periodBefore.changedSign() ? resultText (periodBefore.profit) + "，" : "";
+        tell ("moveBefore", resultBefore + profitMove (periodBefore, comparedWith));
+
+        const double growth = latestPeriod.growth();
+        facts.mark ("profitUp", growth >= noticeablePercent);
+        facts.mark ("profitDown", growth <= -noticeablePercent);
+        facts.mark ("growsLittle", growth < 10);
+        facts.mark ("beatsIncome", growth >= latestPeriod.incomeGrowth() + noticeablePercent);
+        facts.mark ("lagsIncome", growth <= latestPeriod.incomeGrowth() - noticeablePercent);
+        facts.mark ("weakLastQuarter", view.isYear() && view.quarter.growth() <= view.yearToDate.growth() - 10);
+        if (! has ("finance"))                           // banks and the like have no costs of goods
+        {
+            tellMargin();
+            tellGrossMargin();
+        }
+        offerTopicsOfProfit();
+    }
+
+    // What a research paper tells of the net margin: how much of the income is left as profit, and whether that has changed since the year before.
+    void tellMargin()
+    {
+        const auto& latestPeriod = view.periods[0];
+        const double margin = latestPeriod.margin(), marginBefore = latestPeriod.marginBefore();
+        tell ("margin", percentText (margin));
+        tell ("marginBefore", percentText (marginBefore));
+        tell ("shortMargin", fixedText (margin, 1) + "%");
+        facts.mark ("marginUp", margin >= 1.03 * marginBefore);
+        facts.mark ("marginDown", margin <= 0.97 * marginBefore);
+    }
+
+    // What a research paper tells of the gross margin, which is the part of the income that is left after the cost of the goods.
+    void tellGrossMargin()
+    {
+        const auto& figures = exchange.figures();
+        const double margin = figures.financial (article.code, article.time)->grossMargin;
+        const double marginBefore = figures.ofQuarter (article.code, view.latest().year - 1, view.latest().quarter)->grossMargin;
+        tell ("grossMargin", percentText (margin));
+        tell ("grossMarginBefore", percentText (marginBefore));
+        tell ("shortGrossMargin", shortPercent (margin));
+        facts.mark ("grossMarginUp", margin >= marginBefore + 0.3);
+        facts.mark ("grossMarginDown", margin <= marginBefore - 0.3);
+
+        // If neither the gross margin nor the income explains how the profit has changed, the reason lies in other expenses.
+        const auto& year = view.yearToDate;
+        const double change = std::abs (margin - marginBefore);
+        const double changeOfNetMargin = std::abs (year.margin() - year.marginBefore());
+        const bool isGrossMarginSteady = change < 2 && change < changeOfNetMargin / 3;
+        const bool isIncomeSteady = std::abs (year.incomeGrowth()) < 20;
+        facts.mark ("otherExpenses", isGrossMarginSteady && isIncomeSteady);
+    }
+
+    // Offers what a research paper can be about if a profit follows a profit: for instance, that it grows faster than before, or than the income.
+    void offerTopicsOfProfit()
+    {
+        const bool isUp = has ("profitUp"), isDown = has ("profitDown");
+        const double growth = view.periods[0].growth(), growthBefore = view.periods[1].growth();
+        const bool isFaster = growth >= growthBefore + 10;
+        const bool isSlower = growth <= growthBefore - 10;
+        offerTopic ("about_fasterGrowth", growth >= 5 && growthBefore > 0 && isFaster);
+        offerTopic ("about_slowerGrowth", isUp && isSlower);
+        offerTopic ("about_recovery", isUp && growthBefore <= -1);
+        offerTopic ("about_newFall", isDown && growthBefore >= 1);
+        offerLongRuns();
+        if (! view.isYear())
+        {
+            offerRecords();
+            tellRangeOfGrowth();
+        }
+        const bool isUpWithoutIncome = isUp && ! has ("incomeUp");
+        const bool isDownWithoutIncome = isDown && ! has ("incomeDown");
+        offerTopic ("about_profitAlone", isUpWithoutIncome || isDownWithoutIncome);
+        offerTopic ("about_steadyProfit", ! isUp && ! isDown);
+
+        const bool hasGrownSinceJanuary = view.isWithinYear() && view.yearToDate.growth() >= 5;
+        offerTopic ("about_fasterQuarter", hasGrownSinceJanuary && isFaster);
+        offerTopic ("about_slowerQuarter", hasGrownSinceJanuary && isUp && isSlower);
+        offerTopic ("about_margin", (isUp && has ("marginUp")) || (isDown && has ("marginDown")));
+        offerTopic ("about_profit", possibleTopics.empty());
+    }
+
+    // Finds for how many quarters or years in a row the profit has grown or fallen. If that is long, a research paper can be about it.
+    void offerLongRuns()
+    {
+        const auto countInARow = [&] (auto isSo) { return std::ranges::find_if_not (view.periods, isSo, &Period::growth) - view.periods.begin(); };
+        const auto rises = countInARow ([] (double growth) { return growth > 0; });
+        const auto falls = countInARow ([] (double growth) { return growth < 0; });
+        const auto longest = std::max (rises, falls);
+        tell ("inARow", std::to_string (longest) + (view.isYear() ? "年" : "个季度"));
+        const bool isBeginningKnown = longest < std::ssize (view.periods);
+        if (! isBeginningKnown)
+            return;
+        const int longRise = view.isYear() ? 3 : 5, longFall = view.isYear() ? 2 : 3;
+        offerTopic ("about_longRise", has ("profitUp") && rises >= longRise);
+        offerTopic ("about_longFall", has ("profitDown") && falls >= longFall);
+    }
+
+    // If the latest quarter was the best or the worst of three years, a research paper can be about it. But many companies always earn most, or
+    // least, in the same quarter: so the quarter of a year ago must not have been the best or the worst of its year.
+    void offerRecords()
+    {
+        const std::span quarters (view.periods);         // newest first
+        const auto highest = [] (auto someQuarters) { return std::ranges::max (someQuarters, {}, &Period::profit).profit; };
+        const auto lowest = [] (auto someQuarters) { return std::ranges::min (someQuarters, {}, &Period::profit).profit; };
+        const double profit = quarters[0].profit, profitYearAgo = quarters[0].profitBefore;
+        const auto earlierQuarters = quarters.subspan (1);
+        const auto yearUpToYearAgo = quarters.subspan (4, 4);
+        const bool wasHighestYearAgo = profitYearAgo >= highest (yearUpToYearAgo);
+        const bool wasLowestYearAgo = profitYearAgo <= lowest (yearUpToYearAgo);
+        offerTopic ("about_highestProfit", has ("profitUp") && profit > highest (earlierQuarters) && ! wasHighestYearAgo);
+        offerTopic ("about_lowestProfit", has ("profitDown") && profit < lowest (earlierQuarters) && ! wasLowestYearAgo);
+    }
+
+    // What a research paper tells of the last four quarters: how far their growth lay apart, and whether the profit went up and down.
+    void tellRangeOfGrowth()
+    {
+        const auto lastFour = std::span (view.periods).first (4);
+        if (std::ranges::any_of (lastFour, &Period::changedSign))        // there is no growth between a profit and a loss
+            return;
+        const double lowest = std::ranges::min (lastFour, {}, &Period::growth).growth();
+        const double highest = std::ranges::max (lastFour, {}, &Period::growth).growth();
+        facts.mark ("unsteadyProfit", lowest < 0 && highest > 0 && highest - lowest >= 30);
+        tell ("worstGrowth", percentOf (lowest));
+        tell ("bestGrowth", percentOf (highest));
+    }
+
+    // What a research paper tells of a company that earns money after a year of losses, or loses money after a year of profits.
     void tellTurn()
     {
-        const auto &now = view.periods[0], &year = view.yearToDate;
-        facts.mark ("turned");
-        facts.mark ("loses", ! view.isProfitable());
-        tell (view.isProfitable() ? Word ("move") : Word ("lossMove"), profitMove (now, facts.textOf ("yearAgo")));
-        tell ("sum", moneyText (now.profit));
-        tell ("soFarSum", moneyText (year.profit));
-        tell ("formerSum", moneyText (year.profitBefore));
+        const auto& year = view.yearToDate;
+        tell ("soFarProfitBefore", moneyText (year.profitBefore));
         tell ("margin", percentOf (year.margin()));
-        tell ("formerMargin", percentOf (year.marginBefore()));
+        tell ("marginBefore", percentOf (year.marginBefore()));
         tellGrossMargin();
 
-        const auto isLikeNow = [&] (const Period& period) { return (period.profit > 0) == view.isProfitable(); };
-        const auto periodsInARow = std::ranges::find_if_not (view.periods, isLikeNow) - view.periods.begin();
-        tell ("run", std::to_string (periodsInARow) + "个季度");
-        possibleTheses = { "about_turned" };
-        offerThesis ("about_again", ! view.isYear() && periodsInARow > 1);
+        const auto isSinceTurn = [&] (const Period& period) { return (period.profit > 0) == view.isProfitable(); };
+        const auto periodsSinceTurn = std::ranges::find_if_not (view.periods, isSinceTurn) - view.periods.begin();
+        tell ("inARow", std::to_string (periodsSinceTurn) + "个季度");
+        offerTopic ("about_turn");
+        offerTopic ("about_quartersSinceTurn", ! view.isYear() && periodsSinceTurn > 1);
     }
 
-    // Tells of a loss after a loss: whether it has grown, and what it means beside what the company owns.
+    // What a research paper tells of a loss that follows a loss: whether it has grown, and how much of its equity the company lost.
     void tellLosses()
     {
-        const auto& now = view.periods[0];
-        const double additionalLoss = now.profitBefore - now.profit;
-        const std::string thanYearAgo = view.isYear() ? "比上年" : "比上年同期";
-        facts.mark ("loses");
-        facts.mark ("losesMore", additionalLoss > 0);
-        facts.mark ("moreSoFar", view.yearToDate.growth() < 0);
-        tell ("percent", shortPercent (now.growth()));
-        tell ("lossMove", thanYearAgo + (additionalLoss > 0 ? "多亏" : "少亏") + moneyText (additionalLoss));
-        tell ("lossPart", shortPercent (100 * view.latest().profitOfFourQuarters / view.latest().equity));
-        tell ("yearLoss", moneyText (view.latest().profitOfFourQuarters));
-        tell ("soFarLoss", moneyText (view.yearToDate.profit));
-        possibleTheses = { "about_loss", "about_equity" };
-        offerThesis ("about_lossSoFar", view.isWithinYear() && std::abs (view.yearToDate.growth()) >= 1);
+        const auto& latestPeriod = view.periods[0];
+        const auto& report = view.latest();
+        const double change = latestPeriod.profit - latestPeriod.profitBefore;
+        const bool losesMore = change < 0;
+        facts.mark ("losesMore", losesMore);
+        facts.mark ("losesMoreSoFar", view.yearToDate.growth() < 0);
+        tell ("profitMove", "比" + facts.textOf ("yearBefore") + (losesMore ? "多亏" : "少亏") + moneyText (change));
+        tell ("lossOfFourQuarters", moneyText (report.profitOfFourQuarters));
+        tell ("lossOfEquity", shortPercent (100 * report.profitOfFourQuarters / report.equity));
+        offerTopic ("about_loss");
+        offerTopic ("about_lossOfEquity");
+        offerTopic ("about_lossSoFar", view.isWithinYear() && std::abs (view.yearToDate.growth()) >= 1);
     }
 
-    // Compares the company's growth with that of others in its industry.
+    // What a research paper tells of the industry's other companies: how many of them earn money, and how much faster or slower this company grows.
     void tellPeers()
     {
         const auto peers = view.peers();
-        constexpr size_t fewestPeers = 5;
-        if (peers.compared < fewestPeers)
+        if (peers.compared < 5)                          // their median would say little
             return;
-        tell ("peers", std::to_string (peers.compared));
+        tell ("comparedPeers", std::to_string (peers.compared));
         tell ("earningPeers", std::to_string (peers.earning));
-        tell ("published", std::to_string (peers.published));
-        if (! view.isProfitable() || has ("turned"))     // there is no growth to compare
+        tell ("publishedPeers", std::to_string (peers.published));
+        if (has ("loses") || has ("turned"))             // there is no growth to compare
             return;
 
-        const double lead = view.periods[0].growth() - peers.growth;
+        const double lead = view.periods[0].growth() - peers.growth;     // percentage points
+        tell ("lead", fixedText (std::abs (lead), 1));
         tell ("peersMove", growthText (peers.growth));
-        tell ("peersPercent", peers.growth > 0 ? shortPercent (peers.growth) : "");
-        tell ("ahead", fixedText (std::abs (lead), 1));
-        facts.mark ("ahead", lead >= 5);
-        facts.mark ("behind", lead <= -5);
+        if (peers.growth > 0)
+            tell ("peersPercent", shortPercent (peers.growth));
+        facts.mark ("aheadOfPeers", lead >= 5);
+        facts.mark ("behindPeers", lead <= -5);
         facts.mark ("peersFall", peers.growth < 0);
-        offerThesis ("about_peers", std::abs (lead) >= 15 && (has ("up") || has ("down")));
+        offerTopic ("about_peers", std::abs (lead) >= 15 && (has ("profitUp") || has ("profitDown")));
     }
 
-    // Tells what the share costs beside its company's earnings, compared with other shares and with its own past.
+    // What a research paper tells of the share's price, and of the profit and the dividend that buyers can expect for it.
+    void tellProspects()
+    {
+        tellPrice();
+        tellForecast();
+        tellDividend();
+    }
+
+    // What a research paper tells of the share's price: how it has moved, and how it compares with what the company earns or owns.
     void tellPrice()
     {
         const auto& valuation = view.valuation();
         if (valuation.day == 0)                          // the share had no price yet
             return;
-        tell ("lastDate", dayText (valuation.day));
-        tell ("pb", valuation.pb > 0 ? fixedText (valuation.pb, 2) : "");
-        const auto tradingDayBefore = midnightOf (tradingDayNumber (beijingMidnight (article.time) - 1));
-        facts.mark ("suspended", valuation.day != tradingDayBefore);
-        if (background.formerPaperDay != 0)
-            tellMoveSinceLastPaper();
+        const auto lastTradingDay = midnightOf (tradingDayNumber (beijingMidnight (article.time) - 1));
+        facts.mark ("suspended", valuation.day != lastTradingDay);
+        tell ("priceDate", dayText (valuation.day));
+        if (valuation.pb > 0)
+            tell ("pb", fixedText (valuation.pb, 2));
         if (view.medianPe() > 0)
             tell ("medianPe", fixedText (view.medianPe(), 2));
+        if (background.formerPaperDay != 0)
+            tellMoveSinceLastPaper();
 
-        // Without steady earnings, the price is compared with what the company owns.
-        if (view.mixesProfitAndLoss())
-            return offerThesis ("about_book", possibleTheses.empty());
-        if (valuation.pe <= 0)
-            return offerThesis ("about_book", true);
+        if (view.mixesProfitAndLoss())                   // beside such a sum of profits and losses, the price says little
+            offerTopic ("about_bookValue", possibleTopics.empty());
+        else if (valuation.pe <= 0)
+            offerTopic ("about_bookValue");
+        else
+            tellPriceToEarnings();
+    }
 
-        tell ("pe", fixedText (valuation.pe, 2));
-        tell ("shortPe", fixedText (valuation.pe, 0));
+    // What a research paper tells of the ratio of price to earnings, compared with other shares and with its own past.
+    void tellPriceToEarnings()
+    {
+        const double pe = view.valuation().pe;
+        tell ("pe", fixedText (pe, 2));
+        tell ("shortPe", fixedText (pe, 0));
         if (view.hasGap())
             comparePeWithIndustry();
         comparePeWithPast();
-        offerThesis ("about_like", possibleTheses.empty());
+        offerTopic ("about_usualPe", possibleTopics.empty());
     }
 
-    // Tells how far the share has risen or fallen since the last paper on the company.
+    // What a research paper tells of how far the share has risen or fallen since the last paper on the company.
     void tellMoveSinceLastPaper()
     {
-        constexpr double worthNaming = 12;               // percent
         const double change = exchange.figures().change (article.code, background.formerPaperDay, article.time);
-        tell ("formerDate", dayText (background.formerPaperDay));
-        tell ("since", shortPercent (change));
-        tell ("sinceMove", moveText (change));
-        tell ("span", spanText (article.time - background.formerPaperDay));
-        facts.mark ("sinceUp", change >= worthNaming);
-        offerThesis ("about_sinceUp", change >= worthNaming);
-        offerThesis ("about_sinceDown", change <= -worthNaming);
+        tell ("lastPaperDate", dayText (background.formerPaperDay));
+        tell ("timeSinceLastPaper", spanText (article.time - background.formerPaperDay));
+        tell ("pricePercent", shortPercent (change));
+        tell ("priceMove", moveText (change));
+        facts.mark ("priceUp", change >= 12);
+        offerTopic ("about_priceRise", change >= 12);
+        offerTopic ("about_priceFall", change <= -12);
     }
 
-    // Tells by how many percent the share's ratio of price to earnings lies above or below the median of its industry.
+    // Finds by how many percent the share's ratio of price to earnings lies above or below the median of its industry.
     void comparePeWithIndustry()
     {
-        const double gap = view.gap();
-        tell ("gap", shortPercent (gap));
-        tell ("exactGap", percentText (gap));
-        facts.mark ("cheap", gap <= -10);
-        facts.mark ("dear", gap >= 10);
-        facts.mark ("below", gap <= -3);
-        facts.mark ("above", gap >= 3);
-        offerThesis ("about_cheaper", gap <= -10);
-        offerThesis ("about_dearer", gap >= 10 && gap < 100);
-        offerThesis ("about_farDearer", gap >= 100);
+        const double percentDearer = view.gap();
+        tell ("peGap", shortPercent (percentDearer));
+        tell ("exactPeGap", percentText (percentDearer));
+        facts.mark ("cheaper", percentDearer <= -noticeablePercent);
+        facts.mark ("dearer", percentDearer >= noticeablePercent);
+        facts.mark ("muchCheaper", percentDearer <= -10);
+        facts.mark ("muchDearer", percentDearer >= 10);
+        offerTopic ("about_cheaper", percentDearer <= -10);
+        offerTopic ("about_dearer", percentDearer >= 10 && percentDearer < 100);
+        offerTopic ("about_twiceAsDear", percentDearer >= 100);
     }
 
-    // Tells on how many days of the last year the share was cheaper beside its earnings than now.
+    // Finds on how many days of the last year the share's ratio of price to earnings was lower than now.
     void comparePeWithPast()
     {
-        const auto past = exchange.figures().priceEarnings (article.code, tradingDaysOfYear, article.time);
-        if (past.size() != tradingDaysOfYear)            // the share is new
+        const auto ratios = exchange.figures().priceEarnings (article.code, tradingDaysOfYear, article.time);
+        if (ratios.size() != tradingDaysOfYear)          // the share was listed within this year
             return;
-        const double now = past.back().value;
-        const double lowest = std::ranges::min (past, {}, &DayFigure::value).value;
-        const double highest = std::ranges::max (past, {}, &DayFigure::value).value;
+        const double ratioNow = ratios.back().value;
+        const double lowest = std::ranges::min (ratios, {}, &DayFigure::value).value;
+        const double highest = std::ranges::max (ratios, {}, &DayFigure::value).value;
         if (lowest <= 0)                                 // the company lost money within this year
             return;
-        const auto cheaperDays = std::ranges::count_if (past, [now] (const DayFigure& each) { return each.value < now; });
-        tell ("lower", std::to_string (cheaperDays));
-        tell ("ratioDays", std::to_string (tradingDaysOfYear));
-        facts.mark ("lowest", now <= lowest);
-        facts.mark ("highest", now >= highest);
-        offerThesis ("about_low", cheaperDays <= tradingDaysOfYear / 10);
-        offerThesis ("about_high", cheaperDays >= tradingDaysOfYear * 9 / 10);
+        const auto lowerDays = std::ranges::count_if (ratios, [=] (const DayFigure& each) { return each.value < ratioNow; });
+        tell ("lowerDays", std::to_string (lowerDays));
+        tell ("comparedDays", std::to_string (tradingDaysOfYear));
+        facts.mark ("lowestPe", ratioNow <= lowest);
+        facts.mark ("highestPe", ratioNow >= highest);
+        offerTopic ("about_lowPe", lowerDays <= tradingDaysOfYear / 10);
+        offerTopic ("about_highPe", lowerDays >= tradingDaysOfYear * 9 / 10);
     }
 
-    // Tells what analysts expect the company to earn in the first year without a report, and what that means for its price and its next reports.
-    void tellExpected()
+    // What a research paper tells of the profit that analysts expect for the first year without a report.
+    void tellForecast()
     {
         if (! view.expected)
             return;
-        const auto& [year, profit, formerForecast, profitBefore] = *view.expected;
-        const double growth = view.expected->growth();
-        facts.mark ("expected");
-        facts.mark ("grows", growth >= 3);
-        facts.mark ("shrinks", growth <= -3);
-        facts.mark ("turns", view.expected->changesSign());
-        tell ("expectedYear", std::to_string (year) + "年");
-        tell ("expectedProfit", moneyText (profit));
-        tell ("expectedResult", resultText (profit));
-        if (view.expected->changesSign())
-            tell ("expectedMove", std::to_string (year - 1) + "年为" + resultText (profitBefore));
+        const auto& forecast = *view.expected;
+        const double growth = forecast.growth();
+        facts.mark ("hasForecast");
+        facts.mark ("forecastUp", growth >= noticeablePercent);
+        facts.mark ("forecastDown", growth <= -noticeablePercent);
+        facts.mark ("forecastTurns", forecast.changesSign());
+        tell ("expectedYear", std::to_string (forecast.year) + "年");
+        tell ("expectedProfit", moneyText (forecast.profit));
+        tell ("expectedResult", resultText (forecast.profit));
+        if (forecast.changesSign())
+            tell ("expectedMove", std::to_string (forecast.year - 1) + "年为" + resultText (forecast.profitOfYearBefore));
         else
         {
             tell ("expectedMove", growthText (growth));
             tell ("expectedPercent", shortPercent (growth));
         }
-        comparePriceWithExpected();
-        possibleTheses.push_back ("about_outlook");
-        if (formerForecast > 0)
+        comparePriceWithForecast();
+        offerTopic ("about_forecast");
+        if (forecast.formerForecast > 0)
             tellRevision();
-        tellProgress();
+        if (! view.isYear())
+            tellProgress();
     }
 
-    // Tells what the company costs beside the profit that analysts expect, and whether its growth is worth that price.
-    void comparePriceWithExpected()
+    // Compares what the company costs with the profit that analysts expect. A high ratio needs a profit that grows fast.
+    void comparePriceWithForecast()
     {
         const double companyValue = view.valuation().value, profit = view.expected->profit, growth = view.expected->growth();
         if (companyValue <= 0 || profit <= 0)
@@ -506,211 +562,186 @@ private:
         const double ratio = companyValue / profit;
         tell ("expectedPe", fixedText (ratio, 2));
         tell ("shortExpectedPe", fixedText (ratio, 0));
-        facts.mark ("stretched", ratio >= 25 && growth < ratio / 3);
-        facts.mark ("covered", ratio >= 12 && growth >= ratio);
+        facts.mark ("growsTooSlowly", ratio >= 25 && growth < ratio / 3);
+        facts.mark ("growsFastEnough", ratio >= 12 && growth >= ratio);
     }
 
-    // Tells how far analysts have changed the profit that they expect.
+    // What a research paper tells of how far analysts have changed the profit that they expect.
     void tellRevision()
     {
-        const double revision = 100 * (view.expected->profit / view.expected->formerForecast - 1);
-        tell ("formerExpected", moneyText (view.expected->formerForecast));
+        const auto& forecast = *view.expected;
+        const double revision = 100 * (forecast.profit / forecast.formerForecast - 1);
+        tell ("expectedBefore", moneyText (forecast.formerForecast));
         tell ("revision", fixedText (std::abs (revision), 1) + "%");
-        facts.mark ("raised", revision >= 2);
-        facts.mark ("lowered", revision <= -2);
-        offerThesis ("about_revised", std::abs (revision) >= 2);
+        facts.mark ("forecastRaised", revision >= 2);
+        facts.mark ("forecastLowered", revision <= -2);
+        offerTopic ("about_newForecast", std::abs (revision) >= 2);
     }
 
-    // Tells how much of the profit that is expected of this year has been earned, and what the rest of the year has to bring.
+    // What a research paper tells of this year's expected profit: how much has been earned by now, and how much the rest of the year has to bring.
     void tellProgress()
     {
         const auto& report = view.latest();
-        const double expected = view.expected->profit, earnedLastYear = view.expected->profitOfYearBefore;
-        const bool isYearRunning = report.year == view.expected->year && report.quarter < 4;
-        if (! isYearRunning)
-            return;
-        tell ("progress", shortPercent (100 * report.profitYearToDate / expected));
-        const double rest = expected - report.profitYearToDate;
-        const double restOfLastYear = earnedLastYear - report.profitYearToDateBefore;
-        if (rest <= 0 || restOfLastYear <= 0)
+        const auto& forecast = *view.expected;
+        tell ("earnedPart", shortPercent (100 * report.profitYearToDate / forecast.profit));
+        const double rest = forecast.profit - report.profitYearToDate;
+        const double restYearBefore = forecast.profitOfYearBefore - report.profitYearToDateBefore;
+        if (rest <= 0 || restYearBefore <= 0)
             return;
 
-        const double neededGrowth = 100 * (rest / restOfLastYear - 1);
-        constexpr const char* restsOfYear[] { "后三季度", "下半年", "四季度" };   // after the first, second and third quarter
-        tell ("formerProgress", shortPercent (100 * report.profitYearToDateBefore / earnedLastYear));
-        tell ("rest", restsOfYear[report.quarter - 1]);
+        constexpr const char* namesOfRest[] { "后三季度", "下半年", "四季度" };   // after the first, second and third quarter
+        const double neededGrowth = 100 * (rest / restYearBefore - 1);
+        tell ("earnedPartBefore", shortPercent (100 * report.profitYearToDateBefore / forecast.profitOfYearBefore));
+        tell ("rest", namesOfRest[report.quarter - 1]);
         tell ("restProfit", moneyText (rest));
         tell ("restMove", growthText (neededGrowth));
         tell ("restPercent", shortPercent (neededGrowth));
-        facts.mark ("same", std::abs (neededGrowth) < 3);
-        facts.mark ("easy", neededGrowth <= 0);
-        facts.mark ("hard", neededGrowth >= 15);
-        offerThesis ("about_progress", report.quarter > 1);
+        facts.mark ("restSteady", std::abs (neededGrowth) < noticeablePercent);
+        facts.mark ("restMayFall", neededGrowth <= 0);
+        facts.mark ("restMustRise", neededGrowth >= 15);
+        offerTopic ("about_progress", report.quarter > 1);
     }
 
-    // Tells what the last year's dividend is beside the price of the share, and beside the profit.
+    // What a research paper tells of the dividends of a year: how much they are beside the price of the share, and beside the profit.
     void tellDividend()
     {
-        const double paid = exchange.yearlyDividend (article.code, article.time);
+        const double dividend = exchange.yearlyDividend (article.code, article.time);
         const auto& valuation = view.valuation();
-        if (paid <= 0 || valuation.price <= 0)
+        if (dividend <= 0 || valuation.price <= 0)
             return;
-        const double yield = 100 * paid / valuation.price;
-        const bool paysMuch = yield >= 2.5;
+        const double yield = 100 * dividend / valuation.price;
         tell ("yield", percentText (yield));
         tell ("shortYield", fixedText (yield, 1) + "%");
-        tell ("cash", fixedText (paid, 2));
-        facts.mark ("pays", paysMuch);
+        tell ("dividend", fixedText (dividend, 2));
+        facts.mark ("paysMuch", yield >= 2.5);
         const bool hasSteadyProfit = view.isProfitable() && ! view.mixesProfitAndLoss();
-        if (! paysMuch || ! hasSteadyProfit)
-            return;
-        const double percentOfProfit = yield * valuation.pe;
-        tell ("payout", shortPercent (percentOfProfit));
-        possibleTheses.push_back ("about_pays");
+        if (has ("paysMuch") && hasSteadyProfit)
+        {
+            const double percentOfProfit = yield * valuation.pe;         // pe is the price as a multiple of the profit
+            tell ("payout", shortPercent (percentOfProfit));
+            offerTopic ("about_dividend");
+        }
     }
 
-    // Tells what the company has announced lately, such as an order. It may be what the paper is about.
+    // What a research paper tells of the latest news on what the company does, such as an order. There are sentences on some subjects only.
     void tellNews()
     {
         if (background.newsDay == 0)
             return;
-        struct Deed { Mark inNews, here; };              // the same mark has another name in research papers
-        constexpr Deed deeds[] {
-            { "order", "news_order" }, { "abroad", "news_abroad" }, { "supply", "news_supply" }, { "lostOrder", "news_lostOrder" },
-            { "purchase", "news_purchase" }, { "placement", "news_placement" }, { "plant", "news_plant" }, { "price", "news_price" },
-            { "halt", "news_halt" }, { "lawsuit", "news_lawsuit" }, { "drug", "news_drug" }
-        };
+        constexpr Mark subjects[] { "order", "abroad", "supply", "lostOrder", "purchase", "placement", "plant", "price", "halt", "lawsuit", "drug" };
         const auto news = background.findNews();
-        const auto deed = std::ranges::find_if (deeds, [&] (const Deed& each) { return news.has (each.inNews); });
-        if (deed == std::end (deeds))
+        const auto* subject = std::ranges::find_if (subjects, [&] (Mark each) { return news.has (each); });
+        if (subject == std::end (subjects))
             return;
-        facts.mark (deed->here);
+        facts.mark (*subject);
         tell ("newsDate", dayText (background.newsDay));
-        tell ("newsDeal", news.textOf ("deal"));
-        tell ("newsPart", news.textOf ("dealPart"));
-        tell ("newsYear", news.textOf ("year"));
-        tell ("newsPercentage", news.textOf ("percentage"));
+        for (const Word word : { Word ("deal"), Word ("dealPart"), Word ("year"), Word ("percentage") })
+            tell (word, news.textOf (word));
         compareDealWithCompany();
 
-        // One of the possible theses is chosen at random. As the news stands there as often as all others together, half of the papers are about it.
-        const auto others = possibleTheses.size();
-        possibleTheses.insert (possibleTheses.end(), others, Mark ("about_news"));
+        // Half of the papers shall be about the news: so this topic is offered as often as all others together.
+        possibleTopics.resize (2 * possibleTopics.size(), "about_news");
     }
 
-    // Tells what the deal in the latest news means to the company. The news gives its sum of money as a percentage of a year's income.
+    // What a research paper tells of the deal in the latest news: how large it is for the company. The news gives it as a part of a year's income.
     void compareDealWithCompany()
     {
-        const auto percentOfIncome = facts.textOf ("newsPart");
-        const bool isIncomeKnown = facts.textOf ("newsYear") == std::to_string (view.wholeYearNumber);
+        const auto percentOfIncome = facts.textOf ("dealPart");          // "3.50%"
+        const bool isIncomeKnown = facts.textOf ("year") == std::to_string (view.wholeYearNumber);
         if (percentOfIncome.empty() || ! isIncomeKnown)
             return;
         const auto& year = view.wholeYear;
-        const double deal = year.income * std::stod (percentOfIncome) / 100, companyValue = view.valuation().value;
-        tell ("newsShortPart", shortPercent (std::stod (percentOfIncome)));
-        tell ("dilution", companyValue > 0 ? shortPercent (100 * deal / (companyValue + deal)) : "");    // if new shares are sold for it
+        const double deal = year.income * std::stod (percentOfIncome) / 100;
+        const double companyValue = view.valuation().value;
+        tell ("shortDealPart", shortPercent (std::stod (percentOfIncome)));
+        if (companyValue > 0)
+            tell ("dilution", shortPercent (100 * deal / (companyValue + deal)));        // if the company sells new shares
         if (year.profit > 0 && ! view.mixesProfitAndLoss())
         {
-            tell ("newsProfit", moneyText (deal * year.profit / year.income));
-            tell ("newsOfProfit", shortPercent (100 * deal / year.profit));
+            tell ("dealProfit", moneyText (deal * year.profit / year.income));
+            tell ("dealPartOfProfit", shortPercent (100 * deal / year.profit));
         }
     }
 
-    // Picks one of the possible theses at random and writes its headline, which has two halves, such as "市盈率18倍，与同业相当".
-    void sayThesis()
+    // Writes the headline about one of the possible topics, which is drawn at random. If a figure for a topic is missing, the next one is tried.
+    void writeHeadline()
     {
-        if (! view.hasReport())
-            return tell ("thesis", say (thesesOfResearch(), facts, bits, 0)[0]);
-        // These say enough in their first half, so that only a few second halves go with them. All others are "open" to any second half.
-        constexpr Mark saysEnough[] { "about_rises", "about_falls", "about_highest", "about_lowest", "about_apart",
-                                      "about_even", "about_latestFaster", "about_latestSlower", "about_margins", "about_peers" };
-        const auto first = randomBits (bits, 0x7e5);
-        for (size_t i = 0; i < possibleTheses.size(); ++i)
-        {
-            const auto thesis = possibleTheses[(first + i) % possibleTheses.size()];
-            const bool isOpen = std::ranges::count (saysEnough, thesis) == 0;
-            auto factsWithThesis = facts;
-            factsWithThesis.mark (thesis);
-            factsWithThesis.mark ("open", isOpen);
-            auto headline = say (thesesOfResearch(), factsWithThesis, bits, 0);
-            const bool hasFirstHalf = ! headline.empty() && ! headline[0].starts_with ("，");    // second halves begin with a comma
-            if (! hasFirstHalf)                          // a figure for it is missing: the next thesis is tried
-                continue;
-            facts = std::move (factsWithThesis);
-            return tell ("thesis", std::move (headline[0]));
-        }
+        const auto firstTopic = randomBits (seed, 0x7e5);
+        bool isWritten = false;
+        for (size_t i = 0; i < possibleTopics.size() && ! isWritten; ++i)
+            isWritten = writeHeadlineAbout (possibleTopics[(firstTopic + i) % possibleTopics.size()]);
     }
 
-    void tellProspects()
+    // Writes a headline such as "市盈率18倍，与同业相当". Its first half tells the topic, its second half something else. False: a figure is missing.
+    bool writeHeadlineAbout (Mark topic)
     {
-        tellPrice();
-        tellExpected();
-        tellDividend();
+        constexpr unsigned firstWording = 0;
+        auto factsWithTopic = facts;
+        factsWithTopic.mark (topic);
+        for (const auto& grouped : groupedTopics)
+            factsWithTopic.mark (grouped.group, grouped.topic == topic);
+        const auto headline = say (headlinesOfResearch(), factsWithTopic, seed, firstWording);
+        const bool hasFirstHalf = ! headline.empty() && ! headline[0].starts_with ("，");
+        if (! hasFirstHalf)
+            return false;
+        facts = std::move (factsWithTopic);
+        tell ("headline", headline[0]);
+        return true;
     }
 
-    // What decides about the company's industry, and a mark for the risks there.
-    void tellWhatToWatch()
+    // What a research paper tells of the company's debts, compared with those of its industry.
+    void tellDebts()
     {
-        if (view.industry == nullptr)
-            return;
-        for (const auto& trade : trades)
-            if (trade.hasIndustry (view.industry->name))
-            {
-                facts.mark (trade.mark);
-                tell ("watched", trade.watched);
-            }
-    }
-
-    // Compares the company's debts with those of its industry, and looks for unpaid bills and unsold goods that grow faster than its sales.
-    void tellBalance()
-    {
-        if (! view.hasReport() || view.industry == nullptr || has ("finance"))
-            return;
         const auto& figures = exchange.figures();
-        const auto own = figures.financial (article.code, article.time);
-        const auto yearAgo = figures.ofQuarter (article.code, view.latest().year - 1, view.latest().quarter);
-        std::vector<double> debts;
+        std::vector<double> debtsOfIndustry;
         for (const auto& member : view.industry->members)
-            if (const auto theirs = figures.financial (member, article.time))
-                debts.push_back (theirs->debtRatio);
-        if (own == nullptr || yearAgo == nullptr || debts.empty())
-            return;
-        const double median = medianOf (debts);
-        tell ("debt", percentText (own->debtRatio));
+            if (const auto report = figures.financial (member, article.time))
+                debtsOfIndustry.push_back (report->debtRatio);
+        const double debt = figures.financial (article.code, article.time)->debtRatio;   // percent of what the company owns
+        const double median = medianOf (std::move (debtsOfIndustry));
+        tell ("debt", percentText (debt));
         tell ("medianDebt", percentText (median));
-        facts.mark ("indebted", own->debtRatio >= 55 && own->debtRatio >= median + 5);
-        facts.mark ("solid", own->debtRatio <= 35 && own->debtRatio <= median - 5);
-
-        constexpr double much = 20;                      // percent
-        const double salesGrowth = view.yearToDate.incomeGrowth();
-        const double growthOfUnpaid = 100 * (own->receivables / yearAgo->receivables - 1);
-        const double growthOfUnsold = 100 * (own->inventories / yearAgo->inventories - 1);
-        tell ("owedMove", growthText (growthOfUnpaid));
-        tell ("storedMove", growthText (growthOfUnsold));
-        facts.mark ("owed", growthOfUnpaid >= much && growthOfUnpaid >= salesGrowth + much);
-        facts.mark ("stored", growthOfUnsold >= much && growthOfUnsold >= salesGrowth + much);
+        facts.mark ("indebted", debt >= 55 && debt >= median + 5);
+        facts.mark ("littleDebt", debt <= 35 && debt <= median - 5);
     }
 
-    // Tells how the research house rates the share, what that builds on, and how the rating has changed since its last paper.
+    // What a research paper tells of unpaid bills and unsold goods. They are a risk if they grow much faster than the income.
+    void tellUnpaidAndUnsold()
+    {
+        const auto& figures = exchange.figures();
+        const auto now = figures.financial (article.code, article.time);
+        const auto yearAgo = figures.ofQuarter (article.code, view.latest().year - 1, view.latest().quarter);
+        const double growthOfUnpaid = 100 * (now->receivables / yearAgo->receivables - 1);
+        const double growthOfUnsold = 100 * (now->inventories / yearAgo->inventories - 1);
+        const double riskyGrowth = 20 + std::max (0.0, view.yearToDate.incomeGrowth());
+        tell ("unpaidMove", growthText (growthOfUnpaid));
+        tell ("unsoldMove", growthText (growthOfUnsold));
+        facts.mark ("unpaidBillsGrow", growthOfUnpaid >= riskyGrowth);
+        facts.mark ("unsoldGoodsGrow", growthOfUnsold >= riskyGrowth);
+    }
+
+    // What a research paper tells of its rating: what it builds on, and how it has changed since the last paper on the company.
     void tellRating()
     {
         if (! view.hasReport())
             return tell ("rating", "--");
         const auto rating = view.rating();
         tell ("rating", nameOf (rating));
-        facts.mark ("liked", rating >= Rating::add);
+        facts.mark ("recommended", rating >= Rating::add);
         if (view.isProfitable())
             explainRating();
         if (background.formerPaperDay == 0)
-            return tell ("ratingText", std::string ("首次给予“") + nameOf (rating) + "”评级");
-        compareRating (rating);
+            tell ("ratingText", std::string ("首次给予“") + nameOf (rating) + "”评级");
+        else
+            compareRating (rating);
     }
 
-    // Tells what a rating builds on: the growth of the profit, and what the share costs beside others of its industry.
+    // Names the reasons for a rating: the growth of the profit, and what the share costs beside others of its industry.
     void explainRating()
     {
         const auto year = view.expected ? "市场预期" + std::to_string (view.expected->year) + "年" : facts.textOf ("soFar");
-        const bool earnsAgain = std::isnan (view.ratedGrowth());
-        tell ("basis", year + (earnsAgain ? "扭亏为盈" : "利润" + growthText (view.ratedGrowth())));
+        const bool isGrowthKnown = ! std::isnan (view.ratedGrowth());    // there is none after a loss
+        tell ("basis", year + (isGrowthKnown ? "利润" + growthText (view.ratedGrowth()) : "扭亏为盈"));
         if (! view.hasGap())
             tell ("priceText", "市盈率无可比较");
         else if (std::abs (view.gap()) < 10)
@@ -734,39 +765,41 @@ private:
             explainNewRating (formerView, isHigher);
     }
 
-    // Ratings add up points for growth, for the price and for the latest report. The reasons for a new one are those whose points moved the same way.
+    // Names the reasons for a higher or lower rating than in the last paper. A rating adds up points for growth, price and the latest report.
     void explainNewRating (const AnalystView& formerView, bool isHigher)
     {
+        const auto isReason = [=] (int points, int formerPoints) { return isHigher ? points > formerPoints : points < formerPoints; };
         facts.mark ("upgraded", isHigher);
         facts.mark ("downgraded", ! isHigher);
-        const auto movedAlike = [isHigher] (int points, int formerPoints) { return isHigher ? points > formerPoints : points < formerPoints; };
-        facts.mark ("byGrowth", movedAlike (view.growthPoints(), formerView.growthPoints()));
-        facts.mark ("byPrice", movedAlike (view.pricePoints(), formerView.pricePoints()));
-        facts.mark ("byLatest", movedAlike (view.latestPoints(), formerView.latestPoints()));
-        facts.mark ("ratedUp", view.ratedGrowth() > 0);
-        tell ("growthTurn", isHigher ? "升" : "降");
-        tell ("ratedPercent", shortPercent (view.ratedGrowth()));
+        facts.mark ("becauseOfGrowth", isReason (view.growthPoints(), formerView.growthPoints()));
+        facts.mark ("becauseOfPrice", isReason (view.pricePoints(), formerView.pricePoints()));
+        facts.mark ("becauseOfReport", isReason (view.latestPoints(), formerView.latestPoints()));
+
         const auto growth = percentOf (view.ratedGrowth()), formerGrowth = percentOf (formerView.ratedGrowth());
-        tell ("growthMove", growth == formerGrowth ? "仍为" + growth : "由" + formerGrowth + "变为" + growth);
-        tell ("formerPe", knownText (formerView.valuation().pe));
-        tell ("formerMedian", knownText (formerView.medianPe()));
+        facts.mark ("ratedProfitUp", view.ratedGrowth() > 0);
+        tell ("ratedTurn", isHigher ? "升" : "降");
+        tell ("ratedPercent", shortPercent (view.ratedGrowth()));
+        tell ("ratedMove", growth == formerGrowth ? "仍为" + growth : "由" + formerGrowth + "变为" + growth);
+        tell ("peBefore", knownText (formerView.valuation().pe));
+        tell ("medianPeBefore", knownText (formerView.medianPe()));
     }
 
     const Exchange& exchange;
     const Article& article;
     const Background& background;
-    const uint64_t bits;
+    const uint64_t seed;
     const AnalystView view;
-    std::vector<Mark> possibleTheses;                // marks that begin with "about_"
+    std::vector<Mark> possibleTopics;                    // marks that begin with "about_"
 };
 } // namespace
 
-ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, const Background& before, uint64_t bits, Extent extent)
+// Finds the facts that a research paper can tell: for its headline only, or for its whole text.
+ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, const Background& background, uint64_t seed, Extent extent)
 {
-    Analysis analysis (exchange, article, before, bits);
-    analysis.findThesis();
+    ResearchPaper paper (exchange, article, background, seed);
+    paper.findHeadline();
     if (extent == Extent::wholeText)
-        analysis.findBody();
-    return std::move (analysis.facts);
+        paper.findBody();
+    return std::move (paper.facts);
 }
 } // namespace market

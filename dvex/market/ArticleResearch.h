@@ -7,14 +7,14 @@
 
 namespace market
 {
-// What came before a paper. Days are 0 where there was nothing.
+// What came before a research paper. Days are 0 where there was nothing.
 struct Background
 {
-    int64_t formerPaperDay = 0;                          // of the last one on this company, within a year
+    int64_t formerPaperDay = 0;                          // of the last paper on this company, within a year
     int64_t newsDay = 0;                                 // on which news told what the company does, within a month
-    std::function<ArticleFacts()> findNews;              // what they told
+    std::function<ArticleFacts()> findNews;              // what the news of that day told
 };
-ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, const Background& before, uint64_t bits, Extent extent);
+ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, const Background& background, uint64_t seed, Extent extent);
 
 class AnalystView;
 constexpr int tradingDaysOfYear = 240;                   // that valuations are compared over

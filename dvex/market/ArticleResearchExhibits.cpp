@@ -16,28 +16,29 @@ Exhibit::Cell growthCell (double growth, double profit)                  // ther
     return std::isnan (growth) ? Exhibit::Cell { profit > 0 ? "扭亏" : "转亏" } : changeCell (growth);
 }
 
-// The rating, what the share and the company cost, and how that compares: with its earnings if they are steady, otherwise with what it owns.
+void addRow (Exhibit& table, std::vector<Exhibit::Cell> cells) { table.rows.push_back ({ .code = {}, .cells = std::move (cells) }); }
+
+// A table with the rating, and with what the share and the company cost: beside the earnings if these are steady, otherwise beside what it owns.
 Exhibit summaryOf (const AnalystView& view, const std::string& rating)
 {
-    const auto& [day, price, companyValue, priceToEarnings, priceToBook] = view.valuation();
-    Exhibit summary { .columns = { "评级", "收盘价", "总市值" } };
-    Exhibit::Row row { {}, { { rating }, { cellText (price) }, moneyCell (companyValue) } };
-    const bool hasSteadyEarnings = priceToEarnings > 0 && ! view.mixesProfitAndLoss();
+    const auto& valuation = view.valuation();
+    const Exhibit::Cell price { cellText (valuation.price) }, companyValue = moneyCell (valuation.value);
+    const bool hasSteadyEarnings = valuation.pe > 0 && ! view.mixesProfitAndLoss();
+    Exhibit table;
     if (hasSteadyEarnings)
     {
-        summary.columns.insert (summary.columns.end(), { "市盈率", "行业中位数" });
-        row.cells.insert (row.cells.end(), { { cellText (priceToEarnings) }, { cellText (view.medianPe()) } });
+        table.columns = { "评级", "收盘价", "总市值", "市盈率", "行业中位数" };
+        addRow (table, { { rating }, price, companyValue, { cellText (valuation.pe) }, { cellText (view.medianPe()) } });
     }
     else
     {
-        summary.columns.emplace_back ("市净率");
-        row.cells.push_back ({ cellText (priceToBook) });
+        table.columns = { "评级", "收盘价", "总市值", "市净率" };
+        addRow (table, { { rating }, price, companyValue, { cellText (valuation.pb) } });
     }
-    summary.rows.push_back (std::move (row));
-    return summary;
+    return table;
 }
 
-// An empty table for the results of several periods. Only a company that earns money has a column with the change of its profit.
+// A table for the results of several periods, without rows yet. Only a company that earns money has a column with the growth of its profit.
 Exhibit tableOfResults (const AnalystView& view, const char* title, const char* period)
 {
     if (view.isProfitable())
@@ -45,15 +46,18 @@ Exhibit tableOfResults (const AnalystView& view, const char* title, const char* 
     return { .title = title, .columns = { period, "净利润", "营业收入", "同比" } };
 }
 
+// Adds the results of a quarter or a year to a table of results: its name, the profit with its growth, and the income with its growth.
 void addPeriod (Exhibit& table, const AnalystView& view, const std::string& name, const Period& period)
 {
-    auto& cells = table.rows.emplace_back (Exhibit::Row { {}, { { name }, moneyCell (period.profit) } }).cells;
+    const auto profit = moneyCell (period.profit), income = moneyCell (period.income), incomeGrowth = changeCell (period.incomeGrowth());
     if (view.isProfitable())
-        cells.push_back (growthCell (period.growth(), period.profit));
-    cells.insert (cells.end(), { moneyCell (period.income), changeCell (period.incomeGrowth()) });
+        addRow (table, { { name }, profit, growthCell (period.growth(), period.profit), income, incomeGrowth });
+    else
+        addRow (table, { { name }, profit, income, incomeGrowth });
 }
 
-// A year of the share's ratio of price to earnings, beside the median of its industry; nothing if it is younger or its company lost money.
+// A chart with a year of the share's ratio of price to earnings, and the median of its industry. There is none if the share was listed or its
+// company lost money within that year.
 std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& article, const v1::stBlock& industry)
 {
     const auto own = exchange.figures().priceEarnings (article.code, tradingDaysOfYear, article.time);
@@ -61,40 +65,41 @@ std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& a
     const bool isWholeYearKnown = own.size() == tradingDaysOfYear && median.size() == own.size();
     if (! isWholeYearKnown || std::ranges::min (own, {}, &DayFigure::value).value <= 0)
         return {};
-    Exhibit chart { .title = "市盈率（倍）",
-                    .lines = { { article.name, {} }, { industryText (industry.name) + "中位数", {} } },
-                    .from = dateText (own.front().day),
-                    .to = dateText (own.back().day),
-                    .decimals = 1 };
-    std::ranges::transform (own, std::back_inserter (chart.lines[0].values), &DayFigure::value);
-    std::ranges::transform (median, std::back_inserter (chart.lines[1].values), &DayFigure::value);
-    return chart;
+    Exhibit::Line ownLine { article.name, {} }, medianLine { industryText (industry.name) + "中位数", {} };
+    std::ranges::transform (own, std::back_inserter (ownLine.values), &DayFigure::value);
+    std::ranges::transform (median, std::back_inserter (medianLine.values), &DayFigure::value);
+    return Exhibit { .title = "市盈率（倍）",
+                     .lines = { std::move (ownLine), std::move (medianLine) },
+                     .from = dateText (own.front().day),
+                     .to = dateText (own.back().day),
+                     .decimals = 1 };
 }
 
-// The results of the newest six quarters, each alone.
+// A table with the results of the newest six quarters. `reports` are the newest first.
 Exhibit resultsByQuarter (const AnalystView& view, const std::vector<Report>& reports)
 {
     auto table = tableOfResults (view, "单季业绩", "季度");
     table.hasBars = view.isProfitable() && ! view.yearToDate.changedSign();
     for (size_t i = 0; i < 6; ++i)
     {
-        const auto name = std::to_string (reports[i].year) + "Q" + std::to_string (reports[i].quarter);
-        addPeriod (table, view, name, lastQuarterOf (reports[i], reports[i + 1]));
+        const auto &report = reports[i], &reportBefore = reports[i + 1];
+        const auto name = std::to_string (report.year) + "Q" + std::to_string (report.quarter);
+        addPeriod (table, view, name, lastQuarterOf (report, reportBefore));
     }
     return table;
 }
 
-// The results of the last whole years, below those that analysts expect of the next one.
+// A table with the profit that analysts expect of the next year, and below that with the results of the last whole years.
 Exhibit resultsByYear (const AnalystView& view, const std::vector<Report>& reports)
 {
     auto table = tableOfResults (view, "年度业绩", "年度");
     if (const auto& expected = view.expected)
     {
-        const Exhibit::Cell name { std::to_string (expected->year) + " 预测" }, unknown { "--" };
-        auto& cells = table.rows.emplace_back (Exhibit::Row { {}, { name, moneyCell (expected->profit) } }).cells;
+        const Exhibit::Cell name { std::to_string (expected->year) + " 预测" }, profit = moneyCell (expected->profit), unknown { "--" };
         if (view.isProfitable())
-            cells.push_back (growthCell (expected->growth(), expected->profit));
-        cells.insert (cells.end(), { unknown, unknown });
+            addRow (table, { name, profit, growthCell (expected->growth(), expected->profit), unknown, unknown });
+        else
+            addRow (table, { name, profit, unknown, unknown });
     }
     for (const auto& report : reports)
         if (report.quarter == 4)
@@ -109,8 +114,8 @@ void addExhibits (const Exchange& exchange, const Article& article, const Analys
     facts.show ("summary", summaryOf (view, facts.textOf ("rating")));
     if (! view.hasReport())
         return;
-    constexpr size_t quartersOfThreeYears = 12;
-    const auto reports = exchange.figures().reports (article.code, article.time, quartersOfThreeYears + 1);
+    constexpr size_t reportsOfThreeYears = 12, reportBefore = 1;         // what a quarter brought is the difference between two reports
+    const auto reports = exchange.figures().reports (article.code, article.time, reportsOfThreeYears + reportBefore);
     facts.show ("quarters", resultsByQuarter (view, reports));
     facts.show ("years", resultsByYear (view, reports));
     if (view.industry != nullptr && ! view.mixesProfitAndLoss())

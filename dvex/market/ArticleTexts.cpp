@@ -70,7 +70,7 @@ const Sentence newsHeadlines[] = {
 };
 
 // Behind the company's name.
-const Sentence researchHeadlines[] = { { 0, "", "{thesis}" } };
+const Sentence researchHeadlines[] = { { 0, "", "{headline}" } };
 
 const Sentence focusHeadlines[] = {
     { 0, "sectorDuringTrade rallies severalLimitUps", "{name}板块盘中走强，{limitUps}股涨停" },

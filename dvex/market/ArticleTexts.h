@@ -9,8 +9,8 @@ namespace market
 struct ArticleTexts { std::span<const Sentence> headlines, sentences; };                 // the first headline that fits is taken
 ArticleTexts textsOf (Subject subject);
 
-// ArticleResearchTexts.cpp. A thesis is said in two parts: what a paper is about, and what belongs to it.
-std::span<const Sentence> thesesOfResearch();
+// ArticleResearchTexts.cpp. A headline has two parts: what a paper is about, and what belongs to it.
+std::span<const Sentence> headlinesOfResearch();
 std::span<const Sentence> researchSentences();
 std::span<const Sentence> noticeHeadlines();                             // those of announcements
 std::span<const Sentence> noticeSentences();
