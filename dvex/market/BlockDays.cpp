@@ -23,7 +23,7 @@ BlockDays::BlockDays (const Directory& d, const DailyModel& m, const ShareDays& 
 
 BlockDays::~BlockDays() = default;
 
-// What the shares that an index or a sector counts are usually worth together, in yuan. The weight of each is its part of this.
+// What the shares of an index or a sector are usually worth together, in yuan. Never 0, because others divide by it.
 double BlockDays::usualValueOf (int block) const
 {
     double value = 0;
@@ -66,7 +66,7 @@ struct BlockDays::Past
     const BlockDays blocks;
 };
 
-// The set for this day is kept until another day is asked for.
+// Shares and blocks of a day that is over. They are kept until another day is asked for.
 std::shared_ptr<const BlockDays::Past> BlockDays::pastOf (int day) const
 {
     std::lock_guard lock (pastMutex);
@@ -75,19 +75,20 @@ std::shared_ptr<const BlockDays::Past> BlockDays::pastOf (int day) const
     return latestPast;
 }
 
-// The day before the present one, minute by minute. Null for any other day: its minutes are made up from its bar.
-std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int present) const
+// The day before the present one, minute by minute, as everybody saw it while it happened. Null for any other day.
+std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int presentDay) const
 {
-    if (day != present - 1 || day < 1)
+    if (day != presentDay - 1)
         return nullptr;
-    const auto past = pastOf (day);                      // kept alive here, as another thread may ask for another day
+    const auto past = pastOf (day);
     const auto& blocks = past->blocks;
     constexpr bool withRange = true;
-    return std::make_shared<const FullDay> (FullDay { blocks.snapshot (block, day, wholeDay, ShareDays::flows, withRange),
-                                                      blocks.minutes (block, day, wholeDay),
-                                                      blocks.flowsByMinute (block, day, tradingMinutesPerDay) });
+    return std::make_shared<const FullDay> (FullDay { .end = blocks.snapshot (block, day, wholeDay, ShareDays::flows, withRange),
+                                                      .minutes = blocks.minutes (block, day, wholeDay),
+                                                      .flows = blocks.flowsByMinute (block, day, tradingMinutesPerDay) });
 }
 
+// Forgets what was found out about a day.
 void BlockDays::State::forgetDay()
 {
     members.clear();
@@ -95,33 +96,10 @@ void BlockDays::State::forgetDay()
     flows.clear();
     runningMinute = -1;
     latest = nullptr;
-    latestAt = { -1, 0 };
 }
 
 // What is kept of a block holds for one day, and as long as nobody makes a manual trade.
 bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.manualTrades == shares.manualTradeCount(); }
-
-template <typename Value> static void operator+= (std::vector<Value>& sums, const std::vector<Value>& more)
-{
-    for (size_t i = 0; i < sums.size(); ++i)
-        sums[i] += more[i];
-}
-
-// Adds up what all members of an index or a sector bring in. Several threads share the work: each adds some of the members to a copy of `nothing`.
-template <typename Sums, typename Member, typename AddMember>
-static Sums sumUpMembers (const std::vector<Member>& members, const Sums& nothing, const AddMember& addMember, bool isMuchWork = true)
-{
-    std::vector<Sums> parts (numParallelParts, nothing);
-    parallelForParts (members.size(), [&] (size_t part, size_t first, size_t end)
-    {
-        ShareDays::Part buffer;                          // used again for each member
-        for (size_t i = first; i < end; ++i)
-            addMember (parts[part], members[i], buffer);
-    }, isMuchWork);
-    for (size_t part = 1; part < parts.size(); ++part)
-        parts[0] += parts[part];
-    return std::move (parts[0]);
-}
 
 // Begins a day of an index or a sector, unless it has begun: finds its members with their weights, and its earlier closes.
 void BlockDays::beginDay (State& state, int block, int day) const
@@ -132,9 +110,8 @@ void BlockDays::beginDay (State& state, int block, int day) const
     state.day = day;
     state.manualTrades = shares.manualTradeCount();
 
-    // What all members were worth one, three and five days ago, and the dividends that they had paid by then, and by now.
-    std::array<DayFacts::Past, 3> past;
-    double dividends = 0;
+    double dividends = 0;                                // that members have paid, as parts of their prices
+    std::array<DayFacts::Past, 3> past;                  // what members were worth one, three and five days ago, and had paid by then
     const double usualValue = usualValueOf (block);
     for (const int number : directory.memberShares (block))
     {
@@ -152,7 +129,7 @@ void BlockDays::beginDay (State& state, int block, int day) const
     }
     state.pointsPerValue = pointsPerValue (block, dividends);
 
-    // The points follow what the members are worth. A price falls by each dividend that is paid: a factor makes up for that.
+    // The price of a share falls when it pays a dividend. The points of an index don't: the factor makes up for that.
     const double pointsPerYuan = startingPoints (block) / usualValue;
     const auto closeOf = [&] (const DayFacts::Past& then) { return inHundredths (then.value * (pointsPerYuan * dividendFactor (then.dividends))); };
     state.previousClose = std::max (1, closeOf (past[0]));
@@ -160,54 +137,95 @@ void BlockDays::beginDay (State& state, int block, int day) const
     state.close5Days = closeOf (past[2]);
 }
 
+template <typename Value> static void operator+= (std::vector<Value>& sums, const std::vector<Value>& more)
+{
+    for (size_t i = 0; i < sums.size(); ++i)
+        sums[i] += more[i];
+}
+
+// Calls add (sums, member) for each member of an index or a sector, and returns the sums. If it is much work, several threads share it:
+// each begins with `emptySums` and adds some of the members, and in the end their sums are added up.
+template <typename Sums, typename Member, typename Add>
+static Sums sumUpMembers (const std::vector<Member>& members, const Sums& emptySums, const Add& add, bool isMuchWork = true)
+{
+    std::vector<Sums> sumsOfThreads (numParallelParts, emptySums);
+    parallelForParts (members.size(), [&] (size_t thread, size_t first, size_t end)
+    {
+        for (size_t i = first; i < end; ++i)
+            add (sumsOfThreads[thread], members[i]);
+    }, isMuchWork);
+    Sums sums = emptySums;
+    for (const auto& more : sumsOfThreads)
+        sums += more;
+    return sums;
+}
+
+// Some minutes of a share on the present day. Each thread keeps them in the same memory, so they are valid until its next call.
+const PathView& BlockDays::minutesOf (const Share& share, int day, int first, int last) const
+{
+    thread_local ShareDays::Part minutes;
+    shares.minutes (share, day, first, last, minutes);
+    return minutes.view;
+}
+
 // The price of a member as a part of its close on the day before. Their average shows how the block moves if all members weigh the same.
 static int64_t ratioOf (int price, const BlockMember& member) { return ratioSteps * price / member.previousClose; }
 
-// Adds a member whose price stays the same in all these minutes.
+// Adds a member whose price stays the same in all minutes that are summed up.
 static void addSteadyPrice (MinuteSums& sums, const BlockMember& member, int price)
 {
-    for (auto& minute : sums.slotValues)
-        for (auto& value : minute)
+    for (auto& valuesOfMinute : sums.values)
+        for (auto& value : valuesOfMinute)
             value += member.weight * price;
-    for (auto& ratio : sums.priceRatios)
-        ratio += ratioOf (price, member);
+    for (auto* ratios : { &sums.priceRatios, &sums.slotRatios })
+        for (auto& ratio : *ratios)
+            ratio += ratioOf (price, member);
 }
 
-// Adds a member whose bars are fixed by a file: such a day is over, and all of its trade counts in the first minute.
-static void addDayFromFile (MinuteSums& sums, const BlockMember& member, const PathView& path)
+// Adds a member whose day comes from a file. Such a day is over: it has one price, and all of its trade counts in the first minute.
+static void addDayFromFile (MinuteSums& sums, const BlockMember& member, const PathView& minutes)
 {
-    addSteadyPrice (sums, member, path[tradingMinutesPerDay - 1].last);
-    if (sums.first > 0)
+    addSteadyPrice (sums, member, minutes[tradingMinutesPerDay - 1].last);
+    if (sums.firstMinute > 0)
         return;
     int64_t lots = 0, amount = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        lots += path[m].lots;
-        amount += path[m].amount;
+        lots += minutes[m].lots;
+        amount += minutes[m].amount;
     }
     sums.volume[0] += member.scale.shares (lots);
     sums.amount[0] += member.scale.wholeYuan (amount);
 }
 
-// Adds the price of a member in each slot of three seconds, and its ratio to the close before: of each slot while the minute runs, then of its end.
-static void addPrices (MinuteSums& sums, const BlockMember& member, const PathView& path)
+// The price of a share after each slot of three seconds in a minute.
+static SlotPrices pricesInMinute (const PathView& minutes, int minute, int priceBefore)
 {
-    int price = sums.first > 0 ? path[sums.first - 1].last : member.previousClose;
-    SlotPrices pricesOfMinute;
-    for (size_t i = 0; i < sums.slotValues.size(); ++i)
+    SlotPrices prices;
+    minutes.prices (minute, prices);
+    int latestPrice = priceBefore;
+    for (auto& price : prices)
     {
-        path.prices (sums.first + static_cast<int> (i), pricesOfMinute);
+        if (price == 0)                                  // no trade in this slot
+            price = latestPrice;
+        latestPrice = price;
+    }
+    return prices;
+}
+
+// Adds what a member is worth after each slot of three seconds, and how its price compares with the close of the day before.
+static void addPrices (MinuteSums& sums, const BlockMember& member, const PathView& minutes)
+{
+    int latestPrice = sums.firstMinute > 0 ? minutes[sums.firstMinute - 1].last : member.previousClose;
+    for (size_t i = 0; i < sums.values.size(); ++i)
+    {
+        const auto prices = pricesInMinute (minutes, sums.firstMinute + static_cast<int> (i), latestPrice);
+        latestPrice = prices.back();
         for (size_t slot = 0; slot < slotsPerMinute; ++slot)
-        {
-            const bool wasTraded = pricesOfMinute[slot] != 0;
-            if (wasTraded)                               // else the last price holds
-                price = pricesOfMinute[slot];
-            sums.slotValues[i][slot] += member.weight * price;
-            if (sums.isRunning)
-                sums.priceRatios[slot] += ratioOf (price, member);
-        }
-        if (! sums.isRunning)
-            sums.priceRatios[i] += ratioOf (price, member);
+            sums.values[i][slot] += member.weight * prices[slot];
+        sums.priceRatios[i] += ratioOf (latestPrice, member);
+        for (size_t slot = 0; slot < sums.slotRatios.size(); ++slot)
+            sums.slotRatios[slot] += ratioOf (prices[slot], member);
     }
 }
 
@@ -218,69 +236,67 @@ static int64_t yuanOfMinute (const Scale& scale, int64_t amountOfMinute, int64_t
 }
 
 // Adds what was traded of a member in each minute: the number of shares, and the amount in yuan.
-static void addVolumes (MinuteSums& sums, const BlockMember& member, const PathView& path)
+static void addVolumes (MinuteSums& sums, const BlockMember& member, const PathView& minutes)
 {
-    int64_t amountBefore = 0;
-    if (! member.countsWholeYuan())                      // else nothing is rounded
-        for (int m = 0; m < sums.first; ++m)
-            amountBefore += path[m].amount;
-    for (size_t i = 0; i < sums.slotValues.size(); ++i)
+    int64_t amountBefore = 0;                            // how an amount is rounded depends on it
+    if (member.isAmountRounded())
+        for (int m = 0; m < sums.firstMinute; ++m)
+            amountBefore += minutes[m].amount;
+    for (size_t i = 0; i < sums.volume.size(); ++i)
     {
-        const auto& minute = path[sums.first + static_cast<int> (i)];
+        const auto& minute = minutes[sums.firstMinute + static_cast<int> (i)];
         sums.volume[i] += member.scale.shares (minute.lots);
         sums.amount[i] += yuanOfMinute (member.scale, minute.amount, amountBefore);
         amountBefore += minute.amount;
     }
 }
 
-// Adds the prices, volumes and amounts of one member to those of its index or sector. `buffer` is used again for each member.
-void BlockDays::addMember (MinuteSums& sums, const BlockMember& member, int day, ShareDays::Part& buffer) const
+// Adds the prices and the trade of one member to those of its index or sector.
+void BlockDays::addMember (MinuteSums& sums, const BlockMember& member, int day) const
 {
-    if (! member.traded)
-        return addSteadyPrice (sums, member, member.previousClose);
     const auto& share = shareOf (member.share);
-    if (member.isFromFile)
+    if (! member.traded)
+        addSteadyPrice (sums, member, member.previousClose);
+    else if (member.isFromFile)
+        addDayFromFile (sums, member, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
+    else
     {
-        shares.minutes (share, day, 0, tradingMinutesPerDay - 1, buffer);
-        return addDayFromFile (sums, member, buffer.view);
+        const int firstMinute = member.isAmountRounded() ? 0 : sums.firstMinute;         // an amount is rounded together with those before it
+        const int lastMinute = sums.firstMinute + static_cast<int> (sums.values.size()) - 1;
+        const auto& minutes = minutesOf (share, day, firstMinute, lastMinute);
+        addPrices (sums, member, minutes);
+        if (! sums.isRunning())
+            addVolumes (sums, member, minutes);
     }
-    const int last = sums.first + static_cast<int> (sums.slotValues.size()) - 1;
-    const int firstNeeded = member.countsWholeYuan() ? sums.first : 0;           // rounding needs the day from its beginning
-    shares.minutes (share, day, firstNeeded, last, buffer);
-    addPrices (sums, member, buffer.view);
-    if (! sums.isRunning)
-        addVolumes (sums, member, buffer.view);
 }
 
-// Adds up all members of an index or a sector in the minutes from `first` to `last`, or in a single one that still runs.
-MinuteSums BlockDays::sumUp (const State& state, int day, int first, int last, MinuteState minuteState) const
+// Adds up all members of an index or a sector in the minutes of `emptySums`.
+MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSums& emptySums) const
 {
-    const auto minuteCount = static_cast<size_t> (last - first + 1);
-    const MinuteSums nothing (first, minuteCount, minuteState == MinuteState::running);
-    const auto add = [&] (MinuteSums& sums, const BlockMember& member, ShareDays::Part& buffer) { addMember (sums, member, day, buffer); };
-    const bool isMuchWork = state.members.size() * minuteCount > 20000;
-    return sumUpMembers (state.members, nothing, add, isMuchWork);
+    const auto add = [&] (MinuteSums& sums, const BlockMember& member) { addMember (sums, member, day); };
+    const bool isMuchWork = state.members.size() * emptySums.values.size() > 20000;
+    return sumUpMembers (state.members, emptySums, add, isMuchWork);
 }
 
-// What was traded in the first slots of a minute that still runs.
+// What was traded in the first slots of a minute that still runs. A slot has three seconds.
 static int64_t amountInSlots (const DayPath& path, int minute, int slots)
 {
     SlotTrades trades;
     path.trades (minute, trades);
     int64_t amount = 0;
     for (const auto& trade : std::span (trades).first (static_cast<size_t> (slots)))
-        amount += trade.lots > 0 ? trade.amount() : 0;
+        amount += trade.amount();
     return amount;
 }
 
-// Adds what was traded of one share, in yuan, to the minutes of its index or sector. The last minute may still run.
+// Adds what was traded of one share in each minute, in yuan. The last minute may still run.
 void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress progress) const
 {
     const auto bars = model.days (share, day, day);
     if (bars.empty() || ! bars[0].traded)
         return;
     const auto& bar = bars[0];
-    if (model.isFromFile (share))                        // a bar from a file: the whole day counts in the first minute
+    if (model.isFromFile (share))                        // a file has no minutes: the whole day counts in the first one
     {
         minutes[0] += bar.scale.wholeYuan (bar.amount);
         return;
@@ -299,15 +315,15 @@ void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, i
 // What was traded of all members of an index or a sector in each minute of a day, in yuan.
 std::vector<int64_t> BlockDays::amounts (int block, int day, Progress progress) const
 {
-    if (progress.minute == 0)                            // the day's first minute is the opening auction, whose trades all happen at its end
+    if (progress.minute == 0)                            // trade hasn't begun
         return {};
-    const bool isLastMinuteRunning = progress < wholeDay && progress.slots > 0;
-    const auto minuteCount = static_cast<size_t> (progress.minute + (isLastMinuteRunning ? 1 : 0));
-    const auto add = [&] (std::vector<int64_t>& sums, int number, auto&) { addAmounts (sums, shareOf (number), day, progress); };
-    return sumUpMembers (directory.memberShares (block), std::vector<int64_t> (minuteCount), add);
+    const bool isMinuteRunning = progress.slots > 0;
+    const std::vector<int64_t> emptySums (static_cast<size_t> (progress.minute + (isMinuteRunning ? 1 : 0)));
+    const auto add = [&] (std::vector<int64_t>& sums, int number) { addAmounts (sums, shareOf (number), day, progress); };
+    return sumUpMembers (directory.memberShares (block), emptySums, add);
 }
 
-// The money flows of an index or a sector from the opening up to the end of each minute. Those of earlier calls are kept.
+// What was bought and sold of an index or a sector from the opening up to the end of each minute. The first `count` minutes are over.
 std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) const
 {
     auto& state = states[block];
@@ -316,10 +332,10 @@ std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) cons
     const auto knownMinutes = static_cast<int> (state.flows.size());
     if (knownMinutes < count)
     {
-        const std::vector<Flows> nothing (static_cast<size_t> (count), Flows {});
-        const auto add = [&] (auto& sums, const BlockMember& member, auto& buffer) { addFlowsOf (member, day, knownMinutes, sums, buffer); };
-        const auto sums = sumUpMembers (state.members, nothing, add);
-        state.flows.insert (state.flows.end(), sums.begin() + knownMinutes, sums.end());
+        const std::vector<Flows> emptySums (static_cast<size_t> (count - knownMinutes), Flows {});
+        const auto add = [&] (std::vector<Flows>& sums, const BlockMember& member) { addFlows (sums, member, day, knownMinutes); };
+        const auto newFlows = sumUpMembers (state.members, emptySums, add);
+        state.flows.insert (state.flows.end(), newFlows.begin(), newFlows.end());
     }
     return { state.flows.begin(), state.flows.begin() + count };
 }
@@ -330,69 +346,64 @@ static Flows flowsInYuan (const Flows& flows, const Scale& scale)
     return inWholeYuan (flows, scale, amount);
 }
 
-// Adds the money flows of one member: what was bought and sold from the opening up to the end of each minute from `first` on.
-void BlockDays::addFlowsOf (const BlockMember& member, int day, int first, std::vector<Flows>& sums, ShareDays::Part& buffer) const
+// Adds what was bought and sold of one member from the opening up to the end of some minutes, beginning with `firstMinute`.
+void BlockDays::addFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const
 {
     const auto& share = shareOf (member.share);
-    if (share.isBShare() || ! member.traded)
+    if (! member.traded || share.isBShare())             // B shares have no figures of money flows
         return;
-    const int count = static_cast<int> (sums.size());
-    // One sum since the opening is enough for a single minute, and for a day from a file, which is over.
-    if (first == count - 1 || member.isFromFile)
+    const int endOfMinutes = firstMinute + static_cast<int> (sums.size());
+    const bool isSingleMinute = sums.size() == 1;
+    if (isSingleMinute || member.isFromFile)             // a file has flows for the whole day only
     {
-        DayFacts facts;
-        const Progress endOfLastMinute { count, 0 };
-        const auto flows = shares.snapshot (share, day, endOfLastMinute, ShareDays::flows, &facts).flows;
-        for (int m = first; m < count; ++m)
-            sums[static_cast<size_t> (m)] += flowsInYuan (flows, facts.bar.scale);
+        const auto atEnd = shares.snapshot (share, day, { .minute = endOfMinutes }, ShareDays::flows);
+        const auto flows = flowsInYuan (atEnd.flows, member.scale);
+        for (auto& sum : sums)
+            sum += flows;
         return;
     }
 
     // The flows of a minute follow from those of all minutes before it.
-    const auto facts = shares.facts (share, day);
-    auto cursor = shares.flowCursor (share, facts.bar);
-    shares.minutes (share, day, 0, count - 1, buffer);
-    for (int m = 0; m < count; ++m)
+    auto flows = shares.flowCursor (share, shares.facts (share, day).bar);
+    const auto& minutes = minutesOf (share, day, 0, endOfMinutes - 1);
+    for (int m = 0; m < endOfMinutes; ++m)
     {
-        cursor.addMinute (buffer.view[m], buffer.view.firstPriceOf (m), shares.randomBitsOfFlows (share, day, m));
-        if (m >= first)
-            sums[static_cast<size_t> (m)] += flowsInYuan (cursor.soFar(), facts.bar.scale);
+        flows.addMinute (minutes[m], minutes.firstPriceOf (m), shares.randomBitsOfFlows (share, day, m));
+        if (m >= firstMinute)
+            sums[static_cast<size_t> (m - firstMinute)] += flowsInYuan (flows.soFar(), member.scale);
     }
 }
 
-// Makes a minute of an index or a sector from its `place` in the sums over all members. While it still runs, only its first `slots` have happened.
-BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t place, size_t slots) const
+// Makes a minute of an index or a sector from its `place` in the sums over all members. Of a running minute, only the first `slots` have happened.
+// `priceRatios` is the sum of the members' latest prices, each as a part of its close on the day before.
+BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t place, size_t slots, int64_t priceRatios) const
 {
-    const auto pointsIn = [&] (size_t slot) { return pointsOf (sums.slotValues[place][slot]); };
+    const auto valuesSoFar = std::span (sums.values[place]).first (slots);
     BlockMinute minute;
     minute.volume = sums.volume[place];
     minute.amount = sums.amount[place];
-    minute.last = pointsIn (slots - 1);
-    minute.high = minute.low = minute.last;
-    const bool isAuction = sums.first == 0 && place == 0;
-    const size_t firstSlotWithPrice = isAuction ? slotsPerMinute - 1 : 0;        // the opening auction has one price, at its end
-    for (size_t slot = firstSlotWithPrice; slot < slots; ++slot)
+    minute.last = minute.high = minute.low = pointsOf (valuesSoFar.back());
+    const bool hasSinglePrice = sums.firstMinute == 0 && place == 0;     // the day's first minute is the opening auction
+    if (! hasSinglePrice)
     {
-        minute.high = std::max (minute.high, pointsIn (slot));
-        minute.low = std::min (minute.low, pointsIn (slot));
+        minute.high = pointsOf (std::ranges::max (valuesSoFar));
+        minute.low = pointsOf (std::ranges::min (valuesSoFar));
     }
-
-    // While the minute runs, there is a sum of price ratios for each of its slots, otherwise one for each minute.
-    const auto sumOfRatios = sums.isRunning ? sums.priceRatios[slots - 1] : sums.priceRatios[place];
-    const double averageRatio = static_cast<double> (sumOfRatios) / ratioSteps / static_cast<double> (std::max<size_t> (1, members.size()));
+    const double averageRatio = static_cast<double> (priceRatios) / ratioSteps / static_cast<double> (std::max<size_t> (1, members.size()));
     minute.equalWeightLast = static_cast<int> (previousClose * averageRatio + 0.5);
     return minute;
 }
 
-// The minute that still runs, up to now. Its members are added up once, to the minute's end, for all looks at this minute.
+// The minute that still runs, up to now. The exchange is simulated and knows all prices up to the minute's end: so members are added up only once.
 BlockMinute BlockDays::runningMinute (State& state, int day, Progress progress) const
 {
     if (state.runningMinute != progress.minute)
     {
-        state.running = sumUp (state, day, progress.minute, progress.minute, MinuteState::running);
+        state.running = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (progress.minute));
         state.runningMinute = progress.minute;
     }
-    return state.makeMinute (state.running, 0, static_cast<size_t> (progress.slots));
+    const auto slots = static_cast<size_t> (progress.slots);
+    return state.makeMinute (state.running, 0, slots, state.running.slotRatios[slots - 1]);
 }
 
 // The minutes of an index or a sector on the present day, as far as it has come. Those that are over are kept for the next call.
@@ -405,12 +416,13 @@ std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progre
     const int knownMinutes = static_cast<int> (state.minutes.size());
     if (knownMinutes < progress.minute)
     {
-        const auto sums = sumUp (state, day, knownMinutes, progress.minute - 1, MinuteState::over);
-        for (size_t i = 0; i < sums.slotValues.size(); ++i)
-            state.minutes.push_back (state.makeMinute (sums, i, slotsPerMinute));
+        const auto newMinutes = static_cast<size_t> (progress.minute - knownMinutes);
+        const auto sums = sumUpMinutes (state, day, MinuteSums (knownMinutes, newMinutes));
+        for (size_t i = 0; i < newMinutes; ++i)
+            state.minutes.push_back (state.makeMinute (sums, i, slotsPerMinute, sums.priceRatios[i]));
     }
     std::vector<BlockMinute> result (state.minutes.begin(), state.minutes.begin() + progress.minute);
-    const bool isMinuteRunning = progress.minute < tradingMinutesPerDay && progress.slots > 0;
+    const bool isMinuteRunning = progress.slots > 0;
     if (isMinuteRunning)
         result.push_back (runningMinute (state, day, progress));
     return result;
@@ -419,20 +431,22 @@ std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progre
 // What all members are worth at some moments of the day.
 struct BlockValues { int64_t now = 0, open = 0, minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0; };
 
-// Adds what a member is worth now and was worth earlier today. Before its first trade, and on a day from a file, it has one price throughout.
-static void addValues (BlockValues& sum, const DayFacts& facts, const ShareSnapshot& member)
+// Adds what a member is worth at some moments of the day. `price` is its latest one, which may be older than today.
+static void addValues (BlockValues& sum, const DayFacts& facts, const ShareSnapshot& member, int price)
 {
+    BlockValues prices { price, price, price, price, price };
+    const bool hasMovedToday = member.opened && ! facts.isFromFile;
+    if (hasMovedToday)
+        prices = { price, member.open, member.minuteAgo, member.threeMinutesAgo, member.fiveMinutesAgo };
     const auto weight = weightOf (facts);
-    const int price = member.opened ? member.last : facts.bar.previousClose;
-    const bool hasEarlierPrices = member.opened && ! facts.isFromFile;
-    sum.now += weight * price;
-    sum.open += weight * (hasEarlierPrices ? member.open : price);
-    sum.minuteAgo += weight * (hasEarlierPrices ? member.minuteAgo : price);
-    sum.threeMinutesAgo += weight * (hasEarlierPrices ? member.threeMinutesAgo : price);
-    sum.fiveMinutesAgo += weight * (hasEarlierPrices ? member.fiveMinutesAgo : price);
+    sum.now += weight * prices.now;
+    sum.open += weight * prices.open;
+    sum.minuteAgo += weight * prices.minuteAgo;
+    sum.threeMinutesAgo += weight * prices.threeMinutesAgo;
+    sum.fiveMinutesAgo += weight * prices.fiveMinutesAgo;
 }
 
-// Adds the shares, profit and equity of a member's company, and its usual trade. They count whether it is traded on this day or not.
+// Adds what is known of a member's company, and of the days before this one. It counts whether the share is traded today or not.
 static void addCompany (BlockSnapshot& sum, const DayFacts& facts, int price)
 {
     sum.circulating += facts.circulatingShares;
@@ -446,7 +460,7 @@ static void addCompany (BlockSnapshot& sum, const DayFacts& facts, int price)
     sum.net9Days += facts.net9Days;
 }
 
-// Adds what has been traded of a member on this day.
+// Adds what has been traded of a member today, and whether its price has risen or fallen.
 static void addTrades (BlockSnapshot& sum, const DayFacts& facts, const ShareSnapshot& member)
 {
     const auto& scale = facts.bar.scale;
@@ -459,45 +473,47 @@ static void addTrades (BlockSnapshot& sum, const DayFacts& facts, const ShareSna
     sum.falling += member.last < facts.bar.previousClose ? 1 : 0;
 }
 
-// Finds the highest, lowest and average points of the day so far.
+// Finds the highest, lowest and average points of the day so far. The average is weighted by what was traded in each minute.
 static void findRange (BlockSnapshot& snapshot, const std::vector<BlockMinute>& minutes)
 {
     snapshot.high = snapshot.low = snapshot.last;
-    double pointsByVolume = 0, volume = 0;
+    double volume = 0, pointsTimesVolume = 0;
     for (const auto& minute : minutes)
     {
         snapshot.high = std::max (snapshot.high, minute.high);
         snapshot.low = std::min (snapshot.low, minute.low);
-        pointsByVolume += static_cast<double> (minute.last) * static_cast<double> (minute.volume);
         volume += static_cast<double> (minute.volume);
+        pointsTimesVolume += static_cast<double> (minute.last) * static_cast<double> (minute.volume);
     }
-    snapshot.average = volume > 0 ? std::clamp<double> (pointsByVolume / volume, snapshot.low, snapshot.high) : snapshot.last;
+    snapshot.average = volume > 0 ? std::clamp<double> (pointsTimesVolume / volume, snapshot.low, snapshot.high) : snapshot.last;
 }
 
 static int pointsOf (const DayBar& bar, int priceInSteps) { return inHundredths (bar.scale.price (priceInSteps)); }
 
-// Takes the points of an index from its bar of a whole day, which is over: the points of some minutes ago are those of the close.
-static void setPrices (BlockSnapshot& snapshot, const DayBar& day)
+// Takes the points of an index from the bar of a day that is over. A bar doesn't tell when they were reached, so the close counts for all earlier
+// minutes, and the average is that of the four points.
+static void takePointsFromBar (BlockSnapshot& snapshot, const DayBar& bar)
 {
-    snapshot.previousClose = pointsOf (day, day.previousClose);
-    snapshot.open = pointsOf (day, day.open);
-    snapshot.high = pointsOf (day, day.high);
-    snapshot.low = pointsOf (day, day.low);
-    snapshot.last = pointsOf (day, day.close);
+    snapshot.previousClose = pointsOf (bar, bar.previousClose);
+    snapshot.open = pointsOf (bar, bar.open);
+    snapshot.high = pointsOf (bar, bar.high);
+    snapshot.low = pointsOf (bar, bar.low);
+    snapshot.last = pointsOf (bar, bar.close);
     snapshot.minuteAgo = snapshot.threeMinutesAgo = snapshot.fiveMinutesAgo = snapshot.last;
     snapshot.average = (snapshot.open + snapshot.high + snapshot.low + snapshot.last) / 4.0;
 }
 
-// A file gives volume and amount. What was bought, and what was traded last, stays as the members add up to, but can't be more than all.
-static void setVolumes (BlockSnapshot& snapshot, const DayBar& day)
+// Takes volume and amount of an index from the bar of a day. What was bought and what was traded last are only known of the members of the index:
+// these volumes stay, but can't be more than that of the whole day.
+static void takeVolumesFromBar (BlockSnapshot& snapshot, const DayBar& bar)
 {
-    snapshot.volume = day.lots;
-    snapshot.amount = day.scale.wholeYuan (day.amount);
+    snapshot.volume = bar.scale.shares (bar.lots);
+    snapshot.amount = bar.scale.wholeYuan (bar.amount);
     snapshot.bought = std::min (snapshot.bought, snapshot.volume);
     snapshot.lastVolume = std::min (snapshot.lastVolume, snapshot.volume);
 }
 
-// The close so many days before the latest bar; 0: unknown.
+// The points with which an index closed some days before the last one of `bars`; 0: that is longer ago than its first bar.
 static int closeBefore (const std::vector<DayBar>& bars, size_t days)
 {
     if (days >= bars.size())
@@ -506,88 +522,89 @@ static int closeBefore (const std::vector<DayBar>& bars, size_t days)
     return pointsOf (bar, bar.close);
 }
 
-// How much is usually traded in a minute: the average of the five days before the latest one.
+// How much is usually traded in a minute: the average of up to five days before the last one of `bars`.
 static double usualVolumePerMinute (const std::vector<DayBar>& bars)
 {
-    const auto count = std::min<size_t> (5, bars.size() - 1);
+    const auto daysBefore = std::span (bars).first (bars.size() - 1);
+    const auto averagedDays = daysBefore.last (std::min<size_t> (5, daysBefore.size()));
+    if (averagedDays.empty())
+        return 0;
     double volume = 0;
-    for (size_t days = 1; days <= count; ++days)
-        volume += static_cast<double> (bars[bars.size() - 1 - days].lots);
-    return count == 0 ? 0 : volume / static_cast<double> (count) / minutesAfterAuction;
+    for (const auto& bar : averagedDays)
+        volume += static_cast<double> (bar.lots);
+    return volume / static_cast<double> (averagedDays.size()) / minutesAfterAuction;
 }
 
-// The past of some indices is given by a file, as `bars`. The latest one takes the place of what the members of the index add up to.
+// The days of some indices are given by a file, as `bars`. The last one takes the place of what the members of the index add up to.
 static void takeDayFromFile (BlockSnapshot& snapshot, const std::vector<DayBar>& bars)
 {
     if (bars.empty())
         return;
-    const auto& latestDay = bars.back();
+    const auto& lastBar = bars.back();
     snapshot.opened = snapshot.isFromFile = true;
-    snapshot.lastTime = midnightOf (latestDay.day) + clock_times::close;
-    setPrices (snapshot, latestDay);
-    setVolumes (snapshot, latestDay);
+    snapshot.lastTime = midnightOf (lastBar.day) + clock_times::close;
+    takePointsFromBar (snapshot, lastBar);
+    takeVolumesFromBar (snapshot, lastBar);
     snapshot.close3Days = closeBefore (bars, 3);
     snapshot.close5Days = closeBefore (bars, 5);
     snapshot.usualVolumePerMinute = usualVolumePerMinute (bars);
 }
 
-// Adds up what all members of an index or a sector do at one moment in `sum`, and returns what they are worth together.
+// Adds up what all members of an index or a sector have done by one moment of a day, and returns what they are worth together.
 BlockValues BlockDays::addMembers (BlockSnapshot& sum, int block, int day, Progress progress, unsigned parts) const
 {
     const bool withFlows = (parts & ShareDays::flows) != 0;
     BlockValues values;
-    double changeOfLeader = 0;
     DayFacts facts;
+    double highestRatio = 0;                             // of a price to the close of the day before
     for (const int number : directory.memberShares (block))
     {
         const auto& share = shareOf (number);
         const auto member = shares.snapshot (share, day, progress, parts, &facts);
-        if (facts.bar.previousClose == 0)                // the share isn't listed yet
+        const int previousClose = facts.bar.previousClose;
+        if (previousClose == 0)                          // the share isn't listed yet
             continue;
-        addValues (values, facts, member);
-        addCompany (sum, facts, member.opened ? member.last : facts.bar.previousClose);
+        const int price = member.opened ? member.last : previousClose;
+        addValues (values, facts, member, price);
+        addCompany (sum, facts, price);
         if (! member.opened)
             continue;
 
         addTrades (sum, facts, member);
-        if (withFlows && ! share.isBShare())
+        if (withFlows && ! share.isBShare())             // B shares have no figures of money flows
             sum.flows += inWholeYuan (member.flows, facts.bar.scale, member.amount);
-        const double change = static_cast<double> (member.last) / facts.bar.previousClose;
-        if (change > changeOfLeader)                     // the leader is the member that has risen most
+        const double ratio = static_cast<double> (price) / previousClose;
+        if (ratio > highestRatio)
         {
-            sum.leader = number;
-            changeOfLeader = change;
+            highestRatio = ratio;
+            sum.leader = number;                         // the member that has risen most
         }
     }
     sum.circulatingValue = static_cast<double> (values.now) / weightSteps;
     return values;
 }
 
-// Begins a day of an index or a sector. The first look at a share on a day takes long: if there are many members, several threads share the work.
+// Begins a day of an index or a sector. The first snapshot of a share on a day takes long, because the share keeps much of it for later ones.
+// If there are many members, several threads take these first snapshots.
 void BlockDays::prepareDay (State& state, int block, int day, Progress progress, unsigned parts) const
 {
     const auto& members = directory.memberShares (block);
-    const bool hasManyMembers = members.size() > 500;
-    const bool isFirstLook = state.knownDay.exchange (day) != day;
-    if (hasManyMembers && isFirstLook)
-    {
-        parallelForParts (members.size(), [&] (size_t, size_t first, size_t end)
-        {
-            for (size_t i = first; i < end; ++i)
-                shares.snapshot (shareOf (members[i]), day, progress, parts);
-        });
-    }
+    constexpr size_t manyMembers = 500;
+    const int dayPreparedBefore = state.preparedDay.exchange (day);
+    if (members.size() > manyMembers && dayPreparedBefore != day)
+        parallelFor (members.size(), [&] (size_t i) { shares.snapshot (shareOf (members[i]), day, progress, parts); });
     std::lock_guard lock (state.mutex);
     beginDay (state, block, day);
 }
 
-// The latest answer about an index or a sector, if it was for the same moment and has all that is asked for now; otherwise null.
+// The latest snapshot of an index or a sector, if it is of the same moment and has all that is wanted now; otherwise null.
 std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (State& state, int day, Progress progress, unsigned parts, bool withRange) const
 {
     std::lock_guard lock (state.mutex);
     const bool isOfSameMoment = isUpToDate (state, day) && state.latestAt == progress;
-    const bool hasAllParts = (parts & ~state.latestParts) == 0 && (state.latestHasRange || ! withRange);
-    return isOfSameMoment && hasAllParts ? state.latest : nullptr;
+    const bool hasAllParts = (state.latestParts & parts) == parts;
+    const bool hasRangeIfWanted = state.latestHasRange || ! withRange;
+    return isOfSameMoment && hasAllParts && hasRangeIfWanted ? state.latest : nullptr;
 }
 
 // Sets the points of an index or a sector, which follow from what its members are worth together.
@@ -615,17 +632,17 @@ std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int block, int day, Pr
     prepareDay (state, block, day, progress, parts);
     auto snapshot = std::make_shared<BlockSnapshot>();
     const auto values = addMembers (*snapshot, block, day, progress, parts);
-    std::vector<BlockMinute> minutesSoFar;
+    std::vector<BlockMinute> minutesForRange;
     if (withRange && snapshot->opened)
-        minutesSoFar = minutes (block, day, progress);
+        minutesForRange = minutes (block, day, progress);
 
     std::lock_guard lock (state.mutex);
     setPoints (*snapshot, state, values);
-    const auto latestSlot = progress.slots > 0 ? progress : Progress { progress.minute - 1, slotsPerMinute };
+    const auto latestSlot = progress.slots > 0 ? progress : Progress { .minute = progress.minute - 1, .slots = slotsPerMinute };
     if (snapshot->opened)
         snapshot->lastTime = slotTime (midnightOf (day), latestSlot.minute, latestSlot.slots);
-    if (! minutesSoFar.empty())
-        findRange (*snapshot, minutesSoFar);
+    if (! minutesForRange.empty())
+        findRange (*snapshot, minutesForRange);
     constexpr int limitPercentOfIndices = 10;
     if (const auto* file = fixedBarsOf (block))
         takeDayFromFile (*snapshot, barsOfFile (*file, limitPercentOfIndices, 0, day));

@@ -72,7 +72,7 @@ public:
     std::vector<int64_t> amounts (int block, int day, Progress progress) const;                  // traded in each minute of any day
     std::vector<Flows> flowsByMinute (int block, int day, int count) const;                      // up to the end of each minute
     const std::vector<FixedBar>* fixedBarsOf (int block) const;                                  // bars that replace a block's own; null: none
-    std::shared_ptr<const FullDay> fullDay (int block, int day, int present) const;              // null for all but the day before the present one
+    std::shared_ptr<const FullDay> fullDay (int block, int day, int presentDay) const;           // null for all but the day before the present one
 
     // Days before the present one, as far back as `first`. From a file: the present one too. Highest and lowest points need a
     // look at all members' minutes: outside `shown` they may be random.
@@ -87,12 +87,12 @@ private:
     std::shared_ptr<const Past> pastOf (int day) const;
     bool   isUpToDate (const State& state, int day) const;
     void   beginDay (State& state, int block, int day) const;
-    enum class MinuteState { over, running };
-    void   addMember (MinuteSums& sums, const BlockMember& member, int day, ShareDays::Part& buffer) const;
-    MinuteSums  sumUp (const State& state, int day, int first, int last, MinuteState minuteState) const;
+    const PathView& minutesOf (const Share& share, int day, int first, int last) const;
+    void   addMember (MinuteSums& sums, const BlockMember& member, int day) const;
+    MinuteSums  sumUpMinutes (const State& state, int day, const MinuteSums& emptySums) const;
     BlockMinute runningMinute (State& state, int day, Progress progress) const;
     void   addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress progress) const;
-    void   addFlowsOf (const BlockMember& member, int day, int first, std::vector<Flows>& sums, ShareDays::Part& buffer) const;
+    void   addFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const;
     void   prepareDay (State& state, int block, int day, Progress progress, unsigned parts) const;
     std::shared_ptr<const BlockSnapshot> keptSnapshot (State& state, int day, Progress progress, unsigned parts, bool withRange) const;
     static void setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values);

@@ -23,7 +23,7 @@ struct BlockMember
     Scale   scale;
     bool    isFromFile = false;           // its bars are fixed by a file: such a day is over
 
-    bool countsWholeYuan() const { return scale.stepsPerYuan == scale.sharesPerLot; }    // its amounts
+    bool isAmountRounded() const { return scale.stepsPerYuan != scale.sharesPerLot; }    // to whole yuan
 };
 
 // Points would fall whenever a member pays a dividend, as its price does. This factor makes up for what was paid, as parts of the price.
@@ -32,31 +32,33 @@ inline double dividendFactor (double paid) { return exponential (paid); }
 // Ratios of prices to the close of the day before are added as whole numbers, too.
 constexpr int64_t ratioSteps = 100000000;
 
-// What members add to some minutes of their block. Whole numbers, so that the order of adding doesn't matter.
+// What all members of an index or a sector do in some minutes. Whole numbers, so that the order of adding doesn't matter.
 struct MinuteSums
 {
     MinuteSums() = default;
-    MinuteSums (int firstMinute, size_t count, bool isStillRunning)
-        : first (firstMinute), isRunning (isStillRunning), slotValues (count), priceRatios (isRunning ? slotsPerMinute : count),
-          volume (count), amount (count) {}
+    MinuteSums (int first, size_t count, size_t slots = 0)
+        : firstMinute (first), values (count), priceRatios (count), slotRatios (slots), volume (count), amount (count) {}
+    static MinuteSums ofRunningMinute (int minute) { return { minute, 1, slotsPerMinute }; }
+    bool isRunning() const { return ! slotRatios.empty(); }              // then its volume and amount aren't known yet
 
     void operator+= (const MinuteSums& other)
     {
-        for (size_t m = 0; m < slotValues.size(); ++m)
+        for (size_t m = 0; m < values.size(); ++m)
         {
             for (size_t slot = 0; slot < slotsPerMinute; ++slot)
-                slotValues[m][slot] += other.slotValues[m][slot];
+                values[m][slot] += other.values[m][slot];
+            priceRatios[m] += other.priceRatios[m];
             volume[m] += other.volume[m];
             amount[m] += other.amount[m];
         }
-        for (size_t i = 0; i < priceRatios.size(); ++i)
-            priceRatios[i] += other.priceRatios[i];
+        for (size_t slot = 0; slot < slotRatios.size(); ++slot)
+            slotRatios[slot] += other.slotRatios[slot];
     }
 
-    int  first = 0;
-    bool isRunning = false;               // a single minute: its volume and amount aren't known yet
-    std::vector<std::array<int64_t, slotsPerMinute>> slotValues;         // prices by weight
-    std::vector<int64_t> priceRatios;     // after each minute; after each slot while the minute still runs
+    int  firstMinute = 0;
+    std::vector<std::array<int64_t, slotsPerMinute>> values;             // prices by weight, after each slot
+    std::vector<int64_t> priceRatios;     // after each minute
+    std::vector<int64_t> slotRatios;      // after each slot of a running minute
     std::vector<int64_t> volume, amount;
 };
 
@@ -70,7 +72,7 @@ struct BlockDays::State
     int previousClose = 0;
     double pointsPerValue = 0;            // of the members' weighted prices
     double close3Days = 0, close5Days = 0;
-    std::atomic<int> knownDay { -1 };     // the day for which the members were last looked at
+    std::atomic<int> preparedDay { -1 };
     unsigned manualTrades = 0;
     std::vector<BlockMember> members;
     std::vector<BlockMinute> minutes;     // that are over
@@ -80,7 +82,7 @@ struct BlockDays::State
 
     void forgetDay();
     int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * pointsPerValue + 0.5); }
-    BlockMinute makeMinute (const MinuteSums& sums, size_t place, size_t slots) const;
+    BlockMinute makeMinute (const MinuteSums& sums, size_t place, size_t slots, int64_t priceRatios) const;
 
     Progress latestAt { -1, 0 };
     unsigned latestParts = 0;
