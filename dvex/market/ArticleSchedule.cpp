@@ -10,94 +10,100 @@ namespace market
 {
 namespace
 {
-// One share has news on fixed days of each sixty: on one of each six trading days, at uneven distances. On the first of them, there is more.
-constexpr const char* chosenShare = "SH600000";
-constexpr int daysPerNews = 6, daysOfRound = 60;
+// The news of one share appears on fixed days: ten of each sixty trading days, at uneven distances. On the first of them, there is more.
+constexpr const char* shareWithFixedDays = "SH600000";
+constexpr int daysOfRound = 60, daysPerNews = 6;
 constexpr int newsDaysOfRound[] { 3, 7, 16, 18, 29, 32, 39, 42, 53, 55 };
 
-// For other securities, time is divided into stretches of some days. In some of them, a piece appears on one day that is drawn at random.
-// The empty days at the end keep two pieces apart.
-struct Stretch { uint64_t days, emptyDays; double chance; };
-constexpr Stretch stories { 16, 0, 0.2 }, notices { 12, 3, 0.2 }, papers { 72, 36, 0.6 };
-constexpr uint64_t storiesSeed = 1, noticesSeed = 2, papersSeed = 3;
-constexpr uint64_t oneInClosedDays = 6, oneInAlerts = 8, oneInSectorsNow = 5, oneInSectorsClosed = 3;
+// What is written about all other shares comes at random, but evenly: time is divided into stretches of some days, and each brings one piece at most.
+struct Stretch
+{
+    uint64_t days, emptyDays;                            // the empty ones at its end keep two pieces apart
+    double   chance;                                     // that it brings a piece
+    uint64_t seed;                                       // of its random numbers
+};
+constexpr Stretch stories { 16, 0, 0.2, 1 }, notices { 12, 3, 0.2, 2 }, papers { 72, 36, 0.6, 3 };
 
-constexpr int cycleOfBuybacks = 18, monthsOfBuybacks = 8, oneInBuybacks = 8;
-
-// Days are counted from another one for each security, so that their stretches don't all begin together. `key` is the hash of its code.
+// The number of a day, counted from another day for each share, so that their stretches don't all begin together. `key` is the hash of its code.
 uint64_t countedDay (const PlannedDay& day, const Stretch& stretch, uint64_t key) { return day.calendarDay + key % stretch.days; }
 
-// Counts the stretches of a share: what its piece is about goes by this number, so that two in a row tell different things.
+// Counts the stretches of a share. What a piece is about follows from this number, so that two in a row tell different things.
 uint64_t numberOfStretch (const v1::ObjInfo& share, const Stretch& stretch, const PlannedDay& day)
 {
     const auto key = hashText (share.code);
     return countedDay (day, stretch, key) / stretch.days + key % 100;
 }
 
-// The only day of a stretch on which a piece can appear, as countedDay() counts. `subject` stands for the kind of piece.
-uint64_t chosenDay (const Stretch& stretch, uint64_t stretchNumber, uint64_t key, uint64_t subject)
+// The only day of a stretch on which a piece can appear, in the numbers of countedDay().
+uint64_t dayOfPiece (const Stretch& stretch, uint64_t stretchNumber, uint64_t key, uint64_t seed)
 {
-    return stretchNumber * stretch.days + randomBits (key, subject, stretchNumber) % (stretch.days - stretch.emptyDays);
+    const auto possibleDays = stretch.days - stretch.emptyDays;
+    return stretchNumber * stretch.days + randomBits (key, seed + stretch.seed, stretchNumber) % possibleDays;
 }
 
-// Whether a piece on a security appears on this day. `key` is the hash of its code, `subject` stands for the kind of piece.
-bool appearsOn (const PlannedDay& day, const Stretch& stretch, uint64_t key, uint64_t subject)
+// Whether a piece on a share appears on a day. `key` is the hash of the share's code.
+bool appearsOn (const PlannedDay& day, const Stretch& stretch, uint64_t key, uint64_t seed)
 {
-    const auto counted = countedDay (day, stretch, key);
-    const auto stretchNumber = counted / stretch.days;
-    if (counted != chosenDay (stretch, stretchNumber, key, subject))
+    const auto today = countedDay (day, stretch, key);
+    const auto stretchNumber = today / stretch.days;
+    if (today != dayOfPiece (stretch, stretchNumber, key, seed) || day.isMiddleOfHoliday)
         return false;
-    const auto bits = randomBits (key, subject, stretchNumber);
-    const bool isStretchWithoutPiece = randomFraction (randomBits (bits)) >= stretch.chance;
-    if (isStretchWithoutPiece || day.isMiddleOfHoliday)
-        return false;
-    return day.hasTrade || (bits >> 32) % oneInClosedDays == 0;
+    const auto bits = randomBits (key, seed + stretch.seed, stretchNumber);
+    const bool hasPiece = randomFraction (randomBits (bits)) < stretch.chance;
+    const bool appearsWithoutTrade = (bits >> 32) % 6 == 0;              // little is written while the exchange is closed
+    return hasPiece && (day.hasTrade || appearsWithoutTrade);
 }
 
-bool buysBack (uint64_t key) { return randomBits (key, 0xb0b) / cycleOfBuybacks % oneInBuybacks == 0; }
+// Some companies buy back their own shares, again and again. The number is random, but always the same for a company.
+uint64_t bitsOfBuyback (uint64_t key) { return randomBits (key, 0xb0b); }
+constexpr int monthsBetweenBuybacks = 18;
+bool buysBack (uint64_t key) { return bitsOfBuyback (key) / monthsBetweenBuybacks % 8 == 0; }
 
-// For how many months a company has been buying back its own shares, if it tells so on this day; 0: it doesn't. It tells once a month.
+// For how many months a company has been buying back its own shares, if it announces that on this day; otherwise 0. It does so once a month.
 int buybackMonthsToldOn (const v1::ObjInfo& share, const PlannedDay& day)
 {
     const auto key = hashText (share.code);
-    const int tradingDayOfNews = 1 + static_cast<int> (key % 3);                 // one of the first three of each month
-    const bool tellsToday = day.hasTrade && day.tradingDayOfMonth == tradingDayOfNews;
-    if (! tellsToday || ! buysBack (key) || share.code == chosenShare)
+    const int tradingDayOfAnnouncement = 1 + static_cast<int> (key % 3);         // in the month
+    const bool announcesToday = day.hasTrade && day.tradingDayOfMonth == tradingDayOfAnnouncement;
+    if (! announcesToday || ! buysBack (key) || hasFixedNewsDays (share.code))
         return 0;
-    const int beginning = static_cast<int> (randomBits (key, 0xb0b) % cycleOfBuybacks);          // companies begin in different months
-    const int monthOfCycle = (day.month + beginning) % cycleOfBuybacks;
-    return monthOfCycle <= monthsOfBuybacks ? monthOfCycle : 0;
+    constexpr int longestBuyback = 8;                    // months
+    const int firstMonth = static_cast<int> (bitsOfBuyback (key) % monthsBetweenBuybacks);       // companies begin in different months
+    const int monthsSinceBeginning = (day.month + firstMonth) % monthsBetweenBuybacks;
+    return monthsSinceBeginning <= longestBuyback ? monthsSinceBeginning : 0;
 }
 
 constexpr int minuteOfDay (int hour, int minute) { return hour * 60 + minute; }
 } // namespace
 
-// In the middle of a holiday, there is no trade on this day, nor on the one before and after it. An ordinary weekend has no such day.
-PlannedDay::PlannedDay (int64_t day)
-    : midnight (day),
-      hasTrade (isTradingDay (day)),
-      isMiddleOfHoliday (! hasTrade && ! isTradingDay (day - secondsPerDay) && ! isTradingDay (day + secondsPerDay)),
-      calendarDay (static_cast<uint64_t> ((day + secondsPerDay / 2) / secondsPerDay)),           // Beijing's midnight lies within a day of UTC
-      tradingDay (tradingDayNumber (day)),
-      month (monthNumber (day)),
-      dateOfMonth (std::stoi (dateText (day).substr (8))),
-      tradingDayOfMonth (tradingDay - tradingDayNumber (day - dateOfMonth * secondsPerDay))     // counted from the last day of the month before
+// What is the same for all securities on a day that begins at `itsMidnight`.
+PlannedDay::PlannedDay (int64_t itsMidnight) : midnight (itsMidnight)
 {
+    hasTrade = isTradingDay (midnight);
+    isMiddleOfHoliday = ! hasTrade && ! isTradingDay (midnight - secondsPerDay) && ! isTradingDay (midnight + secondsPerDay);
+    const auto noon = midnight + secondsPerDay / 2;      // at noon in Beijing, it is the same date in UTC
+    calendarDay = static_cast<uint64_t> (noon / secondsPerDay);
+    tradingDay = tradingDayNumber (midnight);
+    month = monthNumber (midnight);
+    dateOfMonth = std::stoi (dateText (midnight).substr (8));            // "2024-05-10"
+    const auto endOfMonthBefore = midnight - dateOfMonth * secondsPerDay;
+    tradingDayOfMonth = tradingDay - tradingDayNumber (endOfMonthBefore);
 }
 
-bool hasFixedNewsDays (std::string_view code) { return code == chosenShare; }
+bool hasFixedNewsDays (std::string_view code) { return code == shareWithFixedDays; }
 int buybackMonthsToldOn (const v1::ObjInfo& share, int64_t day) { return buybackMonthsToldOn (share, PlannedDay (day)); }
 
-// Counts the pieces of news on a company, so that each tells something else than the one before.
+// Counts the pieces of news on a company, so that each tells something else than the piece before.
 uint64_t numberOfStory (const v1::ObjInfo& share, int64_t midnight, ArticleKind kind)
 {
     const PlannedDay day (midnight);
     if (! hasFixedNewsDays (share.code))
         return numberOfStretch (share, stories, day);
-    // Such a share has a piece in each six trading days, and one more in each sixty, which appears just before the usual one.
-    const auto number = static_cast<uint64_t> (day.tradingDay / daysPerNews + day.tradingDay / daysOfRound);
-    const bool isFirstOfTwo = kind == ArticleKind::companyExtra;
-    return isFirstOfTwo ? number - 1 : number;
+    const int usualPieces = day.tradingDay / daysPerNews;
+    const int additionalPieces = day.tradingDay / daysOfRound;           // each appears just before the usual piece of its day
+    const auto number = static_cast<uint64_t> (usualPieces + additionalPieces);
+    const bool isAdditionalPiece = kind == ArticleKind::companyExtra;
+    return isAdditionalPiece ? number - 1 : number;
 }
 
 bool isStoryAboutInvestors (uint64_t number) { return number % 4 == 0; }
@@ -110,40 +116,39 @@ uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t day)
     return numberOfStretch (share, notices, PlannedDay (day));
 }
 
-// The last day before `midnight` with a piece of some kind on a security; 0: none in this stretch of days and so many before it.
-static int64_t lastDayWithPiece (int64_t midnight, const Stretch& stretch, uint64_t key, uint64_t subject, uint64_t earlierStretches)
+// The last day before `midnight` with a piece on a share; 0: there was none in this stretch of days and in some stretches before it.
+static int64_t lastDayWithPiece (int64_t midnight, const Stretch& stretch, const v1::ObjInfo& share, uint64_t seed, uint64_t earlierStretches)
 {
+    const auto key = hashText (share.code);
     const auto today = countedDay (PlannedDay (midnight), stretch, key);
     const auto presentStretch = today / stretch.days;
     for (uint64_t stretchesAgo = 0; stretchesAgo <= earlierStretches; ++stretchesAgo)
     {
-        const auto chosen = chosenDay (stretch, presentStretch - stretchesAgo, key, subject);
-        if (chosen >= today)
+        const auto possibleDay = dayOfPiece (stretch, presentStretch - stretchesAgo, key, seed);
+        if (possibleDay >= today)
             continue;
-        const auto daysAgo = static_cast<int64_t> (today - chosen);
+        const auto daysAgo = static_cast<int64_t> (today - possibleDay);
         const PlannedDay day (midnight - daysAgo * secondsPerDay);
-        if (appearsOn (day, stretch, key, subject))
+        if (appearsOn (day, stretch, key, seed))
             return day.midnight;
     }
     return 0;
 }
 
-// The last day before this one with a research paper on the company; 0: none within a year.
+// The last day before this one with a research paper on the company; 0: there was none within a year.
 int64_t dayOfPaperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
 {
-    constexpr int64_t year = 364 * secondsPerDay;        // as long as a company's papers are listed
-    constexpr uint64_t stretchesOfYear = 6;              // of 72 days
-    const auto before = lastDayWithPiece (day, papers, hashText (share.code), seed + papersSeed, stretchesOfYear);
-    return before >= day - year ? before : 0;
+    constexpr uint64_t stretchesOfYear = 1 + 365 / papers.days;
+    const auto dayOfPaper = lastDayWithPiece (day, papers, share, seed, stretchesOfYear);
+    const bool isWithinYear = dayOfPaper > day - 365 * secondsPerDay;
+    return isWithinYear ? dayOfPaper : 0;
 }
 
-// The last day before this one with news on what the company does; 0: none within a month.
+// The last day before this one with news on what the company does; 0: there was none within a month.
 int64_t dayOfStoryBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
 {
-    if (hasFixedNewsDays (share.code))
-        return 0;
-    constexpr uint64_t stretchesOfMonth = 2;             // of 16 days
-    return lastDayWithPiece (day, stories, hashText (share.code), seed + storiesSeed, stretchesOfMonth);
+    constexpr uint64_t stretchesOfMonth = 1 + 30 / stories.days;
+    return hasFixedNewsDays (share.code) ? 0 : lastDayWithPiece (day, stories, share, seed, stretchesOfMonth);
 }
 
 namespace
@@ -158,81 +163,76 @@ public:
     {
     }
 
-    // News on a company: what it has just announced, or who buys its share; and on some days, that the price moves strongly.
+    // Plans the news on a company: what it has announced some minutes before, or who buys its share. On one of eight days, its price is also watched.
     void addNews() const
     {
         if (isStoryAnnounced())
         {
-            const int minutesUntilNews = 12 + static_cast<int> ((bitsOfAnnouncement() >> 16) % 32);  // a newspaper needs some time to write about it
-            addAt (minuteOfAnnouncement() + minutesUntilNews, ArticleKind::company);
+            const int minutesOfWriting = 12 + static_cast<int> ((bitsOfAnnouncement() >> 16) % 32);
+            addAt (minuteOfAnnouncement() + minutesOfWriting, ArticleKind::company);
         }
         else if (hasStory())
             addBetween (minuteOfDay (7, 0), minuteOfDay (20, 0), ArticleKind::company);
-        if (day.hasTrade && bits % oneInAlerts == 0)
+        if (day.hasTrade && bits % 8 == 0)
             addDuringTrade (ArticleKind::alert);
     }
 
-    // Announcements of a company: what it does, how far it has bought back its own shares, and other formalities.
+    // Plans the announcements of a company: what it does, how far it has bought back its own shares, and other formalities.
     void addNotices() const
     {
-        if (about.type != securityTypes::share)          // of B shares only the events are told
-            return;
         if (isStoryAnnounced())
             addAt (minuteOfAnnouncement(), ArticleKind::affair);
-        // Other formalities keep away from the beginning of a month, when a company tells of its buyback.
+        // A company tells of its buyback at the beginning of a month. To keep other formalities away from that, they come in the second half.
         const bool isFarFromBuyback = (day.dateOfMonth >= 16 && day.dateOfMonth <= 27) || ! buysBack (key);
-        const bool hasOtherFormality = appearsOn (day, notices, key, seed + noticesSeed) && isFarFromBuyback;
+        const bool hasOtherFormality = isFarFromBuyback && appearsOn (day, notices, key, seed);
         if (buybackMonthsToldOn (about, day) > 0 || hasOtherFormality)
             addBetween (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::formality);
     }
 
     void addPapers() const
     {
-        if (appearsOn (day, papers, key, seed + papersSeed))
+        if (appearsOn (day, papers, key, seed))
             addBetween (minuteOfDay (7, 0), minuteOfDay (19, 0), ArticleKind::research);
     }
 
+    // Plans articles on a sector: on one of five trading days while there is trade, and on one of three after it.
     void addSectorPieces() const
     {
-        if (! day.hasTrade)
-            return;
-        if (bits % oneInSectorsNow == 0)
+        if (day.hasTrade && bits % 5 == 0)
             addDuringTrade (ArticleKind::sectorDuringTrade);
-        if ((bits >> 8) % oneInSectorsClosed == 0)
+        if (day.hasTrade && (bits >> 8) % 3 == 0)
             addBetween (minuteOfDay (15, 5), minuteOfDay (18, 0), ArticleKind::sectorClose);
     }
 
-    // The main index has a piece on its opening and one on its close, two others have two on the whole market, the rest one on their close.
+    // Plans articles on an index: three indices have one during trade and one after it, all others only one on their close.
     void addMarketPieces() const
     {
         if (! day.hasTrade)
             return;
         struct Times { std::string_view code; int duringTrade, afterTrade; };
-        constexpr Times timesOfThree[] {
+        constexpr Times indicesWithTwo[] {
             { "SH000001", minuteOfDay (9, 31), minuteOfDay (15, 2) },
             { morningPieceIndex, minuteOfDay (10, 0), minuteOfDay (15, 35) },
             { noonPieceIndex, minuteOfDay (11, 31), minuteOfDay (16, 35) }
         };
-        const auto* times = std::ranges::find (timesOfThree, about.code, &Times::code);
-        if (times == std::end (timesOfThree))
-            return addAt (minuteOfDay (15, 12), ArticleKind::marketClose);
-        addAt (times->duringTrade, ArticleKind::marketOpen);
-        addAt (times->afterTrade, ArticleKind::marketClose);
+        const auto* times = std::ranges::find (indicesWithTwo, about.code, &Times::code);
+        const bool hasTwo = times != std::end (indicesWithTwo);
+        if (hasTwo)
+            addAt (times->duringTrade, ArticleKind::marketOpen);
+        addAt (hasTwo ? times->afterTrade : minuteOfDay (15, 12), ArticleKind::marketClose);
     }
 
-    // One share has news on fixed days of each sixty trading days. The first of them is busy: it has two pieces of news, and an announcement.
-    void addToChosenShare (Subject subject) const
+    // Plans the articles on the share with fixed news days. The first day of each sixty is busy: it has two pieces of news, and an announcement.
+    void addToShareWithFixedDays (Subject subject) const
     {
         const int dayOfRound = day.tradingDay % daysOfRound;
         const bool isNewsDay = day.hasTrade && std::ranges::count (newsDaysOfRound, dayOfRound) > 0;
-        if (! isNewsDay)
-            return;
-        const bool isBusyDay = dayOfRound == newsDaysOfRound[0];
-        if (subject == Subject::news)
+        const bool isBusyDay = day.hasTrade && dayOfRound == newsDaysOfRound[0];
+        if (isNewsDay && subject == Subject::news)
             addAt (minuteOfDay (7, 40), ArticleKind::company);
-        if (subject == Subject::news && isBusyDay)
+        if (isBusyDay && subject == Subject::news)
             addAt (minuteOfDay (7, 30), ArticleKind::companyExtra);
-        if (subject == Subject::announcement && isBusyDay)
+        if (isBusyDay && subject == Subject::announcement)
             addAt (minuteOfDay (7, 0), ArticleKind::formality);
     }
 
@@ -243,7 +243,7 @@ private:
     {
         addAt (first + static_cast<int> (bitsOf (kind) % static_cast<uint64_t> (last - first)), kind);
     }
-    // Plans a piece at a random minute of trade, but for the first minutes, which say little.
+    // Plans an article at a random minute of trade. In the first minutes after an opening, there is little to tell yet.
     void addDuringTrade (ArticleKind kind) const
     {
         constexpr int morning = minuteOfDay (9, 36), noon = minuteOfDay (11, 30), afternoon = minuteOfDay (13, 2), end = minuteOfDay (14, 50);
@@ -256,7 +256,7 @@ private:
     }
 
     // What a company does, it announces before the trade of a day or after it; a paper takes it up soon.
-    bool hasStory() const { return appearsOn (day, stories, key, seed + storiesSeed); }
+    bool hasStory() const { return appearsOn (day, stories, key, seed); }
     bool isStoryAnnounced() const { return hasStory() && ! isStoryAboutInvestors (numberOfStretch (about, stories, day)); }
     uint64_t bitsOfAnnouncement() const { return randomBits (bits, 0xaf); }
     // Companies announce news while there is no trade: until 8:03 in the morning, or from 16:00 to 20:15.
@@ -276,12 +276,15 @@ private:
 };
 } // namespace
 
-// Plans what is written about a security on a day, apart from what happens to its company then.
+// Plans what is written about a security on a day, but for articles on events that happen to its company, such as a report. Of B shares, only
+// such events are told.
 void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& out)
 {
+    if (about.type == securityTypes::bShare)
+        return;
     const DayPlan plan (about, day, seed, out);
-    if (about.code == chosenShare && subject != Subject::research)
-        return plan.addToChosenShare (subject);
+    if (hasFixedNewsDays (about.code) && subject != Subject::research)
+        return plan.addToShareWithFixedDays (subject);
     switch (subject)
     {
         case Subject::news:         return plan.addNews();
@@ -292,7 +295,7 @@ void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subj
     }
 }
 
-// In the evening, the news tells of a share whose largest trading seats the exchange has published.
+// Plans the news on a share whose largest trading seats the exchange has published in the evening.
 void planNewsOfSeats (const v1::ObjInfo& about, int64_t day, std::vector<PlannedArticle>& out)
 {
     if (hasFixedNewsDays (about.code))
@@ -312,11 +315,12 @@ Analyst analystOf (const Exchange& exchange, const std::string& code)
     const auto* industry = exchange.industryOf (code);
     if (industry == nullptr)
         return { names[0], researchHouses[0] };
-    // The industries are divided among pairs of analysts, in the order of their table: neighbours are related, and often have the same pair.
+
+    // Two analysts share some industries that stand together in the table, as these are related. A random number decides which of them writes.
     const auto industries = industryTable();
     const auto row = static_cast<size_t> (std::ranges::find (industries, industry->name, &Industry::name) - industries.begin());
-    constexpr size_t pairs = names.size() / 2;
-    const size_t pair = row * pairs / industries.size();
+    constexpr size_t numPairs = names.size() / 2;
+    const size_t pair = row * numPairs / industries.size();
     const size_t analyst = 2 * pair + randomBits (hashText (code), 4) % 2;
     return { names[analyst], researchHouses[analyst % researchHouses.size()] };
 }

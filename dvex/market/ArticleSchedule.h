@@ -10,10 +10,10 @@ namespace market
 {
 struct PlannedDay                         // what is the same for all securities
 {
-    explicit PlannedDay (int64_t midnight);
+    explicit PlannedDay (int64_t itsMidnight);
 
     int64_t  midnight;
-    bool     hasTrade, isMiddleOfHoliday;
+    bool     hasTrade, isMiddleOfHoliday; // in the middle of a holiday, there is no trade on the day before and the day after, either
     uint64_t calendarDay;                 // days are counted, also those without trade
     int      tradingDay, month, dateOfMonth, tradingDayOfMonth;          // the first two as Calendar.h counts them
 };
