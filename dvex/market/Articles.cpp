@@ -16,24 +16,32 @@ namespace market
 {
 namespace
 {
-constexpr std::array folders { "10/xw/", "10/gg/", "10/yb/", "10/rd/", "10/sc/" };        // the beginnings of links, as Subject counts
+constexpr std::array folders { "10/xw/", "10/gg/", "10/yb/", "10/rd/", "10/sc/" };        // the beginnings of links, in the order of Subject
 
-// These always have a headline, so it can wait until somebody reads it. Others only appear if their facts turn out to be worth one.
+// These always have a headline, so it can wait until somebody reads it. Others only appear if their facts turn out to be worth a headline.
 bool alwaysHasHeadline (Subject subject) { return subject == Subject::announcement || subject == Subject::research; }
 
 constexpr int daysListed = 365, daysOfAllNotices = 31;   // nobody reads further back through the announcements of the whole market
 constexpr size_t everything = ~size_t { 0 };
-constexpr std::array papers { "塔恩财经", "市场早报", "证券观察", "资本日刊" };
+constexpr const char* allCompanies = "";                 // in place of a code
+constexpr std::array newspapers { "塔恩财经", "市场早报", "证券观察", "资本日刊" };
 
 constexpr std::array markets { "SZ", "SH", "QZ" };       // an id has the place of one of them: of Shenzhen, Shanghai, or the sectors
 
-// Fifteen digits: the date, the market, the number of the security there, and the kind of article.
+// "007" for 7 with three digits.
+std::string withZeros (int64_t number, size_t digits)
+{
+    const auto text = std::to_string (number);
+    return std::string (digits - std::min (digits, text.size()), '0') + text;
+}
+
+// The fifteen digits by which an article is known: "240510" for its date, the market, six digits of the security, and two for the kind of article.
 std::string idOf (int64_t day, const std::string& code, ArticleKind kind)
 {
-    const auto date = dateText (day);                    // "2024-05-10"
+    auto date = dateText (day);                          // "2024-05-10"
+    std::erase (date, '-');
     const auto market = std::ranges::find (markets, code.substr (0, 2)) - markets.begin();
-    const auto twoDigitsOfKind = std::to_string (100 + static_cast<int> (kind)).substr (1);
-    return date.substr (2, 2) + date.substr (5, 2) + date.substr (8, 2) + std::to_string (market) + code.substr (2) + twoDigitsOfKind;
+    return date.substr (2) + std::to_string (market) + code.substr (2) + withZeros (static_cast<int> (kind), 2);
 }
 
 // The id in a link or another text: its last digits, whatever stands before and after them. Empty if there are too few.
@@ -53,20 +61,21 @@ bool hasArticles (const v1::stBlock& block)
 }
 } // namespace
 
-// Finds the securities that there can be articles about, subject by subject.
+// Finds the securities that articles can be about, subject by subject.
 Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (itsExchange), seed (itsSeed)
 {
     for (const auto& info : exchange.securities())
     {
         const bool isShare = info.type == securityTypes::share;
+        const bool hasResearch = exchange.hasResearch (info.code) || hasFixedNewsDays (info.code);
         if (isShare)
             shares.push_back (&info);
-        if (isShare && (exchange.hasResearch (info.code) || hasFixedNewsDays (info.code)))
-            researched.push_back (&info);
+        if (isShare && hasResearch)
+            sharesWithResearch.push_back (&info);
         if (isShare || info.type == securityTypes::bShare)
-            issuers.push_back (&info);
-        const auto* block = info.isBlock() ? exchange.findBlock (info.code) : nullptr;
-        if (block != nullptr && hasArticles (*block))
+            sharesAndBShares.push_back (&info);
+        const auto* sector = info.isBlock() ? exchange.findBlock (info.code) : nullptr;
+        if (sector != nullptr && hasArticles (*sector))
             sectors.push_back (&info);
     }
     for (const auto* code : reportedIndices)
@@ -81,9 +90,9 @@ const std::vector<const v1::ObjInfo*>& Articles::securitiesWith (Subject subject
     {
         case Subject::focus:        return sectors;
         case Subject::markets:      return indices;
-        case Subject::announcement: return issuers;
-        case Subject::research:     return researched;
-        case Subject::news: break;
+        case Subject::announcement: return sharesAndBShares;
+        case Subject::research:     return sharesWithResearch;
+        case Subject::news:         break;
     }
     return shares;
 }
@@ -99,7 +108,7 @@ Articles::Entry Articles::makeEntry (const PlannedArticle& planned) const
     return entry;
 }
 
-// All that one security may have articles about on some days, also what turns out not to be worth one.
+// All articles that there may be about a security from the day `first` to the day `last`. Some will turn out to have nothing to tell.
 std::vector<PlannedArticle> Articles::planAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const
 {
     std::vector<PlannedArticle> plan;
@@ -108,15 +117,17 @@ std::vector<PlannedArticle> Articles::planAbout (const v1::ObjInfo& about, Subje
         planArticles (about, PlannedDay (day), subject, seed, plan);
     if (subject != Subject::news)
         return plan;
+
+    // In the evening, the exchange publishes whose trading seats bought and sold most. There is news on that.
     const auto& buyers = exchange.buyers();
     const auto lastPublishedDay = std::min (last, buyers.newestDayWithSeats (exchange.now()));
     for (const auto& share : buyers.sharesWithSeats (about.code, first, lastPublishedDay))
-        if (share.day >= first)                          // where `first` has no trade, the list begins with the trading day before
+        if (share.day >= first)                          // the list may begin with the trading day before
             planNewsOfSeats (about, share.day, plan);
     return plan;
 }
 
-// What was written about one security on some days, newest first. Some of it may turn out not to be worth a headline.
+// What was written about a security from the day `first` to the day `last`, newest first. Some articles may turn out to have nothing to tell.
 std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const
 {
     const auto& securities = securitiesWith (subject);
@@ -130,45 +141,35 @@ std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo& about, S
     return entries;
 }
 
-// Whether all that has happened to companies on a day was looked up. The close of trade brings more, so a look before it isn't enough after it.
+// Whether everything that has happened to companies on a day was looked up. A look before the close of trade misses what the close brings.
 bool Articles::areEventsKnown (int64_t day) const
 {
     const auto known = events.find (day);
     if (known == events.end())
         return false;
     const auto close = day + clock_times::close;
-    return known->second.seen >= close || exchange.now() < close;
+    const bool wasSeenAfterClose = known->second.seen >= close;
+    return wasSeenAfterClose || exchange.now() < close;
 }
 
-// Looks up what happened to companies on some days, as far as it isn't known. Many days at once cost little more than one.
-void Articles::learnEvents (int64_t first, int64_t last) const
-{
-    const auto now = exchange.now();
-    last = std::min (last, beijingMidnight (now));
-    while (first <= last && areEventsKnown (first))
-        first += secondsPerDay;
-    while (first <= last && areEventsKnown (last))
-        last -= secondsPerDay;
-    if (first > last)
-        return;
-    for (auto day = first; day <= last; day += secondsPerDay)
-        events[day] = { now, {} };
-    std::vector<PlannedArticle> plan;
-    planEvents (exchange, {}, first, last, Subject::announcement, plan);
-    for (const auto& planned : plan)
-        events[beijingMidnight (planned.time)].planned.push_back (planned);
-}
-
-// What happened to all companies on a day. Who asks for one day soon asks for others, so the rest of its month is looked up at once.
+// What has happened to all companies on a day. To look up the days around it, too, takes hardly longer, so all of them are kept.
 const std::vector<PlannedArticle>& Articles::eventsOn (int64_t midnight) const
 {
-    const auto endOfMonth = firstDayOfMonth (monthNumber (midnight) + 1) - secondsPerDay;
-    const bool isKnown = events.contains (midnight);
-    learnEvents (midnight, isKnown ? midnight : endOfMonth);
+    if (areEventsKnown (midnight))
+        return events[midnight].planned;
+    const auto now = exchange.now();
+    const auto firstDay = midnight - daysOfAllNotices * secondsPerDay;
+    const auto lastDay = std::min (midnight + daysOfAllNotices * secondsPerDay, beijingMidnight (now));
+    for (auto day = firstDay; day <= lastDay; day += secondsPerDay)
+        events[day] = { now, {} };
+    std::vector<PlannedArticle> plan;
+    planEvents (exchange, allCompanies, firstDay, lastDay, Subject::announcement, plan);
+    for (const auto& planned : plan)
+        events[beijingMidnight (planned.time)].planned.push_back (planned);
     return events[midnight].planned;
 }
 
-// All articles on a subject that a day may bring, also those that are still to come.
+// All articles on a subject that there may be on a day, in the whole market. Some are still to come, and some will turn out to have nothing to tell.
 std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnight) const
 {
     std::vector<PlannedArticle> plan;
@@ -177,12 +178,11 @@ std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnig
         planArticles (*about, day, subject, seed, plan);
     if (subject == Subject::announcement)
         std::ranges::copy (eventsOn (midnight), std::back_inserter (plan));
-    else
-        planEvents (exchange, {}, midnight, midnight, subject, plan);
     if (subject != Subject::news)
         return plan;
 
-    // In the evening, the exchange publishes whose trading seats bought and sold most.
+    planEvents (exchange, allCompanies, midnight, midnight, subject, plan);
+    // In the evening, the exchange publishes whose trading seats bought and sold most. There is news on that.
     const auto& buyers = exchange.buyers();
     const bool areSeatsPublished = day.hasTrade && buyers.newestDayWithSeats (exchange.now()) >= midnight;
     if (areSeatsPublished)
@@ -191,83 +191,86 @@ std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnig
     return plan;
 }
 
-// What has been written on a subject on a day, newest first. What came since the last call is added.
+// What has been written on a subject on a day, newest first. Each call adds what has come since the call before.
 std::vector<Articles::Entry>& Articles::entriesOfDay (Subject subject, int64_t midnight) const
 {
     auto& day = days[{ subject, midnight }];
-    const auto until = std::min (exchange.now(), midnight + secondsPerDay);
-    if (day.until >= until)
+    const auto end = std::min (exchange.now(), midnight + secondsPerDay);
+    if (day.knownUntil >= end)
         return day.entries;
 
     std::vector<Entry> newEntries;
     for (const auto& planned : planOfDay (subject, midnight))
     {
-        const bool cameSince = planned.time > day.until && planned.time <= until;
-        if (cameSince && exchange.wasListed (planned.about->code, midnight))
+        const bool isNew = planned.time > day.knownUntil && planned.time <= end;
+        if (isNew && exchange.wasListed (planned.about->code, midnight))
             newEntries.push_back (makeEntry (planned));
     }
-    if (! alwaysHasHeadline (subject))                   // only the search for a headline shows whether there is anything to tell
+    if (! alwaysHasHeadline (subject))
     {
         parallelFor (newEntries.size(), [&] (size_t i) { write (newEntries[i]); });
         std::erase_if (newEntries, [] (const Entry& entry) { return entry.hasNothingToTell(); });
     }
     std::ranges::sort (newEntries, isNewer, &Entry::article);
     day.entries.insert (day.entries.begin(), std::make_move_iterator (newEntries.begin()), std::make_move_iterator (newEntries.end()));
-    day.until = until;
+    day.knownUntil = end;
     return day.entries;
 }
 
 // Random numbers follow from the id without the kind, so that a piece of news names the same sums as the announcement of that day.
-uint64_t Articles::randomBitsOf (const Article& article) const { return randomBits (hashText (article.id.substr (0, idLength - 2)), seed); }
+uint64_t Articles::seedOf (const Article& article) const { return randomBits (hashText (article.id.substr (0, idLength - 2)), seed); }
 
-// The last day before `time` with a research paper on a company; 0: none within a year.
+// The last day before `time` with a research paper on a company; 0: there was none within a year.
 int64_t Articles::dayOfFormerPaper (const std::string& code, int64_t time) const
 {
     const auto* about = exchange.find (code);
-    if (std::ranges::find (researched, about) == researched.end())
+    if (std::ranges::find (sharesWithResearch, about) == sharesWithResearch.end())
         return 0;
     const auto day = dayOfPaperBefore (*about, beijingMidnight (time), seed);
     return exchange.wasListed (code, day) ? day : 0;
 }
 
-// What the news told of a company's doings on a day. There must have been such news.
+// What the news of a day told about a company. There must have been such news.
 ArticleFacts Articles::factsOfNews (const v1::ObjInfo& about, int64_t day) const
 {
     std::vector<PlannedArticle> plan;
     planArticles (about, PlannedDay (day), Subject::news, seed, plan);
-    const auto& planned = *std::ranges::find (plan, ArticleKind::company, &PlannedArticle::kind);
-    const auto news = makeEntry (planned).article;
-    return findFacts (exchange, news, randomBitsOf (news), Extent::headline);
+    const auto companyNews = std::ranges::find (plan, ArticleKind::company, &PlannedArticle::kind);
+    const auto article = makeEntry (*companyNews).article;
+    return findFacts (exchange, article, seedOf (article), Extent::headline);
 }
 
-// Finds what an article can tell. A research paper also looks back at the paper and at the news before it.
+// Finds what an article can tell. A research paper also looks back at the latest paper and the latest news on its company.
 ArticleFacts Articles::factsOf (const Article& article, Extent extent) const
 {
-    const auto bits = randomBitsOf (article);
     if (article.subject != Subject::research)
-        return findFacts (exchange, article, bits, extent);
+        return findFacts (exchange, article, seedOf (article), extent);
 
     const auto& about = *exchange.find (article.code);
     const auto day = beijingMidnight (article.time);
     const auto newsDay = dayOfStoryBefore (about, day, seed);
-    Background before;
-    before.formerPaperDay = dayOfFormerPaper (about.code, day);
-    before.newsDay = exchange.wasListed (about.code, newsDay) ? newsDay : 0;
-    before.findNews = [&] { return factsOfNews (about, newsDay); };
-    return findPaperFacts (exchange, article, before, bits, extent);
+    Background background;
+    background.formerPaperDay = dayOfFormerPaper (about.code, day);
+    background.newsDay = exchange.wasListed (about.code, newsDay) ? newsDay : 0;
+    background.findNews = [&] { return factsOfNews (about, newsDay); };
+    return findPaperFacts (exchange, article, background, seedOf (article), extent);
 }
 
-// Several lists show the same article, also at the same time: the first one finds the title, and the others wait for it.
-std::string Articles::titleOf (const Article& article) const
+// The headline of an article, which takes long to find. If several threads ask for the same one, the first finds it, and the others wait.
+std::string Articles::headlineOf (const Article& article) const
 {
-    std::unique_lock lock (titlesMutex);
-    auto& title = titles[article.id];
+    std::unique_lock lock (headlinesMutex);
+    auto& headline = headlines[article.id];
     lock.unlock();
-    std::call_once (title.once, [&] { title.text = sayFirst (textsOf (article.subject).headlines, factsOf (article, Extent::headline)); });
-    return title.text;
+    std::call_once (headline.once, [&]
+    {
+        const auto facts = factsOf (article, Extent::headline);
+        headline.text = sayFirst (textsOf (article.subject).headlines, facts);
+    });
+    return headline.text;
 }
 
-// Adds the headline, and who has published the article.
+// Completes an article: finds its headline, its link, and who has published it.
 void Articles::write (Entry& entry) const
 {
     if (entry.isWritten)
@@ -277,7 +280,7 @@ void Articles::write (Entry& entry) const
     const auto& about = *exchange.find (article.code);
     article.name = nameInText (exchange, about);
     article.link = folders[static_cast<size_t> (article.subject)] + article.id + ".html";
-    article.title = titleOf (article);
+    article.title = headlineOf (article);
 
     if (article.subject == Subject::announcement)
     {
@@ -292,7 +295,14 @@ void Articles::write (Entry& entry) const
         article.title = article.name + "（" + about.shortCode + "）：" + article.title;
     }
     else
-        article.source = papers[randomBits (hashText (article.id)) % papers.size()];
+        article.source = newspapers[randomBits (hashText (article.id)) % newspapers.size()];
+}
+
+// Completes several articles. Headlines take long to find, so several threads share the work.
+void Articles::writeAll (std::vector<Entry*> entries) const
+{
+    std::erase_if (entries, [] (const Entry* entry) { return entry->isWritten; });
+    parallelFor (entries.size(), [&] (size_t i) { write (*entries[i]); });
 }
 
 std::vector<Article> Articles::ofSecurity (const std::string& code, const std::vector<Subject>& wanted) const
@@ -300,57 +310,52 @@ std::vector<Article> Articles::ofSecurity (const std::string& code, const std::v
     return latest (wanted, 0, everything, { code }).articles;
 }
 
-// Cuts one part out of a long list of articles: `count` of them from the place `first` on. The list comes in pieces, newest first.
+// Takes a part out of a long list of articles: `count` articles from the place `firstPlace` on. The list comes in pieces, newest first.
 class Articles::PartWriter
 {
 public:
     PartWriter (const Articles& itsArticles, const std::vector<Subject>& wanted, size_t firstPlace, size_t count)
-        : articles (itsArticles), first (firstPlace), end (count < everything - first ? first + count : everything),
-          countsAll (std::ranges::all_of (wanted, alwaysHasHeadline)) {}
-
-    bool isFull() const { return part.total > end && ! countsAll; }
-
-    // How many further entries are of use. Behind the part, either all are counted, or one more shows that the list goes on.
-    size_t countWanted() const
+        : articles (itsArticles), first (firstPlace), end (count < everything - first ? first + count : everything)
     {
-        if (part.total < end)
-            return end - part.total;
-        return countsAll ? everything : 1;
+        // Announcements and research papers are all counted. Of other articles, one behind the part is enough to show that the list goes on.
+        const bool countsAll = std::ranges::all_of (wanted, alwaysHasHeadline);
+        if (! countsAll && end != everything)
+            mostCounted = end + 1;
     }
 
-    // Takes the next piece of the list. Articles without a headline have nothing to tell: they aren't counted.
-    void add (std::span<Entry*> next)
-    {
-        // Headlines take long to find: several threads write those that will probably be needed.
-        std::vector<Entry*> entriesToWrite;
-        for (size_t i = 0; i < next.size(); ++i)
-            if (! next[i]->isWritten && needsHeadline (*next[i], part.total + i))
-                entriesToWrite.push_back (next[i]);
-        parallelFor (entriesToWrite.size(), [&] (size_t i) { articles.write (*entriesToWrite[i]); });
+    bool isComplete() const { return part.total >= mostCounted; }
+    size_t countMissing() const { return mostCounted - part.total; }     // how many more articles it takes at most
 
+    // Takes the next articles of the list. When their headlines are looked for, some turn out to have nothing to tell: these don't count.
+    void add (const std::vector<Entry*>& next)
+    {
+        std::vector<Entry*> doubtful;
+        std::ranges::copy_if (next, std::back_inserter (doubtful), [] (const Entry* entry) { return ! alwaysHasHeadline (entry->article.subject); });
+        articles.writeAll (doubtful);
+
+        std::vector<Entry*> entriesOfPart;
         for (auto* entry : next)
         {
-            if (needsHeadline (*entry, part.total))      // entries that aren't counted have moved others into the part
-                articles.write (*entry);
             if (entry->hasNothingToTell())
                 continue;
-            if (isInPart (part.total))
-                part.articles.push_back (entry->article);
+            if (part.total >= first && part.total < end)
+                entriesOfPart.push_back (entry);
             ++part.total;
         }
+        articles.writeAll (entriesOfPart);
+        for (const auto* entry : entriesOfPart)
+            part.articles.push_back (entry->article);
     }
 
     Part part;
 
 private:
-    bool isInPart (size_t place) const { return place >= first && place < end; }
-    bool needsHeadline (const Entry& entry, size_t place) const { return isInPart (place) || ! alwaysHasHeadline (entry.article.subject); }
-
     const Articles& articles;
     const size_t first, end;
-    const bool countsAll;                                // to the last one
+    size_t mostCounted = everything;
 };
 
+// A part of all articles on some subjects, newest first: `count` of them from the place `first` on. Without codes, they are about the whole market.
 Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t first, size_t count,
     const std::vector<std::string>& codes, int64_t since) const
 {
@@ -362,27 +367,30 @@ Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t firs
     return writer.part;
 }
 
-// Adds what was written about some securities. All of it is found first; then the headlines are written until the part is full.
+// Adds what was written about some securities since a time, until the part is complete.
 void Articles::addOfSecurities (PartWriter& writer, const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const
 {
     const auto today = beijingMidnight (exchange.now());
     const auto oldestDay = std::max (beijingMidnight (since), today - (daysListed - 1) * secondsPerDay);
-    auto entries = entriesAboutAll (codes, wanted, oldestDay, today);
+    std::vector<Entry> entries;
+    for (const auto& code : codes)
+        if (const auto* about = exchange.find (code))
+            for (const auto subject : wanted)
+                std::ranges::move (entriesAbout (*about, subject, oldestDay, today), std::back_inserter (entries));
     std::erase_if (entries, [since] (const Entry& entry) { return entry.article.time < since; });
+    std::ranges::sort (entries, isNewer, &Entry::article);
 
-    std::vector<Entry*> all;
-    for (auto& entry : entries)
-        all.push_back (&entry);
-    auto rest = std::span (all);
-    while (! rest.empty() && ! writer.isFull())
+    auto next = entries.begin();
+    while (next != entries.end() && ! writer.isComplete())
     {
-        const auto next = rest.first (std::min (rest.size(), writer.countWanted()));
-        writer.add (next);
-        rest = rest.subspan (next.size());
+        std::vector<Entry*> piece;                       // no more than needed, as headlines take long to find
+        for (; next != entries.end() && piece.size() < writer.countMissing(); ++next)
+            piece.push_back (&*next);
+        writer.add (piece);
     }
 }
 
-// Goes back through the whole market day by day, until the part is full.
+// Adds what was written in the whole market since a time, day by day, until the part is complete.
 void Articles::addOfWholeMarket (PartWriter& writer, const std::vector<Subject>& wanted, int64_t since) const
 {
     const bool areAllNotices = std::ranges::all_of (wanted, [] (Subject subject) { return subject == Subject::announcement; });
@@ -391,9 +399,7 @@ void Articles::addOfWholeMarket (PartWriter& writer, const std::vector<Subject>&
     const auto oldestDay = std::max (beijingMidnight (since), today - (daysBack - 1) * secondsPerDay);
 
     const std::lock_guard lock (mutex);
-    if (areAllNotices)                                   // much sooner than one day after the other
-        learnEvents (oldestDay, today);
-    for (auto day = today; day >= oldestDay && ! writer.isFull(); day -= secondsPerDay)
+    for (auto day = today; day >= oldestDay && ! writer.isComplete(); day -= secondsPerDay)
     {
         std::vector<Entry*> entries;
         for (const auto subject : wanted)
@@ -405,19 +411,7 @@ void Articles::addOfWholeMarket (PartWriter& writer, const std::vector<Subject>&
     }
 }
 
-std::vector<Articles::Entry> Articles::entriesAboutAll (const std::vector<std::string>& codes, const std::vector<Subject>& wanted,
-    int64_t first, int64_t last) const
-{
-    std::vector<Entry> entries;
-    for (const auto& code : codes)
-        if (const auto* about = exchange.find (code))
-            for (const auto subject : wanted)
-                std::ranges::move (entriesAbout (*about, subject, first, last), std::back_inserter (entries));
-    std::ranges::sort (entries, isNewer, &Entry::article);
-    return entries;
-}
-
-// What was written on a subject in the whole market from `first` up to `end`, newest first.
+// What was written on a subject in the whole market from the time `first` up to the time `end`, but not at `end` itself, newest first.
 std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t end) const
 {
     const std::lock_guard lock (mutex);
@@ -428,17 +422,16 @@ std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t 
             if (entry.article.time >= first && entry.article.time < end)
                 entries.push_back (&entry);
 
-    parallelFor (entries.size(), [&] (size_t i) { write (*entries[i]); });             // several threads share the work
+    writeAll (entries);
     std::vector<Article> articles;
     for (const auto* entry : entries)
-        if (! entry->hasNothingToTell())
-            articles.push_back (entry->article);
+        articles.push_back (entry->article);
     return articles;
 }
 
 bool Articles::isFirstPaper (const Article& paper) const { return dayOfFormerPaper (paper.code, paper.time) == 0; }
 
-// The newest research papers up to some time that are the first on their company within a year, newest first.
+// The newest research papers up to a time that were the first ones on their company within a year, newest first.
 std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
 {
     const std::lock_guard lock (mutex);
@@ -447,7 +440,9 @@ std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
     for (auto day = beijingMidnight (until); day > yearBefore && articles.size() < count; day -= secondsPerDay)
         for (auto& entry : entriesOfDay (Subject::research, day))
         {
-            const bool isWanted = articles.size() < count && entry.article.time <= until && isFirstPaper (entry.article);
+            if (articles.size() == count)
+                break;
+            const bool isWanted = entry.article.time <= until && isFirstPaper (entry.article);
             if (! isWanted)
                 continue;
             write (entry);
@@ -462,6 +457,7 @@ size_t Articles::countOfDay (Subject subject, int64_t day) const
     return entriesOfDay (subject, beijingMidnight (day)).size();
 }
 
+// The codes of all securities with an article on a subject since a time.
 std::vector<std::string> Articles::codesSince (Subject subject, int64_t time) const
 {
     const std::lock_guard lock (mutex);
@@ -473,15 +469,21 @@ std::vector<std::string> Articles::codesSince (Subject subject, int64_t time) co
     return { codes.begin(), codes.end() };
 }
 
-// Finds an article by its id, or by a link that has the id in it. The digits of an id are the date, the market, the security's number and the kind.
+// The security that an article is about, from the id of the article; null: there is no such security.
+const v1::ObjInfo* Articles::securityOf (const std::string& id) const
+{
+    const auto market = static_cast<size_t> (id[6] - '0');
+    return market < markets.size() ? exchange.find (markets[market] + id.substr (7, 6)) : nullptr;
+}
+
+// Finds an article by its id, or by a link that has the id in it.
 std::optional<Article> Articles::find (const std::string& idOrLink) const
 {
     const auto id = idIn (idOrLink);
     if (id.empty() || kindOf (id) > lastArticleKind)
         return {};
-    const auto day = parseTime ("20" + id.substr (0, 6));
-    const auto market = static_cast<size_t> (id[6] - '0');
-    const auto* about = market < markets.size() ? exchange.find (markets[market] + id.substr (7, 6)) : nullptr;
+    const auto day = parseTime ("20" + id.substr (0, 6));                // an id begins with its date: "240510"
+    const auto* about = securityOf (id);
     if (day == 0 || about == nullptr)
         return {};
     auto entries = entriesAbout (*about, subjectOf (kindOf (id)), day, day);
@@ -492,16 +494,17 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
     return found->hasNothingToTell() ? std::nullopt : std::optional (found->article);
 }
 
-// "2024-017": a company counts its announcements through the year.
+// "2024-017" for the seventeenth announcement of a company in that year.
 std::string Articles::numberOfAnnouncement (const Article& article) const
 {
     const auto day = beijingMidnight (article.time);
-    const auto ofThisYear = entriesAbout (*exchange.find (article.code), article.subject, timeOfDate (yearOf (day), 1, 1), day);
+    const auto firstOfJanuary = timeOfDate (yearOf (day), 1, 1);
+    const auto ofThisYear = entriesAbout (*exchange.find (article.code), article.subject, firstOfJanuary, day);
     const auto number = std::ranges::count_if (ofThisYear, [&] (const Entry& entry) { return ! isNewer (entry.article, article); });
-    return std::to_string (yearOf (day)) + "-" + std::to_string (1000 + number).substr (1);
+    return std::to_string (yearOf (day)) + "-" + withZeros (number, 3);
 }
 
-// What an article says. A text that begins with # is a heading, and @ names a table or chart.
+// What an article says. A text that begins with "#" is a heading, and one that begins with "@" names a table or chart.
 std::vector<Passage> Articles::passages (const Article& article) const
 {
     if (exchange.find (article.code) == nullptr)
@@ -509,17 +512,22 @@ std::vector<Passage> Articles::passages (const Article& article) const
     auto facts = factsOf (article, Extent::wholeText);
     if (article.subject == Subject::announcement)
         facts.tell ("number", numberOfAnnouncement (article));
+    const auto wording = static_cast<unsigned> (kindOf (article));       // so that two articles about a share on one day are worded differently
+    auto texts = say (textsOf (article.subject).sentences, facts, seedOf (article), wording);
 
     std::vector<Passage> passages;
-    const auto wording = static_cast<unsigned> (kindOf (article));               // two articles of a day don't use the same sentences
-    for (auto& text : say (textsOf (article.subject).sentences, facts, randomBitsOf (article), wording))
+    for (auto& text : texts)
     {
         if (text[0] == '#')
             passages.push_back ({ .heading = text.substr (1) });
-        else if (text[0] != '@')
+        else if (text[0] == '@')
+        {
+            const auto exhibit = facts.exhibits.find (std::string_view (text).substr (1));
+            if (exhibit != facts.exhibits.end())
+                passages.push_back ({ .exhibit = std::move (exhibit->second) });
+        }
+        else
             passages.push_back ({ .text = std::move (text) });
-        else if (const auto exhibit = facts.exhibits.find (std::string_view (text).substr (1)); exhibit != facts.exhibits.end())
-            passages.push_back ({ .exhibit = std::move (exhibit->second) });
     }
     return passages;
 }

@@ -98,7 +98,7 @@ public:
 private:
     // It has no headline until it is written. If there is none then, either, the article doesn't appear.
     struct Entry { Article article; bool isWritten = false; bool hasNothingToTell() const { return isWritten && article.title.empty(); } };
-    struct Day { int64_t until = 0; std::vector<Entry> entries; };          // until: later ones aren't there yet; newest first
+    struct Day { int64_t knownUntil = 0; std::vector<Entry> entries; };     // newest first
     struct EventDay { int64_t seen = 0; std::vector<PlannedArticle> planned; };              // seen: later events aren't there yet
     class PartWriter;
 
@@ -106,31 +106,31 @@ private:
     Entry    makeEntry (const PlannedArticle& planned) const;
     std::vector<PlannedArticle> planAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const;
     std::vector<Entry> entriesAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const;     // up to now
-    std::vector<Entry> entriesAboutAll (const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t first, int64_t last) const;
     void     addOfSecurities (PartWriter& writer, const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const;
     void     addOfWholeMarket (PartWriter& writer, const std::vector<Subject>& wanted, int64_t since) const;
     void     write (Entry& entry) const;
+    void     writeAll (std::vector<Entry*> entries) const;
     ArticleFacts factsOf (const Article& article, Extent extent) const;
     ArticleFacts factsOfNews (const v1::ObjInfo& about, int64_t day) const;
-    std::string titleOf (const Article& article) const;
+    std::string headlineOf (const Article& article) const;
+    const v1::ObjInfo* securityOf (const std::string& id) const;
     std::string numberOfAnnouncement (const Article& article) const;
-    uint64_t randomBitsOf (const Article& article) const;
+    uint64_t seedOf (const Article& article) const;
 
     // Of the whole market. `mutex` is held.
     bool     areEventsKnown (int64_t day) const;
-    void     learnEvents (int64_t first, int64_t last) const;
     const std::vector<PlannedArticle>& eventsOn (int64_t midnight) const;
     std::vector<PlannedArticle> planOfDay (Subject subject, int64_t midnight) const;
     std::vector<Entry>& entriesOfDay (Subject subject, int64_t midnight) const;
 
     const Exchange& exchange;
     const uint64_t  seed;
-    std::vector<const v1::ObjInfo*> shares, issuers, researched, sectors, indices;      // issuers: of shares and B shares
+    std::vector<const v1::ObjInfo*> shares, sharesAndBShares, sharesWithResearch, sectors, indices;
     mutable std::mutex mutex;
     mutable std::map<std::pair<Subject, int64_t>, Day> days;
     mutable std::map<int64_t, EventDay> events;
-    mutable std::mutex titlesMutex;
-    struct Title { std::once_flag once; std::string text; };                // lists that are asked for at the same time wait for each other's
-    mutable std::map<std::string, Title> titles;                            // by id: several lists show the same article
+    mutable std::mutex headlinesMutex;
+    struct Headline { std::once_flag once; std::string text; };
+    mutable std::map<std::string, Headline> headlines;                      // by id: several lists show the same article
 };
 } // namespace market

@@ -12,7 +12,7 @@ namespace market
 {
 inline double dropRounding (double value) { return std::round (value * 1e8) / 1e8; }        // for prices in yuan, and for ratios
 
-// Of the last `count` closes, or as many as there are. With 1 it is the last close, rounded alike.
+// The average of the last `count` closes, or of all if there are fewer. It can be compared with other averages: their rounding errors are dropped.
 inline double averageClose (std::span<const v1::HisQuote> bars, size_t count)
 {
     double sum = 0;
@@ -22,12 +22,14 @@ inline double averageClose (std::span<const v1::HisQuote> bars, size_t count)
     return bars.empty() ? 0 : dropRounding (sum / static_cast<double> (bars.size()));
 }
 
-inline double medianOf (std::vector<double> values)      // NaN: of nothing
+// The value in the middle if all are put in order, or the average of the two in the middle. NaN if there are none.
+inline double medianOf (std::vector<double> values)
 {
     if (values.empty())
         return std::nan ("");
     const auto middle = values.begin() + static_cast<std::ptrdiff_t> (values.size() / 2);
     std::ranges::nth_element (values, middle);
-    return values.size() % 2 != 0 ? *middle : (*std::max_element (values.begin(), middle) + *middle) / 2;
+    const bool isSingle = values.size() % 2 != 0;
+    return isSingle ? *middle : (*std::max_element (values.begin(), middle) + *middle) / 2;
 }
 } // namespace market
