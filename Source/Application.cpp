@@ -101,7 +101,7 @@ Analytics::Properties describeInstallation()
 void startUsageRecords()
 {
     auto& analytics = *Analytics::getInstance();
-    analytics.start ({ .queue = platform::fileInRunFolder ("UserCustom/sensor.temp"), .address = getAnalyticsUrl(),
+    analytics.start ({ .queueFile = platform::fileInRunFolder ("UserCustom/sensor.temp"), .address = getAnalyticsUrl(),
                        .distinctId = CUserMgr::getInstance()->getDeviceId() });
     analytics.registerProperties (describeInstallation());
     analytics.track ("$AppStart", { { "$is_first_time", false }, { "resume_from_background", false }, { "$screen_name", "" }, { "$title", "" } });

@@ -13,8 +13,8 @@ JUCE_IMPLEMENT_SINGLETON (Analytics)
 
 namespace
 {
-constexpr size_t queueLimit = 1000, batchSize = 50;
-constexpr int flushInterval = 5000;
+constexpr size_t queueLimit = 1000;
+constexpr int batchSize = 50, flushInterval = 5000;
 }
 
 // The events that wait to be sent, and the thread that sends them.
@@ -22,7 +22,7 @@ class Analytics::Sender final : private juce::Thread
 {
 public:
     explicit Sender (const Start& settings)
-        : Thread ("analytics"), address (settings.address), queueFile (settings.queue), distinctId (settings.distinctId)
+        : Thread ("analytics"), address (settings.address), queueFile (settings.queueFile), distinctId (settings.distinctId)
     {
         juce::StringArray unsentEvents;
         queueFile.readLines (unsentEvents);
@@ -54,10 +54,7 @@ public:
         events.push_back (juce::JSON::toString (makeObject (event), true));
         isChangedSinceSaving = true;
         while (events.size() > queueLimit)
-        {
             events.pop_front();
-            ++droppedDuringSending;
-        }
     }
 
     void flush() { notify(); }
@@ -68,7 +65,7 @@ public:
 private:
     void run() override
     {
-        // A server that hangs up while we write would end the program.
+        // If a server hangs up while the program writes to it, this signal would end the program.
         sigset_t signals;
         sigemptyset (&signals);
         sigaddset (&signals, SIGPIPE);
@@ -84,34 +81,38 @@ private:
         }
     }
 
-    // False: there were none, or the server didn't take them, and they stay in the queue.
+    // False: the queue was empty, or the server didn't take the events. Then they go back to the queue, as many as it has room for.
     bool sendOldestEvents()
     {
         juce::StringArray batch;
         {
             const std::lock_guard lock (mutex);
-            for (size_t i = 0; i < std::min (batchSize, events.size()); ++i)
-                batch.add (events[i]);
-            droppedDuringSending = 0;
+            while (! events.empty() && batch.size() < batchSize)
+            {
+                batch.add (events.front());
+                events.pop_front();
+            }
         }
-        if (batch.isEmpty() || ! post (batch))
+        if (batch.isEmpty())
             return false;
 
+        const bool isSent = post (batch);
         const std::lock_guard lock (mutex);
-        const auto numSent = (size_t) batch.size();
-        const auto stillQueued = numSent - std::min (numSent, droppedDuringSending);     // a full queue drops its oldest events
-        events.erase (events.begin(), events.begin() + (std::ptrdiff_t) stillQueued);
-        isChangedSinceSaving = true;
-        return true;
+        if (isSent)
+            isChangedSinceSaving = true;
+        else
+            for (int i = batch.size() - 1; i >= 0 && events.size() < queueLimit; --i)
+                events.push_front (batch[i]);
+        return isSent;
     }
 
-    // False: the server didn't take them.
+    // False: the server didn't take the events.
     bool post (const juce::StringArray& batch)
     {
-        // The toolkit sends an empty line ahead of the body, without counting it: the server misses the last two letters, the "&&".
+        // The toolkit sends an empty line before the body and doesn't count its two bytes, so the server misses the last two: "&&".
         const auto body = "&data_list=" + urlEncode (juce::Base64::toBase64 ("[" + batch.joinIntoString (",") + "]")) + "&&";
         {
-            const std::lock_guard lock (mutex);
+            const std::lock_guard lock (mutex);          // because the destructor may cancel the request
             request = std::make_unique<juce::WebInputStream> (juce::URL (address).withPOSTData (body), false);
             request->withConnectionTimeout (5000);
         }
@@ -142,7 +143,6 @@ private:
 
     std::mutex mutex;                                    // for what follows
     std::deque<juce::String> events;                     // each as JSON
-    size_t droppedDuringSending = 0;                     // by a full queue
     bool isChangedSinceSaving = false;
     std::unique_ptr<juce::WebInputStream> request;       // the running one, which the destructor cancels
 };
@@ -180,14 +180,14 @@ void Analytics::track (const juce::String& event, const Properties& properties)
     sender->add ({ { "type", "track" }, { "event", event }, { "properties", makeObject (all) } });
 }
 
-// With the event "$SignUp" the server counts what was done on this device before as this user's.
+// From now on, events are recorded under the user's id. The event "$SignUp" tells the server that the former id was his, too.
 void Analytics::login (const juce::String& userId)
 {
     if (sender == nullptr || userId.isEmpty() || userId == sender->getDistinctId())
         return;
-    const auto former = sender->getDistinctId();
+    const auto oldId = sender->getDistinctId();
     sender->setDistinctId (userId);
-    sender->add ({ { "type", "track_signup" }, { "event", "$SignUp" }, { "original_id", former }, { "properties", makeObject (commonProperties) } });
+    sender->add ({ { "type", "track_signup" }, { "event", "$SignUp" }, { "original_id", oldId }, { "properties", makeObject (commonProperties) } });
 }
 
 void Analytics::clearLogin (const juce::String& distinctId)

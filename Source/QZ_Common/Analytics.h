@@ -12,7 +12,7 @@ public:
     Analytics();
     ~Analytics();
 
-    struct Start { juce::File queue {}; juce::String address {}, distinctId {}; };
+    struct Start { juce::File queueFile {}; juce::String address {}, distinctId {}; };           // distinctId: of the device or user
     void start (const Start& settings);                  // nothing with an empty address
     void stop();                                         // what was not sent stays in the queue
 

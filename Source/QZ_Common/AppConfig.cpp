@@ -28,7 +28,9 @@ juce::var AppConfig::getValue (const juce::String& key) const
 // The file is written a second later, so that settings that change together cost one write.
 void AppConfig::setValue (const juce::String& key, const juce::var& value)
 {
-    const bool hasChanged = key.isNotEmpty() && values.set (juce::Identifier (key), value.clone());
+    if (key.isEmpty())
+        return;
+    const bool hasChanged = values.set (juce::Identifier (key), value.clone());
     if (! hasChanged)
         return;
     hasUnsavedValues = true;
@@ -41,5 +43,3 @@ bool AppConfig::save()
     hasUnsavedValues = false;
     return writeJsonFile (file, makeObject (values), { .nameForUser = "程序设置"_s });
 }
-
-void AppConfig::timerCallback() { save(); }

@@ -17,7 +17,7 @@ public:
     JUCE_DECLARE_SINGLETON (AppConfig, true)
 
 private:
-    void timerCallback() override;
+    void timerCallback() override { save(); }
 
     juce::File file;                                     // where it was loaded from
     juce::NamedValueSet values;

@@ -23,13 +23,14 @@ int getBeijingTimeOfDay (int64_t time)
 
 int getBeijingSecondOfDay (int64_t time) { return (int) ((time + beijingOffset) % secondsPerDay); }
 
-// In seconds since 1970; 0 when there is no such day.
+// In seconds since 1970. 0: there is no such day.
 int64_t makeBeijingTime (int yyyymmdd, int hhmm)
 {
     const std::chrono::year_month_day day { std::chrono::year (yyyymmdd / 10000), std::chrono::month ((unsigned) yyyymmdd / 100 % 100),
                                             std::chrono::day ((unsigned) yyyymmdd % 100) };
     if (! day.ok())
         return 0;
-    const int minuteOfDay = hhmm / 100 * 60 + hhmm % 100;
-    return std::chrono::sys_days (day).time_since_epoch().count() * secondsPerDay + minuteOfDay * 60 - beijingOffset;
+    const int hour = hhmm / 100, minute = hhmm % 100;
+    const auto midnight = std::chrono::sys_days (day).time_since_epoch().count() * secondsPerDay - beijingOffset;
+    return midnight + hour * 3600 + minute * 60;
 }

@@ -6,7 +6,7 @@
 
 #include "QZ_Common/Text.h"
 
-// Where this installation came from, as channel.ini beside the program says. The file is read once.
+// Where the user downloaded the program, as channel.ini beside the program says. Without this file, the usual channel is meant.
 Channel readChannel()
 {
     static const auto channel = []
@@ -18,11 +18,10 @@ Channel readChannel()
             std::ifstream stream ("channel.ini");
             boost::property_tree::read_ini (stream, file);
 
-            const auto& section = file.get_child ("channel");
-            result.name = decodeGbk (section.get ("name", std::string()));
-            const int id = section.get ("id", result.id);
-            file.get_child ("run");                      // without it the file is incomplete and its id not trusted
-            result.id = id;
+            result.name = decodeGbk (file.get ("channel.name", std::string()));
+            const bool isFileComplete = file.count ("run") > 0;
+            if (isFileComplete)
+                result.id = file.get ("channel.id", result.id);
         }
         catch (const boost::property_tree::ptree_error&)
         {

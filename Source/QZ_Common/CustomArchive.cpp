@@ -6,46 +6,41 @@
 
 JUCE_IMPLEMENT_SINGLETON (CustomMgr)
 
-CustomMgr::~CustomMgr()
-{
-    clearSingletonInstance();
-}
-
-bool CustomMgr::load()
+void CustomMgr::load()
 {
     file = userFolder().getChildFile ("customArchive.json");
     values.clear();
 
     const auto content = readJsonFile (file);
-    auto* object = content.getDynamicObject();
-    if (object != nullptr)
+    if (auto* object = content.getDynamicObject())
         values = object->getProperties();
-    return object != nullptr;
 }
 
 bool CustomMgr::save()
 {
-    return file != juce::File() && writeJsonFile (file, makeObject (values), { .nameForUser = "自选股的改动和页面设置"_s });
+    return isLoaded() && writeJsonFile (file, makeObject (values), { .nameForUser = "自选股的改动和页面设置"_s });
 }
 
 juce::var CustomMgr::getValue (const juce::String& key)
 {
-    if (file == juce::File())
+    if (! isLoaded())
         load();
     return key.isEmpty() ? juce::var() : values[juce::Identifier (key)].clone();
 }
 
+// Writes the file only for a new value, because panels often store a state that hasn't changed.
 void CustomMgr::setValue (const juce::String& key, const juce::var& value)
 {
     if (key.isEmpty())
         return;
-    if (file == juce::File())
+    if (! isLoaded())
         load();
 
-    // Panels store their state often without a change.
-    const auto old = values[juce::Identifier (key)];
-    if (juce::JSON::toString (old, true) == juce::JSON::toString (value, true))
-        return;
-    values.set (juce::Identifier (key), value.clone());
-    save();
+    const auto formerValue = values[juce::Identifier (key)];
+    const bool hasChanged = juce::JSON::toString (formerValue, true) != juce::JSON::toString (value, true);
+    if (hasChanged)
+    {
+        values.set (juce::Identifier (key), value.clone());
+        save();
+    }
 }

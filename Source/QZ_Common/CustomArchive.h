@@ -7,9 +7,9 @@ class CustomMgr
 {
 public:
     CustomMgr() = default;
-    ~CustomMgr();
+    ~CustomMgr() { clearSingletonInstance(); }
 
-    bool load();                                         // for the current user; at each change of user
+    void load();                                          // for the current user; at each change of user
     bool save();                                         // to the user it was loaded for
     juce::var getValue (const juce::String& key);        // a copy; void when absent
     void setValue (const juce::String& key, const juce::var& value);             // stored at once
@@ -17,7 +17,8 @@ public:
     JUCE_DECLARE_SINGLETON (CustomMgr, true)
 
 private:
-    juce::File file;                                     // empty before the first load
+    bool isLoaded() const { return file != juce::File(); }
+    juce::File file;
     juce::NamedValueSet values;
 };
 

@@ -13,10 +13,11 @@
 bool replaceFile (const juce::File& file, const void* data, size_t bytes, const FileWriting& options)
 {
     const auto path = file.getFullPathName().toStdString();
-    const bool ok = safe_file::replace (path, { static_cast<const char*> (data), bytes }, options.ownerOnly ? 0600 : 0644);
-    if (! ok)
+    const int permissions = options.ownerOnly ? 0600 : 0644;
+    const bool isWritten = safe_file::replace (path, { static_cast<const char*> (data), bytes }, permissions);
+    if (! isWritten)
         getLogger().error ("cannot write {}: {}", path, std::strerror (errno));
-    return ok;
+    return isWritten;
 }
 
 bool replaceFile (const juce::File& file, const juce::String& text, const FileWriting& options)
@@ -32,9 +33,10 @@ static juce::ThreadPool& backgroundWriter()
 
 void writeInBackground (std::function<void()> job) { backgroundWriter().addJob (std::move (job)); }
 
+// Waits until all earlier jobs are done: the jobs run one after another.
 void finishBackgroundWriting()
 {
-    juce::WaitableEvent earlierJobsAreDone;              // they run in their order
+    juce::WaitableEvent earlierJobsAreDone;
     writeInBackground ([&earlierJobsAreDone] { earlierJobsAreDone.signal(); });
     earlierJobsAreDone.wait();
 }
@@ -44,29 +46,30 @@ namespace
 juce::StringArray unreadableFiles;                       // of the message thread, like its callback
 std::function<void (const juce::String&)> unreadableFilesCallback;
 
-void tellUnreadable()
+void tellUserOfUnreadableFiles()
 {
     if (unreadableFilesCallback != nullptr && ! unreadableFiles.isEmpty())
         unreadableFilesCallback (unreadableFiles.joinIntoString ("、"_s));
 }
 }
 
-// An unreadable file is kept as <name>.bad. The user is told its name.
+// An unreadable file is renamed to <name>.bad. The user is told its name.
 void setFileAside (const juce::File& file)
 {
     const auto path = file.getFullPathName().toStdString();
-    getLogger().error ("cannot read {}{}", path, safe_file::setAside (path) ? ", kept as .bad" : " nor set it aside");
+    const bool isRenamed = safe_file::setAside (path);
+    getLogger().error ("cannot read {}{}", path, isRenamed ? ", kept as .bad" : " nor set it aside");
     juce::MessageManager::callAsync ([name = file.getFileName()]
     {
         if (unreadableFiles.addIfNotAlreadyThere (name))
-            tellUnreadable();
+            tellUserOfUnreadableFiles();
     });
 }
 
 void setUnreadableFilesCallback (std::function<void (const juce::String&)> callback)
 {
     unreadableFilesCallback = std::move (callback);
-    tellUnreadable();
+    tellUserOfUnreadableFiles();
 }
 
 namespace
@@ -76,26 +79,25 @@ struct UnsavedFile
     std::string content;
     FileWriting options;
     bool isUserTold = false;
-
     bool isToBeDeleted() const { return content.empty(); }
 };
-std::mutex ownFiles;
+std::mutex unsavedFilesMutex;
 std::map<juce::String, UnsavedFile> unsavedFiles;        // by path
 std::function<void (const juce::String&)> unsavedSettingsCallback;
 
-bool writeOrDelete (const juce::File& file, const UnsavedFile& wanted)
+bool writeOrDelete (const juce::File& file, const std::string& content, const FileWriting& options)
 {
-    return wanted.isToBeDeleted() ? file.deleteFile() : replaceFile (file, wanted.content.data(), wanted.content.size(), wanted.options);
+    return content.empty() ? file.deleteFile() : replaceFile (file, content.data(), content.size(), options);
 }
 
 // Tells the user which of his settings can't be written, each once.
-void tellUnsaved()
+void tellUserOfUnsavedSettings()
 {
     if (unsavedSettingsCallback == nullptr)
         return;
     juce::StringArray names;
     {
-        const std::lock_guard lock (ownFiles);
+        const std::lock_guard lock (unsavedFilesMutex);
         for (auto& [path, file] : unsavedFiles)
         {
             if (! file.isUserTold && file.options.nameForUser.isNotEmpty())
@@ -107,42 +109,46 @@ void tellUnsaved()
         unsavedSettingsCallback (names.joinIntoString ("、"_s));
 }
 
-// What the disk didn't take is written again every few seconds, until all is saved.
-void retryLater()
+// Tells the user what the disk didn't take, and tries to write it again every few seconds until all of it is saved.
+void saveLater()
 {
-    tellUnsaved();
-    static bool isRetryPlanned = false;
-    if (isRetryPlanned)
+    tellUserOfUnsavedSettings();
+    static bool isNextTryPlanned = false;
+    if (isNextTryPlanned)
         return;
 
-    isRetryPlanned = true;
+    isNextTryPlanned = true;
     callAfterDelay (5000, []
     {
-        isRetryPlanned = false;
+        isNextTryPlanned = false;
+        const juce::String noUnsavedSettings;
         if (! saveUnsavedFiles())
-            retryLater();
+            saveLater();
         else if (unsavedSettingsCallback != nullptr)
-            unsavedSettingsCallback ({});                // no names: the user's settings are saved
+            unsavedSettingsCallback (noUnsavedSettings);
     });
 }
 }
 
-// What the program wanted to write counts, even if the disk hasn't taken it yet.
+// Reads a file that the program writes. If the disk didn't take its newest content yet, this comes from memory.
 std::optional<std::string> readOwnFile (const juce::File& file)
 {
     {
-        const std::lock_guard lock (ownFiles);
-        if (const auto unsaved = unsavedFiles.find (file.getFullPathName()); unsaved != unsavedFiles.end())
+        const std::lock_guard lock (unsavedFilesMutex);
+        const auto unsaved = unsavedFiles.find (file.getFullPathName());
+        if (unsaved != unsavedFiles.end())
             return unsaved->second.isToBeDeleted() ? std::nullopt : std::optional (unsaved->second.content);
     }
     std::string content;
-    const auto reading = safe_file::read (file.getFullPathName().toStdString(), content);
-    if (reading == safe_file::Reading::failed)
+    const auto result = safe_file::read (file.getFullPathName().toStdString(), content);
+    if (result == safe_file::Reading::done)
+        return content;
+    if (result == safe_file::Reading::failed)
         setFileAside (file);
-    return reading == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
+    return {};
 }
 
-// A file that isn't built like the example counts as damaged.
+// The example is JSON with objects and arrays where the file must have them. A file that is built in another way counts as damaged.
 juce::var readJsonFile (const juce::File& file, const juce::String& example)
 {
     const auto content = readOwnFile (file);
@@ -158,19 +164,19 @@ juce::var readJsonFile (const juce::File& file, const juce::String& example)
 
 void setUnsavedSettingsCallback (std::function<void (const juce::String&)> callback) { unsavedSettingsCallback = std::move (callback); }
 
-// An empty content deletes the file. What the disk doesn't take is kept and tried again.
+// An empty content deletes the file. If the disk doesn't take the content, it is kept in memory and written later.
 bool writeOwnFile (const juce::File& file, const std::string& content, const FileWriting& options)
 {
-    const UnsavedFile wanted { content, options };
-    const std::lock_guard lock (ownFiles);
-    if (writeOrDelete (file, wanted))
+    const std::lock_guard lock (unsavedFilesMutex);
+    if (writeOrDelete (file, content, options))
     {
         unsavedFiles.erase (file.getFullPathName());
         return true;
     }
     auto& unsaved = unsavedFiles[file.getFullPathName()];
-    unsaved = { content, options, unsaved.isUserTold };
-    juce::MessageManager::callAsync (&retryLater);
+    unsaved.content = content;
+    unsaved.options = options;
+    juce::MessageManager::callAsync (&saveLater);
     return false;
 }
 
@@ -179,10 +185,14 @@ bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWri
     return writeOwnFile (file, json.isVoid() ? std::string() : juce::JSON::toString (json).toStdString(), options);
 }
 
-// Tries once more to write what the disk didn't take. False: it still doesn't take all of it.
+// Tries once more to write the files that the disk didn't take. False: some of them still can't be written.
 bool saveUnsavedFiles()
 {
-    const std::lock_guard lock (ownFiles);
-    std::erase_if (unsavedFiles, [] (const auto& entry) { return writeOrDelete (juce::File (entry.first), entry.second); });
+    const std::lock_guard lock (unsavedFilesMutex);
+    std::erase_if (unsavedFiles, [] (const auto& entry)
+    {
+        const auto& [path, file] = entry;
+        return writeOrDelete (juce::File (path), file.content, file.options);
+    });
     return unsavedFiles.empty();
 }

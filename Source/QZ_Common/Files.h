@@ -21,17 +21,14 @@ bool replaceFile (const juce::File& file, const juce::String& text, const FileWr
 void writeInBackground (std::function<void()> job);
 void finishBackgroundWriting();                          // before such a file is read, and at the end
 
-// Keeps an unreadable file as <name>.bad, so that something new can be written in its place.
+// Renames an unreadable file to <name>.bad. The callback gets the names of all such files on the message thread, whenever there is a new name.
 void setFileAside (const juce::File& file);
-
-// Called on the message thread with the names of all files that were set aside, whenever there is another one.
 void setUnreadableFilesCallback (std::function<void (const juce::String& names)> callback);
 
 // The content of a file that is written again. Nothing: there is none, or it can't be read and has been set aside.
 std::optional<std::string> readOwnFile (const juce::File& file);
 
-// Nothing as content deletes the file. False: the disk took nothing. It is tried again every few seconds, and readOwnFile gives the
-// new content already.
+// Nothing as content deletes the file. False: the disk took nothing; it is tried again, and readOwnFile gives the new content already.
 bool writeOwnFile (const juce::File& file, const std::string& content, const FileWriting& options = {});
 
 // The JSON in a file of the user. Void: no such file or an empty one, or it wasn't built like the example and has been set aside.

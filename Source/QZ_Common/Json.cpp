@@ -19,9 +19,10 @@ std::optional<int64_t> toInt64 (const juce::var& value)
     if (value.isInt() || value.isInt64())
         return (juce::int64) value;
 
-    // Whole numbers written as texts may be too long for a double.
+    // A double would lose the last digits of a long number.
+    constexpr int mostDigits = 19;
     const auto text = value.isString() ? value.toString().trim() : juce::String();
-    const bool isWholeNumber = text.isNotEmpty() && text.length() < 20 && text.containsOnly ("-0123456789");
+    const bool isWholeNumber = text.isNotEmpty() && text.length() <= mostDigits && text.containsOnly ("-0123456789");
     if (isWholeNumber)
         return text.getLargeIntValue();
 
@@ -33,20 +34,21 @@ std::optional<int64_t> toInt64 (const juce::var& value)
 }
 }
 
-// The parser calls itself for every bracket inside another, until the program has no room left. Brackets in texts don't count.
+// Whether so many arrays and objects lie within one another that the toolkit's parser would crash. Brackets within strings don't count.
 static bool isTooDeep (const juce::String& json)
 {
     constexpr int deepest = 200;
     constexpr juce::juce_wchar none = 0;
     int depth = 0;
-    auto openQuote = none;                               // the mark that will end the present text
+    auto openQuote = none;                               // the quotation mark at the beginning of the present string
     for (auto next = json.getCharPointer(); ! next.isEmpty() && depth <= deepest;)
     {
         const auto letter = next.getAndAdvance();
         if (openQuote != none)
         {
-            if (letter == '\\' && ! next.isEmpty())
-                ++next;                                  // whatever follows belongs to the text
+            const bool isNextLetterEscaped = letter == '\\' && ! next.isEmpty();
+            if (isNextLetterEscaped)
+                ++next;
             else if (letter == openQuote)
                 openQuote = none;
         }
@@ -60,8 +62,7 @@ static bool isTooDeep (const juce::String& json)
     return depth > deepest;
 }
 
-// JSON escapes a character beyond U+FFFF, such as an emoji, as a pair of UTF-16 units: \ud83d\ude00. The parser takes them for two
-// characters. A text that is made from UTF-16 has them joined.
+// JSON may write an emoji as a pair of escapes: \ud83d\ude00. The toolkit's parser makes two characters of them, which UTF-16 joins again.
 static void joinEscapedPairs (juce::var& value)
 {
     if (value.isString())
@@ -79,16 +80,16 @@ juce::var parseJson (const juce::String& json)
     juce::var result;
     if (isTooDeep (json) || juce::JSON::parse (json, result).failed())
         return {};
-    const bool mayHavePairs = json.containsIgnoreCase ("\\ud");
-    if (mayHavePairs)
+    const bool mayHaveEscapedPairs = json.containsIgnoreCase ("\\ud");
+    if (mayHaveEscapedPairs)
         joinEscapedPairs (result);
     return result;
 }
 
 juce::var parseJson (const std::string& json)
 {
-    // A text that is no UTF-8 would be read as something else.
-    if (! juce::CharPointer_UTF8::isValidString (json.data(), (int) json.size()))
+    const bool isUtf8 = juce::CharPointer_UTF8::isValidString (json.data(), (int) json.size());
+    if (! isUtf8)
         return {};
     return parseJson (juce::String::fromUTF8 (json.data(), (int) json.size()));
 }
@@ -99,24 +100,24 @@ juce::String readText (const juce::var& object, const juce::Identifier& key)
     return value.isObject() || value.isArray() ? juce::String() : value.toString();
 }
 
-double readDouble (const juce::var& object, const juce::Identifier& key, double missing)
+double readDouble (const juce::var& object, const juce::Identifier& key, double defaultValue)
 {
-    return toDouble (object.getProperty (key, {})).value_or (missing);
+    return toDouble (object.getProperty (key, {})).value_or (defaultValue);
 }
 
-int64_t readInt64 (const juce::var& object, const juce::Identifier& key, int64_t missing)
+int64_t readInt64 (const juce::var& object, const juce::Identifier& key, int64_t defaultValue)
 {
-    return toInt64 (object.getProperty (key, {})).value_or (missing);
+    return toInt64 (object.getProperty (key, {})).value_or (defaultValue);
 }
 
-int readInt (const juce::var& object, const juce::Identifier& key, int missing)
+int readInt (const juce::var& object, const juce::Identifier& key, int defaultValue)
 {
     constexpr auto lowest = (int64_t) std::numeric_limits<int>::min(), highest = (int64_t) std::numeric_limits<int>::max();
-    return (int) std::clamp (readInt64 (object, key, missing), lowest, highest);
+    return (int) std::clamp (readInt64 (object, key, defaultValue), lowest, highest);
 }
 
 // "true", "false" and numbers, also as texts: any number but 0 is true.
-bool readBool (const juce::var& object, const juce::Identifier& key, bool missing)
+bool readBool (const juce::var& object, const juce::Identifier& key, bool defaultValue)
 {
     const auto value = object.getProperty (key, {});
     if (value.isString() && value.toString().equalsIgnoreCase ("true"))
@@ -124,7 +125,7 @@ bool readBool (const juce::var& object, const juce::Identifier& key, bool missin
     if (value.isString() && value.toString().equalsIgnoreCase ("false"))
         return false;
     const auto number = toDouble (value);
-    return number ? *number != 0 : missing;
+    return number ? *number != 0 : defaultValue;
 }
 
 // An object or array that the server may have sent as a JSON text.
@@ -159,24 +160,30 @@ juce::var makeObject (const juce::NamedValueSet& members)
     return object;
 }
 
-// Whether the value has objects and arrays wherever the example has some. Members may be missing. The first element of an example's
-// array stands for all elements.
+// Whether the value has arrays and objects in the same places as the example, whose arrays have one element. Members may be missing.
 bool isBuiltLike (const juce::var& value, const juce::var& example)
 {
     if (const auto* exampleElements = example.getArray())
-        return value.isArray() && (exampleElements->isEmpty() || std::ranges::all_of (*value.getArray(), [&] (const auto& element)
-        {
-            return isBuiltLike (element, exampleElements->getFirst());
-        }));
-    if (auto* exampleObject = example.getDynamicObject())
-        return value.getDynamicObject() != nullptr && std::ranges::all_of (exampleObject->getProperties(), [&] (const auto& member)
-        {
-            return ! value.hasProperty (member.name) || isBuiltLike (value[member.name], member.value);
-        });
+    {
+        if (! value.isArray())
+            return false;
+        for (const auto& element : *value.getArray())
+            if (! isBuiltLike (element, exampleElements->getFirst()))
+                return false;
+    }
+    else if (auto* exampleObject = example.getDynamicObject())
+    {
+        if (value.getDynamicObject() == nullptr)
+            return false;
+        for (const auto& [name, exampleValue] : exampleObject->getProperties())
+            if (value.hasProperty (name) && ! isBuiltLike (value[name], exampleValue))
+                return false;
+    }
     return true;
 }
 
-// Most pushes of the library tell that something at a path was made, changed or deleted.
+// Reads a message of the library that something at a path was made, changed or deleted. Its content is a text, or an object or array.
+// Any other message gives an empty result.
 NodePush parsePush (const std::string& json)
 {
     const auto push = parseJson (json);

@@ -10,10 +10,10 @@ juce::var parseJson (const std::string& json);           // void when it is no J
 juce::var parseJson (const juce::String& json);
 
 juce::String readText (const juce::var& object, const juce::Identifier& key);             // numbers as text too
-int          readInt (const juce::var& object, const juce::Identifier& key, int missing = 0);
-int64_t      readInt64 (const juce::var& object, const juce::Identifier& key, int64_t missing = 0);
-double       readDouble (const juce::var& object, const juce::Identifier& key, double missing = 0.0);
-bool         readBool (const juce::var& object, const juce::Identifier& key, bool missing = false);   // "true", "1" and 1 too
+int          readInt (const juce::var& object, const juce::Identifier& key, int defaultValue = 0);
+int64_t      readInt64 (const juce::var& object, const juce::Identifier& key, int64_t defaultValue = 0);
+double       readDouble (const juce::var& object, const juce::Identifier& key, double defaultValue = 0.0);
+bool         readBool (const juce::var& object, const juce::Identifier& key, bool defaultValue = false);   // "true", "1" and 1 too
 
 // An object or array that may have been sent as a JSON text. Void when it is neither.
 juce::var readNested (const juce::var& object, const juce::Identifier& key);
@@ -23,11 +23,9 @@ juce::Array<juce::var> readElements (const juce::var& array);
 juce::Array<juce::var> readElements (const juce::var& object, const juce::Identifier& key);
 juce::StringArray readTexts (const juce::var& array);    // the elements as texts
 
-// The way back: makeObject ({ { "Code", code }, { "Row", row } })
-juce::var makeObject (const juce::NamedValueSet& members);
+juce::var makeObject (const juce::NamedValueSet& members);                   // makeObject ({ { "Code", code }, { "Row", row } })
 
-// Whether objects and arrays are where the example has some; members may be missing. One element of an array stands for all.
-bool isBuiltLike (const juce::var& value, const juce::var& example);
+bool isBuiltLike (const juce::var& value, const juce::var& example);         // has arrays and objects wherever the example has some
 
 // Most pushes of the library: something at a path was made, changed or deleted.
 struct NodePush

@@ -6,7 +6,7 @@
 namespace
 {
 // Other threads may still log while the program ends, so loggers are never destroyed.
-spdlog::logger* keepLogger (const juce::String& name, spdlog::sink_ptr sink)
+spdlog::logger* makeLogger (const juce::String& name, spdlog::sink_ptr sink)
 {
     static auto& loggers = *new std::vector<std::unique_ptr<spdlog::logger>>;
     return loggers.emplace_back (std::make_unique<spdlog::logger> (name.toStdString(), std::move (sink))).get();
@@ -14,22 +14,23 @@ spdlog::logger* keepLogger (const juce::String& name, spdlog::sink_ptr sink)
 
 std::atomic<spdlog::logger*>& currentLogger()
 {
-    static std::atomic<spdlog::logger*> logger { keepLogger ("silent", std::make_shared<spdlog::sinks::null_sink_mt>()) };
+    static std::atomic<spdlog::logger*> logger { makeLogger ("silent", std::make_shared<spdlog::sinks::null_sink_mt>()) };
     return logger;
 }
 }
 
-// From the level trace up. With the level "off", or one that doesn't exist, the program stays without a log.
+// The log has messages of this level and of all higher ones. With the level "off", or an unknown level, the program has no log.
 void createLogger (const juce::String& name, const juce::File& file, int level)
 {
-    if (level < spdlog::level::trace || level >= spdlog::level::off)
+    const bool isLogWanted = level >= spdlog::level::trace && level < spdlog::level::off;
+    if (! isLogWanted)
         return;
 
     try
     {
         constexpr int hourOfNewFile = 2, minuteOfNewFile = 30;
-        auto* logger = keepLogger (name, std::make_shared<spdlog::sinks::daily_file_sink_mt> (file.getFullPathName().toStdString(),
-                                                                                              hourOfNewFile, minuteOfNewFile));
+        const auto path = file.getFullPathName().toStdString();
+        auto* logger = makeLogger (name, std::make_shared<spdlog::sinks::daily_file_sink_mt> (path, hourOfNewFile, minuteOfNewFile));
         logger->set_pattern ("[%Y-%m-%d %H:%M:%S.%e] [%t] [%l] %v");
         logger->set_level ((spdlog::level::level_enum) level);
         logger->flush_on (spdlog::level::info);

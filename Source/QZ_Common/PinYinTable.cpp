@@ -5,7 +5,7 @@
 namespace
 {
 // Latin letters, digits and the star of "*ST" stand for themselves.
-bool isItsOwnInitial (juce::juce_wchar character)
+bool standsForItself (juce::juce_wchar character)
 {
     const bool isFullWidthCapital = character >= 0xff21 && character <= 0xff3a;
     return character == '*' || isFullWidthCapital || (character < 0x80 && juce::CharacterFunctions::isLetterOrDigit (character));
@@ -28,15 +28,13 @@ PinYinTable::PinYinTable()
     }
 }
 
-PinYinTable::~PinYinTable() { clearSingletonInstance(); }
-
-// "浦发银行" gives "PFYH".
+// "浦发银行" gives "PFYH". A character whose reading isn't known is left out.
 juce::String PinYinTable::getInitials (const juce::String& text) const
 {
     juce::String result;
     for (auto character = text.getCharPointer(); ! character.isEmpty(); ++character)
     {
-        if (isItsOwnInitial (*character))
+        if (standsForItself (*character))
             result += *character;
         else if (const auto letter = initials.find (*character); letter != initials.end())
             result += letter->second;

@@ -9,7 +9,7 @@ class PinYinTable
 {
 public:
     PinYinTable();                                       // reads system/PinYin.txt; without it names have only their letters
-    ~PinYinTable();
+    ~PinYinTable() { clearSingletonInstance(); }
 
     juce::String getInitials (const juce::String& text) const;                   // "浦发银行" gives "PFYH"
 

@@ -45,13 +45,14 @@ public:
         hasAllFunctions = storeFunction && lookupFunction && clearFunction && freeFunction && clearErrorFunction;
     }
 
-    // Looks for a name without a secret: a store answers that without being unlocked. Where no store runs, it is an error.
+    // Asks for the secret of a user without a name: a store answers that without being unlocked. If no store runs, there is an error.
     bool isStoreRunning()
     {
         if (! hasAllFunctions)
             return false;
         void* error = nullptr;
-        freeFunction (lookupFunction (&schema, nullptr, &error, "user", "", nullptr));
+        auto* secret = lookupFunction (&schema, notCancellable, &error, "user", "", endOfAttributes);
+        freeFunction (secret);
         const bool hasAnswered = error == nullptr;
         clearErrorFunction (&error);
         return hasAnswered;
@@ -59,11 +60,11 @@ public:
 
     void store (const juce::String& name, const juce::String& secret)
     {
-        const auto label = "塔恩维克 "_s + name;
         if (! hasAllFunctions)
             return;
-        const bool isStored = storeFunction (&schema, nullptr, label.toRawUTF8(), secret.toRawUTF8(), nullptr, nullptr,
-                                             "user", name.toRawUTF8(), nullptr);
+        const auto label = "塔恩维克 "_s + name;
+        const bool isStored = storeFunction (&schema, usualCollection, label.toRawUTF8(), secret.toRawUTF8(), notCancellable, withoutError,
+                                             "user", name.toRawUTF8(), endOfAttributes);
         if (! isStored)
             getLogger().warn ("the secret store took nothing: the user has to sign in again next time");
     }
@@ -71,20 +72,23 @@ public:
     void clear (const juce::String& name)
     {
         if (hasAllFunctions)
-            clearFunction (&schema, nullptr, nullptr, "user", name.toRawUTF8(), nullptr);
+            clearFunction (&schema, notCancellable, withoutError, "user", name.toRawUTF8(), endOfAttributes);
     }
 
+    // Returns the secret that was stored under this name, or an empty text.
     juce::String lookup (const juce::String& name)
     {
-        auto* found = hasAllFunctions ? lookupFunction (&schema, nullptr, nullptr, "user", name.toRawUTF8(), nullptr) : nullptr;
-        if (found == nullptr)
+        if (! hasAllFunctions)
             return {};
-        auto secret = juce::String::fromUTF8 (found);
+        auto* found = lookupFunction (&schema, notCancellable, withoutError, "user", name.toRawUTF8(), endOfAttributes);
+        const auto secret = juce::String::fromUTF8 (found);
         freeFunction (found);
         return secret;
     }
 
 private:
+    static constexpr std::nullptr_t usualCollection {}, notCancellable {}, withoutError {}, endOfAttributes {};
+
     template <typename Function> static void findFunction (void* library, const char* name, Function& function)
     {
         function = reinterpret_cast<Function> (::dlsym (library, name));
@@ -107,9 +111,9 @@ public:
     void add (std::function<void (SecretLibrary&)> job)
     {
         const std::lock_guard lock (mutex);
-        if (! isThreadRunning)
+        if (! isThreadStarted)
             std::thread ([this] { run(); }).detach();
-        isThreadRunning = true;
+        isThreadStarted = true;
         jobs.push_back (std::move (job));
         jobsHaveChanged.notify_all();
     }
@@ -132,7 +136,7 @@ private:
             lock.unlock();
             job (library);
             lock.lock();
-            jobs.pop_front();                            // only now: waitUntilDone waits for the end of the work, not for its start
+            jobs.pop_front();                            // not earlier, because waitUntilDone waits for an empty list
             jobsHaveChanged.notify_all();
         }
     }
@@ -140,7 +144,7 @@ private:
     std::mutex mutex;
     std::condition_variable jobsHaveChanged;
     std::deque<std::function<void (SecretLibrary&)>> jobs;
-    bool isThreadRunning = false;
+    bool isThreadStarted = false;
 };
 
 Worker& getWorker()

@@ -5,12 +5,13 @@
 
 v1::ObjInfo findSecurity (const juce::String& code)
 {
-    constexpr int itself = 0;                            // 1 and -1 would give its neighbours
+    constexpr int distanceInMarketList = 0;
     v1::ObjInfo security;
-    v1::QZdata_GetGoodsinfo (security, code.toStdString(), itself);
+    v1::QZdata_GetGoodsinfo (security, code.toStdString(), distanceInMarketList);
     return security;
 }
 
+// A block is a sector or another list of securities.
 v1::stBlock findBlock (const juce::String& idOrCode)
 {
     v1::stBlock block;
@@ -20,9 +21,9 @@ v1::stBlock findBlock (const juce::String& idOrCode)
 
 juce::String findName (const juce::String& code)
 {
-    v1::Minimal found;
-    v1::QZdata_GetCNName (found, code.toStdString());
-    return juce::String (found.name);
+    v1::Minimal codeAndName;
+    v1::QZdata_GetCNName (codeAndName, code.toStdString());
+    return juce::String (codeAndName.name);
 }
 
 juce::String findSectorKind (const std::string& code)

@@ -6,10 +6,16 @@ namespace
 {
 constexpr char hexDigits[] = "0123456789ABCDEF";
 
-// UTF-8 writes a character beyond ASCII as several bytes. All but the first begin with the bits 10.
-bool isContinuationOfUtf8 (char byte) { return (byte & 0xc0) == 0x80; }
-
 int hexValue (char digit) { return juce::CharacterFunctions::getHexDigitValue ((juce::juce_wchar) (unsigned char) digit); }
+
+// The byte that an escape such as "%E8" stands for. 0: there is no valid escape at this place. "%00" isn't valid, either.
+int readEscape (const std::string& text, size_t place)
+{
+    if (text[place] != '%' || place + 2 >= text.size())
+        return 0;
+    const int high = hexValue (text[place + 1]), low = hexValue (text[place + 2]);
+    return high >= 0 && low >= 0 ? high * 16 + low : 0;
+}
 
 // From one character encoding to another. Characters that can't be converted are left out.
 std::string convert (std::string bytes, const char* from, const char* to)
@@ -18,29 +24,21 @@ std::string convert (std::string bytes, const char* from, const char* to)
     if (converter == iconv_t (-1))
         return {};
 
-    std::string result;
-    char* next = bytes.data();
-    size_t left = bytes.size();
-    while (left > 0)
+    constexpr size_t mostBytesForOne = 3;                // a Chinese character has two bytes in GBK and three in UTF-8
+    std::string result (bytes.size() * mostBytesForOne, 0);
+    char *next = bytes.data(), *end = result.data();
+    size_t bytesLeft = bytes.size(), room = result.size();
+    while (bytesLeft > 0)
     {
-        char buffer[1024];
-        char* end = buffer;
-        size_t room = sizeof (buffer);
-        const bool isStopped = iconv (converter, &next, &left, &end, &room) == size_t (-1);
-        const bool isBufferFull = isStopped && errno == E2BIG;
-        result.append (buffer, sizeof (buffer) - room);
-
-        if (isStopped && ! isBufferFull)                 // by a character that can't be converted: on to the next
+        iconv (converter, &next, &bytesLeft, &end, &room);
+        if (bytesLeft > 0)                               // The next character can't be converted.
         {
-            const bool isFromUtf8 = juce::String (from) == "UTF-8";
-            do
-            {
-                ++next;
-                --left;
-            } while (isFromUtf8 && left > 0 && isContinuationOfUtf8 (*next));
+            ++next;
+            --bytesLeft;
         }
     }
     iconv_close (converter);
+    result.resize (result.size() - room);
     return result;
 }
 }
@@ -66,12 +64,10 @@ juce::String urlDecode (const juce::String& text)
     std::string result;
     for (size_t i = 0; i < encoded.size(); ++i)
     {
-        const bool isEscape = encoded[i] == '%' && i + 2 < encoded.size();
-        const int high = isEscape ? hexValue (encoded[i + 1]) : -1, low = isEscape ? hexValue (encoded[i + 2]) : -1;
-        const bool isValid = high >= 0 && low >= 0, isEndOfText = high == 0 && low == 0;
-        if (isValid && ! isEndOfText)
+        const int escapedByte = readEscape (encoded, i);
+        if (escapedByte != 0)
         {
-            result += (char) (high * 16 + low);
+            result += (char) escapedByte;
             i += 2;
         }
         else
@@ -126,22 +122,23 @@ std::vector<std::string> toStdStrings (const juce::StringArray& texts)
 
 double roundQuoteValue (double value) { return formatFixed (value, 2).getDoubleValue(); }
 
-// Halves are rounded away from 0: 2.675 becomes "2.68", though the computer holds it as a little less.
+// Halves are rounded away from 0: 2.675 becomes "2.68". The computer holds 2.675 as a little less, so a tiny amount is added first.
 juce::String formatFixed (double value, int decimals)
 {
     decimals = juce::jlimit (0, 20, decimals);
-    const double tolerance = std::pow (10.0, -decimals - 8);
+    const double tinyAmount = std::pow (10.0, -decimals - 8);
     char text[400];                                      // the largest double has 309 digits
-    std::snprintf (text, sizeof (text), "%.*f", decimals, value + std::copysign (tolerance, value));
+    std::snprintf (text, sizeof (text), "%.*f", decimals, value + std::copysign (tinyAmount, value));
     const bool isNegativeZero = text[0] == '-' && std::string_view (text).find_first_not_of ("-0.") == std::string_view::npos;
     return juce::String (isNegativeZero ? text + 1 : text);
 }
 
-// Large amounts get the unit 万 (10,000), 亿 (100 million) or 万亿. Smaller ones have decimals only if these are to be kept.
+// Large amounts get the unit 万 (10,000), 亿 (100 million) or 万亿, which always has two decimals. Smaller amounts have decimals only with keepDecimals.
 juce::String formatAmount (double value, int decimals, bool keepDecimals)
 {
-    // Missing values are NaN, -DBL_MAX, or the smallest 64-bit integer when they went through a whole number.
-    if (! std::isfinite (value) || value <= (double) std::numeric_limits<int64_t>::min())
+    // A missing value is NaN, -DBL_MAX or the lowest 64-bit integer.
+    const bool isMissing = ! std::isfinite (value) || value <= (double) std::numeric_limits<int64_t>::min();
+    if (isMissing)
         return "--";
 
     const double size = std::abs (value);

@@ -9,10 +9,7 @@
 juce::String urlEncode (const juce::String& text);       // for one value of a query; a space becomes "+"
 juce::String urlDecode (const juce::String& text);       // what is no valid escape stays as it is
 
-// What a text typed or pasted into a search field asks for: without blanks, also those of web pages, and without the marks that
-// input methods put between syllables; full-width letters and digits as plain ones.
-juce::String toSearchText (const juce::String& typed);
-
+juce::String toSearchText (const juce::String& typed);   // without blanks and the marks of input methods, full-width letters as plain ones
 bool isPhoneNumber (const juce::String& text);           // a mainland mobile number
 juce::String maskPhoneNumber (const juce::String& phone);                    // 199****0016, for the screen
 
@@ -23,9 +20,7 @@ juce::String decodeGbk (const std::string& bytes);
 std::vector<std::string> toStdStrings (const juce::StringArray& texts);      // as the library takes codes
 
 double roundQuoteValue (double value);                   // to two decimals, as it is shown
-
-// A fixed number of decimals, halves rounded away from 0; never "-0".
-juce::String formatFixed (double value, int decimals);
+juce::String formatFixed (double value, int decimals);   // a fixed number of decimals, halves rounded away from 0; never "-0"
 
 // With 万, 亿, 万亿 by the size; "--" when missing. Below 万 without decimals, unless keepDecimals is set; 万亿 always has two.
 juce::String formatAmount (double value, int decimals = 2, bool keepDecimals = false);

@@ -17,26 +17,27 @@ constexpr size_t usualPiece = 65536, jpegPiece = 1024;   // bytes that are decod
 
 bool isTooLarge (juce::int64 width, juce::int64 height) { return width * height > mostPixels; }
 
-// Rows of red, green, blue and, with four channels, alpha.
+// Makes an image from rows of pixels. Each pixel has red, green, blue and, with four channels, alpha.
 juce::Image makeImage (const juce::uint8* rows, int width, int height, int rowLength, int numChannels)
 {
     juce::Image image (juce::Image::ARGB, width, height, false);
     const juce::Image::BitmapData target (image, juce::Image::BitmapData::writeOnly);
     for (int y = 0; y < height; ++y)
     {
-        const auto* point = rows + y * rowLength;
+        const auto* colours = rows + y * rowLength;
         auto* pixel = reinterpret_cast<juce::PixelARGB*> (target.getLinePointer (y));
-        for (int x = 0; x < width; ++x, point += numChannels, ++pixel)
+        for (int x = 0; x < width; ++x, colours += numChannels, ++pixel)
         {
-            *pixel = { numChannels == 4 ? point[3] : juce::uint8 (255), point[0], point[1], point[2] };
+            const juce::uint8 alpha = numChannels == 4 ? colours[3] : 255;
+            *pixel = { alpha, colours[0], colours[1], colours[2] };
             pixel->premultiply();
         }
     }
     return image;
 }
 
-// Some pictures keep their loader busy for minutes. So it gets the file in pieces, and no more of them once the time is up. Callers
-// have looked at the width and height before: not every version of the loader refuses a picture that is too large.
+// Decodes a picture piece by piece, and gives up after two seconds, because some files would keep the loader busy for minutes.
+// Callers have to check the width and height before, because some versions of the loader accept pictures that are too large.
 juce::Image readInPieces (const char* format, std::string_view content, size_t pieceLength)
 {
     const std::unique_ptr<GdkPixbufLoader, void (*) (void*)> loader (gdk_pixbuf_loader_new_with_type (format, nullptr), g_object_unref);
@@ -44,16 +45,16 @@ juce::Image readInPieces (const char* format, std::string_view content, size_t p
         return {};
 
     const auto start = juce::Time::getMillisecondCounter();
-    bool isTaken = true;
-    while (isTaken && ! content.empty())
+    bool isReadable = true;
+    while (isReadable && ! content.empty())
     {
         const auto piece = content.substr (0, pieceLength);
         const bool isInTime = juce::Time::getMillisecondCounter() - start < longestReading;
-        isTaken = isInTime && gdk_pixbuf_loader_write (loader.get(), reinterpret_cast<const guchar*> (piece.data()), piece.size(), nullptr);
+        isReadable = isInTime && gdk_pixbuf_loader_write (loader.get(), reinterpret_cast<const guchar*> (piece.data()), piece.size(), nullptr);
         content.remove_prefix (piece.size());
     }
     const bool isComplete = gdk_pixbuf_loader_close (loader.get(), nullptr);
-    if (! isTaken || ! isComplete)
+    if (! isReadable || ! isComplete)
         return {};
 
     const auto* source = gdk_pixbuf_loader_get_pixbuf (loader.get());
@@ -63,8 +64,8 @@ juce::Image readInPieces (const char* format, std::string_view content, size_t p
                       gdk_pixbuf_get_rowstride (source), gdk_pixbuf_get_n_channels (source));
 }
 
-// A PNG consists of chunks: length, name, data and checksum. Some hold texts and the like, and libpng makes room for them: a short
-// file can take gigabytes. So only those chunks are left in which the picture is.
+// A PNG consists of chunks, each with its length, name, data and checksum. Only the chunks with the picture are kept, because a text in
+// a short file could make libpng take gigabytes of memory.
 std::string removeTextsFromPng (std::string_view png)
 {
     constexpr std::string_view pictureChunks = "IHDR gAMA PLTE tRNS IDAT IEND";
@@ -73,7 +74,8 @@ std::string removeTextsFromPng (std::string_view png)
     for (size_t place = signatureLength; place + lengthWithoutData <= png.size();)
     {
         const auto dataLength = juce::ByteOrder::bigEndianInt (&png[place]);
-        const auto chunk = png.substr (place, lengthWithoutData + dataLength), name = chunk.substr (4, 4);
+        const auto chunk = png.substr (place, lengthWithoutData + dataLength);
+        const auto name = chunk.substr (4, 4);
         if (pictureChunks.find (name) != pictureChunks.npos)
             picture += chunk;
         place += chunk.size();
@@ -86,11 +88,11 @@ juce::Image readPng (std::string_view content)
     const auto picture = removeTextsFromPng (content);
     png_image png {};
     png.version = PNG_IMAGE_VERSION;
-    const std::unique_ptr<png_image, void (*) (png_image*)> end (&png, png_image_free);
+    const std::unique_ptr<png_image, void (*) (png_image*)> freedAtTheEnd (&png, png_image_free);
     if (! png_image_begin_read_from_memory (&png, picture.data(), picture.size()) || isTooLarge (png.width, png.height))
         return {};
     const bool has16BitsPerColour = (png.format & PNG_FORMAT_FLAG_LINEAR) != 0;
-    if (has16BitsPerColour)                              // libpng makes such pictures lighter, and mixes up interlaced ones
+    if (has16BitsPerColour)                              // libpng would make the picture too light
         return readInPieces ("png", picture, usualPiece);
     png.format = PNG_FORMAT_RGBA;
     std::vector<juce::uint8> rows (PNG_IMAGE_SIZE (png));
@@ -110,28 +112,32 @@ bool hasPictureSize (juce::uint8 jpegMarker)
     return jpegMarker >= 0xc0 && jpegMarker < 0xd0 && jpegMarker != 0xc4 && jpegMarker != 0xc8 && jpegMarker != 0xcc;
 }
 
+// Looks for the segment with the width and height. If the picture isn't too large, it is decoded.
 juce::Image readJpeg (std::string_view content)
 {
+    constexpr size_t signatureLength = 2, markerLength = 2, heightPlace = 5, widthPlace = 7, endOfWidth = 9;
     const auto numberAt = [content] (size_t place) { return juce::ByteOrder::bigEndianShort (&content[place]); };
-    for (size_t place = 2; place + 9 <= content.size();)
+    size_t place = signatureLength;
+    while (place + endOfWidth <= content.size())
     {
         const auto marker = static_cast<juce::uint8> (content[place + 1]);
         const bool isSegment = content[place] == '\xff' && hasLength (marker);
         if (isSegment && hasPictureSize (marker))
         {
-            const auto height = numberAt (place + 5), width = numberAt (place + 7);
+            const auto height = numberAt (place + heightPlace), width = numberAt (place + widthPlace);
             return isTooLarge (width, height) ? juce::Image() : readInPieces ("jpeg", content, jpegPiece);
         }
-        place += isSegment ? 2u + numberAt (place + 2) : 1u;
+        place += isSegment ? markerLength + numberAt (place + markerLength) : 1;
     }
     return {};
 }
 
 juce::Image readGif (std::string_view content)
 {
-    if (content.size() < 10)
+    constexpr size_t widthPlace = 6, heightPlace = 8, headerLength = 10;
+    if (content.size() < headerLength)
         return {};
-    const auto width = juce::ByteOrder::littleEndianShort (&content[6]), height = juce::ByteOrder::littleEndianShort (&content[8]);
+    const auto width = juce::ByteOrder::littleEndianShort (&content[widthPlace]), height = juce::ByteOrder::littleEndianShort (&content[heightPlace]);
     return isTooLarge (width, height) ? juce::Image() : readInPieces ("gif", content, usualPiece);
 }
 
@@ -140,7 +146,7 @@ constexpr struct { std::string_view start, end; juce::Image (*read) (std::string
     { "\x89PNG", "IEND", readPng }, { "\xff\xd8\xff", "\xff\xd9", readJpeg }, { "GIF8", {}, readGif } };
 
 // A file that can't be read is deleted, so that the picture is fetched anew.
-juce::Image readKept (const juce::File& file)
+juce::Image readOrDelete (const juce::File& file)
 {
     auto image = readWebImage (file);
     if (image.isNull())
@@ -154,15 +160,14 @@ juce::Array<juce::File> listPictures (const juce::File& folder)
 }
 }
 
-// The toolkit's own readers crash on damaged files.
+// Decodes a PNG, JPEG or GIF. Null: the picture is damaged, too large, or has another format.
 juce::Image readWebImage (const void* data, size_t size)
 {
     const std::string_view content (static_cast<const char*> (data), size);
-    const auto* format = std::find_if (std::begin (formats), std::end (formats), [content] (const auto& known)
-    {
-        return content.starts_with (known.start) && content.find (known.end) != content.npos;
-    });
-    return format != std::end (formats) ? format->read (content) : juce::Image();
+    for (const auto& format : formats)
+        if (content.starts_with (format.start) && content.find (format.end) != content.npos)
+            return format.read (content);
+    return {};
 }
 
 juce::Image readWebImage (const juce::File& file)
@@ -181,33 +186,34 @@ juce::File WebImageCache::getFile (const juce::String& address) const
 juce::Image WebImageCache::find (const juce::String& address) const
 {
     const auto file = getFile (address);
-    return address.isNotEmpty() && file.existsAsFile() ? readKept (file) : juce::Image();
+    return address.isNotEmpty() && file.existsAsFile() ? readOrDelete (file) : juce::Image();
 }
 
-// The picture that was kept last.
+// The newest picture in the folder that can be read.
 juce::Image WebImageCache::findLatest() const
 {
     auto newestFirst = listPictures (folder);
     std::sort (newestFirst.begin(), newestFirst.end(),
                [] (const auto& a, const auto& b) { return a.getLastModificationTime() > b.getLastModificationTime(); });
     for (const auto& file : newestFirst)
-        if (const auto image = readKept (file); image.isValid())
+        if (const auto image = readOrDelete (file); image.isValid())
             return image;
     return {};
 }
 
-// The picture is kept for the next time. The answer may come after this object has gone.
+// Downloads a picture, and stores it for the next time. If that fails, onFetched gets a null image.
 void WebImageCache::fetch (const juce::String& address, std::function<void (const juce::Image&)> onFetched) const
 {
     const juce::URL url (address);
     const auto scheme = url.getScheme();
     const auto path = address.fromFirstOccurrenceOf ("://", false, false).fromFirstOccurrenceOf ("/", true, false);
-    const int numColons = address.retainCharacters (":").length();               // one follows the scheme, another may precede the port
-    const bool isUsable = path.isNotEmpty() && numColons <= 2;
+    constexpr int mostColons = 2;                        // behind "https" and before the port
+    const bool isUsable = path.isNotEmpty() && address.retainCharacters (":").length() <= mostColons;
     if (! isUsable)
         return callLater (getProgramReceiver(), [onFetched = std::move (onFetched)] { onFetched ({}); });
 
-    const int usualPort = scheme == "http" ? 80 : 443, port = url.getPort() != 0 ? url.getPort() : usualPort;
+    const int usualPort = scheme == "http" ? 80 : 443;
+    const int port = url.getPort() != 0 ? url.getPort() : usualPort;
     dvex::QZdata_get ((scheme + "://" + url.getDomain()).toStdString(), static_cast<unsigned> (port), path.toStdString(),
                       toMessageThread (getProgramReceiver(), [file = getFile (address), onFetched = std::move (onFetched)]
                           (auto&, const std::string& body, const std::string&, dvex::getter_indicator status)
@@ -215,11 +221,11 @@ void WebImageCache::fetch (const juce::String& address, std::function<void (cons
         const auto image = status == dvex::getter_indicator::failed ? juce::Image() : readWebImage (body.data(), body.size());
         if (image.isValid())
             replaceFile (file, body.data(), body.size());
-        onFetched (image);                               // an invalid one: there is none to be had
+        onFetched (image);
     }));
 }
 
-// Deletes the pictures of all other addresses.
+// Deletes all pictures but those of these addresses.
 void WebImageCache::deleteAllExcept (const juce::StringArray& addresses) const
 {
     for (const auto& file : listPictures (folder))

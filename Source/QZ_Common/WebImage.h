@@ -5,8 +5,7 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// For every picture that isn't compiled in, PNG, JPEG or GIF. Null: it is none, it is damaged, or reading it would take too much
-// room or time.
+// For every PNG, JPEG or GIF that isn't compiled in. Null: it is none, it is damaged, or reading it would take too much room or time.
 juce::Image readWebImage (const void* data, size_t size);
 juce::Image readWebImage (const juce::File& file);
 

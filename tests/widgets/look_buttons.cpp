@@ -142,7 +142,7 @@ TEST_F (LookButtons, ClicksAreRecordedOnlyWithAnEntrance)
 {
     const auto queue = juce::File::getCurrentWorkingDirectory().getChildFile ("events");
     auto* analytics = Analytics::getInstance();
-    analytics->start ({ .queue = queue, .address = "http://127.0.0.1:9/", .distinctId = "x" });      // nobody listens there
+    analytics->start ({ .queueFile = queue, .address = "http://127.0.0.1:9/", .distinctId = "x" });      // nobody listens there
 
     CHvButton untracked ("我的分组"_s), tracked ("诊股"_s, juce::StringArray { "首页"_s, "工具"_s }), noEntrance ("选股"_s, juce::StringArray());
     int clicks = 0;
