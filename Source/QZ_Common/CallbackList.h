@@ -50,13 +50,14 @@ public:
     {
         if (! callback)
             return noCallback;
-        entries->callbacks.emplace (++entries->lastId, std::move (callback));
+        ++entries->lastId;
+        entries->callbacks.emplace (entries->lastId, std::move (callback));
         return entries->lastId;
     }
 
     void remove (int id) { entries->callbacks.erase (id); }      // an unknown id is ignored
 
-    [[nodiscard]] CallbackHandle subscribe (Callback callback)   // ends with its handle
+    [[nodiscard]] CallbackHandle subscribe (Callback callback)   // it is called until its handle is destroyed
     {
         return CallbackHandle ([id = add (std::move (callback)), weak = std::weak_ptr (entries)]
         {
@@ -65,16 +66,16 @@ public:
         });
     }
 
-    // In the order in which they were added. Callbacks that others add meanwhile aren't called yet.
+    // Calls all callbacks. A callback may remove itself or others, destroy this list, or add new callbacks, which aren't called yet.
     void call (Arguments... arguments)
     {
-        const auto keptEntries = entries;                // a callback may destroy the list
+        const auto keptEntries = entries;
         const int newestId = keptEntries->lastId;
         auto next = keptEntries->callbacks.begin();
         while (next != keptEntries->callbacks.end() && next->first <= newestId)
         {
-            const auto [id, callback] = *next;           // copies: the callback may remove itself
-            callback (arguments...);
+            const auto [id, copyOfCallback] = *next;
+            copyOfCallback (arguments...);
             next = keptEntries->callbacks.upper_bound (id);
         }
     }

@@ -28,7 +28,7 @@ public:
     int addCallback (std::function<void (const Answer&...)> callback)
     {
         const int id = listeners.add (std::move (callback));
-        if (id != listeners.noCallback && ! subscribed && ! renewal.isScheduled())
+        if (! listeners.isEmpty() && ! subscribed && ! renewal.isScheduled())
             startSubscription();
         return id;
     }
@@ -40,7 +40,7 @@ public:
             stopSubscription();
     }
 
-    [[nodiscard]] CallbackHandle subscribe (std::function<void (const Answer&...)> callback)        // ends with its handle
+    [[nodiscard]] CallbackHandle subscribe (std::function<void (const Answer&...)> callback)        // it is called until its handle is destroyed
     {
         return CallbackHandle ([id = addCallback (std::move (callback)), weak = juce::WeakReference<DataFeed> (this)]
         {
@@ -74,18 +74,19 @@ private:
         }
     }
 
+    // A failed answer is ignored. When the library has ended the subscription, a new subscription is made after a pause.
     void answerArrived (const Answer&... answer, dvex::getter_indicator status)
     {
-        if (status == dvex::getter_indicator::ended)     // by the library: the subscription begins anew after a pause
+        if (status == dvex::getter_indicator::failed)
+            return;
+        if (status == dvex::getter_indicator::ended)
         {
             stopSubscription();
             renewal.schedule();
+            return;
         }
-        else if (status != dvex::getter_indicator::failed)
-        {
-            renewal.resetPause();
-            listeners.call (answer...);
-        }
+        renewal.resetPause();
+        listeners.call (answer...);
     }
 
     std::function<void (Callback)> subscribeAtLibrary;

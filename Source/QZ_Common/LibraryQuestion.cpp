@@ -22,24 +22,24 @@ void LibraryQuestion::askAgain()
     send();
 }
 
-// An answer that is still on its way to an earlier question is ignored.
+// Asks the library. If an earlier question hasn't been answered yet, its answer will be ignored.
 void LibraryQuestion::send()
 {
     if (! callLibrary)
         return;
     retry.cancel();
-    waiting = ! answered;
     auto deliver = toMessageThread (*this, [number = request.startNew()]
         (LibraryQuestion& self, const juce::var& answer, bool isReadable, dvex::getter_indicator status)
     {
         if (self.request.isLatest (number))
             self.answerArrived (answer, isReadable, status);
     });
-    // The JSON is parsed on the library's thread: a long answer would hold up everything on the screen.
+
+    // The library's thread parses the JSON, because a long text would hold up everything on the screen.
     callLibrary ([deliver = std::move (deliver)] (const std::string& json, const std::string&, dvex::getter_indicator status)
     {
         const auto answer = parseJson (json);
-        const bool isReadable = ! answer.isVoid() || json.empty();
+        const bool isEmptyAnswer = json.empty(), isReadable = isEmptyAnswer || ! answer.isVoid();
         deliver (answer, isReadable, status);
     });
 }
@@ -49,14 +49,15 @@ void LibraryQuestion::cancel()
     request.ignoreAnswers();
     retry.cancel();
     callLibrary = {};
-    answered = waiting = false;
+    answered = false;
     setFailing (false);
 }
 
-void LibraryQuestion::setFailing (bool shouldFail)
+// Notes whether the question fails at present, and tells whoever shows that.
+void LibraryQuestion::setFailing (bool failsNow)
 {
-    const bool hasChanged = isFailing != shouldFail;
-    isFailing = shouldFail;
+    const bool hasChanged = isFailing != failsNow;
+    isFailing = failsNow;
     if (hasChanged && failedOrRecovered)
         failedOrRecovered();
 }
@@ -65,29 +66,29 @@ void LibraryQuestion::setFailing (bool shouldFail)
 void LibraryQuestion::askAgainLater()
 {
     answered = false;
-    waiting = true;
     retry.schedule();
-    if (isFailing)
+    const bool isOwnerTold = isFailing;
+    if (isOwnerTold)
         return;
     setFailing (true);
-    if (const auto tell = tellFailure)
-        tell();                                          // may destroy this object
+    if (const auto keptFunction = tellFailure)           // its call may destroy this object
+        keptFunction();
 }
 
 void LibraryQuestion::answerArrived (const juce::var& answer, bool isReadable, dvex::getter_indicator status)
 {
-    if (status == dvex::getter_indicator::failed || ! isReadable)
+    const bool isFetched = status != dvex::getter_indicator::failed;
+    if (! isFetched || ! isReadable)
     {
-        getLogger().error ("An answer of the market data library could not be {}", status == dvex::getter_indicator::failed ? "fetched" : "read");
+        getLogger().error ("An answer of the market data library could not be {}", isFetched ? "read" : "fetched");
         return askAgainLater();
     }
 
-    answered = true;
-    waiting = false;
+    answered = true;                                     // unless the owner refuses the answer by askAgainLater
     const auto keptFunction = takeAnswer;                // its call may destroy this object
     const juce::WeakReference<LibraryQuestion> self (this);
     (*keptFunction) (answer);
-    const bool isAccepted = self != nullptr && answered; // else the function called askAgainLater, or asked something new
+    const bool isAccepted = self != nullptr && answered;
     if (isAccepted)
     {
         setFailing (false);

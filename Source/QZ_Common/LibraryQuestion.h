@@ -31,7 +31,7 @@ public:
     void cancel();                                       // an answer on its way is ignored
 
     bool isAnswered() const { return answered; }         // by data or by an empty answer
-    bool isWaiting() const { return waiting; }           // for the first answer since ask(), a repetition included
+    bool isWaiting() const { return callLibrary != nullptr && ! answered; }                // for the first answer since ask(), a repetition included
     bool hasFailed() const { return isFailing && ! answered; }                   // the question is being repeated
     std::function<void()> failedOrRecovered;             // hasFailed() has changed: for whoever shows a failure as long as it lasts
 
@@ -45,7 +45,7 @@ private:
     Call callLibrary;
     RequestNumber request;
     Renewal retry { [this] { send(); } };
-    bool answered = false, waiting = false, isFailing = false;
+    bool answered = false, isFailing = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (LibraryQuestion)
     JUCE_DECLARE_NON_COPYABLE (LibraryQuestion)

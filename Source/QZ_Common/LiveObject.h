@@ -50,20 +50,23 @@ private:
     void unsubscribe()
     {
         subscription.ignoreAnswers();
-        if (! callbackKey.empty())
-            object->removeCallback (std::exchange (callbackKey, {}));
+        if (callbackKey.empty())
+            return;
+        object->removeCallback (callbackKey);
+        callbackKey.clear();
     }
 
-    // A subscription that failed or was ended by the library brings nothing more: another one is made after a pause.
+    // When the subscription has failed, or the library has ended it, a new subscription is made after a pause.
     void messageArrived (const Message& message, dvex::getter_indicator status)
     {
-        const bool hasFailed = status == dvex::getter_indicator::failed;
-        if (hasFailed || status == dvex::getter_indicator::ended)
+        const bool hasFailed = status == dvex::getter_indicator::failed, hasEnded = status == dvex::getter_indicator::ended;
+        if (hasFailed || hasEnded)
         {
             unsubscribe();
             renewal.schedule();
-            if (const auto tell = tellFailure; tell && hasFailed)
-                tell();                                  // may destroy this object
+            const auto keptFunction = tellFailure;       // its call may destroy this object
+            if (hasFailed && keptFunction)
+                keptFunction();
         }
         else
         {

@@ -8,10 +8,7 @@
 
 void CMarketingDataBase::request()
 {
-    question.ask ([askLibrary = libraryFunction, channel = std::to_string (readChannel().id)] (JsonCallback callback)
-    {
-        askLibrary (channel, std::move (callback));
-    });
+    question.ask ([this] (JsonCallback callback) { libraryFunction (std::to_string (readChannel().id), std::move (callback)); });
 }
 
 void CMarketingDataBase::arrived (const juce::var& answer)
@@ -21,14 +18,14 @@ void CMarketingDataBase::arrived (const juce::var& answer)
         listener->dataArrived();
 }
 
-// The answer has a part for each edition of the paid levels, one for registered users, and one for everybody else.
+// The answer has a part for each edition that users pay for, a part for registered users, and a part for everybody else.
 juce::var CMarketingDataBase::getPartForUserLevel() const
 {
     constexpr int registeredPart = 2, generalPart = 1;
     const int level = CUserMgr::getInstance()->getUserLevel();
-    int part = editionOfLevel (level);
-    if (part == 0)
-        part = level == account_levels::registered ? registeredPart : generalPart;
+    const int paidEdition = editionOfLevel (level);
+    const int partWithoutPayment = level == account_levels::registered ? registeredPart : generalPart;
+    const int part = paidEdition != 0 ? paidEdition : partWithoutPayment;
     return result[juce::Identifier (juce::String (part))];
 }
 

@@ -15,10 +15,11 @@ public:
     explicit Renewal (std::function<void()> functionToRepeat) : tryAgain (std::move (functionToRepeat)) {}
     ~Renewal() override { cancel(); }
 
-    // Plans the next try. Each pause is twice as long as the one before.
+    // Plans the next try. Each pause is twice as long as the former pause, unless the latest try was successful for more than a minute.
     void schedule()
     {
-        const bool hasHeldForLong = juce::Time::getMillisecondCounter() - latestTry > 60'000;
+        constexpr juce::uint32 minute = 60'000;
+        const bool hasHeldForLong = juce::Time::getMillisecondCounter() - timeOfLatestTry > minute;
         if (hasHeldForLong)
             resetPause();
         startTimer (pauseInSeconds * 1000);
@@ -35,12 +36,12 @@ public:
         std::erase (scheduled, this);
     }
 
-    // For a connection that is back: nobody has to wait for the end of his pause.
+    // The connection is back: everything that waits for its next try has it now. A try may cancel or destroy other renewals.
     static void runAllScheduled()
     {
-        const auto all = scheduled;
-        for (auto* renewal : all)
-            if (isScheduled (renewal))                   // an earlier one may have cancelled or destroyed it
+        const auto formerlyScheduled = scheduled;
+        for (auto* renewal : formerlyScheduled)
+            if (isScheduled (renewal))
             {
                 renewal->resetPause();
                 renewal->timerCallback();
@@ -55,7 +56,7 @@ private:
     void timerCallback() override
     {
         cancel();
-        latestTry = juce::Time::getMillisecondCounter();
+        timeOfLatestTry = juce::Time::getMillisecondCounter();
         tryAgain();
     }
 
@@ -63,5 +64,5 @@ private:
 
     std::function<void()> tryAgain;
     int pauseInSeconds = shortestPause;
-    juce::uint32 latestTry = juce::Time::getMillisecondCounter();
+    juce::uint32 timeOfLatestTry = juce::Time::getMillisecondCounter();
 };

@@ -7,48 +7,50 @@
 
 JUCE_IMPLEMENT_SINGLETON (TradeCalendar_Mgr)
 
-// Another trading day has begun when the Shanghai index, SH000001, has its first quote of it.
 TradeCalendar_Mgr::TradeCalendar_Mgr()
-    : feed (calendar::subscribe, calendar::unsubscribe), indexQuotes ("SH000001", [this] (const norvek::GluedQuote& quote)
-      {
-          const auto formerDay = std::exchange (dayOfLatestQuote, getBeijingDayNumber (IFullQuoteStock::to_dyna (quote).time));
-          const bool isFirstQuote = formerDay == 0;
-          if (! isFirstQuote && dayOfLatestQuote > formerDay)
-              dayBegan.call();
-      })
+    : feed (calendar::subscribe, calendar::unsubscribe),
+      indexQuotes ("SH000001", [this] (const norvek::GluedQuote& quote) { indexQuoteArrived (IFullQuoteStock::to_dyna (quote).time); })
 {
 }
 
-TradeCalendar_Mgr::~TradeCalendar_Mgr() { clearSingletonInstance(); }
+// A trading day begins with the first quote that the Shanghai index has on this day.
+void TradeCalendar_Mgr::indexQuoteArrived (int64_t time)
+{
+    const auto day = getBeijingDayNumber (time), formerDay = dayOfLatestQuote;
+    dayOfLatestQuote = day;
+    const bool hadQuoteBefore = formerDay != 0;
+    if (hadQuoteBefore && day > formerDay)
+        dayBegan.call();
+}
 
 void TradeCalendar_Mgr::subscribe()
 {
     if (isSubscribed)
         return;
     isSubscribed = true;
-    feed.addCallback ([this] (const std::string& json, const std::string&) { readDays (json); });
+    feed.addCallback ([this] (const std::string& json, const std::string&) { readTradingDays (json); });
 }
 
-void TradeCalendar_Mgr::readDays (const std::string& json)
+// The exchange sends the list of all trading days. A day is given by the time of its noon.
+void TradeCalendar_Mgr::readTradingDays (const std::string& json)
 {
     const auto list = parsePush (json).value;
     if (! list.isArray())
         return;
 
-    days.clear();
-    for (auto& day : readElements (list))
-        days.push_back ((juce::int64) day);              // a text is read as a number too
-    std::sort (days.begin(), days.end());
+    noonsOfTradingDays.clear();
+    for (auto& noon : readElements (list))
+        noonsOfTradingDays.push_back ((juce::int64) noon);
+    std::sort (noonsOfTradingDays.begin(), noonsOfTradingDays.end());
 }
 
-// Both days are included, whatever the time of day that is given for them.
+// The noon of each trading day from the day of one time to the day of another time, both days included.
 std::vector<int64_t> TradeCalendar_Mgr::getTradingDays (int64_t from, int64_t to) const
 {
+    const auto firstDay = getBeijingDayNumber (from), lastDay = getBeijingDayNumber (to);
     std::vector<int64_t> result;
-    std::copy_if (days.begin(), days.end(), std::back_inserter (result),
-                  [first = getBeijingDayNumber (from), last = getBeijingDayNumber (to)] (int64_t day)
-    {
-        return getBeijingDayNumber (day) >= first && getBeijingDayNumber (day) <= last;
-    });
+    for (const auto noon : noonsOfTradingDays)
+        if (getBeijingDayNumber (noon) >= firstDay && getBeijingDayNumber (noon) <= lastDay)
+            result.push_back (noon);
     return result;
 }

@@ -12,7 +12,7 @@ class TradeCalendar_Mgr
 {
 public:
     TradeCalendar_Mgr();
-    ~TradeCalendar_Mgr();
+    ~TradeCalendar_Mgr() { clearSingletonInstance(); }
 
     void subscribe();                                    // a second call does nothing
 
@@ -26,9 +26,10 @@ public:
     JUCE_DECLARE_SINGLETON (TradeCalendar_Mgr, false)
 
 private:
-    void readDays (const std::string& json);
+    void readTradingDays (const std::string& json);
+    void indexQuoteArrived (int64_t time);
 
-    std::vector<int64_t> days;                           // ascending
+    std::vector<int64_t> noonsOfTradingDays;             // ascending
     bool isSubscribed = false;
     JsonFeed feed;
     int64_t dayOfLatestQuote = 0;                        // 0: there was none yet
