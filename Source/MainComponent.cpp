@@ -287,7 +287,7 @@ void MainContentComponent::confirmExit()
 // Opens the login window. If it is open already, it comes to the front, with what the user has typed there.
 void MainContentComponent::showLoginWindow (const LoginRequest& request)
 {
-    if (isUserLeaving())
+    if (isUserChanging())
         return;                                          // the request comes from a dialog of the former user, which is just closing
     const bool isLoginOpen = showRunningLogin (loginWindow.get(), request);
     if (! isLoginOpen)
@@ -412,7 +412,7 @@ void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
     signInFeed = nullptr;                                // the user is told only once
     const SafePointer self (this);
     const bool wantsToSignInAgain = showSingleLoginNotice ("您的账号已在其他设备登录，如非本人操作请及时修改密码"_s) == dialogOk;
-    const bool hasUserChangedMeanwhile = self == nullptr || isUserLeaving() || nameOfCurrentUser() != userName;
+    const bool hasUserChangedMeanwhile = self == nullptr || isUserChanging() || nameOfCurrentUser() != userName;
     if (hasUserChangedMeanwhile)
         return;
 

@@ -15,27 +15,27 @@ namespace
 {
 using OnAnswer = std::function<void (const AccountAnswer&)>;
 
-// What the program adds to a request by itself.
-struct RequestRule
+// Requests that need more than the caller's fields, or aren't sent as a form.
+struct SpecialRequest
 {
     int id = 0;
-    ConstantText productField {};                        // the field that takes the product id
+    ConstantText productIdField {};                      // the name of the field that takes the product id
     bool isLogin = false, isSentAsJson = false;
 };
 
-constexpr RequestRule requestRules[] =
+constexpr SpecialRequest specialRequests[] =
 {
     { .id = 10001, .isLogin = true },
     { .id = 10002, .isLogin = true },
     { .id = 10003, .isLogin = true },
     { .id = 10004, .isLogin = true },
-    { .id = 10013, .productField = "catid" },
-    { .id = 10014, .productField = "catid" },
-    { .id = 10015, .productField = "catid" },
-    { .id = 10021, .productField = "pid" },
-    { .id = 10022, .productField = "catid" },
-    { .id = 10023, .productField = "catid" },
-    { .id = 10024, .productField = "catid", .isSentAsJson = true },
+    { .id = 10013, .productIdField = "catid" },
+    { .id = 10014, .productIdField = "catid" },
+    { .id = 10015, .productIdField = "catid" },
+    { .id = 10021, .productIdField = "pid" },
+    { .id = 10022, .productIdField = "catid" },
+    { .id = 10023, .productIdField = "catid" },
+    { .id = 10024, .productIdField = "catid", .isSentAsJson = true },
 };
 
 AccountAnswer readAnswer (const std::string& json, dvex::getter_indicator status)
@@ -54,8 +54,8 @@ AccountAnswer readAnswer (const std::string& json, dvex::getter_indicator status
     return answer;
 }
 
-// Answers a request that can't be sent: later, as a server would.
-void refuse (OnAnswer onAnswer, const juce::String& message)
+// Tells the caller that his request can't be sent. He gets the message later, as he would get a server's answer.
+void failLater (OnAnswer onAnswer, const juce::String& message)
 {
     juce::MessageManager::callAsync ([onAnswer = std::move (onAnswer), message] { onAnswer ({ .message = message }); });
 }
@@ -76,11 +76,12 @@ juce::String makeJson (const RequestFields& fields)
     return juce::JSON::toString (makeObject (members), true);
 }
 
-void addOwnFields (RequestFields& fields, const RequestRule& rule)
+// Adds what the server wants to know about the program. A login also names the computer, and the channel from which the program came.
+void describeProgram (RequestFields& fields, const SpecialRequest& request)
 {
-    if (rule.productField.isNotEmpty())
-        fields.emplace_back (rule.productField, ProductId);
-    if (rule.isLogin)
+    if (request.productIdField.isNotEmpty())
+        fields.emplace_back (request.productIdField, ProductId);
+    if (request.isLogin)
     {
         fields.emplace_back ("deviceid", CUserMgr::getInstance()->getDeviceId());
         fields.emplace_back ("version", ProgramVersion);
@@ -88,6 +89,7 @@ void addOwnFields (RequestFields& fields, const RequestRule& rule)
     }
 }
 
+// Posts the fields to the account server, and gives its answer to onAnswer, which may be empty.
 void send (const ServerEndpoint& endpoint, const juce::String& path, RequestFields fields, OnAnswer onAnswer)
 {
     if (! onAnswer)
@@ -95,15 +97,15 @@ void send (const ServerEndpoint& endpoint, const juce::String& path, RequestFiel
 
     const auto server = endpoint.base.toString();
     if (server.isEmpty())
-        return refuse (std::move (onAnswer), "未配置服务器地址"_s);
+        return failLater (std::move (onAnswer), "未配置服务器地址"_s);
 
-    const auto* found = findRow (requestRules, &RequestRule::id, endpoint.id);
-    const auto rule = found != nullptr ? *found : RequestRule();
-    addOwnFields (fields, rule);
-    const auto body = rule.isSentAsJson ? makeJson (fields) : makeForm (fields);
+    const auto* special = findRow (specialRequests, &SpecialRequest::id, endpoint.id);
+    const auto request = special != nullptr ? *special : SpecialRequest();
+    describeProgram (fields, request);
+    const auto body = request.isSentAsJson ? makeJson (fields) : makeForm (fields);
 
     getLogger().info ("account request {}", path.toStdString());
-    const auto post = rule.isLogin ? &dvex::QZdata_postLogin : &dvex::QZdata_post;
+    const auto post = request.isLogin ? &dvex::QZdata_postLogin : &dvex::QZdata_post;
     post (server.toStdString(), endpoint.port, path.toStdString(), body.toStdString(),
           toMessageThread (getProgramReceiver(), [onAnswer = std::move (onAnswer)]
               (auto&, const std::string& json, const std::string&, dvex::getter_indicator status)
@@ -120,7 +122,7 @@ void sendAccountRequest (int id, const RequestFields& fields, OnAnswer onAnswer)
 
     getLogger().error ("account request {} has no address", id);
     if (onAnswer)
-        refuse (std::move (onAnswer), "网络异常，请稍后重试！"_s);
+        failLater (std::move (onAnswer), "网络异常，请稍后重试！"_s);
 }
 
 void sendAccountRequest (const juce::String& path, const RequestFields& fields, OnAnswer onAnswer)

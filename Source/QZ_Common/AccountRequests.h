@@ -15,6 +15,7 @@ struct AccountAnswer
     int code = 0;                                        // its code: 200, 4xx; 0: no answer
     juce::String message {};                             // for the user, also without an answer
     juce::var data {};
+    bool isTokenRefused() const { return code == 401; }
 };
 
 // Calls onAnswer exactly once, later, on the message thread; it must hold its receiver weakly (SafePointer, WeakReference).

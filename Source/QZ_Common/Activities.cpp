@@ -22,46 +22,42 @@ QZEvent_Mgr::QZEvent_Mgr() : feed (userActivities::subscribe, userActivities::un
     reload();
 }
 
-QZEvent_Mgr::~QZEvent_Mgr() { clearSingletonInstance(); }
-
 // Asks the library for the activities that are meant for the current user.
 void QZEvent_Mgr::reload()
 {
-    question.ask ([] (JsonCallback callback)
-    {
-        const auto* user = CUserMgr::getInstance()->getCurrentUser();
-        const auto userId = user != nullptr ? user->userId.toStdString() : std::string();
-        userActivities::get (userId, std::move (callback));
-    });
+    question.ask ([] (JsonCallback callback) { userActivities::get (CUserMgr::getInstance()->getUserId().toStdString(), std::move (callback)); });
 }
 
+// Takes the server's list of activities, which is never empty, and tells the listeners which of them are new or have another state.
 void QZEvent_Mgr::readActivities (const juce::var& answer)
 {
     const auto entries = readElements (readNested (answer, "data"));
-    if (readInt (answer, "code") != 200 || entries.isEmpty())                    // the list is never empty: activities that are over are in it, too
+    const bool hasFailed = readInt (answer, "code") != 200 || entries.isEmpty();
+    if (hasFailed)
         return question.askAgainLater();
 
-    const auto formerActivities = std::exchange (activities, {});
+    std::vector<Activity> newActivities;
     for (auto& entry : entries)
-        activities.push_back ({ readText (entry, "eventId"), readText (entry, "link"), readInt (entry, "number"), readInt (entry, "status") });
+        newActivities.push_back ({ readText (entry, "eventId"), readText (entry, "link"), readInt (entry, "number"), readInt (entry, "status") });
+    const auto formerActivities = activities;
+    activities = newActivities;
 
-    const auto newActivities = activities;               // a copy: whoever hears of one may have the list loaded again
     for (auto& activity : newActivities)
     {
-        const auto former = std::find_if (formerActivities.begin(), formerActivities.end(), [&] (auto& other) { return other.id == activity.id; });
+        const auto former = std::ranges::find (formerActivities, activity.id, &Activity::id);
         if (former == formerActivities.end() || former->state != activity.state)
             callbacks.call (activity.id, activity.state);
     }
 }
 
+// The server has announced the state of an activity. The listeners are told if it is another state than before.
 void QZEvent_Mgr::setState (const juce::String& id, int state)
 {
-    for (auto& activity : activities)
-        if (activity.id == id && activity.state != state)
-        {
-            activity.state = state;
-            return callbacks.call (id, state);
-        }
+    const auto activity = std::ranges::find (activities, id, &Activity::id);
+    if (activity == activities.end() || activity->state == state)
+        return;
+    activity->state = state;
+    callbacks.call (id, state);
 }
 
 const QZEvent_Mgr::Activity* QZEvent_Mgr::find (const juce::String& id) const
@@ -86,13 +82,4 @@ juce::String QZEvent_Mgr::getEventLink (const juce::String& id) const
 {
     const auto* activity = find (id);
     return activity != nullptr ? activity->link : juce::String();
-}
-
-int QZEvent_Mgr::addCallback (std::function<void (const juce::String&, int)> onStateChanged) { return callbacks.add (std::move (onStateChanged)); }
-
-void QZEvent_Mgr::removeCallback (int id) { callbacks.remove (id); }
-
-CallbackHandle QZEvent_Mgr::subscribeToChanges (std::function<void (const juce::String&, int)> onStateChanged)
-{
-    return callbacks.subscribe (std::move (onStateChanged));
 }

@@ -14,7 +14,7 @@ class QZEvent_Mgr
 {
 public:
     QZEvent_Mgr();                                       // follows the activities of the current user
-    ~QZEvent_Mgr();
+    ~QZEvent_Mgr() { clearSingletonInstance(); }
 
     juce::String getEventId (int number) const;          // empty: no such activity
     int getEventState (const juce::String& id) const;    // 0 none, 1 not begun, 2 running, 3 over
@@ -22,9 +22,10 @@ public:
 
     void reload();                                       // for another user
 
-    int addCallback (std::function<void (const juce::String& id, int state)> onStateChanged);
-    void removeCallback (int id);
-    [[nodiscard]] CallbackHandle subscribeToChanges (std::function<void (const juce::String& id, int state)> onStateChanged);
+    using OnStateChanged = std::function<void (const juce::String& id, int state)>;
+    int addCallback (OnStateChanged callback) { return callbacks.add (std::move (callback)); }
+    void removeCallback (int id) { callbacks.remove (id); }
+    [[nodiscard]] CallbackHandle subscribeToChanges (OnStateChanged callback) { return callbacks.subscribe (std::move (callback)); }
 
     JUCE_DECLARE_SINGLETON (QZEvent_Mgr, true)
 

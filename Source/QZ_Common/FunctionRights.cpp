@@ -14,7 +14,7 @@ namespace
 {
 constexpr int indicatorType = 0;
 
-// The server numbers the ways to get a function, and their combinations, from 1 to 7.
+// How the user got a function, as bits of FunctionSource. The server numbers the ways to get one, and their combinations, from 1 to 7.
 int sourcesOfOrigin (int origin)
 {
     constexpr int sources[] { accountSource, giftSource, otherSource, accountSource | giftSource, accountSource | otherSource,
@@ -23,6 +23,7 @@ int sourcesOfOrigin (int origin)
     return isKnown ? sources[origin - 1] : accountSource;
 }
 
+// An entry of the user's rights: a function of the program, whether he may use it, and the web page or telephone number that offers it.
 FunctionRecord readFunction (const juce::var& entry)
 {
     FunctionRecord function;
@@ -38,11 +39,9 @@ FunctionRecord readFunction (const juce::var& entry)
 }
 }
 
-Function_Mgr::~Function_Mgr() { clearSingletonInstance(); }
-
 FunctionRight Function_Mgr::checkPermission (const juce::String& code) const
 {
-    // Menus give the code "0" to what needs no right, and one with "qzp" to what the user has put together himself and the like.
+    // In menus, entries that need no right have the code "0", and entries that only the program knows have a code with "qzp".
     const bool isOpenToEverybody = code == "0" || code.contains ("qzp");
     if (isOpenToEverybody)
         return FunctionRight::usable;
@@ -58,7 +57,7 @@ FunctionRecord Function_Mgr::getFunction (const juce::String& code) const
     return found != functions.end() ? *found : FunctionRecord();
 }
 
-// The indicators that the user was given as a gift: the charts list them first.
+// The indicators among the functions that the user was given as a gift. The charts list them first.
 std::vector<FunctionRecord> Function_Mgr::collectFunctions() const
 {
     std::vector<FunctionRecord> result;
@@ -78,15 +77,17 @@ void Function_Mgr::requestPermission()
     followChangesOfRights();
     question.ask ([] (JsonCallback callback)
     {
-        auto& users = *CUserMgr::getInstance();          // looked up at each repetition: the token may be another
+        auto& users = *CUserMgr::getInstance();
         dvex::QZdata_getPermission (users.getToken().toStdString(), users.getDeviceId().toStdString(), std::move (callback));
     });
 }
 
+// Takes the server's list of functions. Everybody has some rights, even a visitor, so an empty list is a failure.
 void Function_Mgr::readRights (const juce::var& answer)
 {
     const auto entries = readElements (readNested (answer, "data"));
-    if (readInt (answer, "code") != 200 || entries.isEmpty())                    // everybody has some rights, visitors too
+    const bool hasFailed = readInt (answer, "code") != 200 || entries.isEmpty();
+    if (hasFailed)
     {
         getLogger().warn ("the rights could not be read, the former ones stay");
         return question.askAgainLater();
@@ -96,19 +97,18 @@ void Function_Mgr::readRights (const juce::var& answer)
     for (auto& entry : entries)
         if (auto function = readFunction (entry); function.code.isNotEmpty())
             functions.push_back (std::move (function));
-    if (mustRenewLevel)
+    if (mustAskForLevel)
     {
-        mustRenewLevel = false;
+        mustAskForLevel = false;
         CUserMgr::getInstance()->renewTokenAndLevel();
     }
     callbacks.call();
 }
 
-// The server tells when rights or level of the present user change.
+// Subscribes to changes of the current user's rights and level. Whenever the server announces one, the program asks for both.
 void Function_Mgr::followChangesOfRights()
 {
-    const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    const auto userId = user != nullptr ? user->userId : juce::String();
+    const auto userId = CUserMgr::getInstance()->getUserId();
     if (userId == followedUser)
         return;
 
@@ -119,10 +119,10 @@ void Function_Mgr::followChangesOfRights()
 
     changes = std::make_unique<JsonFeed> ([id = userId.toStdString()] (auto callback) { userRights::subscribe (id, callback); },
                                           [id = userId.toStdString()] { userRights::unsubscribe (id); });
-    // The level comes with a new token each time. So it is asked for only once, when the answer with the rights is here.
+    // Each answer with the level brings a new token. So the program asks for the level only once, after it has got the rights.
     const auto askForRightsAndLevel = [this]
     {
-        mustRenewLevel = true;
+        mustAskForLevel = true;
         requestPermission();
     };
     changes->addCallback ([askForRightsAndLevel] (auto&...) { askForRightsAndLevel(); });
@@ -140,9 +140,3 @@ void Function_Mgr::onMinuteTick()
         requestPermission();
     }
 }
-
-int Function_Mgr::addCallback (std::function<void()> onRightsRead) { return callbacks.add (std::move (onRightsRead)); }
-
-void Function_Mgr::removeCallback (int id) { callbacks.remove (id); }
-
-CallbackHandle Function_Mgr::subscribeToNewRights (std::function<void()> onRightsRead) { return callbacks.subscribe (std::move (onRightsRead)); }

@@ -30,7 +30,7 @@ class Function_Mgr
 {
 public:
     Function_Mgr() = default;
-    ~Function_Mgr();
+    ~Function_Mgr() { clearSingletonInstance(); }
 
     FunctionRight checkPermission (const juce::String& code) const;              // usable for "0" and "qzp..."
     FunctionRecord getFunction (const juce::String& code) const;                 // an empty record when absent
@@ -41,9 +41,9 @@ public:
     void reloadRights();                                 // another user: empties the list, then asks
     void onMinuteTick();                                 // asks for the rights about once a day
 
-    int addCallback (std::function<void()> onRightsRead);
-    void removeCallback (int id);
-    [[nodiscard]] CallbackHandle subscribeToNewRights (std::function<void()> onRightsRead);  // ends with its handle
+    int addCallback (std::function<void()> onRightsRead) { return callbacks.add (std::move (onRightsRead)); }
+    void removeCallback (int id) { callbacks.remove (id); }
+    [[nodiscard]] CallbackHandle subscribeToNewRights (std::function<void()> onRightsRead) { return callbacks.subscribe (std::move (onRightsRead)); }
 
     JUCE_DECLARE_SINGLETON (Function_Mgr, true)
 
@@ -55,7 +55,7 @@ private:
     CallbackList<> callbacks;
     LibraryQuestion question { [this] (const juce::var& answer) { readRights (answer); } };
     int minutesSinceDailyRequest = 0;
-    bool mustRenewLevel = false;                         // as soon as the rights are here
+    bool mustAskForLevel = false;                        // as soon as the rights are here
 
     juce::String followedUser;                           // whose changes are pushed
     std::unique_ptr<JsonFeed> changes;

@@ -12,9 +12,8 @@ template <typename Receiver>
 using WeakBase = std::conditional_t<std::is_base_of_v<juce::Component, Receiver>, juce::Component, Receiver>;
 }
 
-// A function for callbacks of other threads: copies its arguments, then runs function (receiver, arguments...) on the
-// message thread, only when the receiver still lives. The receiver is a component or weakly referenceable.
-// Call this on the message thread; the other threads only ever copy the weak reference.
+// Returns a function that any thread may call. Each call copies its arguments and runs function (receiver, arguments...) on the
+// message thread, if the receiver still lives then. Only the message thread may call toMessageThread itself.
 template <typename Receiver, typename Function> auto toMessageThread (Receiver& receiver, Function function)
 {
     using Base = message_thread::WeakBase<Receiver>;
@@ -25,28 +24,34 @@ template <typename Receiver, typename Function> auto toMessageThread (Receiver& 
         Function function;
     };
 
-    // Whichever thread lets go last destroys the function, so it must own nothing but values and weak references.
+    // Any thread may destroy the function in the end, so the function must own nothing but values and weak references.
     auto target = std::make_shared<Target> (Target { juce::WeakReference<Base> (&receiver), std::move (function) });
 
     return [target] (const auto&... arguments)
     {
         juce::MessageManager::callAsync ([target, copies = std::make_tuple (arguments...)]
         {
-            if (auto* alive = target->receiver.get())
-                std::apply ([&] (const auto&... values) { target->function (static_cast<Receiver&> (*alive), values...); }, copies);
+            if (auto* livingReceiver = target->receiver.get())
+                std::apply ([&] (const auto&... values) { target->function (static_cast<Receiver&> (*livingReceiver), values...); }, copies);
         });
     };
 }
 
-// On the next turn of the message loop, if the owner still lives then: for what may not happen inside the present call.
-template <typename Owner, typename Function> void callLater (Owner& owner, Function function)
+// Returns a function that does nothing once the owner is gone.
+template <typename Owner, typename Function> auto onlyWhileAlive (Owner& owner, Function function)
 {
     using Base = message_thread::WeakBase<Owner>;
-    juce::MessageManager::callAsync ([alive = juce::WeakReference<Base> (&owner), function = std::move (function)]() mutable
+    return [weakOwner = juce::WeakReference<Base> (&owner), function = std::move (function)]() mutable
     {
-        if (alive != nullptr)
+        if (weakOwner != nullptr)
             function();
-    });
+    };
+}
+
+// Calls the function after the present event, if the owner still lives then.
+template <typename Owner, typename Function> void callLater (Owner& owner, Function function)
+{
+    juce::MessageManager::callAsync (onlyWhileAlive (owner, std::move (function)));
 }
 
 // In place of the toolkit's own timer for one call: release 8 calls a function again and again while it waits for a dialog.

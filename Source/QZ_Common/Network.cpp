@@ -7,24 +7,23 @@
 #include "QZ_Common/UserManager.h"
 
 static constexpr auto networkKey = "net_type_name";
+static constexpr int defaultNetwork = 0, backupNetwork = 1;
 
 static juce::String marketUser;                          // for whom the latest connection was asked for
 
-static bool usesBackupNetwork() { return (int) AppConfig::getInstance()->getValue (networkKey) == 1; }
+static bool usesBackupNetwork() { return (int) AppConfig::getInstance()->getValue (networkKey) == backupNetwork; }
 
+// Changes between the default and the backup network. The program drops its connections, and makes the next connection in the new network.
 void changeNetwork()
 {
-    AppConfig::getInstance()->setValue (networkKey, usesBackupNetwork() ? 0 : 1);
+    AppConfig::getInstance()->setValue (networkKey, usesBackupNetwork() ? defaultNetwork : backupNetwork);
     AppConfig::getInstance()->save();
     ClearGrpc();
 }
 
-void connectMarketForCurrentUser (std::function<void (bool)> onAnswer)
-{
-    const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    connectMarket (user != nullptr ? user->userId : juce::String(), std::move (onAnswer));
-}
+void connectMarketForCurrentUser (std::function<void (bool)> onAnswer) { connectMarket (CUserMgr::getInstance()->getUserId(), std::move (onAnswer)); }
 
+// Connects the program to the market data of this user. The answer says whether that succeeded.
 void connectMarket (const juce::String& userId, std::function<void (bool)> onAnswer)
 {
     constexpr int timeoutSeconds = 20, repetitions = 1;

@@ -9,7 +9,7 @@ CBuryPopupMenu::CBuryPopupMenu (juce::Component* owner) : ownerName (owner != nu
 void CBuryPopupMenu::addItem (int id, const juce::String& text, bool enabled, bool ticked)
 {
     menu.addItem (id, text, enabled, ticked);
-    recordedTexts[id] = text;
+    itemTexts[id] = text;
 }
 
 void CBuryPopupMenu::addItemWithKey (int id, const juce::String& text, const juce::String& key, bool ticked)
@@ -19,54 +19,54 @@ void CBuryPopupMenu::addItemWithKey (int id, const juce::String& text, const juc
     item.isTicked = ticked;
     item.shortcutKeyDescription = key;
     menu.addItem (std::move (item));
-    recordedTexts[id] = text;
+    itemTexts[id] = text;
 }
 
 void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu, const juce::String& shortcut)
 {
-    constexpr int notChoosable = 0;                      // a click on the item keeps the menu open
+    constexpr int notChoosable = 0;
     juce::PopupMenu::Item item (text);
     item.itemID = notChoosable;
     item.isEnabled = ! subMenu.isEmpty();
     item.shortcutKeyDescription = shortcut;
     item.subMenu = std::make_unique<juce::PopupMenu> (subMenu.menu);
     menu.addItem (std::move (item));
-    for (auto& [id, itemText] : subMenu.recordedTexts)
-        recordedTexts[id] = subMenu.recordedText.isNotEmpty() ? subMenu.recordedText : itemText;
+    for (auto& [id, itemText] : subMenu.itemTexts)
+        itemTexts[id] = subMenu.textForUsageRecords.isNotEmpty() ? subMenu.textForUsageRecords : itemText;
 }
 
 void CBuryPopupMenu::clear()
 {
     menu.clear();
-    recordedTexts.clear();
+    itemTexts.clear();
 }
 
 // The usage records get the text of the chosen item and the menu's owner.
-void CBuryPopupMenu::record (int chosenId) const
+void CBuryPopupMenu::recordChoice (int chosenId) const
 {
-    if (const auto text = recordedTexts.find (chosenId); text != recordedTexts.end())
-        reportClick (recordedText.isNotEmpty() ? recordedText : text->second, { ownerName });
+    if (const auto text = itemTexts.find (chosenId); text != itemTexts.end())
+        reportClick (textForUsageRecords.isNotEmpty() ? textForUsageRecords : text->second, { ownerName });
 }
 
-// Returns the id of the chosen item.
+// Shows the menu until the user has chosen an item, and returns the id of this item.
 int CBuryPopupMenu::show()
 {
     constexpr int nothingChosen = 0;
-    if (isUserLeaving())
+    if (isUserChanging())
         return nothingChosen;
-    const ModalCall openMenu ([] { juce::PopupMenu::dismissAllActiveMenus(); });
-    auto shownMenu = *this;                              // whoever owns this object may be gone when the menu closes
+    const ModalCall cancelledWhenUserChanges ([] { juce::PopupMenu::dismissAllActiveMenus(); });
+    auto shownMenu = *this;                              // this object may be destroyed while its menu is open
     const int chosenId = shownMenu.menu.showMenu ({});
-    shownMenu.record (chosenId);
+    shownMenu.recordChoice (chosenId);
     return chosenId;
 }
 
-// Returns at once, unlike show().
-void CBuryPopupMenu::showRecorded (const juce::PopupMenu::Options& options, std::function<void (int)> onClosed)
+// Shows the menu and returns at once. Later, onClosed gets the id of the chosen item, or 0.
+void CBuryPopupMenu::showAndRecord (const juce::PopupMenu::Options& options, std::function<void (int)> onClosed)
 {
     menu.showMenuAsync (options, [shownMenu = *this, onClosed = std::move (onClosed)] (int chosenId)
     {
-        shownMenu.record (chosenId);
+        shownMenu.recordChoice (chosenId);
         onClosed (chosenId);
     });
 }

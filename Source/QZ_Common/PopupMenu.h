@@ -15,7 +15,7 @@ public:
     void addSeparator() { menu.addSeparator(); }
     void addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu, const juce::String& shortcut = {});
     void clear();
-    bool isEmpty() const { return recordedTexts.empty(); }
+    bool isEmpty() const { return itemTexts.empty(); }
 
     int show();                                          // at the mouse; 0 nothing chosen
 
@@ -23,18 +23,18 @@ public:
     // open windows, which a dialog changes.
     template <typename Owner, typename Function> void showAsync (const juce::PopupMenu::Options& options, Owner& owner, Function onChosen)
     {
-        showRecorded (options, toMessageThread (owner, std::move (onChosen)));
+        showAndRecord (options, toMessageThread (owner, std::move (onChosen)));
     }
 
-    // Recorded in place of the chosen text: menus of watch-list groups set "分组", since names of groups are private.
-    juce::String recordedText;
+    // The usage records have this text instead of the chosen item's own text, if that is private like the name of a watch-list group.
+    juce::String textForUsageRecords;
 
 private:
-    void showRecorded (const juce::PopupMenu::Options& options, std::function<void (int id)> onClosed);
-    void record (int id) const;
+    void showAndRecord (const juce::PopupMenu::Options& options, std::function<void (int id)> onClosed);
+    void recordChoice (int id) const;
 
     juce::PopupMenu menu;
-    std::map<int, juce::String> recordedTexts;           // by the ids of the items
+    std::map<int, juce::String> itemTexts;               // by the ids of the items
     juce::String ownerName;
 };
 

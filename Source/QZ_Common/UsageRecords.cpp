@@ -16,21 +16,14 @@ enum RecordKind { pageRecord = 1, stockRecord = 2 };
 
 constexpr int sendInterval = 60000, recordLimit = 1000, recordTextLimit = 16 * 1024;
 
-// Page views that don't count as an access.
-constexpr ConstantText viewsWithoutAccess[] = { "活动-退出营销页", "注册引导-弹框浏览量" };
+// Dialogs whose opening isn't counted like that of a page.
+constexpr ConstantText uncountedPages[] = { "活动-退出营销页", "注册引导-弹框浏览量" };
 
 int64_t getNow() { return juce::Time::currentTimeMillis() / 1000; }
 
-juce::String getUserId()
-{
-    auto* users = CUserMgr::getInstance();
-    const auto* user = users != nullptr ? users->getCurrentUser() : nullptr;
-    return user != nullptr ? user->userId : juce::String();
-}
-
 juce::File getQueueFile() { return platform::fileInRunFolder ("UserCustom/qz.temp"); }
 
-// Adds the members of a JSON object.
+// Adds the members of a JSON object to the record.
 void setFields (juce::NamedValueSet& record, const juce::String& json)
 {
     const auto content = parseJson (json);
@@ -48,14 +41,11 @@ void track (const juce::String& event, const juce::NamedValueSet& properties)
 
 bool isUsageCollected() { return getServerHost (ServerHost::analytics).isNotEmpty(); }
 
-//======================================================================================================================
 CBuriedPoint::CBuriedPoint (const juce::StringArray& path)
 {
     if (! path.isEmpty())
         startPageView (path);
 }
-
-CBuriedPoint::~CBuriedPoint() { submitPageView(); }
 
 void CBuriedPoint::changePage (const juce::StringArray& path)
 {
@@ -63,14 +53,15 @@ void CBuriedPoint::changePage (const juce::StringArray& path)
     startPageView (path);
 }
 
-// The page view is recorded when it ends, by submitPageView. The access to the page is recorded now.
+// The server counts how often a page is opened, and how long it is looked at. The opening is recorded now, the time by submitPageView.
 void CBuriedPoint::startPageView (const juce::StringArray& path)
 {
     page = path.joinIntoString ("-");
     startTime = getNow();
 
-    const bool isAccess = std::none_of (std::begin (viewsWithoutAccess), std::end (viewsWithoutAccess), [&] (auto name) { return name == page; });
-    if (auto* accesses = CBuriedPointMgr::getInstance(); accesses != nullptr && isAccess)
+    const bool isOpeningCounted = std::ranges::none_of (uncountedPages, [&] (const auto& name) { return name == page; });
+    auto* accesses = CBuriedPointMgr::getInstance();
+    if (isOpeningCounted && accesses != nullptr)
         accesses->addRecord (page);
 }
 
@@ -81,25 +72,22 @@ void CBuriedPoint::submitPageView()
     page.clear();
 }
 
-//======================================================================================================================
-CBuriedPointMgr::~CBuriedPointMgr() { clearSingletonInstance(); }
-
 void CBuriedPointMgr::addRecord (const juce::String& pageName)
 {
     if (pageName.isNotEmpty() && isUsageCollected())
-        records.push_back ({ pageName.toStdString(), getUserId().toStdString(), getNow() });
+        records.push_back ({ pageName.toStdString(), CUserMgr::getInstance()->getUserId().toStdString(), getNow() });
 }
 
 void CBuriedPointMgr::timerCallback()
 {
     if (! records.empty())
-        dvex::QZdata_postAccRecords (std::exchange (records, {}), [] (auto&&...) {});
+        dvex::QZdata_postAccRecords (records, [] (auto&&...) {});
+    records.clear();
 }
 
-//======================================================================================================================
 QZBuriedMgr::~QZBuriedMgr()
 {
-    leaveAllPages();
+    leaveAllPages();                                     // which stores their records in the background
     finishBackgroundWriting();
     clearSingletonInstance();
 }
@@ -129,13 +117,15 @@ void QZBuriedMgr::enterPage (const juce::String& page)
 // The page's usage record gets the present time as its end, and is stored until it can be sent.
 void QZBuriedMgr::closePage (const juce::String& page)
 {
-    auto* open = find (page);
-    if (open == nullptr)
+    auto* openPage = find (page);
+    if (openPage == nullptr)
         return;
-    auto record = std::move (open->fields);
-    pages.erase (pages.begin() + (open - pages.data()));
+    auto record = openPage->fields;
+    const auto index = openPage - pages.data();
+    pages.erase (pages.begin() + index);
+
     record.set ("end", (juce::int64) getNow());
-    store (std::move (record));
+    enqueue (std::move (record));
 }
 
 void QZBuriedMgr::leavePage()
@@ -186,39 +176,39 @@ void QZBuriedMgr::setPageStockInfo (const juce::String& page, const StockText& s
 void QZBuriedMgr::recordStockOpened (const juce::String& group, const StockText& stock)
 {
     if (group.isNotEmpty())
-        store ({ { "kind", stockRecord }, { "page", group }, { "start", (juce::int64) getNow() }, { "code", stock.code }, { "name", stock.name } });
+        enqueue ({ { "kind", stockRecord }, { "page", group }, { "start", (juce::int64) getNow() }, { "code", stock.code }, { "name", stock.name } });
 }
 
 void QZBuriedMgr::recordPageView (const juce::String& page, int64_t startTime)
 {
-    store ({ { "kind", pageRecord }, { "page", page }, { "start", (juce::int64) startTime }, { "end", (juce::int64) getNow() } });
+    enqueue ({ { "kind", pageRecord }, { "page", page }, { "start", (juce::int64) startTime }, { "end", (juce::int64) getNow() } });
 }
 
-// A whole record that a web page has written. A longer text than is reasonable is dropped.
+// Stores a usage record that a web page has written. Texts that are too long for a record are ignored.
 void QZBuriedMgr::writeRecordText (const juce::String& json)
 {
     juce::NamedValueSet record;
     if (json.getNumBytesAsUTF8() <= recordTextLimit)
         setFields (record, json);
     if (! record.isEmpty())
-        store (std::move (record));
+        enqueue (std::move (record));
 }
 
-// Records wait in a file, one on each line, so that they survive the program.
-void QZBuriedMgr::store (juce::NamedValueSet record)
+// Adds the record to a file, which has a record on each line. So the records aren't lost when the program ends.
+void QZBuriedMgr::enqueue (juce::NamedValueSet record)
 {
     if (! isUsageCollected())
         return;
-    record.set ("user", getUserId());
-    writeInBackground ([file = getQueueFile(), line = juce::JSON::toString (makeObject (record), true) + "\n"]
+    record.set ("user", CUserMgr::getInstance()->getUserId());
+    writeInBackground ([file = getQueueFile(), line = juce::JSON::toString (makeObject (record), true).toStdString() + "\n"]
     {
         file.getParentDirectory().createDirectory();
-        file.appendText (line, false, false, nullptr);
+        file.appendData (line.data(), line.size());
     });
 }
 
-// Removes the oldest records from the file; newer ones may have come meanwhile.
-static void dropRecords (int count)
+// Deletes the oldest records from the file.
+static void deleteOldestRecords (int count)
 {
     writeInBackground ([file = getQueueFile(), count]
     {
@@ -230,19 +220,19 @@ static void dropRecords (int count)
     });
 }
 
-// Where the server hasn't taken any for long, only the newest are kept.
+// Reads the records that wait to be sent. If there are too many, because the server can't be reached, the oldest are deleted.
 static juce::StringArray readRecords()
 {
-    finishBackgroundWriting();                           // else a half-written line might be read, or records that are about to be dropped
+    finishBackgroundWriting();
     juce::StringArray records;
     getQueueFile().readLines (records);
     records.removeEmptyStrings();
 
-    const int tooMany = records.size() - recordLimit;
-    if (tooMany > 0)
+    const int numTooMany = records.size() - recordLimit;
+    if (numTooMany > 0)
     {
-        records.removeRange (0, tooMany);
-        dropRecords (tooMany);
+        records.removeRange (0, numTooMany);
+        deleteOldestRecords (numTooMany);
     }
     return records;
 }
@@ -264,11 +254,10 @@ void QZBuriedMgr::timerCallback()
                                 self.isSending = false;
                                 const bool isTaken = status != dvex::getter_indicator::failed && readInt (parseJson (json), "code") == 200;
                                 if (isTaken)
-                                    dropRecords (numSent);
+                                    deleteOldestRecords (numSent);
                             }));
 }
 
-//======================================================================================================================
 void reportPageView (const juce::String& page) { track ("General_PageView", { { "page_name", page } }); }
 
 void reportElementClick (const ElementClick& click)

@@ -17,7 +17,7 @@ class CBuriedPoint
 {
 public:
     explicit CBuriedPoint (const juce::StringArray& path);                       // empty: nothing is recorded
-    virtual ~CBuriedPoint();
+    virtual ~CBuriedPoint() { submitPageView(); }
 
     void changePage (const juce::StringArray& path);
     void startPageView (const juce::StringArray& path);
@@ -34,7 +34,7 @@ class CBuriedPointMgr : public juce::Timer
 {
 public:
     CBuriedPointMgr() = default;
-    ~CBuriedPointMgr() override;
+    ~CBuriedPointMgr() override { clearSingletonInstance(); }
 
     void addRecord (const juce::String& pageName);       // one access
 
@@ -73,7 +73,7 @@ private:
     struct OpenPage { juce::String name {}; juce::NamedValueSet fields {}; };
 
     OpenPage* find (const juce::String& page);
-    void store (juce::NamedValueSet record);
+    void enqueue (juce::NamedValueSet record);
     void timerCallback() override;
 
     std::vector<OpenPage> pages;                         // the last is on top

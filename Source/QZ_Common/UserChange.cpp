@@ -27,7 +27,8 @@ struct Change
 };
 
 std::optional<Change> pendingChange;
-int numHolds = 0;
+int numBlockers = 0;
+CallbackList<bool> signInCallbacks;
 
 CallbackList<>& getCallbacks (UserChangeStep step)
 {
@@ -35,14 +36,7 @@ CallbackList<>& getCallbacks (UserChangeStep step)
     return lists[(int) step];
 }
 
-CallbackList<bool>& getSignInCallbacks()
-{
-    static CallbackList<bool> list;
-    return list;
-}
-
-// The user's level goes along with all later usage records. It is a single bit, 1, 2, 4 and so on, and its place in the number is
-// the place of its name in the list.
+// All later usage records name the type of the user. The levels 1, 2, 4, 8 and so on belong to the types in the list, in this order.
 void recordUserType()
 {
     const auto level = static_cast<unsigned> (CUserMgr::getInstance()->getUserLevel());
@@ -51,6 +45,7 @@ void recordUserType()
         Analytics::getInstance()->registerProperties ({ { "all_user_type", juce::String (UserTypeNames[index]) } });
 }
 
+// Without a new user, the change leads to the visitor, who has no name.
 bool isForAnotherUser (const Change& change)
 {
     const auto* currentUser = CUserMgr::getInstance()->getCurrentUser();
@@ -61,80 +56,86 @@ bool isForAnotherUser (const Change& change)
 // False also when nobody was there before.
 bool replacesUser (const Change& change) { return CUserMgr::getInstance()->getCurrentUser() != nullptr && isForAnotherUser (change); }
 
-void carryOut (const Change& change)
+// Signs the new user in, or the current user out, and lets all parts of the program load what belongs to the user.
+void carryOutPendingChange()
 {
+    const auto change = *pendingChange;
+    pendingChange.reset();
     auto& users = *CUserMgr::getInstance();
     const bool isAnotherUser = isForAnotherUser (change);
     if (replacesUser (change))
         getCallbacks (UserChangeStep::endSubscriptions).call();
 
-    if (change.newUser)
+    const bool isSigningIn = change.newUser.has_value();
+    if (isSigningIn)
         users.signIn (*change.newUser);
     else
         users.signOut();
     recordUserType();
 
     if (isAnotherUser)
-        UserSettings::getInstance()->load();             // his settings; those of the former user are saved by now
+        UserSettings::getInstance()->load();
     Function_Mgr::getInstance()->reloadRights();
     TradeCalendar_Mgr::getInstance()->subscribe();
     Activities::getInstance()->reload();
     getCallbacks (UserChangeStep::loadNewUser).call();
 
-    if (! change.newUser)
-        connectMarketForCurrentUser();                   // for others the login has done that
+    if (! isSigningIn)                                   // a login has connected the market already
+        connectMarketForCurrentUser();
     if (users.isVisitor())
         Analytics::getInstance()->clearLogin (users.getDeviceId());
     else
         Analytics::getInstance()->login (change.newUser->userId);
-    getSignInCallbacks().call (change.backToHome);
+    signInCallbacks.call (change.backToHome);
 }
 
-// Dialogs, menus, call-outs and lists. False: none was open.
+// Closes dialogs, menus, call-outs and lists. False: none was open.
 bool closeDialogsAndMenus()
 {
     auto& manager = *juce::ModalComponentManager::getInstance();
-    const bool isAnyOpen = ModalCall::isAny() || manager.getNumModalComponents() > 0;
+    const bool isAnyOpen = ModalCall::isAnyOpen() || manager.getNumModalComponents() > 0;
     ModalCall::cancelAll();
     closePopUps();
     manager.cancelAllModalComponents();
     return isAnyOpen;
 }
 
-void continueAfterWaiting();
+void continueUserChange();
 
-// False: some are still closing, or a window holds up the change of user. Then continueAfterWaiting goes on with it.
+// True: no dialog of the former user is open any more. False: the change of user has to wait, and continueUserChange will be called.
 bool closeDialogsOfFormerUser()
 {
     if (! replacesUser (*pendingChange))
         return true;
-    if (numHolds > 0)
+    if (numBlockers > 0)
         return false;
 
     const bool isAnyClosing = closeDialogsAndMenus();
     if (isAnyClosing)
-        callAfterDelay (closingPause, &continueAfterWaiting);
+        callAfterDelay (closingPause, &continueUserChange);
     return ! isAnyClosing;
 }
 
-void carryOutPendingChange() { carryOut (*std::exchange (pendingChange, {})); }
-
-void continueAfterWaiting()
+// Goes on with a change of user that had to wait for open dialogs.
+void continueUserChange()
 {
     const bool isCancelled = ! pendingChange;
     if (isCancelled || ! closeDialogsOfFormerUser())
         return;
 
-    // Somebody else may have tried to sign in meanwhile. Then the market is connected for him.
+    // While the change was waiting, somebody else may have tried to sign in, which has connected the market data in his name.
     const auto& newUser = pendingChange->newUser;
-    if (newUser && replacesUser (*pendingChange) && ! isMarketUser (newUser->userId))
-        return connectMarket (newUser->userId, [] (bool) { continueAfterWaiting(); });
-    carryOutPendingChange();
+    const bool mustConnectAgain = newUser && replacesUser (*pendingChange) && ! isMarketUser (newUser->userId);
+    if (mustConnectAgain)
+        connectMarket (newUser->userId, [] (bool) { continueUserChange(); });
+    else
+        carryOutPendingChange();
 }
 
-void begin (Change change)
+// Changes the user at once, or when the dialogs of the former user have closed. Until then, further changes are ignored.
+void startUserChange (Change change)
 {
-    if (isUserLeaving())
+    if (isUserChanging())
         return;
     pendingChange = std::move (change);
     if (closeDialogsOfFormerUser())
@@ -147,21 +148,21 @@ CallbackHandle subscribeToUserChange (UserChangeStep step, std::function<void()>
     return getCallbacks (step).subscribe (std::move (callback));
 }
 
-CallbackHandle subscribeToSignIns (std::function<void (bool)> callback) { return getSignInCallbacks().subscribe (std::move (callback)); }
+CallbackHandle subscribeToSignIns (std::function<void (bool)> callback) { return signInCallbacks.subscribe (std::move (callback)); }
 
-void changeUser (const UserRecord& user, bool backToHome) { begin ({ user, backToHome }); }
-void changeToVisitor() { begin ({}); }
+void changeUser (const UserRecord& user, bool backToHome) { startUserChange ({ user, backToHome }); }
+void changeToVisitor() { startUserChange ({}); }
 
 bool cancelUserChange() { return std::exchange (pendingChange, {}).has_value(); }
-bool isUserLeaving() { return pendingChange && numHolds == 0 && replacesUser (*pendingChange); }
+bool isUserChanging() { return pendingChange && numBlockers == 0 && replacesUser (*pendingChange); }
 
-UserChangeBlocker::UserChangeBlocker() { ++numHolds; }
+UserChangeBlocker::UserChangeBlocker() { ++numBlockers; }
 
 UserChangeBlocker::~UserChangeBlocker()
 {
-    --numHolds;
-    if (numHolds == 0 && pendingChange)
-        juce::MessageManager::callAsync (&continueAfterWaiting);
+    --numBlockers;
+    if (numBlockers == 0 && pendingChange)
+        juce::MessageManager::callAsync (&continueUserChange);
 }
 
-bool UserChangeBlocker::isActive() { return numHolds > 0; }
+bool UserChangeBlocker::isActive() { return numBlockers > 0; }

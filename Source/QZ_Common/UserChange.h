@@ -24,7 +24,7 @@ void changeUser (const UserRecord& user, bool backToHome = true);
 void changeToVisitor();                                  // signs out, which leaves the visitor 游客
 
 bool cancelUserChange();                                 // false: none was on its way
-bool isUserLeaving();                                    // true: no dialog or menu opens now, it counts as cancelled
+bool isUserChanging();                                   // true: no dialog or menu opens now, it counts as cancelled
 
 // While a UserChangeBlocker lives, a change of user waits and closes nothing: for windows that ask before they give up the user's work.
 class UserChangeBlocker

@@ -20,9 +20,9 @@ constexpr size_t rememberedUsers = 10;
 
 juce::File getUserListFile() { return platform::fileInRunFolder ("UserCustom/set.xml"); }
 
+// The id of this computer. The settings keep it, because the toolkit starts several other programs to find it.
 juce::String findDeviceId()
 {
-    // Asking the machine starts several other programs, so it is done once. A machine without an id gets one here.
     auto& config = *AppConfig::getInstance();
     if (config.getValue ("device_id").toString().isEmpty())
     {
@@ -39,7 +39,7 @@ int readLevel (const juce::var& answer, const UserRecord& user)
 }
 }
 
-// From the account server's answer to a login.
+// The user, as the account server describes him in its answer to a login.
 UserRecord readUserRecord (const juce::var& data, LoginType loginType)
 {
     UserRecord user;
@@ -78,13 +78,19 @@ const UserRecord* CUserMgr::findCurrentUser() const
 
 UserRecord* CUserMgr::getCurrentUser() { return const_cast<UserRecord*> (findCurrentUser()); }
 
+juce::String CUserMgr::getUserId() const
+{
+    const auto* user = findCurrentUser();
+    return user != nullptr ? user->userId : juce::String();
+}
+
 juce::String CUserMgr::getToken() const
 {
     const auto* user = findCurrentUser();
     return user != nullptr ? user->token : juce::String();
 }
 
-// For the current user. An empty token is no answer: the former one stays.
+// Gives the current user a new token. An empty token is ignored.
 void CUserMgr::setToken (const juce::String& token)
 {
     auto* user = getCurrentUser();
@@ -92,7 +98,7 @@ void CUserMgr::setToken (const juce::String& token)
         return;
     user->token = token;
     if (isSignedIn())
-        keepToken (*user);
+        updateStoredToken (*user);
     tokenCallbacks.call();
 }
 
@@ -102,7 +108,7 @@ int CUserMgr::getUserLevel() const
     return user != nullptr ? user->level & ~extraLevelMark : account_levels::visitor;
 }
 
-// Web addresses and some answers of the servers number the paid levels in a way of their own. 0: it isn't one of them.
+// Web pages and some answers of the servers have other numbers for the paid levels. 0: the level isn't paid.
 int editionOfLevel (int level)
 {
     switch (level)
@@ -116,6 +122,7 @@ int editionOfLevel (int level)
     }
 }
 
+// Some accounts have a mark beside their level. The callbacks get both levels without this mark, as getUserLevel returns them.
 void CUserMgr::setUserLevel (int level)
 {
     auto* user = getCurrentUser();
@@ -126,19 +133,25 @@ void CUserMgr::setUserLevel (int level)
     levelCallbacks.call (oldLevel, getUserLevel());
 }
 
-// The user becomes the first of the remembered ones. A visitor isn't remembered.
-void CUserMgr::signIn (const UserRecord& newUser)
+void CUserMgr::signIn (const UserRecord& user)
 {
-    auto user = newUser;                                 // a copy: newUser may be an element of the list, which changes
     lastLoginType = user.loginType;
     if (user.loginType == LoginType::visitor)
     {
         visitor = user;
         state = LoginState::visitor;
-        saveUserList();
-        return;
     }
+    else
+    {
+        rememberUser (user);
+        state = LoginState::signedIn;
+    }
+    saveUserList();
+}
 
+// Puts the user at the beginning of the list of remembered users. If the list is full, the last user is forgotten.
+void CUserMgr::rememberUser (UserRecord user)
+{
     const auto formerRecord = std::find_if (users.begin(), users.end(), [&] (auto& other) { return other.userName == user.userName; });
     if (formerRecord != users.end())
     {
@@ -152,76 +165,79 @@ void CUserMgr::signIn (const UserRecord& newUser)
         removeSecret (users.back().userName);
         users.pop_back();
     }
-
-    state = LoginState::signedIn;
-    saveUserList();
 }
 
-// The program goes on with the visitor 游客. Who was signed in stays in the list of remembered users, without his token.
+// The program goes on with the visitor 游客. The user stays in the list of remembered users, without his token.
 void CUserMgr::signOut()
 {
-    if (auto* user = getCurrentUser(); user != nullptr && isSignedIn())
+    if (isSignedIn())
     {
-        user->token.clear();
-        user->autoLogin = false;
-        keepToken (*user);
+        auto& user = users.front();
+        user.token.clear();
+        user.autoLogin = false;
+        updateStoredToken (user);
     }
     visitor = { .nickName = "游客"_s, .loginType = LoginType::visitor };
     state = LoginState::visitor;
     saveUserList();
 }
 
-// The secret store keeps the token only for users who want to be signed in automatically.
-void CUserMgr::keepToken (const UserRecord& user)
+// The secret store has the tokens of users who want to be signed in automatically, and no others.
+void CUserMgr::updateStoredToken (const UserRecord& user)
 {
     const auto token = user.autoLogin ? user.token : juce::String();
-    const std::pair tokenToKeep (user.userName, token);
-    if (user.userName.isEmpty() || tokenToKeep == keptToken)
+    const std::pair nameAndToken (user.userName, token);
+    const bool isUpToDate = nameAndToken == storedToken;
+    if (user.userName.isEmpty() || isUpToDate)
         return;
 
-    keptToken = tokenToKeep;
+    storedToken = nameAndToken;
     if (token.isNotEmpty())
         storeSecret (user.userName, token);
     else
         removeSecret (user.userName);
 }
 
-// The user of the last session is signed in again if the server still accepts his token, which the secret store has kept.
+// Asks the server whether it still accepts the user's token. If so, onAnswer gets the user with his new token and level.
+static void checkToken (const UserRecord& user, const juce::String& token, std::function<void (bool isAccepted, const UserRecord&)> onAnswer)
+{
+    sendAccountRequest (TokenAndLevelPath, { { "token", token } }, [user, token, onAnswer] (const AccountAnswer& answer)
+    {
+        if (answer.isTokenRefused())
+            removeSecret (user.userName);
+        if (! answer.ok)
+            return onAnswer (false, user);
+
+        auto acceptedUser = user;
+        const auto newToken = readText (answer.data, "token");
+        acceptedUser.token = newToken.isNotEmpty() ? newToken : token;
+        acceptedUser.level = readLevel (answer.data, user);
+        onAnswer (true, acceptedUser);
+    });
+}
+
+// The user of the last session is signed in again if the secret store has his token, and the server still accepts it.
 void CUserMgr::resumeLogin (std::function<void (bool, const UserRecord&)> onAnswer)
 {
     auto answer = toMessageThread (*this, [onAnswer] (CUserMgr&, bool accepted, const UserRecord& user) { onAnswer (accepted, user); });
     const auto lastUser = users.empty() ? UserRecord() : users.front();
-    if (! lastUser.autoLogin || lastLoginType == LoginType::visitor)
+    const bool wasVisitor = lastLoginType == LoginType::visitor;
+    if (wasVisitor || ! lastUser.autoLogin)
         return answer (false, lastUser);
 
     readSecret (lastUser.userName, [answer, lastUser] (const juce::String& token)
     {
         if (token.isEmpty())
-            return answer (false, lastUser);
-
-        sendAccountRequest (TokenAndLevelPath, { { "token", token } }, [answer, lastUser, token] (const AccountAnswer& reply)
-        {
-            const bool isTokenRefused = reply.code == 401;
-            if (isTokenRefused)
-                removeSecret (lastUser.userName);
-
-            auto user = lastUser;
-            if (reply.ok)
-            {
-                const auto newToken = readText (reply.data, "token");
-                user.token = newToken.isEmpty() ? token : newToken;
-                user.level = readLevel (reply.data, user);
-            }
-            answer (reply.ok, user);
-        });
+            answer (false, lastUser);
+        else
+            checkToken (lastUser, token, answer);
     });
 }
 
-// Null: it is damaged. The parser calls itself for every element inside another, until the program has no room left, but the list has
-// no more than a dozen elements.
+// Null: the file is damaged. The toolkit's parser would crash on thousands of elements within one another.
 static std::unique_ptr<juce::XmlElement> parseUserList (const std::string& content)
 {
-    constexpr auto mostElements = 1000;
+    constexpr auto mostElements = 1000;                  // the program writes no more than a dozen
     if (std::ranges::count (content, '<') > mostElements)
         return nullptr;
     return juce::parseXML (juce::String::createStringFromData (content.data(), static_cast<int> (content.size())));
@@ -264,7 +280,7 @@ void CUserMgr::readUserList()
 void CUserMgr::saveUserList()
 {
     if (isSignedIn())
-        keepToken (users.front());                       // the current user
+        updateStoredToken (users.front());               // of the current user
 
     juce::XmlElement list ("users");
     auto* property = list.createNewChildElement ("property");
@@ -297,7 +313,7 @@ void CUserMgr::saveLastExitTime()
     saveUserList();
 }
 
-// Asks for the signed-in user. The answer is dropped when somebody else has signed in; a refused token is not asked with again.
+// Asks the account server something about the signed-in user. If he signs out before the answer comes, it is ignored.
 void CUserMgr::askServer (const juce::String& path, RequestFields fields, std::function<void (CUserMgr&, UserRecord&, const juce::var& data)> onData)
 {
     const auto token = getToken();
@@ -305,28 +321,28 @@ void CUserMgr::askServer (const juce::String& path, RequestFields fields, std::f
         return;
 
     fields.emplace_back ("token", token);
-    sendAccountRequest (path, fields, [weak = juce::WeakReference<CUserMgr> (this), token, name = getCurrentUser()->userName, onData]
+    sendAccountRequest (path, fields, [self = juce::WeakReference<CUserMgr> (this), token, name = getCurrentUser()->userName, onData]
         (const AccountAnswer& answer)
     {
-        const bool isStillThere = weak != nullptr && weak->isSignedIn() && weak->getCurrentUser()->userName == name;
-        if (! isStillThere)
+        const bool isSameUserSignedIn = self != nullptr && self->isSignedIn() && self->getCurrentUser()->userName == name;
+        if (! isSameUserSignedIn)
             return;
-        const bool isTokenRefused = answer.code == 401;
-        if (isTokenRefused)
-            weak->refusedToken = token;
+        if (answer.isTokenRefused())
+            self->refusedToken = token;
         if (answer.ok)
-            onData (*weak, *weak->getCurrentUser(), answer.data);
+            onData (*self, *self->getCurrentUser(), answer.data);
     });
 }
 
-// Reads how many messages the user hasn't seen, and every fifth minute his token and level.
+// Asks the server how many messages the user hasn't read, and every fifth minute for his token and level.
 void CUserMgr::onMinuteTick (int minute)
 {
     askServer (LoginInfoPath, { { "catid", messageCategory } }, [] (CUserMgr& self, UserRecord& user, const juce::var& data)
     {
         user.unreadMessages = readInt (data, "unRead_message");
         user.unreadNotices = readInt (data, "unRead_notice");
-        user.hasUnreadMessages |= user.unreadMessages + user.unreadNotices > 0;  // until a page reports them as read
+        if (user.unreadMessages + user.unreadNotices > 0)
+            user.hasUnreadMessages = true;               // until a web page reports them as read
         user.loginDetail = readText (readNested (data, "login_detail"), "detail");
         if (self.onMessageCounts)
             self.onMessageCounts();
@@ -344,17 +360,6 @@ void CUserMgr::renewTokenAndLevel()
         self.setUserLevel (readLevel (data, user));
     });
 }
-
-int CUserMgr::addCallback (std::function<void (int, int)> onLevelChanged) { return levelCallbacks.add (std::move (onLevelChanged)); }
-
-void CUserMgr::removeCallback (int id) { levelCallbacks.remove (id); }
-
-CallbackHandle CUserMgr::subscribeToLevelChanges (std::function<void (int, int)> onLevelChanged)
-{
-    return levelCallbacks.subscribe (std::move (onLevelChanged));
-}
-
-CallbackHandle CUserMgr::subscribeToNewTokens (std::function<void()> onTokenRenewed) { return tokenCallbacks.subscribe (std::move (onTokenRenewed)); }
 
 // UserCustom/<user>/, or UserCustom/ while nobody is signed in.
 juce::File userFolder()

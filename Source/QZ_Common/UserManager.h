@@ -41,6 +41,7 @@ public:
     bool isSignedIn() const { return state == LoginState::signedIn; }            // not a visitor
 
     UserRecord* getCurrentUser();                        // the visitor's too; null: nobody
+    juce::String getUserId() const;                      // empty: nobody
     juce::String getToken() const;                       // empty: nobody
     void setToken (const juce::String& token);
     int getUserLevel() const;                            // without 0x400; 1 when nobody is signed in
@@ -64,10 +65,11 @@ public:
     void onMinuteTick (int minute);                      // message counts every minute, token and level every fifth
     void renewTokenAndLevel();                           // asks the server
 
-    int addCallback (std::function<void (int oldLevel, int newLevel)> onLevelChanged);
-    void removeCallback (int id);
-    [[nodiscard]] CallbackHandle subscribeToLevelChanges (std::function<void (int oldLevel, int newLevel)> onLevelChanged); // ends with its handle
-    [[nodiscard]] CallbackHandle subscribeToNewTokens (std::function<void()> onTokenRenewed);
+    using OnLevelChanged = std::function<void (int oldLevel, int newLevel)>;
+    int addCallback (OnLevelChanged callback) { return levelCallbacks.add (std::move (callback)); }
+    void removeCallback (int id) { levelCallbacks.remove (id); }
+    [[nodiscard]] CallbackHandle subscribeToLevelChanges (OnLevelChanged callback) { return levelCallbacks.subscribe (std::move (callback)); }
+    [[nodiscard]] CallbackHandle subscribeToNewTokens (std::function<void()> callback) { return tokenCallbacks.subscribe (std::move (callback)); }
     std::function<void()> onMessageCounts;               // unreadMessages, unreadNotices of the current user were read
 
     JUCE_DECLARE_SINGLETON (CUserMgr, true)
@@ -75,7 +77,8 @@ public:
 private:
     const UserRecord* findCurrentUser() const;
     void readUserList();
-    void keepToken (const UserRecord& user);
+    void rememberUser (UserRecord user);
+    void updateStoredToken (const UserRecord& user);
     void askServer (const juce::String& path, RequestFields fields, std::function<void (CUserMgr&, UserRecord&, const juce::var& data)> onData);
 
     LoginState state = LoginState::nobody;
@@ -83,7 +86,7 @@ private:
     UserRecord visitor;
     std::vector<UserRecord> users;                       // the first is the current one when somebody is signed in
     juce::String deviceId;
-    std::pair<juce::String, juce::String> keptToken;     // user name and what the secret store holds for him
+    std::pair<juce::String, juce::String> storedToken;   // user name and what the secret store holds for him
     juce::String refusedToken;                           // the server refused this token: askServer doesn't send it again
     CallbackList<int, int> levelCallbacks;
     CallbackList<> tokenCallbacks;

@@ -5,7 +5,7 @@ namespace
 std::vector<std::function<void()>> postponed;
 }
 
-// Menus, lists and call-outs: what a click elsewhere closes. Dialogs, which are windows with a title, stay open.
+// Closes menus, lists and call-outs, as if the user had clicked elsewhere. Dialogs, which are windows with a title, stay open.
 void closePopUps()
 {
     juce::PopupMenu::dismissAllActiveMenus();
@@ -16,7 +16,7 @@ void closePopUps()
         const bool isDialog = dynamic_cast<juce::TopLevelWindow*> (component.getComponent()) != nullptr;
         if (component == nullptr || isDialog)
             continue;
-        component->inputAttemptWhenModal();              // tells of a click elsewhere, which may delete the component
+        component->inputAttemptWhenModal();              // what the toolkit calls for a click elsewhere; the component may delete itself
         if (component != nullptr && component->isCurrentlyModal (false))
             component->exitModalState (0);
     }
@@ -24,7 +24,7 @@ void closePopUps()
 
 ModalCall::ModalCall (std::function<void()> cancelFunction) : cancel (std::move (cancelFunction)) { running.push_back (this); }
 
-// The call has returned. When no other runs, that which had to wait for this can go on.
+// The dialog or menu has closed. If it was the last, the functions that waited for that are called.
 ModalCall::~ModalCall()
 {
     std::erase (running, this);
@@ -40,16 +40,17 @@ void ModalCall::cancelAll()
         call->cancel();
 }
 
-void ModalCall::runAfterwards (std::function<void()> function)
+void ModalCall::runWhenNoneIsOpen (std::function<void()> function)
 {
     postponed.push_back (std::move (function));
     if (running.empty())
         juce::MessageManager::callAsync (&runPostponed);
 }
 
+// Calls the functions that waited until no dialog or menu was open. If a function opens a dialog, the next functions wait again.
 void ModalCall::runPostponed()
 {
-    while (running.empty() && ! postponed.empty())       // a postponed function may open a dialog: the rest waits for its end
+    while (running.empty() && ! postponed.empty())
     {
         const auto next = std::move (postponed.front());
         postponed.erase (postponed.begin());

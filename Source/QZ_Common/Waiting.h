@@ -12,9 +12,9 @@ public:
     explicit ModalCall (std::function<void()> cancelFunction);   // closes the dialog or menu, with the answer "cancel"
     ~ModalCall();
 
-    static bool isAny() { return ! running.empty(); }
+    static bool isAnyOpen() { return ! running.empty(); }
     static void cancelAll();
-    static void runAfterwards (std::function<void()> function);  // on a turn of the message loop on which no such call runs
+    static void runWhenNoneIsOpen (std::function<void()> function);  // on a turn of the message loop on which no such call runs
 
 private:
     static void runPostponed();
@@ -25,15 +25,11 @@ private:
     JUCE_DECLARE_NON_COPYABLE (ModalCall)
 };
 
-// At once, or when the last dialog or menu has closed, if the owner still lives then: for what closes pages.
+// Calls the function at once, or when the last dialog or menu has closed, if the owner still lives then.
 template <typename Owner, typename Function> void whenNoDialogIsOpen (Owner& owner, Function function)
 {
-    using Base = message_thread::WeakBase<Owner>;
-    if (! ModalCall::isAny())
-        return function();
-    ModalCall::runAfterwards ([alive = juce::WeakReference<Base> (&owner), function = std::move (function)]() mutable
-    {
-        if (alive != nullptr)
-            function();
-    });
+    if (ModalCall::isAnyOpen())
+        ModalCall::runWhenNoneIsOpen (onlyWhileAlive (owner, std::move (function)));
+    else
+        function();
 }

@@ -78,7 +78,7 @@ void CQZCommonDialog::joinDesktop()
 // Shows the dialog and waits until the user has answered it. While the program changes to another user, the answer is "cancel" at once.
 int CQZCommonDialog::runModal()
 {
-    if (isUserLeaving())
+    if (isUserChanging())
         return dialogCancel;
     const ModalCall cancelledWhenUserChanges ([this] { exitModalState (dialogCancel); });
     juce::PopupMenu::dismissAllActiveMenus();            // open menus would stay beside the dialog, and still take clicks

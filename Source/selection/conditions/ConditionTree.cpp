@@ -173,7 +173,7 @@ void CConditionStock::showMenu (const CTreeListItem& item)
 
     constexpr int removeItem = 1;
     PopupMenu menu (this);
-    menu.recordedText = combinationGroup;                // for the usage records, which mustn't contain the user's own names
+    menu.textForUsageRecords = combinationGroup;         // for the usage records, which mustn't contain the user's own names
     menu.addItem (removeItem, "删除组合条件"_s);
     const auto options = juce::PopupMenu::Options().withMinimumWidth (100).withMousePosition();
     menu.showAsync (options, *this, [name = combination->name] (CConditionStock& self, int chosenItem)

@@ -61,7 +61,7 @@ void postShowFormulaCommand (const juce::String& formulaName)
 
 void requestLoginDialog (const juce::String& source)
 {
-    if (isUserLeaving())                                 // Panels that still work for the former user must not ask the new user to sign in.
+    if (isUserChanging())                                // Panels that still work for the former user must not ask the new user to sign in.
         return;
     post (toMainContent (HubCommand::logIn)
               .set ("BackToHome", false)

@@ -53,7 +53,7 @@ std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, GroupCh
 void GroupMenus::addTo (PopupMenu& menu, const juce::String& title, int firstId, const juce::StringArray& codes, GroupChange change)
 {
     PopupMenu groupMenu;
-    groupMenu.recordedText = "分组"_s;                   // for usage records, as the user's own names of groups are private
+    groupMenu.textForUsageRecords = "分组"_s;            // as the user's own names of groups are private
     int id = firstId;
     for (const auto& group : getOfferedGroups (codes, change))
     {

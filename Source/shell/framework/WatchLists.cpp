@@ -169,7 +169,7 @@ void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<v
 
     const int tickedGroup = std::max (0, groups.indexOf (tab.text));
     PopupMenu menu (&owner);
-    menu.recordedText = "分组"_s;                        // for usage records, as the user's own names of groups are private
+    menu.textForUsageRecords = "分组"_s;                 // as the user's own names of groups are private
     for (int i = 0; i < groups.size(); ++i)
         menu.addItem (i + 1, groups[i], true, i == tickedGroup);
 
