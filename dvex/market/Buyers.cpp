@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "Calendar.h"
 #include "Parts.h"
@@ -11,9 +12,8 @@ namespace market
 {
 namespace
 {
-constexpr double clearlyMore = 0.003;                    // by which northbound investors raise their part of a share
 enum Subject : uint64_t { holding = 0xd1, plans = 0xd6, seatNames = 0xd8, seatSuccess = 0xd9 };
-enum Flag { northboundFlag = 32, seatsFlag = 64, mainForceFlag = 128, executivesFlag = 256 };
+enum Side : uint64_t { sellers = 0, buyers = 1 };
 enum FlowPlace : size_t { superLargeIn, superLargeOut, largeIn, largeOut };              // in Flows
 
 uint64_t bitsOf (int number) { return static_cast<uint64_t> (number); }
@@ -31,22 +31,29 @@ struct ExecutivePlan
     bool     areBuying = false;
 };
 
-// Draws the plan for the ten days that a day belongs to.
+// One well-known share is an example for users: all kinds of buyers buy it on the day before the exchange was started.
+bool isExample (const Share& share) { return share.scenario == Scenario::limitBroken; }
+bool doAllKindsBuy (const DailyModel& model, const Share& share, int day) { return isExample (share) && day == model.programStartDay - 1; }
+
+// Draws what the executives of a company trade within ten days, mostly nothing. `day` is one of these days.
 ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
-    const int number = day / ExecutivePlan::length;
-    const auto bits = randomBits (model.seedOf (share), plans, bitsOf (number));
-    ExecutivePlan plan { .bits = bits, .firstPost = (bits >> 24) % posts.size() };
-    plan.firstDay = plan.lastDay = number * ExecutivePlan::length + static_cast<int> (bits >> 16 & 0xff) % 6;
+    const int planNumber = day / ExecutivePlan::length;
+    const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (planNumber));
+    const bool isExampleDay = doAllKindsBuy (model, share, day) || doAllKindsBuy (model, share, day - 1);
+    if (isExampleDay)                                    // it shows users a chairman who buys on two days in a row
+        return { .bits = bits, .executives = 1, .firstPost = 0, .firstDay = day, .lastDay = day, .areBuying = true };
 
-    const auto draw = bits % 200;                        // 0 to 2: they buy; 3 to 11: one of them sells; from 12 on: nobody trades
-    plan.areBuying = draw < 3;
-    if (draw < 12)
+    const auto luck = bits % 200;
+    const bool doesAnyoneTrade = luck < 12, doesOneBuyForDays = luck == 0, doSeveralBuy = luck == 1;
+    const int firstDay = planNumber * ExecutivePlan::length + static_cast<int> (bits >> 16 & 0xff) % 6;
+    ExecutivePlan plan { .bits = bits, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay, .areBuying = luck < 3 };
+    if (doesAnyoneTrade)
         plan.executives = 1;
-    if (draw == 0)                                       // one buys on several days
-        plan.lastDay += 1 + static_cast<int> (bits >> 32 & 0xff) % 3;
-    if (draw == 1)                                       // several buy on the same day
+    if (doSeveralBuy)
         plan.executives = 2 + (bits >> 32) % 3;
+    if (doesOneBuyForDays)
+        plan.lastDay += 1 + static_cast<int> (bits >> 32 & 0xff) % 3;
     return plan;
 }
 
@@ -66,90 +73,89 @@ std::string executiveName (const Share& share, size_t post)
     const auto givenName = name / families.size();
     return std::string (families[name % families.size()]) + first[givenName % first.size()] + second[givenName / first.size()];
 }
-
-// One well-known share is the example in which users can see what buyers do: all kinds of them buy it on the day before the exchange was started.
-bool isExampleOfPurchases (const Share& share, int day, int startDay) { return share.scenario == Scenario::limitBroken && day == startDay - 1; }
 } // namespace
 
 Buyers::Buyers (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b)
-    : directory (d), model (m), shares (s), blocks (b), indexChanges (allTradingDays().size())
-{
-    for (auto& day : indexChanges)
-        for (auto& change : day)
-            change = std::nan ("");
-}
+    : directory (d), model (m), shares (s), blocks (b), indexChanges (allTradingDays().size()) {}
 
-// Looks through all A shares at once; what is found keeps their order.
-template <typename Found, typename Search> std::vector<Found> Buyers::search (const Search& searchShare) const
+// Calls addFindings (share, list) for each A share, and returns the whole list, in the order of the shares. Several threads share the work.
+template <typename Finding, typename AddFindings>
+static std::vector<Finding> searchAllShares (const std::vector<Share>& all, const AddFindings& addFindings)
 {
-    const auto& all = directory.shares();
-    std::array<std::vector<Found>, numParallelParts> parts;
-    parallelForParts (all.size(), [&] (size_t part, size_t first, size_t last)
+    std::array<std::vector<Finding>, numParallelParts> parts;
+    parallelForParts (all.size(), [&] (size_t part, size_t first, size_t end)
     {
-        for (size_t i = first; i < last; ++i)
+        for (size_t i = first; i < end; ++i)
             if (! all[i].isBShare())
-                searchShare (all[i], parts[part]);
+                addFindings (all[i], parts[part]);
     });
-    std::vector<Found> found;
+    std::vector<Finding> list;
     for (auto& part : parts)
-        std::ranges::move (part, std::back_inserter (found));
-    return found;
+        std::ranges::move (part, std::back_inserter (list));
+    return list;
 }
 
-// Looks through the A share with this code. Nothing is found if there is none.
-template <typename Found, typename Search> std::vector<Found> Buyers::searchOne (const std::string& code, const Search& searchShare) const
+// The A share with this code; null if there is none.
+static const Share* findAShare (const Directory& directory, const std::string& code)
 {
-    std::vector<Found> found;
     const auto* share = directory.findShare (code);
-    if (share != nullptr && ! share->isBShare())
-        searchShare (*share, found);
-    return found;
+    return share != nullptr && ! share->isBShare() ? share : nullptr;
 }
 
-// The part of a share that northbound investors hold, 1% to 8%. Some of it always stays, and the rest changes by what can be bought in a day.
+// Which part of a company's circulating shares northbound investors hold at the end of a day: 1% to 8%.
 double Buyers::northboundPart (const Share& share, int day) const
 {
     constexpr double least = 0.01, range = 0.07;
-    const auto key = model.seedOf (share);
-    const double changingRange = std::min (range, 1.5 * DailyModel::usualTurnover (share));
-    const double steadyPart = least + (range - changingRange) * randomFraction (key, holding);
-    return steadyPart + changingRange * slowlyChangingFraction (key, holding, model.latestTradingDay (share, day));
+    const auto seed = model.seedOf (share);
+    const double changingPart = std::min (range, 1.5 * DailyModel::usualTurnover (share));       // no more can change than is traded
+    const double steadyPart = least + (range - changingPart) * randomFraction (seed, Subject::holding);
+    return steadyPart + changingPart * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
 }
 
+// Whether northbound investors hold clearly more of a share at the end of a day than some days before.
+bool Buyers::haveNorthboundInvestorsBought (const Share& share, int day, int daysBefore) const
+{
+    constexpr double clearlyMore = 0.003;                // of the company's circulating shares
+    return share.isInStockConnect && northboundPart (share, day) - northboundPart (share, day - daysBefore) > clearlyMore;
+}
+
+// The codes of the shares of which northbound investors hold clearly more than five days before, as far as it is published at `time`.
 std::vector<std::string> Buyers::northboundChoice (int64_t time) const
 {
-    std::vector<std::string> chosen;
-    const int last = tradingDayNumber (time) - 1;        // holdings are published the next morning
-    if (last < 5)
-        return chosen;
+    constexpr int daysOfChoice = 5;
+    std::vector<std::string> codes;
+    const int latestPublishedDay = tradingDayNumber (time) - 1;          // what they hold is published the next morning
+    if (latestPublishedDay < daysOfChoice)
+        return codes;
     for (const auto& share : directory.shares())
-        if (share.isInStockConnect && northboundPart (share, last) - northboundPart (share, last - 5) > clearlyMore)
-            chosen.push_back (share.info->code);
-    return chosen;
+        if (haveNorthboundInvestorsBought (share, latestPublishedDay, daysOfChoice))
+            codes.push_back (share.info->code);
+    return codes;
 }
 
-// What the main force, whose orders are large, bought of a share on a day, up to `time`.
-Buyers::Money Buyers::mainForceOf (const Share& share, const DayBar& bar, int64_t time) const
+// What the main force, that is all who place large orders, traded of a share on a day. If the day isn't over, only trade up to `time` counts.
+Buyers::MainForceTrade Buyers::mainForceTrade (const Share& share, const DayBar& bar, int64_t time) const
 {
     auto flows = model.flowsOf (share, bar);
     auto amount = bar.amount;
     const auto progress = progressAt (midnightOf (bar.day), time);
-    if (progress < wholeDay)                             // it is today, and trade goes on
+    const bool isStillTraded = progress < wholeDay;
+    if (isStillTraded)
     {
         const auto snapshot = shares.snapshot (share, bar.day, progress, ShareDays::flows);
         flows = snapshot.flows;
         amount = snapshot.amount;
     }
     const double yuanPerUnit = bar.scale.yuan (1);
-    return { .net = yuanPerUnit * static_cast<double> (mainForceNetOf (flows)),
-             .bought = yuanPerUnit * static_cast<double> (flows[superLargeIn] + flows[largeIn]),
-             .amount = yuanPerUnit * static_cast<double> (amount) };
+    return { .bought = yuanPerUnit * static_cast<double> (flows[superLargeIn] + flows[largeIn]),
+             .boughtLessSold = yuanPerUnit * static_cast<double> (mainForceNetOf (flows)),
+             .amountOfAll = yuanPerUnit * static_cast<double> (amount) };
 }
 
-// Learns how the indices moved that shares are measured against. Many days at once cost little more than a single one.
-void Buyers::learnIndices (int first, int last) const
+// Computes how the indices moved that shares are measured against, as far as it isn't known. Many days at once cost little more than a single one.
+void Buyers::computeIndexChanges (int first, int last) const
 {
-    const auto isKnown = [this] (int day) { return ! std::isnan (indexChanges[static_cast<size_t> (day)].back()); };
+    const auto isKnown = [this] (int day) { return ! std::isnan (indexChanges[static_cast<size_t> (day)].shanghai); };
     std::lock_guard lock (indexMutex);
     while (first <= last && isKnown (first))
         ++first;
@@ -158,53 +164,50 @@ void Buyers::learnIndices (int first, int last) const
     if (first > last)
         return;
 
-    constexpr std::array indices { "SZ399106", "SH000001" };             // Shenzhen, Shanghai
-    for (size_t market = 0; market < indices.size(); ++market)
+    const auto shenzhen = blocks.changes (directory.findBlock ("SZ399106"), first, last);
+    const auto shanghai = blocks.changes (directory.findBlock ("SH000001"), first, last);
+    for (size_t i = 0; i < shanghai.size(); ++i)
     {
-        auto day = static_cast<size_t> (first);
-        for (const double change : blocks.changes (directory.findBlock (indices[market]), first, last))
-        {
-            indexChanges[day][market] = change;
-            ++day;
-        }
+        auto& changes = indexChanges[static_cast<size_t> (first) + i];
+        changes.shenzhen = shenzhen[i];
+        changes.shanghai = shanghai[i];
     }
 }
 
-// How far the index that a share is measured against moved on a day. It is computed when a day is first asked for.
+// How far the index that a share is measured against moved on a day.
 double Buyers::indexChange (const Share& share, int day) const
 {
-    const auto& change = indexChanges[static_cast<size_t> (day)][share.isInShanghai ? 1 : 0];
-    const bool isKnown = ! std::isnan (change);
-    if (! isKnown)
-        learnIndices (day, day);                         // sets `change`
-    return change;
+    const auto& changes = indexChanges[static_cast<size_t> (day)];
+    if (std::isnan (changes.shanghai))
+        computeIndexChanges (day, day);
+    return share.isInShanghai ? changes.shanghai : changes.shenzhen;
 }
 
-// The part of a company's circulating shares that was traded on a day. If it must be below 20%, it matters to nobody, and may be given as 0.
-double Buyers::turnoverIfLarge (const Share& share, const DayBar& bar) const
+// Which part of a company's circulating shares was traded on a day. It is 0 if it is certainly below 20%, which takes less time to find out.
+static double turnoverOrZeroIfSmall (const DailyModel& model, const Share& share, const DayBar& bar)
 {
     const double traded = static_cast<double> (bar.scale.shares (bar.lots));
-    // Before 2024 there were fewer shares, but never less than a fifth of those of 2024. 4% is a fifth of 20%.
-    const bool mustBeSmall = traded < 0.04 * share.circulatingShares;
-    return mustBeSmall ? 0 : traded / model.circulatingShares (share, bar.day);
+    const double fewestShares = 0.2 * share.circulatingShares;           // the company has never had fewer
+    const bool isSmall = traded < 0.2 * fewestShares;
+    return isSmall ? 0 : traded / model.circulatingShares (share, bar.day);
 }
 
-// How much more than its index a share rose on a day; below 0: less. If it must be less than 7% either way, it matters to nobody, and is given as 0.
-double Buyers::deviationIfLarge (const Share& share, const DayBar& bar) const
+// How much more than its index a share rose on a day; below 0: less. It is 0 if the share moved by less than 2%, and can't be far from its index.
+double Buyers::deviationOrZeroIfSmall (const Share& share, const DayBar& bar) const
 {
-    constexpr double large = 0.07, farthestIndex = 0.05; // no index ever moves more than 5% in a day
-    const bool mustBeSmall = std::abs (bar.change()) < large - farthestIndex;
-    return mustBeSmall ? 0 : bar.change() - indexChange (share, bar.day);
+    const bool isSmall = std::abs (bar.change()) < 0.02;
+    return isSmall ? 0 : bar.change() - indexChange (share, bar.day);
 }
 
-// Why the exchange publishes which trading seats bought and sold most of a share on a day; null: it doesn't.
-const char* Buyers::reasonOf (const Share& share, const DayBar& bar) const
+// Why the exchange publishes which trading seats bought and sold most of a share on a day; null: it doesn't publish them.
+const char* Buyers::reasonToPublishSeats (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded || bar.previousClose <= 0)
         return nullptr;
     const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
-    const double turnover = turnoverIfLarge (share, bar);
-    if (share.limitPercent == 20)                        // such shares may move twice as far as others
+    const double turnover = turnoverOrZeroIfSmall (model, share, bar);
+    const bool mayMoveBy20Percent = share.limitPercent == 20;
+    if (mayMoveBy20Percent)
     {
         if (bar.change() >= 0.15)  return "日涨幅达15%";
         if (bar.change() <= -0.15) return "日跌幅达15%";
@@ -213,138 +216,146 @@ const char* Buyers::reasonOf (const Share& share, const DayBar& bar) const
         return nullptr;
     }
 
-    const double deviation = deviationIfLarge (share, bar);
-    if (deviation >= 0.07)  return "日涨幅偏离值达7%";
-    if (deviation <= -0.07) return "日跌幅偏离值达7%";
-    if (range >= 0.15)      return "日振幅值达15%";
-    if (turnover >= 0.2)    return "日换手率达20%";
-    return isExampleOfPurchases (share, bar.day, model.programStartDay) ? "重点监控证券" : nullptr;              // "watched closely"
+    const double deviationFromIndex = deviationOrZeroIfSmall (share, bar);
+    if (deviationFromIndex >= 0.07)  return "日涨幅偏离值达7%";
+    if (deviationFromIndex <= -0.07) return "日跌幅偏离值达7%";
+    if (range >= 0.15)               return "日振幅值达15%";
+    if (turnover >= 0.2)             return "日换手率达20%";
+    return doAllKindsBuy (model, share, bar.day) ? "重点监控证券" : nullptr;     // "watched closely"
 }
 
-// The latest day whose trading seats are published, which happens after its close; 0: none.
+// The latest day whose trading seats are published at `time`, as Beijing midnight; 0: there is none. They are published at the close.
 int64_t Buyers::newestDayWithSeats (int64_t time) const
 {
-    const int day = tradingDayNumber (time);
-    if (day < 1)
-        return 0;
-    const bool isClosed = time - midnightOf (day) >= clock_times::close;
-    return midnightOf (isClosed ? day : day - 1);
+    const int day = tradingDayNumber (time - clock_times::close);
+    return day < 0 ? 0 : midnightOf (day);
 }
 
 // Draws the name of a trading seat: a broker's branch in a town, or the name that all institutions trade under.
-static std::string seatName (uint64_t bits, bool buys)
+static std::string drawSeatName (uint64_t bits, Side side)
 {
     constexpr std::array names { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", institutionSeat, institutionSeat };
     constexpr std::array towns { "上海", "深圳", "杭州", "宁波", "成都", "厦门", "苏州", "长沙" };
-    // Institutions sell more often than they buy, as most of these shares have risen: buyers never get the last name.
-    const std::string name = names[bits % (buys ? names.size() - 1 : names.size())];
-    return name == institutionSeat ? name : name + towns[(bits >> 8) % towns.size()] + "营业部";
+    const auto nameCount = side == sellers ? names.size() : names.size() - 1;    // institutions sell more often than they buy
+    const std::string name = names[bits % nameCount];
+    if (name == institutionSeat)
+        return name;
+    return name + towns[(bits >> 8) % towns.size()] + "营业部";           // "branch"
 }
 
-// The five trading seats that bought most of a share on a day, or sold most, the largest first. Together they traded less than `amount`.
-static std::vector<ShareWithSeats::Seat> largestSeats (uint64_t seedOfShare, int day, bool buys, double amount)
+// Draws the five trading seats that bought or sold most of a share on a day, the largest first. They share `amountLeft`, but leave some of it.
+static std::vector<ShareWithSeats::Seat> drawSeats (uint64_t seedOfShare, int day, Side side, double amountLeft)
 {
     std::vector<ShareWithSeats::Seat> seats;
     for (uint64_t draw = 0; seats.size() < 5; ++draw)
     {
-        const auto bits = randomBits (seedOfShare, seatNames, bitsOf (day) * 64 + draw * 2 + buys);
-        const auto name = seatName (bits, buys);
-        const bool isThere = std::ranges::find (seats, name, &ShareWithSeats::Seat::name) != seats.end();
-        if (isThere && name != institutionSeat)          // several institutions may trade under the same name
+        const auto bits = randomBits (seedOfShare, Subject::seatNames, bitsOf (day) * 64 + draw * 2 + side);
+        const auto name = drawSeatName (bits, side);
+        const bool isListed = std::ranges::find (seats, name, &ShareWithSeats::Seat::name) != seats.end();
+        if (isListed && name != institutionSeat)         // several institutions may be listed under the same name
             continue;
-        const double money = std::floor (amount * (0.2 + 0.25 * randomFraction (randomBits (bits))));
-        amount -= money;
+        const double partOfRest = 0.2 + 0.25 * randomFraction (randomBits (bits));
+        const double money = std::floor (amountLeft * partOfRest);
+        amountLeft -= money;
         seats.push_back ({ name, money });
     }
     std::ranges::stable_sort (seats, std::greater(), &ShareWithSeats::Seat::money);
     return seats;
 }
 
-// The five trading seats that bought most of a share on a day, and the five that sold most. Most of the largest orders came from them.
-std::vector<ShareWithSeats::Seat> Buyers::seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const
+// The five trading seats that bought most of a share on a day, and then the five that sold most, with money below 0.
+static std::vector<ShareWithSeats::Seat> largestSeats (const DailyModel& model, const Share& share, const DayBar& bar)
 {
-    constexpr bool buyers = true, sellers = false;
-    constexpr double partOfLargestOrders = 0.9;
-    const auto seed = model.seedOf (share);
-    auto seats = largestSeats (seed, bar.day, buyers, partOfLargestOrders * bar.scale.yuan (flows[superLargeIn]));
-    for (const auto& [name, money] : largestSeats (seed, bar.day, sellers, partOfLargestOrders * bar.scale.yuan (flows[superLargeOut])))
+    const auto flows = model.flowsOf (share, bar);
+    const double bought = 0.9 * bar.scale.yuan (flows[superLargeIn]);    // these seats place most of the largest orders
+    const double sold = 0.9 * bar.scale.yuan (flows[superLargeOut]);
+    auto seats = drawSeats (model.seedOf (share), bar.day, buyers, bought);
+    for (const auto& [name, money] : drawSeats (model.seedOf (share), bar.day, sellers, sold))
         seats.push_back ({ name, -money });
     return seats;
 }
 
 // Adds the days from `first` to `last` for which the exchange publishes the trading seats of a share.
-void Buyers::addDaysWithSeats (const Share& share, int first, int last, std::vector<ShareWithSeats>& found) const
+void Buyers::addDaysWithSeats (const Share& share, int first, int last, std::vector<ShareWithSeats>& list) const
 {
     for (const auto& bar : model.days (share, first, last))
     {
-        const auto* reason = reasonOf (share, bar);
+        const auto* reason = reasonToPublishSeats (share, bar);
         if (reason == nullptr)
             continue;
-        const auto flows = model.flowsOf (share, bar);
         const double traded = static_cast<double> (bar.scale.shares (bar.lots));
-        found.push_back ({ .code = share.info->code, .day = midnightOf (bar.day), .reason = reason,
-                           .price = bar.scale.price (bar.close), .change = 100 * bar.change(),
-                           .turnover = 100 * traded / model.circulatingShares (share, bar.day), .amount = bar.scale.yuan (bar.amount),
-                           .mainForceNet = bar.scale.yuan (mainForceNetOf (flows)), .seats = seatsOf (share, bar, flows) });
+        list.push_back ({ .code = share.info->code, .day = midnightOf (bar.day), .reason = reason,
+                          .price = bar.scale.price (bar.close), .change = 100 * bar.change(),
+                          .turnover = 100 * traded / model.circulatingShares (share, bar.day), .amount = bar.scale.yuan (bar.amount),
+                          .mainForceNet = bar.scale.yuan (mainForceNetOf (model.flowsOf (share, bar))), .seats = largestSeats (model, share, bar) });
     }
 }
 
+// The shares whose largest trading seats the exchange published on a day. The share with the largest amount comes first.
 std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t day) const
 {
-    const int number = tradingDayNumber (day);
-    auto list = search<ShareWithSeats> ([&] (const Share& share, std::vector<ShareWithSeats>& found)
-    {
-        addDaysWithSeats (share, number, number, found);
-    });
-    std::stable_sort (list.begin(), list.end(), [] (const auto& a, const auto& b) { return a.amount > b.amount; });
+    const int dayNumber = tradingDayNumber (day);
+    const auto addDay = [&] (const Share& share, auto& days) { addDaysWithSeats (share, dayNumber, dayNumber, days); };
+    auto list = searchAllShares<ShareWithSeats> (directory.shares(), addDay);
+    std::ranges::stable_sort (list, std::greater(), &ShareWithSeats::amount);
     return list;
 }
 
+// The days on which the exchange published the largest trading seats of a share, the oldest first.
 std::vector<ShareWithSeats> Buyers::sharesWithSeats (const std::string& code, int64_t firstDay, int64_t lastDay) const
 {
     const int first = std::max (0, tradingDayNumber (firstDay)), last = tradingDayNumber (lastDay);
-    return searchOne<ShareWithSeats> (code, [&] (const Share& share, std::vector<ShareWithSeats>& found)
+    std::vector<ShareWithSeats> list;
+    if (const auto* share = findAShare (directory, code))
     {
-        learnIndices (first, last);                      // all at once costs far less than one by one
-        addDaysWithSeats (share, first, last, found);
-    });
+        computeIndexChanges (first, last);               // all at once, as one by one takes far longer
+        addDaysWithSeats (*share, first, last, list);
+    }
+    return list;
 }
 
-// Whether a day belongs to a movement may depend on days before it, as each day counts once. Twelve are enough to tell.
+// A swing has two or three days, and each day counts once. So whether a swing ends on a day may depend on days before it: twelve are enough to tell.
 constexpr int daysBeforeSwings = 12;
 
-// Adds the movements away from the index that a company had to announce: two or three days in a row whose deviations have an unusual sum.
-void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swing>& found) const
+// Adds the swings of a share: two or three days in a row on which it moved so far away from its index that the company has to explain this.
+void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swing>& list) const
 {
-    double unusual = 20;                                 // percent; it depends on how far a share may move in a day
+    double unusualPercent = 20;                          // it depends on how far the share may move in a day
     if (share.limitPercent == 5)
-        unusual = 12;
+        unusualPercent = 12;
     if (share.limitPercent == 20)
-        unusual = 30;
-    std::vector<double> deviations;                      // in percent, of the days since the last movement
+        unusualPercent = 30;
+    std::vector<double> deviations;                      // from the index, in percent, on each day since the last swing
     for (const auto& bar : model.days (share, std::max (0, first - daysBeforeSwings), last, DailyModel::Content::closesOnly))
     {
         if (! bar.traded)
             continue;
         deviations.push_back (100 * (bar.change() - indexChange (share, bar.day)));
-        const auto count = deviations.size();
-        const double twoDays = count < 2 ? 0 : deviations[count - 1] + deviations[count - 2];
-        const double threeDays = count < 3 ? 0 : twoDays + deviations[count - 3];
-        const bool areTwoUnusual = std::abs (twoDays) >= unusual;
-        if (! areTwoUnusual && std::abs (threeDays) < unusual)
-            continue;
-        deviations.clear();                              // each day counts once
-        if (bar.day >= first)
-            found.push_back ({ share.info->code, midnightOf (bar.day), areTwoUnusual ? 2 : 3, areTwoUnusual ? twoDays : threeDays });
+        for (int days = 2; days <= 3; ++days)
+        {
+            if (std::ssize (deviations) < days)
+                break;
+            const double deviation = std::accumulate (deviations.rbegin(), deviations.rbegin() + days, 0.0);
+            if (std::abs (deviation) < unusualPercent)
+                continue;
+            if (bar.day >= first)
+                list.push_back ({ share.info->code, midnightOf (bar.day), days, deviation });
+            deviations.clear();                          // each day belongs to one swing only
+        }
     }
 }
 
+// The swings that end on some days: in each, a share moved far away from its index within two or three days. Without a code, those of all shares.
 std::vector<Swing> Buyers::swings (int64_t firstDay, int64_t lastDay, const std::string& code) const
 {
     const int first = firstTradingDayFrom (firstDay), last = tradingDayNumber (lastDay);
-    learnIndices (std::max (0, first - daysBeforeSwings), last);
-    const auto searchShare = [&] (const Share& share, std::vector<Swing>& found) { addSwings (share, first, last, found); };
-    return code.empty() ? search<Swing> (searchShare) : searchOne<Swing> (code, searchShare);
+    computeIndexChanges (std::max (0, first - daysBeforeSwings), last);
+    if (code.empty())
+        return searchAllShares<Swing> (directory.shares(), [&] (const Share& share, auto& list) { addSwings (share, first, last, list); });
+    std::vector<Swing> list;
+    if (const auto* share = findAShare (directory, code))
+        addSwings (*share, first, last, list);
+    return list;
 }
 
 double Buyers::indexChangeOf (const std::string& code, int64_t day) const
@@ -352,75 +363,63 @@ double Buyers::indexChangeOf (const std::string& code, int64_t day) const
     return indexChange (*directory.findShare (code), tradingDayNumber (day));
 }
 
-// The last day that has seen a trade.
-static int newestTradedDay (int64_t time)
-{
-    const int day = tradingDayNumber (time);
-    const bool hasTradeBegun = day >= 0 && progressAt (midnightOf (day), time).minute > 0;
-    return std::max (0, hasTradeBegun ? day : day - 1);
-}
+// The latest day whose trade has begun by `time`: this happens when the opening auction ends.
+static int newestDayWithTrade (int64_t time) { return std::max (0, tradingDayNumber (time - clock_times::auctionEnd)); }
 
-// What the executives of a company traded of its share on a day, as their plan says.
-std::vector<ExecutiveTrade> Buyers::tradesOf (const Share& share, const DayBar& bar) const
+// What the executives of a company bought and sold of its share on a day.
+static std::vector<ExecutiveTrade> executiveTradesOn (const DailyModel& model, const Share& share, const DayBar& bar)
 {
     std::vector<ExecutiveTrade> trades;
-    if (! bar.traded || bar.lots == 0)
+    const auto plan = planOf (model, share, bar.day);
+    const bool isPlanned = bar.day >= plan.firstDay && bar.day <= plan.lastDay;
+    if (! isPlanned || bar.lots == 0)
         return trades;
-    auto plan = planOf (model, share, bar.day);
-    const int startDay = model.programStartDay;
-    // One share serves as an example: its chairman buys on the day before the exchange was started, and on that day.
-    const bool isExample = isExampleOfPurchases (share, bar.day, startDay) || isExampleOfPurchases (share, bar.day - 1, startDay);
-    if (isExample)
-        plan = { .bits = plan.bits, .executives = 1, .firstPost = 0, .firstDay = bar.day, .lastDay = bar.day, .areBuying = true };
-    if (bar.day < plan.firstDay || bar.day > plan.lastDay)
-        return trades;
-
     for (size_t i = 0; i < plan.executives; ++i)
     {
         const auto post = (plan.firstPost + i) % posts.size();
-        const auto bits = randomBits (plan.bits, bitsOf (bar.day), post);
-        const double traded = 100.0 * static_cast<double> (50 + bits % 5000);            // in lots of 100 shares
-        const double price = bar.scale.price (bar.open);                                 // the open, as it stays the same all day
-        trades.push_back ({ share.info->code, midnightOf (bar.day), executiveName (share, post), posts[post],
-                            plan.areBuying ? traded : -traded, price });
+        const auto lots = 50 + randomBits (plan.bits, bitsOf (bar.day), post) % 5000;
+        const double sharesBought = (plan.areBuying ? 100.0 : -100.0) * static_cast<double> (lots);
+        const double price = bar.scale.price (bar.open); // later prices aren't known during the day
+        trades.push_back ({ share.info->code, midnightOf (bar.day), executiveName (share, post), posts[post], sharesBought, price });
     }
     return trades;
 }
 
-// Adds what a company's executives traded from one day to another.
-void Buyers::addTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& found) const
+// Adds what the executives of a company traded from one day to another, the oldest trade first.
+void Buyers::addExecutiveTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& list) const
 {
-    int day = first;
-    while (day <= last)
+    constexpr int length = ExecutivePlan::length;
+    for (int start = first / length * length; start <= last; start += length)
     {
-        const int nextPlan = (day / ExecutivePlan::length + 1) * ExecutivePlan::length;
-        const bool isExample = share.scenario == Scenario::limitBroken;  // its chairman also trades without a plan
-        const bool mayTrade = isExample || planOf (model, share, day).executives > 0;
-        if (mayTrade)                                    // else the days of the share, which take time to find, aren't needed
-            for (const auto& bar : model.days (share, day, std::min (last, nextPlan - 1)))
-                std::ranges::move (tradesOf (share, bar), std::back_inserter (found));
-        day = nextPlan;
+        const bool mayTrade = isExample (share) || planOf (model, share, start).executives > 0;
+        if (! mayTrade)                                  // to look at the days of the share would take long
+            continue;
+        for (const auto& bar : model.days (share, std::max (first, start), std::min (last, start + length - 1)))
+            std::ranges::move (executiveTradesOn (model, share, bar), std::back_inserter (list));
     }
 }
 
-std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t first, int64_t time) const
+// What the executives of all companies traded of their shares from a day up to now, the newest day first.
+std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t firstDay, int64_t now) const
 {
-    const int from = firstTradingDayFrom (first), to = newestTradedDay (time);
-    auto list = search<ExecutiveTrade> ([&] (const Share& share, std::vector<ExecutiveTrade>& found) { addTrades (share, from, to, found); });
-    std::stable_sort (list.begin(), list.end(), [] (const auto& a, const auto& b) { return a.day > b.day; });
+    const int first = firstTradingDayFrom (firstDay), last = newestDayWithTrade (now);
+    const auto addTrades = [&] (const Share& share, auto& trades) { addExecutiveTrades (share, first, last, trades); };
+    auto list = searchAllShares<ExecutiveTrade> (directory.shares(), addTrades);
+    std::ranges::stable_sort (list, std::greater(), &ExecutiveTrade::day);
     return list;
 }
 
-std::vector<ExecutiveTrade> Buyers::executiveTradesOf (const std::string& code, int64_t first, int64_t time) const
+// What the executives of one company traded of its share from a day up to now, the newest trade first.
+std::vector<ExecutiveTrade> Buyers::executiveTradesOf (const std::string& code, int64_t firstDay, int64_t now) const
 {
-    auto list = searchOne<ExecutiveTrade> (code, [&] (const Share& share, std::vector<ExecutiveTrade>& found)
-    {
-        addTrades (share, firstTradingDayFrom (first), newestTradedDay (time), found);
-    });
+    std::vector<ExecutiveTrade> list;
+    if (const auto* share = findAShare (directory, code))
+        addExecutiveTrades (*share, firstTradingDayFrom (firstDay), newestDayWithTrade (now), list);
     std::ranges::reverse (list);
     return list;
 }
 
+// What one kind of buyer bought of a share on a day, as far as it is known at `time`.
 std::optional<Purchase> Buyers::purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int64_t time) const
 {
     if (! bar.traded || bar.amount == 0)
@@ -434,143 +433,140 @@ std::optional<Purchase> Buyers::purchaseOf (Buyer kind, const Share& share, cons
     return {};
 }
 
-// What the main force bought of a share on a day. Nothing, unless it bought much more than it sold.
+// What the main force bought of a share on a day, if it is much more than it sold. Users can choose two conditions: it bought fast, or led the trade.
 std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const DayBar& bar, int64_t time) const
 {
-    constexpr double much = 0.13, fast = 0.17, leading = 0.29;           // parts of all trade
-    const auto money = mainForceOf (share, bar, time);
-    if (money.net <= much * money.amount)
+    const auto trade = mainForceTrade (share, bar, time);
+    const bool hasBoughtMuch = trade.boughtLessSold > 0.13 * trade.amountOfAll;
+    const bool hasBoughtFast = trade.boughtLessSold > 0.17 * trade.amountOfAll;
+    const bool hasLedTheTrade = trade.bought > 0.29 * trade.amountOfAll;
+    if (! hasBoughtMuch)
         return {};
-    return Purchase { .day = midnightOf (bar.day), .money = money.net,
-                      .meetsFirst = money.net > fast * money.amount, .meetsSecond = money.bought > leading * money.amount };
+    return Purchase { .day = midnightOf (bar.day), .money = trade.boughtLessSold,
+                      .meetsFirstCondition = hasBoughtFast, .meetsSecondCondition = hasLedTheTrade };
 }
 
-// What the published trading seats bought of a share on a day. Some seats are known for success in the short term, others in the medium term.
+// What the published trading seats bought of a share on a day. Users can choose two conditions: seats with short-term or with medium-term success.
 std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
 {
-    const bool arePublished = reasonOf (share, bar) != nullptr && midnightOf (bar.day) <= newestDayWithSeats (time);
+    const bool arePublished = reasonToPublishSeats (share, bar) != nullptr && midnightOf (bar.day) <= newestDayWithSeats (time);
     if (! arePublished)
         return {};
-    const bool isExample = isExampleOfPurchases (share, bar.day, model.programStartDay);         // one share always has both kinds
-    Purchase purchase { .day = midnightOf (bar.day), .meetsFirst = isExample, .meetsSecond = isExample };
-    for (const auto& seat : seatsOf (share, bar, model.flowsOf (share, bar)))
+    const bool isExampleDay = doAllKindsBuy (model, share, bar.day);     // it shows users a purchase that meets both conditions
+    Purchase purchase { .day = midnightOf (bar.day), .meetsFirstCondition = isExampleDay, .meetsSecondCondition = isExampleDay };
+    for (const auto& seat : largestSeats (model, share, bar))
     {
-        if (seat.money <= 0)                             // it has sold
+        const bool hasSold = seat.money <= 0;
+        if (hasSold)
             continue;
+        constexpr int daysOfSuccess = 60;                // then other seats are successful
+        const auto luck = randomBits (hashText (seat.name), Subject::seatSuccess, bitsOf (bar.day / daysOfSuccess));
+        const bool isSuccessfulInShortTerm = luck % 8 == 0;
+        const bool isSuccessfulInMediumTerm = (luck >> 8) % 8 == 0;
+        purchase.meetsFirstCondition |= isSuccessfulInShortTerm;
+        purchase.meetsSecondCondition |= isSuccessfulInMediumTerm;
         purchase.money += seat.money;
-        constexpr int daysOfSuccess = 60;                // then others are successful
-        const auto bits = randomBits (hashText (seat.name), seatSuccess, bitsOf (bar.day / daysOfSuccess));
-        const bool isSuccessfulSoon = bits % 8 == 0;
-        const bool isSuccessfulLater = (bits >> 8) % 8 == 0;
-        purchase.meetsFirst |= isSuccessfulSoon;
-        purchase.meetsSecond |= isSuccessfulLater;
     }
     return purchase;
 }
 
-// What the executives of a company bought of its share on a day. It counts for more if one bought on days in a row, or if several bought.
+// What a company's executives bought of its share on a day. Users can choose two conditions: purchases on days in a row, or by several executives.
 std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const
 {
-    if (bar.day > newestTradedDay (time))
+    if (bar.day > newestDayWithTrade (time))
         return {};
-    auto trades = tradesOf (share, bar);
-    const auto hasSold = [] (const ExecutiveTrade& trade) { return trade.shares < 0; };
-    std::erase_if (trades, hasSold);
-    if (trades.empty())
+    const auto trades = executiveTradesOn (model, share, bar);
+    const bool haveAllSold = ! trades.empty() && trades[0].shares < 0;   // they never buy and sell on the same day
+    if (trades.empty() || haveAllSold)
         return {};
-    Purchase purchase { .day = midnightOf (bar.day), .meetsSecond = trades.size() > 1 };
+    Purchase purchase { .day = midnightOf (bar.day), .meetsSecondCondition = trades.size() > 1 };
     for (const auto& trade : trades)
         purchase.money += trade.shares * trade.price;
-    const auto& buyer = trades.front().name;             // only one who buys alone does so on days in a row
     for (const auto& dayBefore : model.days (share, bar.day - 1, bar.day - 1))
-        for (const auto& trade : tradesOf (share, dayBefore))
-            purchase.meetsFirst |= trade.name == buyer && ! hasSold (trade);
+        for (const auto& earlierTrade : executiveTradesOn (model, share, dayBefore))
+            purchase.meetsFirstCondition |= earlierTrade.name == trades[0].name && earlierTrade.shares > 0;
     return purchase;
 }
 
-constexpr int daysOfBestChoice = 5;
-
-// Whether the main force bought clearly more of a share than it sold, in the five days that end with the last of these bars.
-bool Buyers::hasMainForceBought (const Share& share, std::span<const DayBar> bars, int64_t time) const
+// Whether the main force bought clearly more of a share than it sold, in the five days that end with `lastDay`.
+bool Buyers::hasMainForceBought (const Share& share, int lastDay, int64_t time) const
 {
-    double net = 0, amount = 0;
-    const int firstDay = bars.back().day - daysOfBestChoice + 1;
-    for (const auto& bar : bars)
+    double boughtLessSold = 0, amountOfAll = 0;
+    for (const auto& bar : model.days (share, std::max (0, lastDay - 4), lastDay))
     {
-        if (bar.day < firstDay || ! bar.traded)
+        if (! bar.traded)
             continue;
-        const auto money = mainForceOf (share, bar, time);
-        net += money.net;
-        amount += money.amount;
+        const auto trade = mainForceTrade (share, bar, time);
+        boughtLessSold += trade.boughtLessSold;
+        amountOfAll += trade.amountOfAll;
     }
-    return net > 0.05 * amount;                          // clearly: 5% of all trade
+    return boughtLessSold > 0.05 * amountOfAll;
 }
 
-// Every purchase by one kind of buyer from one day to another, by share and day.
+// Adds what one kind of buyer bought of a share on each day from `first` to `last`, as far as it is known at `time`.
+void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, int64_t time, std::vector<Purchase>& list) const
+{
+    for (const auto& bar : model.days (share, first, last))
+    {
+        auto purchase = purchaseOf (kind, share, bar, time);
+        if (! purchase)
+            continue;
+        purchase->code = share.info->code;
+        purchase->isBestChoice = purchase->meetsAnyCondition() && hasMainForceBought (share, bar.day, time);
+        list.push_back (std::move (*purchase));
+    }
+}
+
+// Every purchase by one kind of buyer from one day to another, as far as it is known at `time`: share by share, the oldest first.
 std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstDay, int64_t lastDay, int64_t time) const
 {
-    const int first = std::max (2, firstTradingDayFrom (firstDay));      // no index has a change before day 2
+    const int first = std::max (2, firstTradingDayFrom (firstDay));      // the first two days have no change of the index
     const int last = tradingDayNumber (lastDay);
     if (kind == Buyer::seats)
-        learnIndices (first, last);                      // all at once costs far less than one by one
-    return search<Purchase> ([&] (const Share& share, std::vector<Purchase>& found)
-    {
-        const auto bars = model.days (share, std::max (0, first - daysOfBestChoice + 1), last);
-        for (size_t i = 0; i < bars.size(); ++i)
-        {
-            if (bars[i].day < first)                     // it is only there for the best choice
-                continue;
-            auto purchase = purchaseOf (kind, share, bars[i], time);
-            if (! purchase)
-                continue;
-            purchase->code = share.info->code;
-            const auto barsUntilThen = std::span (bars).first (i + 1);
-            purchase->isBestChoice = purchase->meetsAny() && hasMainForceBought (share, barsUntilThen, time);
-            found.push_back (std::move (*purchase));
-        }
-    });
+        computeIndexChanges (first, last);               // all at once, as one by one takes far longer
+    const auto addPurchasesOf = [&] (const Share& share, auto& list) { addPurchases (kind, share, first, last, time, list); };
+    return searchAllShares<Purchase> (directory.shares(), addPurchasesOf);
 }
 
-// The shares that one kind of buyer bought lately, each with the sum of its purchases. Of the main force, only the newest day counts.
+// The shares that one kind of buyer bought lately, each with the sum of its purchases. Those of the main force only count on the newest day.
 std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
 {
-    constexpr int poolDays = 20;
-    const auto newestDay = kind == Buyer::seats ? newestDayWithSeats (time) : midnightOf (newestTradedDay (time));
-    const auto firstDay = kind == Buyer::mainForce ? newestDay : midnightOf (std::max (0, tradingDayNumber (newestDay) - poolDays + 1));
+    const auto newestDay = kind == Buyer::seats ? newestDayWithSeats (time) : midnightOf (newestDayWithTrade (time));
+    const int dayCount = kind == Buyer::mainForce ? 1 : 20;
+    const auto firstDay = midnightOf (std::max (0, tradingDayNumber (newestDay) - dayCount + 1));
     std::vector<Purchase> pool;
-    for (auto& purchase : purchases (kind, firstDay, newestDay, time))           // by share, and then by day
+    for (auto& purchase : purchases (kind, firstDay, newestDay, time))
     {
-        const bool isNewest = purchase.day == newestDay;
-        if (isNewest)
-            purchase.newest = purchase.money;
+        if (purchase.day == newestDay)
+            purchase.moneyOfNewestDay = purchase.money;
         else if (kind == Buyer::seats)
         {
-            // An older purchase only counts if one of the seats is successful in the medium term.
-            if (! purchase.meetsSecond)
+            // An older purchase by seats only counts for their success in the medium term, which is the second condition.
+            if (! purchase.meetsSecondCondition)
                 continue;
-            purchase.meetsFirst = false;
+            purchase.meetsFirstCondition = false;
         }
-        const bool isFirstOfShare = pool.empty() || pool.back().code != purchase.code;
-        if (isFirstOfShare)
-            pool.push_back (std::move (purchase));
-        else
+
+        const bool isSameShareAsBefore = ! pool.empty() && pool.back().code == purchase.code;
+        if (isSameShareAsBefore)
             pool.back() += purchase;
+        else
+            pool.push_back (std::move (purchase));
     }
     return pool;
 }
 
-// Who has bought a share on a day: a sum of flags.
+// Who bought a share on a day, as far as it is known at `time`: a sum of flags.
 int Buyers::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
 {
+    constexpr int northboundFlag = 32;
+    constexpr std::pair<Buyer, int> flagsByKind[] { { Buyer::seats, 64 }, { Buyer::mainForce, 128 }, { Buyer::executives, 256 } };
     int flags = 0;
-    if (purchaseOf (Buyer::seats, share, bar, time))
-        flags |= seatsFlag;
-    if (purchaseOf (Buyer::mainForce, share, bar, time))
-        flags |= mainForceFlag;
-    if (purchaseOf (Buyer::executives, share, bar, time))
-        flags |= executivesFlag;
-    const bool isHoldingPublished = share.isInStockConnect && bar.traded && bar.day > 0 && bar.day < tradingDayNumber (time);
-    if (isHoldingPublished && northboundPart (share, bar.day) - northboundPart (share, bar.day - 1) > clearlyMore)
+    for (const auto& [kind, flag] : flagsByKind)
+        if (purchaseOf (kind, share, bar, time))
+            flags |= flag;
+    const bool isHoldingPublished = bar.traded && bar.day > 0 && bar.day < tradingDayNumber (time);
+    if (isHoldingPublished && haveNorthboundInvestorsBought (share, bar.day, 1))
         flags |= northboundFlag;
     return flags;
 }

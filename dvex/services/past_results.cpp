@@ -101,9 +101,9 @@ Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const 
 // Which purchases belong to a pool with this name: none if it is unknown. Each kind of buyer has two conditions, and its own names for them.
 PurchaseCondition conditionOfPool (const std::string& pool)
 {
-    const auto first = [] (const market::Purchase& purchase) { return purchase.meetsFirst; };
-    const auto second = [] (const market::Purchase& purchase) { return purchase.meetsSecond; };
-    const auto any = [] (const market::Purchase& purchase) { return purchase.meetsAny(); };
+    const auto first = [] (const market::Purchase& purchase) { return purchase.meetsFirstCondition; };
+    const auto second = [] (const market::Purchase& purchase) { return purchase.meetsSecondCondition; };
+    const auto any = [] (const market::Purchase& purchase) { return purchase.meetsAnyCondition(); };
     static const std::map<std::string, PurchaseCondition> pools {
         { "基础", everyPurchase }, { "综合优选", [] (const market::Purchase& purchase) { return purchase.isBestChoice; } },
         { "连续增持", first }, { "集中增持", second }, { "连续+集中", any },             // executives

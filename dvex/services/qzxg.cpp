@@ -157,16 +157,16 @@ bool meetsOneOf (const std::set<int>& conditions, const market::Purchase& purcha
 {
     if (conditions.contains (bestChoice))
         return purchase.isBestChoice;
-    return conditions.empty() || (conditions.contains (firstCondition) && purchase.meetsFirst)
-                              || (conditions.contains (secondCondition) && purchase.meetsSecond);
+    return conditions.empty() || (conditions.contains (firstCondition) && purchase.meetsFirstCondition)
+                              || (conditions.contains (secondCondition) && purchase.meetsSecondCondition);
 }
 
-// Leaves only what was bought on the newest day: `newest` is the money of that day.
+// Leaves only what was bought on the newest day.
 void keepNewestDay (std::vector<market::Purchase>& purchases)
 {
-    std::erase_if (purchases, [] (const market::Purchase& purchase) { return ! (purchase.newest > 0); });
+    std::erase_if (purchases, [] (const market::Purchase& purchase) { return ! (purchase.moneyOfNewestDay > 0); });
     for (auto& purchase : purchases)
-        purchase.money = purchase.newest;
+        purchase.money = purchase.moneyOfNewestDay;
 }
 
 // What one kind of buyer bought, restricted by the conditions and signals of a request. Older purchases of trading seats are listed only for the
