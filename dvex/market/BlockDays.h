@@ -76,7 +76,7 @@ public:
 
     // Days before the present one, as far back as `first`. From a file: the present one too. Highest and lowest points need a
     // look at all members' minutes: outside `shown` they may be random.
-    std::vector<BlockDay> days (int block, int first, int present, DaySpan shown) const;
+    std::vector<BlockDay> days (int block, int first, int presentDay, DaySpan shown) const;
     std::vector<double> changes (int block, int first, int last) const;         // of whole days; 0.01 is one percent
 
 private:
@@ -98,19 +98,17 @@ private:
     static void setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values);
     BlockValues addMembers (BlockSnapshot& sum, int block, int day, Progress progress, unsigned parts) const;
     enum class Content { everything, levels };                                  // levels: closes and opens are enough
-    std::vector<BlockDay> compute (int block, int first, int last, int present, Content content = Content::everything) const;
-    Sums   sumUpDays (int block, int first, int last, int present, Content content) const;
-    void   addMemberDays (Sums& sums, const Share& share, double weight, int first, int last, int present, Content content) const;
-    std::vector<DayBar> memberDays (const Share& share, int first, int last, int present,
-                                    DailyModel::Content content = DailyModel::Content::wholeBars) const;
-    std::vector<MemberDay> followMembers (int block, int day, int present) const;
-    std::pair<int, int> rangeOf (int block, int day, int present) const;        // highest and lowest points of a day that is over
-    void   addValuesByMinute (const Share& share, int first, int present, std::vector<MinuteValues>& values) const;
-    void   findRanges (const std::vector<int>& members, std::span<BlockDay> days, int present) const;
+    std::vector<BlockDay> makeDays (int block, int first, int last, int presentDay, Content content = Content::everything) const;
+    Sums   sumUpDays (int block, int first, int last, int presentDay, Content content) const;
+    void   addMemberDays (Sums& sums, const Share& share, double weight, int first, int last, int presentDay, Content content) const;
+    std::vector<MemberDay> followMembers (int block, int day, int presentDay) const;
+    void   findExactRange (BlockDay& day, int block, int presentDay) const;
+    void   addValuesByMinute (const Share& share, int first, int presentDay, std::vector<MinuteValues>& values) const;
+    void   findRangesByMinute (std::span<BlockDay> days, const std::vector<int>& members, int presentDay) const;
     std::vector<int> largestMembers (int block) const;
-    void   completeRanges (std::vector<BlockDay>& days, int block, DaySpan shown, int present) const;
-    void   extendHistory (State& state, int block, int first, int present) const;
-    std::vector<BlockDay> historyFrom (State& state, int block, int first, int present) const;
+    void   completeRanges (std::vector<BlockDay>& days, int block, DaySpan shown, int presentDay) const;
+    void   extendHistory (State& state, int block, int first, int presentDay) const;
+    std::vector<BlockDay> historyFrom (State& state, int block, int first, int presentDay) const;
     double startingPoints (int block) const;                                    // around the beginning of 2024
     double usualValueOf (int block) const;
     double pointsPerValue (int block, double paid) const;                       // paid: the members' dividends since 2024 began, by weight

@@ -89,9 +89,9 @@ struct BlockDays::State
     bool     latestHasRange = false;
     std::shared_ptr<const BlockSnapshot> latest;
 
-    int historyPresent = -1;              // days before it are in `history`
-    unsigned historyTradeCount = 0;
+    int presentDayOfHistory = -1;         // days before it are in `history`
+    unsigned manualTradesInHistory = 0;
     std::vector<BlockDay> history;
-    void keepRanges (const std::vector<BlockDay>& days, int present, unsigned trades);
+    void keepRanges (const std::vector<BlockDay>& days, int presentDay, unsigned manualTradeCount);
 };
 } // namespace market
