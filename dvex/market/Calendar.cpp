@@ -40,15 +40,17 @@ constexpr Holiday holidays[] = {
 };
 constexpr int firstYear = 2010, lastYear = 2040;
 
+// Whether the exchange stays closed on a day because of a holiday. The numbers stand for a month and a day: 501 is 1 May.
 bool isHoliday (std::chrono::year_month_day date)
 {
     const auto year = static_cast<int> (date.year());
-    const auto monthAndDay = static_cast<int> (static_cast<unsigned> (date.month()) * 100 + static_cast<unsigned> (date.day()));
-    const bool isLabourDay = monthAndDay >= 501 && monthAndDay <= (year >= 2027 ? 505 : 501);
-    const bool isNationalDay = monthAndDay >= 1001 && monthAndDay <= 1007;
-    if (monthAndDay == 101 || isLabourDay || isNationalDay)
-        return true;
-    return std::ranges::any_of (holidays, [&] (const Holiday& h) { return h.year == year && monthAndDay >= h.first && monthAndDay <= h.last; });
+    const auto day = static_cast<int> (static_cast<unsigned> (date.month()) * 100 + static_cast<unsigned> (date.day()));
+    const int endOfLabourDays = year >= 2027 ? 505 : 501;                // the table has the others of earlier years
+    const bool isNewYear = day == 101;
+    const bool isLabourDay = day >= 501 && day <= endOfLabourDays;
+    const bool isNationalDay = day >= 1001 && day <= 1007;
+    const auto includesDay = [&] (const Holiday& holiday) { return holiday.year == year && day >= holiday.first && day <= holiday.last; };
+    return isNewYear || isLabourDay || isNationalDay || std::ranges::any_of (holidays, includesDay);
 }
 
 std::chrono::year_month_day dateFrom (int year, int month, int day)
@@ -94,30 +96,30 @@ std::string dayText (int64_t time)
     return std::to_string (static_cast<unsigned> (date.month())) + "月" + std::to_string (static_cast<unsigned> (date.day())) + "日";
 }
 
+// The date and time in Beijing, such as "2024-05-10 10:30:00".
 std::string timeText (int64_t time)
 {
     const auto seconds = static_cast<int> (time - beijingMidnight (time));
-    char text[40];
-    std::snprintf (text, sizeof text, " %02d:%02d:%02d", seconds / 3600, seconds / 60 % 60, seconds % 60);
-    return dateText (time) + text;
+    char timeOfDay[40];
+    std::snprintf (timeOfDay, sizeof timeOfDay, "%02d:%02d:%02d", seconds / 3600, seconds / 60 % 60, seconds % 60);
+    return dateText (time) + " " + timeOfDay;
 }
 
-// Reads a text such as "20240510", "2024-05-10" or "2024-05-10 10:30:00" as Beijing time; 0: it is none.
+// Reads a Beijing time such as "20240510", "2024-05-10" or "2024-05-10 10:30:00". Returns 0 if the text isn't one of these, or is before 1970.
 int64_t parseTime (const std::string& text)
 {
     int year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0;
-    int end = 0;                                         // of what was read
-    const auto* t = text.c_str();
+    int charactersRead = 0;
     if (text.size() == 8)
-        std::sscanf (t, "%4d%2d%2d%n", &year, &month, &day, &end);
+        std::sscanf (text.c_str(), "%4d%2d%2d%n", &year, &month, &day, &charactersRead);
     else if (text.size() == 10)
-        std::sscanf (t, "%4d-%2d-%2d%n", &year, &month, &day, &end);
+        std::sscanf (text.c_str(), "%4d-%2d-%2d%n", &year, &month, &day, &charactersRead);
     else if (text.size() == 19)
-        std::sscanf (t, "%4d-%2d-%2d %2d:%2d:%2d%n", &year, &month, &day, &hour, &minute, &second, &end);
-    const bool isAllRead = end > 0 && end == static_cast<int> (text.size());
+        std::sscanf (text.c_str(), "%4d-%2d-%2d %2d:%2d:%2d%n", &year, &month, &day, &hour, &minute, &second, &charactersRead);
+
     const auto date = dateFrom (year, month, day);
     const bool isTimeOfDay = hour >= 0 && hour <= 23 && minute >= 0 && minute <= 59 && second >= 0 && second <= 59;
-    if (! isAllRead || year < 1970 || ! date.ok() || ! isTimeOfDay)
+    if (charactersRead != static_cast<int> (text.size()) || year < 1970 || ! date.ok() || ! isTimeOfDay)
         return 0;
     return timeOf (date) + hour * 3600 + minute * 60 + second;
 }

@@ -26,13 +26,13 @@ void append (v1::HisQuote& bar, const v1::HisQuote& next)
     bar.afterHoursAmount += next.afterHoursAmount;
     const bool areFlowsKnown = hasFlows (bar) && hasFlows (next);
     for (const auto field : flowFields)
-        bar.*field = areFlowsKnown ? bar.*field + next.*field : -DBL_MAX;
+        bar.*field = areFlowsKnown ? bar.*field + next.*field : unknownFlow;
 }
 
 // Of a share, the average price of its trades. An index has none: for it, the average of its open, high, low and close.
 enum class Average { ofTrades, ofFourPrices };
 
-// `adjustment` is the factor by which the prices of the bar were adjusted.
+// Sets the average price that a chart shows for a bar. `adjustment` is the factor by which the prices of the bar were adjusted.
 void setAverage (v1::HisQuote& bar, Average kind, double adjustment = 1)
 {
     double average = (bar.open + bar.high + bar.low + bar.close) / 4;
@@ -42,44 +42,55 @@ void setAverage (v1::HisQuote& bar, Average kind, double adjustment = 1)
 }
 
 // The number of the week, month or quarter that a day belongs to.
-int periodOf (int64_t midnight, int period)
+int calendarPeriodOf (int64_t midnight, int period)
 {
     if (period == weekPeriod)
     {
-        const auto daysSince1970 = (midnight + 8 * 3600) / secondsPerDay;        // Beijing is 8 hours ahead
-        return static_cast<int> ((daysSince1970 + 3) / 7);                       // a week begins on Monday, but 1970 began on a Thursday
+        static const auto anyMonday = timeOfDate (1969, 12, 29);
+        return static_cast<int> ((midnight - anyMonday) / (7 * secondsPerDay));
     }
     const int month = monthNumber (midnight);
     return period == monthPeriod ? month : month / 3;
 }
 
-// Joins the bars of days to those of weeks, months or quarters.
-std::vector<v1::HisQuote> joined (const std::vector<v1::HisQuote>& days, int period, Average kindOfAverage)
+// Joins the bars of days to bars of weeks, months or quarters.
+std::vector<v1::HisQuote> joinDays (const std::vector<v1::HisQuote>& days, int period, Average kindOfAverage)
 {
-    std::vector<v1::HisQuote> longer;
-    int latest = -1;                                     // the week, month or quarter of the last bar
+    std::vector<v1::HisQuote> bars;
     for (const auto& day : days)
     {
-        const int number = periodOf (day.time, period);
-        if (number == latest)
-            append (longer.back(), day);
+        const bool isInSamePeriod = ! bars.empty() && calendarPeriodOf (day.time, period) == calendarPeriodOf (bars.back().time, period);
+        if (isInSamePeriod)
+            append (bars.back(), day);
         else
-            longer.push_back (day);
-        latest = number;
+            bars.push_back (day);
     }
-    for (auto& bar : longer)
+    for (auto& bar : bars)
         setAverage (bar, kindOfAverage);
-    return longer;
+    return bars;
 }
 } // namespace
 
+// The days of a security from `first` to now, or at least to `last`. An index or a sector only has true highest and lowest points on days in `shown`.
 std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const
 {
     const auto* share = directory.findShare (info.code);
     return share != nullptr ? daysOfShare (*share, present, first) : daysOfBlock (directory.findBlock (info.code), present, first, last, shown);
 }
 
-// The days on which a share was traded, the present one as far as it has come.
+// The bar of the present day as it is now.
+static DayBar barUntilNow (DayBar bar, const ShareSnapshot& now)
+{
+    bar.open = now.open;
+    bar.high = now.high;
+    bar.low = now.low;
+    bar.close = now.last;
+    bar.lots = now.lots;
+    bar.amount = now.amount;
+    return bar;
+}
+
+// The days from `first` to now on which a share was traded.
 std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present& present, int first) const
 {
     const bool isFromFile = model.isFromFile (share);
@@ -88,16 +99,19 @@ std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present&
     {
         if (! bar.traded)
             continue;
-        Day day { .bar = bar };
-        day.hasFlows = ! share.isBShare() && bar.day > present.day - minuteDaysKept;
         const bool isOver = bar.day < present.day || isFromFile;
-        if (isOver)
+        Day day { .bar = bar, .hasFlows = ! share.isBShare() && bar.day > present.day - flowDays };
+        day.after = quotes.afterHours (share, bar, isOver ? afterHoursMinutes : present.afterHoursMinutes);
+        if (! isOver)
         {
-            day.flows = day.hasFlows ? model.flowsOf (share, bar) : Flows();
-            day.after = quotes.afterHours (share, bar, afterHoursMinutes);
+            const auto now = shares.snapshot (share, present.day, present.progress, ShareDays::flows);
+            if (! now.opened)
+                continue;
+            day.bar = barUntilNow (bar, now);
+            day.flows = now.flows;
         }
-        else if (! takePresentDay (day, share, present))
-            continue;
+        else if (day.hasFlows)
+            day.flows = model.flowsOf (share, bar);
         if (day.hasFlows)
             day.flows = inWholeYuan (day.flows, bar.scale, day.bar.amount);
         list.push_back (day);
@@ -105,44 +119,29 @@ std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present&
     return list;
 }
 
-// Makes the day's bar what has been traded of a share until now. false: nothing yet.
-bool Charts::takePresentDay (Day& day, const Share& share, const Present& present) const
-{
-    DayFacts facts;
-    const auto snapshot = shares.snapshot (share, present.day, present.progress, ShareDays::flows, &facts);
-    if (! snapshot.opened)
-        return false;
-    day.bar.open = snapshot.open;
-    day.bar.high = snapshot.high;
-    day.bar.low = snapshot.low;
-    day.bar.close = snapshot.last;
-    day.bar.lots = snapshot.lots;
-    day.bar.amount = snapshot.amount;
-    day.flows = snapshot.flows;
-    day.after = quotes.afterHours (share, facts.bar, present.afterHoursMinutes);
-    return true;
-}
-
-// The days of an index or a sector until now. True highest and lowest points take long to find: only the days in `shown` have them.
+// The days of an index or a sector from `first` to now, or at least to `last`. Only those in `shown` have true highest and lowest points.
 std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present, int first, int last, DaySpan shown) const
 {
-    std::vector<Day> list;
-    for (const auto& day : blocks.days (block, first, present.day, shown))
-        list.push_back ({ day.bar, day.flows, day.hasFlows && day.flows != Flows(), {} });
-    const bool isPresentDayMissing = blocks.fixedBarsOf (block) == nullptr && present.progress.minute > 0 && last >= present.day;
-    if (! isPresentDayMissing)
-        return list;
-    const bool withRange = shown.first <= present.day && shown.last >= present.day;
-    const auto snapshot = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withRange);
-    if (! snapshot->opened)
-        return list;
-    auto bar = dayOf (*snapshot, present.day).bar;
-    if (! withRange)
+    auto blockDays = blocks.days (block, first, present.day, shown);
+    const bool isFromFile = blocks.fixedBarsOf (block) != nullptr;       // then the present day is there, too
+    const bool isPresentDayMissing = ! isFromFile && present.progress.minute > 0 && last >= present.day;
+    if (isPresentDayMissing)
     {
-        bar.high = std::max (bar.open, bar.close);
-        bar.low = std::min (bar.open, bar.close);
+        const bool withRange = shown.first <= present.day && shown.last >= present.day;
+        const auto now = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withRange);
+        auto today = dayOf (*now, present.day);
+        if (! withRange)
+        {
+            today.bar.high = std::max (today.bar.open, today.bar.close);
+            today.bar.low = std::min (today.bar.open, today.bar.close);
+        }
+        if (today.bar.traded)
+            blockDays.push_back (today);
     }
-    list.push_back ({ bar, snapshot->flows, snapshot->flows != Flows(), {} });   // nothing is known of the flows of an index of B shares
+
+    std::vector<Day> list;
+    for (const auto& day : blockDays)
+        list.push_back ({ .bar = day.bar, .flows = day.flows, .hasFlows = day.hasFlows && day.flows != Flows() });
     return list;
 }
 
@@ -155,11 +154,11 @@ struct Charts::Question
     int oldestDay = 0;                                   // there are no bars before it
     std::vector<std::pair<int, double>> exRightsFactors; // by day: the reference price as a part of the close before
     int lastDay() const { return std::min (present.day, tradingDayNumber (request.before - 1)); }
-    double factorOf (int day) const;
+    double priceFactorOn (int day) const;
 };
 
 // What the prices of a day are multiplied by, so that dividends and new shares make no jump in a chart.
-double Charts::Question::factorOf (int day) const
+double Charts::Question::priceFactorOn (int day) const
 {
     double factor = 1;
     for (const auto& [exRightsDay, exRightsFactor] : exRightsFactors)
@@ -173,17 +172,17 @@ double Charts::Question::factorOf (int day) const
     return factor;
 }
 
-// The day bars of a security in adjusted prices. Days without trade have none.
-std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int first, int last, DaySpan shown) const
+// The bars of days, in adjusted prices, from `first` on. An index or a sector only has true highest and lowest points on days in `shown`.
+std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int first, DaySpan shown) const
 {
     const auto& info = question.info;
     std::vector<v1::HisQuote> bars;
-    for (const auto& day : days (info, question.present, first, last, shown))
+    for (const auto& day : days (info, question.present, first, question.lastDay(), shown))
     {
         const auto& bar = day.bar;
         if (! bar.traded)
             continue;
-        const double factor = question.factorOf (bar.day);
+        const double factor = question.priceFactorOn (bar.day);
         const auto adjusted = [&] (int price) { return bar.scale.price (price) * factor; };
         auto& quote = bars.emplace_back();
         quote.code = info.code;
@@ -209,16 +208,17 @@ std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int first, 
 static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& minutes, size_t minutesEach)
 {
     std::vector<v1::HisQuote> bars;
-    if (minutes.size() < 2)                              // only the opening auction so far
+    if (minutes.size() < 2)                              // only the opening auction is over
         return bars;
-    for (size_t m = 0; m < std::min<size_t> (minutes.size(), tradingMinutesPerDay); ++m)
+    const auto minutesUntilClose = std::min<size_t> (minutes.size(), tradingMinutesPerDay);
+    for (size_t m = 0; m < minutesUntilClose; ++m)
     {
         auto minute = minutes[m];
-        if (m > 0 && hasFlows (minute))                  // a minute has the flows of the day so far, a bar only its own
+        if (m > 0 && hasFlows (minute))                  // a minute has the money flows of the day so far, but a bar only its own
             for (const auto field : flowFields)
                 minute.*field -= minutes[m - 1].*field;
-        const size_t place = m == 0 ? 0 : (m - 1) / minutesEach;         // the auction belongs to the first bar
-        if (place == bars.size())
+        const size_t numberOfBar = m == 0 ? 0 : (m - 1) / minutesEach;   // minute 0 is the opening auction, and belongs to the first bar
+        if (numberOfBar == bars.size())
             bars.push_back (minute);
         else
             append (bars.back(), minute);
@@ -232,16 +232,16 @@ std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int d
     const auto& info = question.info;
     const auto dayMinutes = minutes (info, question.present, day).minutes;
     auto bars = joinMinutes (dayMinutes, static_cast<size_t> (minutesEach));
-    const double factor = question.factorOf (day);
+    const double factor = question.priceFactorOn (day);
     double previousClose = dayMinutes.empty() ? 0 : dayMinutes[0].previousClose;
     int lastMinute = 0;
     for (auto& bar : bars)
     {
         lastMinute += minutesEach;
-        bar.time = endOfMinute (midnightOf (day), lastMinute);           // also while the bar still runs
+        bar.time = endOfMinute (midnightOf (day), lastMinute);
         bar.previousClose = previousClose;
         previousClose = bar.close;
-        bar.dkx = bar.leadingLine = 0;                   // only minutes have these lines
+        bar.dkx = bar.leadingLine = 0;                   // only a chart of minutes has these lines
         setAverage (bar, info.isIndex() ? Average::ofFourPrices : Average::ofTrades);
         for (auto* price : { &bar.price, &bar.open, &bar.high, &bar.low, &bar.close, &bar.averagePrice, &bar.previousClose })
             *price *= factor;
@@ -249,26 +249,28 @@ std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int d
     return bars;
 }
 
-// Bars of some minutes each, ascending: more than are asked for, if the days that are kept have so many.
+// Bars of some minutes each. They may begin earlier than asked for, but not before the days whose minutes are kept.
 std::vector<v1::HisQuote> Charts::intradayBars (const Question& question) const
 {
     const auto& request = question.request;
-    constexpr int minutesByPeriod[] = { 1, 5, 15, 30, 60 }, oneMinuteDaysKept = 30;
+    constexpr int minutesByPeriod[] = { 1, 5, 15, 30, 60 };
     const int minutesEach = minutesByPeriod[request.period];
-    const int daysKept = minutesEach == 1 ? oneMinuteDaysKept : minuteDaysKept;
-    std::vector<std::vector<v1::HisQuote>> barsByDay;    // newest day first
+    const int daysKept = minutesEach == 1 ? 30 : minuteDaysKept;
+    std::vector<std::vector<v1::HisQuote>> barsByDay;    // the newest day first
     size_t barCount = 0;
     for (const int day : minuteDays (question.info, question.present))
     {
-        if (day <= question.present.day - daysKept || barCount > request.count)
+        const bool isKept = day > question.present.day - daysKept;
+        const bool areBarsMissing = barCount <= request.count;           // with one more than asked for, the caller sees that there are earlier bars
+        if (! isKept || ! areBarsMissing)
             break;
         if (midnightOf (day) >= request.before)
             continue;
-        auto bars = barsWithinDay (question, day, minutesEach);
+        auto& bars = barsByDay.emplace_back (barsWithinDay (question, day, minutesEach));
         std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= request.before; });
         barCount += bars.size();
-        barsByDay.push_back (std::move (bars));
     }
+
     std::vector<v1::HisQuote> list;
     list.reserve (barCount);
     for (const auto& bars : std::views::reverse (barsByDay))
@@ -284,30 +286,31 @@ std::vector<v1::HisQuote> Charts::longBarsFrom (int first, const Question& quest
     std::vector<v1::HisQuote> bars;
     if (request.period == dayPeriod)
     {
-        const int count = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
-        const int spareDay = last == question.present.day ? 1 : 0;       // the present day may not have begun: then one more before it is shown
-        const DaySpan newestDays { last - count + 1 - spareDay, last };
-        bars = dayBars (question, first, last, count > 0 ? newestDays : DaySpan());
+        auto daysWithTrueRange = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
+        if (daysWithTrueRange > 0 && last == question.present.day)       // this day may have no bar yet
+            ++daysWithTrueRange;
+        bars = dayBars (question, first, { last - daysWithTrueRange + 1, last });
     }
     else
     {
-        const bool haveAverage = ! question.info.isIndex() && request.adjustment == Adjustment::none;
-        bars = joined (dayBars (question, first, last, { first, last }), request.period, haveAverage ? Average::ofTrades : Average::ofFourPrices);
+        const bool areAdjusted = request.adjustment != Adjustment::none;
+        const auto average = areAdjusted || question.info.isIndex() ? Average::ofFourPrices : Average::ofTrades;
+        bars = joinDays (dayBars (question, first, { first, last }), request.period, average);
     }
     std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= request.before; });
     return bars;
 }
 
-// Bars of days, weeks, months or quarters: more than are asked for, if there are so many.
+// Bars of days, weeks, months or quarters. They may begin earlier than asked for: with one bar more, the caller sees that there are earlier ones.
 std::vector<v1::HisQuote> Charts::longBars (const Question& question) const
 {
     const auto& request = question.request;
-    constexpr int daysByPeriod[] = { 1, 5, 23, 66 };     // trading days of a day, a week, a month and a quarter: no more than these
-    const int daysEach = daysByPeriod[request.period - dayPeriod];
+    constexpr int mostDaysByPeriod[] = { 1, 5, 23, 66 };                 // trading days in a day, a week, a month and a quarter
+    const int daysPerBar = mostDaysByPeriod[request.period - dayPeriod];
     const bool isShare = directory.findShare (question.info.code) != nullptr;
-    const int spareDays = isShare ? 70 : daysEach + 1;   // a share may have been suspended for some time
-    const int count = static_cast<int> (std::min<size_t> (request.count, 5000));
-    const int first = question.lastDay() - count * daysEach - spareDays;
+    const int spareDays = isShare ? 70 : daysPerBar + 1; // a share may have been suspended for some time
+    const int count = static_cast<int> (std::min<size_t> (request.count, 5000));         // there are never more
+    const int first = question.lastDay() - count * daysPerBar - spareDays;
     if (first > question.oldestDay)                      // a part of the history is usually enough
     {
         auto bars = longBarsFrom (first, question);
@@ -319,18 +322,20 @@ std::vector<v1::HisQuote> Charts::longBars (const Question& question) const
     return longBarsFrom (question.oldestDay, question);
 }
 
-// The bars that are asked for, and, if there are any, some before them.
+// The bars that are asked for. If there are earlier ones, some of them are given, too.
 std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const
 {
     if (request.period < 0 || request.period > quarterPeriod)
         return {};
     const bool isFromFile = model.fixedHistory().fixedBarsOf (info.code) != nullptr;
-    Question question { info, present, request, isFromFile ? 0 : tenYearsBefore (present.day), {} };
+    const int oldestDay = isFromFile ? 0 : tenYearsBefore (present.day);
+    Question question { info, present, request, oldestDay, {} };
     const auto* share = directory.findShare (info.code);
     if (share != nullptr && request.adjustment != Adjustment::none)
-        for (const auto& exRights : model.exRights (*share, question.oldestDay + 1, present.day))
-            for (const auto& bar : model.days (*share, exRights.day, exRights.day))
-                question.exRightsFactors.emplace_back (bar.day, bar.exRightsFactor);
+    {
+        for (const auto& exRights : model.exRights (*share, oldestDay + 1, present.day))
+            question.exRightsFactors.emplace_back (exRights.day, model.days (*share, exRights.day, exRights.day)[0].exRightsFactor);
+    }
     return request.period < dayPeriod ? intradayBars (question) : longBars (question);
 }
 } // namespace market

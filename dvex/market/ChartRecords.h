@@ -7,6 +7,7 @@
 namespace market
 {
 constexpr int minuteDaysKept = 250;
+constexpr double unknownFlow = -DBL_MAX;
 
 constexpr double v1::HisQuote::*flowFields[] = {
     &v1::HisQuote::superLargeIn, &v1::HisQuote::superLargeOut, &v1::HisQuote::largeIn, &v1::HisQuote::largeOut,
@@ -19,6 +20,6 @@ inline void setFlows (v1::HisQuote& quote, const Flows& flows)
         quote.*flowFields[i] = static_cast<double> (flows[i]);
 }
 
-inline bool hasFlows (const v1::HisQuote& quote) { return quote.superLargeIn != -DBL_MAX; }
+inline bool hasFlows (const v1::HisQuote& quote) { return quote.superLargeIn != unknownFlow; }
 inline double mainForceNetOf (const v1::HisQuote& q) { return hasFlows (q) ? q.superLargeIn - q.superLargeOut + q.largeIn - q.largeOut : 0; }
 } // namespace market

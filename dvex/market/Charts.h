@@ -5,8 +5,7 @@
 
 namespace market
 {
-// What somebody wants to see: `count` bars that end before a time. Only the newest ones of an index or a sector have true highest and lowest points:
-// these take long to find.
+// What somebody wants to see: `count` bars that end before a time. Only the newest ones of an index or a sector have true highest and lowest points.
 struct BarRequest
 {
     int        period = dayPeriod;
@@ -23,29 +22,26 @@ public:
 
     MinuteDay minutes (const v1::ObjInfo& info, const Present& present, int day) const;
     std::vector<int> minuteDays (const v1::ObjInfo& info, const Present& present) const;       // newest first
-    // All bars that are asked for, and, if there are any, some before them.
     std::vector<v1::HisQuote> bars (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const;
 
 private:
     struct Question;
     struct Day { DayBar bar; Flows flows {}; bool hasFlows = false; AfterHours after; };   // flows in yuan
-    // The present day is given as far as it has come.
     std::vector<Day> days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const;
     std::vector<Day> daysOfShare (const Share& share, const Present& present, int first) const;
     std::vector<Day> daysOfBlock (int block, const Present& present, int first, int last, DaySpan shown) const;
-    bool takePresentDay (Day& day, const Share& share, const Present& present) const;
-    std::vector<v1::HisQuote> dayBars (const Question& question, int first, int last, DaySpan shown) const;
+    std::vector<v1::HisQuote> dayBars (const Question& question, int first, DaySpan shown) const;
     std::vector<v1::HisQuote> barsWithinDay (const Question& question, int day, int minutesEach) const;
     std::vector<v1::HisQuote> intradayBars (const Question& question) const;
     std::vector<v1::HisQuote> longBarsFrom (int first, const Question& question) const;
     std::vector<v1::HisQuote> longBars (const Question& question) const;
-    void fillShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, const Present& present, std::vector<v1::HisQuote>& out) const;
-    void fillAfterHours (const Share& share, const DayBar& bar, int minutes, std::vector<v1::HisQuote>& out) const;
+    void addShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, Progress progress, std::vector<v1::HisQuote>& list) const;
+    void addMinutesAfterHours (const Share& share, const DayBar& bar, int count, std::vector<v1::HisQuote>& list) const;
     MinuteDay shareMinutes (const Share& share, const Present& present, int day) const;
     MinuteDay blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const;
     FullDay presentMinutes (int block, const Present& present) const;
-    void fillBlockMinutes (const v1::ObjInfo& info, const FullDay& day, int64_t midnight, std::vector<v1::HisQuote>& out) const;
-    void fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, std::vector<v1::HisQuote>& out) const;
+    void addBlockMinutes (const v1::ObjInfo& info, const FullDay& day, int64_t midnight, std::vector<v1::HisQuote>& list) const;
+    void addPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, std::vector<v1::HisQuote>& list) const;
 
     const Directory& directory;
     const DailyModel& model;

@@ -1,6 +1,7 @@
 #include "Clock.h"
 
 #include <algorithm>
+#include <ctime>
 
 #include "Calendar.h"
 
@@ -8,18 +9,21 @@ namespace market
 {
 static double withinLimits (double speed) { return std::clamp (speed, 0.0, 100000.0); }
 
-// The exchange's clock begins at `start`. 0 stands for 10:30 of the latest trading day.
-Clock::Clock (int64_t start, double newSpeed) : timeWhenSet (start), speed (withinLimits (newSpeed))
+// 10:30 on the latest trading day.
+static int64_t latestMorning()
 {
-    if (start == 0)
-    {
-        const auto computerTime = std::chrono::duration_cast<std::chrono::seconds> (std::chrono::system_clock::now().time_since_epoch()).count();
-        const int latestTradingDay = std::max (0, tradingDayNumber (computerTime));
-        timeWhenSet = midnightOf (latestTradingDay) + 10 * 3600 + 30 * 60;
-    }
-    constexpr size_t daysNeeded = 300;                   // of history before the present day, and of days to come
+    const int latestTradingDay = std::max (0, tradingDayNumber (std::time (nullptr)));
+    return midnightOf (latestTradingDay) + 10 * 3600 + 30 * 60;
+}
+
+// The exchange's clock begins at `start`; 0 stands for 10:30 on the latest trading day. The exchange needs some trading days before and after that.
+Clock::Clock (int64_t start, double newSpeed) : speed (withinLimits (newSpeed))
+{
+    constexpr size_t daysNeeded = 300;
     const auto& days = allTradingDays();
-    timeWhenSet = std::clamp (timeWhenSet, days[daysNeeded] + clock_times::dayChange, days[days.size() - daysNeeded]);
+    const auto earliest = days[daysNeeded] + clock_times::dayChange;
+    const auto latest = days[days.size() - daysNeeded];
+    timeWhenSet = std::clamp (start == 0 ? latestMorning() : start, earliest, latest);
 }
 
 // The time at the exchange, for a caller that has locked the clock. It stands still after the close of the last trading day that is known.
@@ -50,12 +54,11 @@ Present presentAt (int64_t time)
 {
     Present present;
     present.time = time;
-    present.day = std::max (0, tradingDayNumber (time - clock_times::dayChange));        // in the early morning still the day before
+    present.day = std::max (0, tradingDayNumber (time - clock_times::dayChange));        // until 9:00, it is still the day before
     present.midnight = midnightOf (present.day);
     present.progress = progressAt (present.midnight, time);
-    const auto secondsAfterHours = time - present.midnight - clock_times::afterHoursStart;
-    if (secondsAfterHours >= 0)
-        present.afterHoursMinutes = static_cast<int> (std::min<int64_t> (afterHoursMinutes, secondsAfterHours / 60 + 1));        // that have begun
+    const auto startOfAfterHours = present.midnight + clock_times::afterHoursStart - 60;  // the first minute of this trade ends at 15:05
+    present.afterHoursMinutes = static_cast<int> (std::clamp<int64_t> ((time - startOfAfterHours) / 60, 0, afterHoursMinutes));
     return present;
 }
 } // namespace market
