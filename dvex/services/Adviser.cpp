@@ -24,8 +24,10 @@ struct NoPicture final : platform::ScreenSource
 {
     int getWidth() const override { return 16; }
     int getHeight() const override { return 16; }
-    const uint32_t* getPixels() const override { static constexpr uint32_t pixels[16 * 16] {}; return pixels; }
+    const uint32_t* getPixels() const override { return points.data(); }
     platform::ScreenArea refresh() override { return {}; }
+
+    std::vector<uint32_t> points = std::vector<uint32_t> (16 * 16);
 };
 
 // Takes the place of the adviser's screen in a demonstration: a made-up chart that gets a new candle every tenth of a second.

@@ -27,7 +27,8 @@ public:
     virtual int getWidth() const = 0;                    // 0: the screen is lost
     virtual int getHeight() const = 0;
     virtual int getRowLength() const { return getWidth(); }                      // in pixels
-    virtual const uint32_t* getPixels() const = 0;       // 0x00rrggbb, in place until the size changes
+    // 0x00rrggbb, in place until the size changes. They must be writable: the server draws the mouse pointer into them while it sends a picture.
+    virtual const uint32_t* getPixels() const = 0;
 
     virtual std::optional<PointerShape> takePointerShape() { return {}; }        // only when it has changed
     virtual void getPointer (int& /*x*/, int& /*y*/) {}
