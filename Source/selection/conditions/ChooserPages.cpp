@@ -103,7 +103,7 @@ void BX::selectAll()
 // Are all blocks of this page chosen?
 bool BX::isAllChosen() const
 {
-    return std::ranges::all_of (buttons, [] (const auto& button) { return button->getToggleState(); });
+    return std::ranges::all_of (buttons, [this] (const auto& button) { return data->isChosen (button->block.id); });
 }
 
 void BX::paint (juce::Graphics& g) { g.fillAll (ground); }
