@@ -167,8 +167,11 @@ const ComponentParams& MyStockComponent::getComponentParams()
 // The panels of the page that are linked to this list show a share. Without a code they become empty.
 void MyStockComponent::showInLinkedPanels (const juce::String& code)
 {
-    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text,
-                            .typeLinkage = ComponentParams::watchListGroup });
+    if (rowSelectedHook)
+        rowSelectedHook (code, {});
+    else
+        postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text,
+                                .typeLinkage = ComponentParams::watchListGroup });
 }
 
 void MyStockComponent::openStock (const juce::String& code)
