@@ -250,7 +250,9 @@ void ChooseBlockPanel::renameGroups()
         for (auto* row : waitingRows)
         {
             const auto result = manager->renameGroup (GroupName (row->formerName), GroupName (row->name));
-            if (result == WatchListResult::present)
+            const auto hasThisName = [row] (const Row* other) { return other->formerName.equalsIgnoreCase (row->name); };
+            const bool willNameBeFree = std::ranges::any_of (waitingRows, hasThisName);      // false: another device has made a group of that name
+            if (result == WatchListResult::present && willNameBeFree)
                 stillWaiting.push_back (row);
         }
 

@@ -78,6 +78,19 @@ TEST_F (Dialogs, GroupsChangeOnlyWhenConfirmed)
     EXPECT_TRUE (isRefused) << "nobody names a group that can't be kept";
 }
 
+TEST_F (Dialogs, AGroupKeepsItsNameIfAnotherDeviceTookTheNewOneMeanwhile)
+{
+    manager().createGroup (GroupName ("甲"_s));
+    ChooseBlockPanel panel;
+    panel.refresh (false);
+    panel.keyPressed (juce::KeyPress (juce::KeyPress::downKey));
+    panel.startRenaming();
+    panel.enterName ("乙"_s);
+    manager().createGroup (GroupName ("乙"_s));
+    panel.apply();
+    EXPECT_EQ (here(), "自选股=;甲=;乙="_s);
+}
+
 TEST_F (Dialogs, SharesAreNotForgottenWhereNoGroupIsChosen)
 {
     ChooseBlockPanel panel;
