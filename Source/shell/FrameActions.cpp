@@ -22,7 +22,6 @@
 #include "web/WebWindows.h"
 #include "widgets/Bubble.h"
 #include "widgets/LookAndFeelManager.h"
-#include "widgets/MenuDrawing.h"
 
 namespace
 {

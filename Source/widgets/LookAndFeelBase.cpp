@@ -1,6 +1,5 @@
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
-#include "widgets/MenuDrawing.h"
 #include "widgets/SkinColours.h"
 #include "widgets/TitleBarButton.h"
 
@@ -29,45 +28,10 @@ juce::Path makeChevron (juce::Rectangle<float> area)     // points down
 }
 
 constexpr float tooltipHeight = 16.0f, tooltipWidth = 400.0f;
-
-// The toolkit opens a menu right at the mouse. Whoever holds the mouse button for a moment would choose the entry there by letting the button go.
-// So the menu moves a little aside.
-void moveMenuOffMouse (juce::Component& menuWindow)
-{
-    constexpr int distance = 4;                          // more than a hand moves by chance meanwhile
-    const auto area = menuWindow.getBounds();
-    const auto mouse = juce::Desktop::getMousePosition();
-    const bool isUnderMouse = area.expanded (1, 0).contains (mouse);
-    if (isUnderMouse)
-        return menuWindow.setTopLeftPosition (area.getX() + (mouse.x < area.getCentreX() ? distance : -distance), area.getY());
-
-    // On its way to a submenu at the left, the mouse crosses the menu's outermost column of pixels. The toolkit would close a submenu that touches
-    // this column, so a gap of one pixel is left between the two.
-    const bool isLeftSubmenu = mouse.x > area.getRight() && area.getVerticalRange().contains (mouse.y);
-    if (isLeftSubmenu)
-        menuWindow.setTopLeftPosition (area.getX() - 1, area.getY());
-}
-
-struct ReturnKeyOfMenus final : juce::KeyListener
-{
-    // Return chooses the marked entry of a menu. If the entry has a submenu, the toolkit does nothing, so the submenu is opened here.
-    bool keyPressed (const juce::KeyPress& key, juce::Component* window) override
-    {
-        if (! key.isKeyCode (juce::KeyPress::returnKey))
-            return false;
-        const juce::Component::SafePointer<juce::Component> menu (window);
-        menu->keyPressed (key);
-        const bool isStillOpen = menu != nullptr && menu->isVisible();           // so no entry was chosen
-        if (isStillOpen)
-            menu->keyPressed (juce::KeyPress (juce::KeyPress::rightKey));        // opens the submenu
-        return true;
-    }
-};
 }
 
 juce::Colour getSkinColour (int colourId) { return juce::LookAndFeel::getDefaultLookAndFeel().findColour (colourId); }
 
-//======================================================================================================================
 LookAndFeelBase::LookAndFeelBase() : LookAndFeelBase (getCurrentSkin()) {}
 
 LookAndFeelBase::LookAndFeelBase (Skin skin) { LookAndFeelBase::setSkin (skin); }
@@ -88,16 +52,17 @@ std::unique_ptr<juce::LowLevelGraphicsContext> LookAndFeelBase::createGraphicsCo
 
 juce::Typeface::Ptr LookAndFeelBase::getTypefaceForFont (const juce::Font& font) { return findTypeface (font); }
 
-//======================================================================================================================
 void LookAndFeelBase::drawDocumentWindowTitleBar (juce::DocumentWindow& window, juce::Graphics& g, int width, int height, int titleSpaceX,
                                                   int titleSpaceWidth, const juce::Image*, bool)
 {
     if (width * height == 0)
         return;
+    constexpr int margin = 10;
+    const int titleEnd = titleSpaceX + titleSpaceWidth;
     g.fillAll (findColour (skin::window::titleBar));
     g.setColour (findColour (skin::window::titleText));
     g.setFont (makeYaHeiFont (18.0f));
-    drawText (g, window.getName(), juce::Rectangle<int> (10, 0, titleSpaceX + titleSpaceWidth - 10, height), juce::Justification::centredLeft);
+    drawText (g, window.getName(), margin, 0, titleEnd - margin, height, juce::Justification::centredLeft);
 }
 
 juce::Button* LookAndFeelBase::createDocumentWindowButton (int buttonType)
@@ -113,40 +78,41 @@ void LookAndFeelBase::positionDocumentWindowButtons (juce::DocumentWindow&, int 
     placeTitleBarButtons ({ titleBarX, titleBarY, titleBarWidth, titleBarHeight }, buttonSize, { minimise, maximise, close }, buttonsOnLeft);
 }
 
+// A line around the window. The rest of the border, where the mouse can drag the window's edge, has the colour of the title bar.
 void LookAndFeelBase::drawResizableWindowBorder (juce::Graphics& g, int width, int height, const juce::BorderSize<int>& border,
                                                  juce::ResizableWindow&)
 {
     if (border.isEmpty())
         return;
-    g.setColour (findColour (skin::window::titleBar));   // between the outer line and the content: room for the mouse to grab
+    g.setColour (findColour (skin::window::titleBar));
     for (int distance = 1; distance < border.getTop(); ++distance)
         g.drawRect (distance, distance, width - 2 * distance, height - 2 * distance);
     g.setColour (findColour (skin::window::border));
     g.drawRect (0, 0, width, height);
 }
 
-//======================================================================================================================
 void LookAndFeelBase::drawButtonBackground (juce::Graphics& g, juce::Button&, const juce::Colour& colour, bool, bool) { g.fillAll (colour); }
 
 juce::Font LookAndFeelBase::getTextButtonFont (juce::TextButton&, int) { return makeYaHeiFont (labelHeight); }
 
 void LookAndFeelBase::drawToggleButton (juce::Graphics& g, juce::ToggleButton& button, bool over, bool down)
 {
-    constexpr int box = 14;
-    auto area = button.getLocalBounds();
-    drawTickBox (g, button, 1.0f, (float) (area.getHeight() - box) * 0.5f, (float) box, (float) box, button.getToggleState(),
-                 button.isEnabled(), over, down);
+    constexpr int boxSize = 14, gap = 6;
+    const auto area = button.getLocalBounds();
+    const float boxX = 1.0f, boxY = (float) (area.getHeight() - boxSize) * 0.5f;
+    drawTickBox (g, button, boxX, boxY, (float) boxSize, (float) boxSize, button.getToggleState(), button.isEnabled(), over, down);
     g.setColour (button.findColour (juce::ToggleButton::textColourId).withMultipliedAlpha (button.isEnabled() ? 1.0f : 0.5f));
     g.setFont (makeYaHeiFont (labelHeight));
-    drawText (g, button.getButtonText(), area.withTrimmedLeft (box + 6), juce::Justification::centredLeft);
+    drawText (g, button.getButtonText(), area.withTrimmedLeft (boxSize + gap), juce::Justification::centredLeft);
 }
 
 void LookAndFeelBase::drawTickBox (juce::Graphics& g, juce::Component& component, float x, float y, float width, float height, bool ticked,
                                    bool enabled, bool over, bool)
 {
+    const auto paleColour = component.findColour (juce::ToggleButton::tickDisabledColourId);
+    const auto tickColour = enabled ? component.findColour (juce::ToggleButton::tickColourId) : paleColour;
     const auto area = juce::Rectangle<float> (std::round (x), std::round (y), width, height);
-    const auto colour = component.findColour (enabled ? juce::ToggleButton::tickColourId : juce::ToggleButton::tickDisabledColourId);
-    g.setColour (ticked || over ? colour : component.findColour (juce::ToggleButton::tickDisabledColourId));
+    g.setColour (ticked || over ? tickColour : paleColour);
     g.drawRoundedRectangle (area.reduced (0.5f), 2.0f, 1.0f);
     if (ticked)
     {
@@ -155,32 +121,8 @@ void LookAndFeelBase::drawTickBox (juce::Graphics& g, juce::Component& component
     }
 }
 
-//======================================================================================================================
-void LookAndFeelBase::drawPopupMenuBackground (juce::Graphics& g, int width, int height) { drawMenuBackground (g, *this, width, height); }
-
-void LookAndFeelBase::drawPopupMenuItem (juce::Graphics& g, const juce::Rectangle<int>& area, bool separator, bool active, bool highlighted,
-                                         bool ticked, bool hasSubMenu, const juce::String& text, const juce::String& shortcut,
-                                         const juce::Drawable* icon, const juce::Colour* textColour)
-{
-    drawMenuItem (g, *this, { area, separator, active, highlighted, ticked, hasSubMenu, text, shortcut, icon, textColour }, getPopupMenuFont());
-}
-
-// Called before a menu or submenu opens.
-void LookAndFeelBase::preparePopupMenuWindow (juce::Component& menuWindow)
-{
-    moveMenuOffMouse (menuWindow);
-    static ReturnKeyOfMenus returnKey;
-    menuWindow.addKeyListener (&returnKey);
-}
-
 juce::Font LookAndFeelBase::getPopupMenuFont() { return makeYaHeiFont (labelHeight); }
 
-void LookAndFeelBase::getIdealPopupMenuItemSize (const juce::String& text, bool separator, int standardHeight, int& width, int& height)
-{
-    measureMenuItem (text, separator, getPopupMenuFont(), standardHeight, width, height);
-}
-
-//======================================================================================================================
 void LookAndFeelBase::drawTableHeaderBackground (juce::Graphics& g, juce::TableHeaderComponent& header)
 {
     auto area = header.getLocalBounds();
@@ -212,7 +154,6 @@ void LookAndFeelBase::drawTableHeaderColumn (juce::Graphics& g, juce::TableHeade
     drawText (g, title, area, juce::Justification::centredLeft);
 }
 
-//======================================================================================================================
 void LookAndFeelBase::drawScrollbar (juce::Graphics& g, juce::ScrollBar& bar, int x, int y, int width, int height, bool vertical,
                                      int thumbStart, int thumbSize, bool over, bool down)
 {
@@ -221,14 +162,13 @@ void LookAndFeelBase::drawScrollbar (juce::Graphics& g, juce::ScrollBar& bar, in
     if (thumbSize <= 0)
         return;
 
-    const auto thumb = vertical ? juce::Rectangle<int> (x, thumbStart, width, thumbSize)
-                                : juce::Rectangle<int> (thumbStart, y, thumbSize, height);
     const bool isThinBar = std::min (width, height) <= 8;
     const float sideMargin = isThinBar ? 0.5f : 2.0f, endMargin = 1.0f;
-    const auto shape = thumb.toFloat().reduced (vertical ? sideMargin : endMargin, vertical ? endMargin : sideMargin);
+    const auto thumb = vertical ? juce::Rectangle<int> (x, thumbStart, width, thumbSize).toFloat().reduced (sideMargin, endMargin)
+                                : juce::Rectangle<int> (thumbStart, y, thumbSize, height).toFloat().reduced (endMargin, sideMargin);
     const auto colour = bar.findColour (juce::ScrollBar::thumbColourId);
     g.setColour (over || down ? colour.contrasting (0.15f) : colour);
-    g.fillRoundedRectangle (shape, std::min (shape.getWidth(), shape.getHeight()) * 0.5f);
+    g.fillRoundedRectangle (thumb, std::min (thumb.getWidth(), thumb.getHeight()) * 0.5f);
 }
 
 void LookAndFeelBase::fillTextEditorBackground (juce::Graphics& g, int, int, juce::TextEditor& editor)
@@ -243,7 +183,6 @@ void LookAndFeelBase::drawTextEditorOutline (juce::Graphics& g, int width, int h
     g.drawRect (0, 0, width, height);
 }
 
-//======================================================================================================================
 void LookAndFeelBase::drawComboBox (juce::Graphics& g, int width, int height, bool, int buttonX, int buttonY, int buttonWidth,
                                     int buttonHeight, juce::ComboBox& box)
 {
@@ -265,7 +204,7 @@ juce::Label* LookAndFeelBase::createComboBoxTextBox (juce::ComboBox& box)
     return LookAndFeel_V3::createComboBoxTextBox (box);
 }
 
-// The list of a combo box opens below its box. Release 9 of the toolkit would lay it over the box, so that the chosen item is visible.
+// The list of a combo box opens below the box. Release 9 of the toolkit lays the list over the box if an item has to be visible, so none has to.
 juce::PopupMenu::Options LookAndFeelBase::getOptionsForComboBoxPopupMenu (juce::ComboBox& box, juce::Label& label)
 {
     constexpr int noItem = 0;
@@ -284,21 +223,21 @@ void LookAndFeelBase::positionComboBoxText (juce::ComboBox& box, juce::Label& la
     label.setFont (getComboBoxFont (box));
 }
 
-//======================================================================================================================
 // A tooltip lies beside the mouse, towards the middle of the screen.
-juce::Rectangle<int> LookAndFeelBase::getTooltipBounds (const juce::String& text, juce::Point<int> position, juce::Rectangle<int> parentArea)
+juce::Rectangle<int> LookAndFeelBase::getTooltipBounds (const juce::String& text, juce::Point<int> mouse, juce::Rectangle<int> screen)
 {
     const auto font = makeYaHeiFont (tooltipHeight);
     const auto lines = wrapText (font, text, tooltipWidth);
     int textWidth = 0;
     for (auto& line : lines)
         textWidth = std::max (textWidth, getTextWidth (font, line));
-    const int width = textWidth + 16, height = lines.size() * 18 + 8;
 
-    const bool isLeftOfMouse = position.x > parentArea.getCentreX(), isAboveMouse = position.y > parentArea.getCentreY();
-    const int x = isLeftOfMouse ? position.x - (width + 12) : position.x + 24;
-    const int y = isAboveMouse ? position.y - (height + 6) : position.y + 6;
-    return juce::Rectangle<int> (x, y, width, height).constrainedWithin (parentArea);
+    constexpr int lineHeight = 18, horizontalMargins = 16, verticalMargins = 8, gapAtLeft = 12, gapAtRight = 24, verticalGap = 6;
+    const int width = textWidth + horizontalMargins, height = lines.size() * lineHeight + verticalMargins;
+    const bool isLeftOfMouse = mouse.x > screen.getCentreX(), isAboveMouse = mouse.y > screen.getCentreY();
+    const int x = isLeftOfMouse ? mouse.x - gapAtLeft - width : mouse.x + gapAtRight;
+    const int y = isAboveMouse ? mouse.y - verticalGap - height : mouse.y + verticalGap;
+    return juce::Rectangle<int> (x, y, width, height).constrainedWithin (screen);
 }
 
 void LookAndFeelBase::drawTooltip (juce::Graphics& g, const juce::String& text, int width, int height)
@@ -322,17 +261,19 @@ void LookAndFeelBase::drawTreeviewPlusMinusBox (juce::Graphics& g, const juce::R
     g.strokePath (chevron, juce::PathStrokeType (1.5f));
 }
 
+// While the progress is unknown, a piece travels along the bar again and again.
 void LookAndFeelBase::drawProgressBar (juce::Graphics& g, juce::ProgressBar& bar, int width, int height, double progress,
                                        const juce::String& text)
 {
     g.fillAll (bar.findColour (juce::ProgressBar::backgroundColourId));
     g.setColour (bar.findColour (juce::ProgressBar::foregroundColourId));
-    if (progress >= 0.0 && progress <= 1.0)
+    const bool isProgressKnown = progress >= 0.0 && progress <= 1.0;
+    if (isProgressKnown)
         g.fillRect (0.0f, 0.0f, (float) (width * progress), (float) height);
-    else                                                 // unknown progress: a piece travels along the bar
+    else
     {
-        constexpr int duration = 1500;                   // of one way, in milliseconds
-        const float partOfWay = (float) (juce::Time::getMillisecondCounter() % duration) / duration, pieceWidth = (float) width * 0.25f;
+        constexpr int travelTime = 1500;                 // milliseconds
+        const float partOfWay = (float) (juce::Time::getMillisecondCounter() % travelTime) / travelTime, pieceWidth = (float) width * 0.25f;
         g.fillRect (partOfWay * ((float) width + pieceWidth) - pieceWidth, 0.0f, pieceWidth, (float) height);
     }
     if (text.isNotEmpty())

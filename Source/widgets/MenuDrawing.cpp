@@ -1,87 +1,132 @@
-#include "widgets/MenuDrawing.h"
+// Popup menus: how the skins draw them, where they open, and their Return key.
+#include "widgets/LookAndFeels.h"
 
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
 {
-void drawSeparator (juce::Graphics& g, juce::LookAndFeel& colours, juce::Rectangle<int> area)
+// Draws the icon of a menu entry at the left, and returns the area beside it.
+juce::Rectangle<int> drawIcon (juce::Graphics& g, const juce::Drawable& icon, juce::Rectangle<int> area)
 {
-    const int y = area.getY() + area.getHeight() / 2 - 1;
-    g.setColour (colours.findColour (skin::window::border));
-    g.fillRect (area.reduced (5, 0).withY (y).withHeight (1));
+    constexpr float gap = 6.0f, opacity = 1.0f;
+    const auto size = icon.getDrawableBounds();
+    const float margin = 0.15f * (float) area.getWidth();
+    const float y = (float) area.getY() + ((float) area.getHeight() - size.getHeight()) / 2.0f;
+    icon.drawWithin (g, { margin, y, size.getWidth(), size.getHeight() }, juce::RectanglePlacement::stretchToFit, opacity);
+    return area.withTrimmedLeft ((int) (margin + size.getWidth() + gap));
 }
 
-// Cuts the room for the icon or tick off the area's left side.
-void drawIconOrTick (juce::Graphics& g, juce::LookAndFeel& look, const MenuItemDrawing& item, juce::Rectangle<int>& area)
+juce::Colour getTextColour (const juce::LookAndFeel& look, bool active, bool highlighted, const juce::Colour* ownColour)
 {
-    if (item.icon != nullptr)
-    {
-        constexpr float gap = 6.0f, opacity = 1.0f;
-        const auto icon = item.icon->getDrawableBounds();
-        const float x = 0.15f * (float) area.getWidth(), y = (float) area.getY() + ((float) area.getHeight() - icon.getHeight()) / 2.0f;
-        item.icon->drawWithin (g, { x, y, icon.getWidth(), icon.getHeight() }, juce::RectanglePlacement::stretchToFit, opacity);
-        area.removeFromLeft ((int) (x + icon.getWidth() + gap));
-        return;
-    }
-    const auto box = area.removeFromLeft (area.getHeight()).reduced (6).toFloat();
-    if (item.ticked)
-    {
-        const auto tick = look.getTickShape (1.0f);
-        g.fillPath (tick, tick.getTransformToScaleToFit (box, true));
-    }
+    if (! active)
+        return look.findColour (skin::window::menuTextInactive);
+    if (highlighted)
+        return look.findColour (skin::window::menuTextHover);
+    return ownColour != nullptr ? *ownColour : look.findColour (skin::window::menuText);
 }
 
-juce::Colour getTextColour (const juce::LookAndFeel& colours, const MenuItemDrawing& item)
+void drawSubmenuArrow (juce::Graphics& g, float height, juce::Rectangle<int> area)
 {
-    if (! item.active)
-        return colours.findColour (skin::window::menuTextInactive);
-    if (item.highlighted)
-        return colours.findColour (skin::window::menuTextHover);
-    return item.textColour != nullptr ? *item.textColour : colours.findColour (skin::window::menuText);
-}
-
-// Cuts the room for the arrow off the area's right side.
-void drawSubmenuArrow (juce::Graphics& g, float height, juce::Rectangle<int>& area)
-{
-    const auto x = (float) area.removeFromRight ((int) height).getX(), y = (float) area.getCentreY();
+    const auto x = (float) area.getX(), y = (float) area.getCentreY();
     juce::Path arrow;
     arrow.addTriangle (x, y - height / 2.0f, x, y + height / 2.0f, x + 0.6f * height, y);
     g.fillPath (arrow);
 }
+
+void drawSeparator (juce::Graphics& g, juce::Rectangle<int> area)
+{
+    constexpr int margin = 5;
+    const int y = area.getY() + area.getHeight() / 2 - 1;
+    g.fillRect (area.getX() + margin, y, area.getWidth() - 2 * margin, 1);
 }
 
-void drawMenuBackground (juce::Graphics& g, const juce::LookAndFeel& colours, int width, int height)
+// A menu opens at the mouse. If the user held the mouse button for a moment, letting it go would choose the entry under the mouse. So the menu moves
+// a little aside.
+void moveOffMouse (juce::Component& menuWindow, juce::Point<int> mouse)
 {
-    g.fillAll (colours.findColour (skin::window::menuFill));
-    g.setColour (colours.findColour (skin::window::menuOutline));
+    const auto area = menuWindow.getBounds();
+    const int distance = mouse.x < area.getCentreX() ? 4 : -4;
+    menuWindow.setTopLeftPosition (area.getX() + distance, area.getY());
+}
+
+// On its way to a submenu at the left, the mouse crosses the edge of the menu. The toolkit would close a submenu that touches this edge.
+void leaveGapToMenuAtRight (juce::Component& submenuWindow)
+{
+    constexpr int gap = 1;
+    submenuWindow.setTopLeftPosition (submenuWindow.getX() - gap, submenuWindow.getY());
+}
+
+struct ReturnKeyOfMenus final : juce::KeyListener
+{
+    // Return chooses the marked entry of a menu, or opens the submenu of the entry. The toolkit alone wouldn't open a submenu by Return.
+    bool keyPressed (const juce::KeyPress& key, juce::Component* window) override
+    {
+        if (! key.isKeyCode (juce::KeyPress::returnKey))
+            return false;
+        const juce::Component::SafePointer<juce::Component> menu (window);
+        menu->keyPressed (key);
+        const bool wasEntryChosen = menu == nullptr || ! menu->isVisible();
+        if (! wasEntryChosen)
+            menu->keyPressed (juce::KeyPress (juce::KeyPress::rightKey));        // opens the submenu
+        return true;
+    }
+};
+}
+
+void LookAndFeelBase::drawPopupMenuBackground (juce::Graphics& g, int width, int height)
+{
+    g.fillAll (findColour (skin::window::menuFill));
+    g.setColour (findColour (skin::window::menuOutline));
     g.drawRect (0, 0, width, height);
 }
 
-void drawMenuItem (juce::Graphics& g, juce::LookAndFeel& colours, const MenuItemDrawing& item, const juce::Font& font)
+void LookAndFeelBase::drawPopupMenuItem (juce::Graphics& g, const juce::Rectangle<int>& entryArea, bool separator, bool active, bool highlighted,
+                                         bool ticked, bool hasSubMenu, const juce::String& text, const juce::String& shortcut,
+                                         const juce::Drawable* icon, const juce::Colour* textColour)
 {
-    if (item.separator)
-        return drawSeparator (g, colours, item.area);
-
-    auto area = item.area.reduced (1);
-    if (item.highlighted)
+    if (separator)
     {
-        g.setColour (colours.findColour (skin::window::menuHover));
+        g.setColour (findColour (skin::window::border));
+        return drawSeparator (g, entryArea);
+    }
+
+    auto area = entryArea.reduced (1);
+    if (highlighted)
+    {
+        g.setColour (findColour (skin::window::menuHover));
         g.fillRect (area);
     }
-    g.setColour (getTextColour (colours, item));
-    g.setFont (font.withHeight (juce::jlimit (0.1f, font.getHeight(), (float) item.area.getHeight() / 1.3f)));       // smaller in a low entry
 
-    drawIconOrTick (g, colours, item, area);
-    if (item.hasSubMenu)
-        drawSubmenuArrow (g, 0.6f * font.getAscent(), area);
+    g.setColour (getTextColour (*this, active, highlighted, textColour));
+    if (icon != nullptr)
+        area = drawIcon (g, *icon, area);
+    else
+    {
+        const auto tickArea = area.removeFromLeft (area.getHeight()).reduced (6).toFloat();
+        if (ticked)
+        {
+            const auto tick = getTickShape (1.0f);
+            g.fillPath (tick, tick.getTransformToScaleToFit (tickArea, true));
+        }
+    }
+
+    const auto font = getPopupMenuFont();
+    if (hasSubMenu)
+    {
+        const float arrowHeight = 0.6f * font.getAscent();
+        drawSubmenuArrow (g, arrowHeight, area.removeFromRight ((int) arrowHeight));
+    }
+
+    const float largestFontHeight = (float) entryArea.getHeight() / 1.3f;
+    g.setFont (font.withHeight (std::min (font.getHeight(), largestFontHeight)));
     area.removeFromRight (3);
-    g.drawFittedText (item.text, area, juce::Justification::centredLeft, 1);
-    if (item.shortcut.isNotEmpty())
-        drawText (g, item.shortcut, area.withTrimmedRight (5), juce::Justification::centredRight);
+    g.drawFittedText (text, area, juce::Justification::centredLeft, 1);
+    if (shortcut.isNotEmpty())
+        drawText (g, shortcut, area.withTrimmedRight (5), juce::Justification::centredRight);
 }
 
-void measureMenuItem (const juce::String& text, bool separator, const juce::Font& font, int standardHeight, int& width, int& height)
+void LookAndFeelBase::getIdealPopupMenuItemSize (const juce::String& text, bool separator, int standardHeight, int& width, int& height)
 {
     if (separator)
     {
@@ -90,6 +135,22 @@ void measureMenuItem (const juce::String& text, bool separator, const juce::Font
         return;
     }
     constexpr int smallestWidth = 120, tickWidth = 30, arrowAndMargins = 20;
-    width = std::max (smallestWidth, tickWidth + getTextWidth (font, text) + arrowAndMargins);
+    width = std::max (smallestWidth, tickWidth + getTextWidth (getPopupMenuFont(), text) + arrowAndMargins);
     height = 28;
+}
+
+// Called before a menu or submenu opens.
+void LookAndFeelBase::preparePopupMenuWindow (juce::Component& menuWindow)
+{
+    const auto area = menuWindow.getBounds();
+    const auto mouse = juce::Desktop::getMousePosition();
+    const bool isUnderMouse = area.expanded (1, 0).contains (mouse);
+    const bool isLeftSubmenu = mouse.x > area.getRight() && area.getVerticalRange().contains (mouse.y);
+    if (isUnderMouse)
+        moveOffMouse (menuWindow, mouse);
+    else if (isLeftSubmenu)
+        leaveGapToMenuAtRight (menuWindow);
+
+    static ReturnKeyOfMenus returnKey;
+    menuWindow.addKeyListener (&returnKey);
 }
