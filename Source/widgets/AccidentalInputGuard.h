@@ -1,6 +1,6 @@
 // Lies over a window that opens by itself, perhaps while the user is busy elsewhere, and keeps clicks from it that were meant for
 // something else. Clicks reach the window, and its keys count, once it has been on the screen for a second in which nothing was pressed.
-// That second is counted in turns of the message loop, not by the clock: keys and clicks that had to wait while the program stood
+// That second is counted in ticks of a timer, not by the clock: keys and clicks that had to wait while the program stood
 // still would seem to come late enough.
 #pragma once
 
@@ -18,32 +18,35 @@ public:
         restartWait();
     }
 
-    // Covers the window, so that it gets no clicks until nothing has been pressed for a second.
+    // No click reaches the window before a second has passed without any press.
     void restartWait()
     {
-        turnsWithoutInput = 0;
-        setVisible (true);
-        startTimer (turnInterval);
+        ticksWithoutInput = 0;
+        setVisible (true);                               // the guard lies over the window and takes its clicks
+        startTimer (tickInterval);
     }
 
     // Whether what is pressed now is meant for the window.
-    bool isInputMeantForWindow() const { return turnsWithoutInput >= turnsToWait; }
+    bool isInputMeantForWindow() const { return ticksWithoutInput >= ticksToWait; }
 
     void mouseDown (const juce::MouseEvent&) override { restartWait(); } // the second click of a double click is no answer either
 
 private:
-    // Counts the time without a key or click, and uncovers the window when that is long enough.
+    // Counts the timer's ticks since the last press. After a second, the guard disappears, and clicks reach the window.
     void timerCallback() override
     {
-        if (! platform::DesktopWindows::isOpen (*this))  // the window isn't on the screen yet
+        const bool isWindowOnScreen = platform::DesktopWindows::isOpen (*this);
+        if (! isWindowOnScreen)
             return;
-        ++turnsWithoutInput;
-        if (! isInputMeantForWindow())
-            return;
-        stopTimer();
-        setVisible (false);                              // from now on clicks reach the window
+
+        ++ticksWithoutInput;
+        if (isInputMeantForWindow())
+        {
+            stopTimer();
+            setVisible (false);
+        }
     }
 
-    static constexpr int turnInterval = 50, turnsToWait = 20;    // milliseconds; together a second
-    int turnsWithoutInput = 0;
+    static constexpr int tickInterval = 50, ticksToWait = 20;    // milliseconds; together a second
+    int ticksWithoutInput = 0;
 };

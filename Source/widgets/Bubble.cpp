@@ -8,7 +8,7 @@
 namespace
 {
 constexpr int warningPicture = 55, successPicture = 56;
-constexpr int shownFor = 2000, textMargins = 100;
+constexpr int displayTime = 2000;                        // milliseconds
 
 class QZBubble : public juce::Component, private juce::Timer, private juce::DeletedAtShutdown
 {
@@ -16,6 +16,7 @@ public:
     QZBubble() : font (makeYaHeiFont (22.0f)) { setWantsKeyboardFocus (false); }
     ~QZBubble() override { clearSingletonInstance(); }
 
+    // Shows a text for two seconds. A short text stands in the middle, a long one reaches further to the right.
     void showMessage (const juce::String& newText, BubbleIcon newIcon, juce::Point<int> centre)
     {
         setOpaque (! juce::Desktop::canUseSemiTransparentWindows());
@@ -24,42 +25,55 @@ public:
 
         text = newText;
         icon = newIcon;
-        constexpr int usualWidth = 220, height = 80;     // the usual box stands in the middle, a longer one reaches further to the right
-        setBounds (centre.x - usualWidth / 2, centre.y - height / 2, getTextWidth (font, text) + textMargins, height);
+        constexpr int widthForShortText = 220, height = 80, textMargins = 100;
+        setBounds (centre.x - widthForShortText / 2, centre.y - height / 2, getTextWidth (font, text) + textMargins, height);
         setVisible (true);
-        toFront (false);                                 // a click may have raised another window since the last time
+        constexpr bool takesKeyboard = false;
+        toFront (takesKeyboard);
         repaint();
-        startTimer (shownFor);
+        startTimer (displayTime);
     }
 
     void paint (juce::Graphics& g) override
     {
-        const auto area = getLocalBounds().reduced (1);
-        const bool hasRoundCorners = ! isOpaque();       // they need a window that can be transparent
-        const float corner = hasRoundCorners ? 10.0f : 0.0f;
-        if (! hasRoundCorners)
-            g.fillAll (findColour (skin::bubble::fill));
-        g.setColour (findColour (skin::bubble::fill));
-        g.fillRoundedRectangle (area.toFloat(), corner);
-        g.setColour (findColour (skin::bubble::outline));
-        g.drawRoundedRectangle (hasRoundCorners ? area.toFloat() : getLocalBounds().toFloat().reduced (0.5f), corner, 1.0f);
-
+        paintBox (g);
         g.setColour (findColour (skin::bubble::text));
         g.setFont (font);
         if (icon == BubbleIcon::none)
-            return drawText (g, text, area, juce::Justification::centred);
+            return drawText (g, text, getLocalBounds().reduced (1), juce::Justification::centred);
 
+        constexpr int gap = 6;
         const auto picture = findPicture (icon == BubbleIcon::warning ? warningPicture : successPicture);
-        const int textWidth = getTextWidth (font, text), gap = 6;
-        const int pictureX = (getWidth() - textWidth - picture.getWidth() - gap) / 2, textX = pictureX + picture.getWidth() + gap;
+        const int textWidth = getTextWidth (font, text);
+        const int pictureX = (getWidth() - picture.getWidth() - gap - textWidth) / 2;
+        const int textX = pictureX + picture.getWidth() + gap;
         if (picture.isValid())
             g.drawImageAt (picture, pictureX, (getHeight() - picture.getHeight()) / 2);
-        drawText (g, text, area.withX (textX).withWidth (textWidth), juce::Justification::centred, false);
+        drawText (g, text, textX, 0, textWidth, getHeight(), juce::Justification::centred, false);
     }
 
     JUCE_DECLARE_SINGLETON (QZBubble, true)
 
 private:
+    // The box has round corners, unless the desktop can't show transparent windows.
+    void paintBox (juce::Graphics& g)
+    {
+        const auto fill = findColour (skin::bubble::fill), outline = findColour (skin::bubble::outline);
+        const auto area = getLocalBounds().toFloat();
+        if (isOpaque())
+        {
+            g.fillAll (fill);
+            g.setColour (outline);
+            g.drawRoundedRectangle (area.reduced (0.5f), 0.0f, 1.0f);
+            return;
+        }
+        constexpr float corner = 10.0f;
+        g.setColour (fill);
+        g.fillRoundedRectangle (area.reduced (1.0f), corner);
+        g.setColour (outline);
+        g.drawRoundedRectangle (area.reduced (1.0f), corner, 1.0f);
+    }
+
     void timerCallback() override
     {
         stopTimer();

@@ -7,22 +7,22 @@ namespace
 constexpr int dismissCommand = 0x4f83a04b;
 constexpr int checkInterval = 100;                       // milliseconds
 constexpr int numKeyboardChecks = 9;
-constexpr float corner = 4.0f, arrowBase = 8.0f;         // half of the arrow's foot
+constexpr float corner = 4.0f, halfArrowWidth = 8.0f;
 
-enum class Side { right, left, below, above };           // of the target: where the box stands
+enum class BoxSide { rightOfTarget, leftOfTarget, belowTarget, aboveTarget };
 
 // Placements come in pairs for each side.
-constexpr Side getSide (CallOut::Placement placement) { return (Side) (placement / 2); }
+constexpr BoxSide getSide (CallOut::Placement placement) { return (BoxSide) (placement / 2); }
 constexpr CallOut::Placement getOpposite (CallOut::Placement placement) { return (CallOut::Placement) (placement ^ 2); }
 
-// The area of a box that stands beside its target, without the arrow. At the right and left, a fifth of a "lower" box lies above the target's middle
-// and four fifths below; of a "higher" box, four fifths lie above.
+// The area of a box beside its target. At the right and left, a fifth of the box reaches beyond the middle of the target: upwards if the placement is
+// "lower", or downwards if it is "higher".
 juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, CallOut::Placement placement, int distance, juce::Point<int> size)
 {
     const int right = target.getRight() + distance, left = target.getX() - distance - size.x;
-    const int lower = target.getCentreY() - size.y / 5, higher = target.getCentreY() + size.y / 5 - size.y;
     const int below = target.getBottom() + distance, above = target.getY() - distance - size.y;
-    const int withSameLeftEdge = target.getX(), withSameRightEdge = target.getRight() - size.x;
+    const int lower = target.getCentreY() - size.y / 5, higher = target.getCentreY() + size.y / 5 - size.y;
+    const int fromLeftEdge = target.getX(), fromRightEdge = target.getRight() - size.x;
     const auto at = [size] (int x, int y) { return juce::Rectangle<int> (x, y, size.x, size.y); };
     switch (placement)
     {
@@ -30,61 +30,58 @@ juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, CallOut::Placemen
         case CallOut::rightHigher:    return at (right, higher);
         case CallOut::leftLower:      return at (left, lower);
         case CallOut::leftHigher:     return at (left, higher);
-        case CallOut::belowFromLeft:  return at (withSameLeftEdge, below);
-        case CallOut::belowFromRight: return at (withSameRightEdge, below);
-        case CallOut::aboveFromLeft:  return at (withSameLeftEdge, above);
-        case CallOut::aboveFromRight: default: return at (withSameRightEdge, above);
+        case CallOut::belowFromLeft:  return at (fromLeftEdge, below);
+        case CallOut::belowFromRight: return at (fromRightEdge, below);
+        case CallOut::aboveFromLeft:  return at (fromLeftEdge, above);
+        case CallOut::aboveFromRight: default: return at (fromRightEdge, above);
     }
 }
 
-// True if a box on this side of its target ends within the room. Only the edge away from the target counts, as the box can be pushed back elsewhere.
-bool hasRoomOnSide (juce::Rectangle<int> box, Side side, juce::Rectangle<int> room)
+// True if the box ends within the room on the side away from its target. On the other sides, the box can still be pushed back into the room.
+bool hasRoomOnSide (juce::Rectangle<int> box, BoxSide side, juce::Rectangle<int> room)
 {
     switch (side)
     {
-        case Side::right: return box.getRight() <= room.getRight();
-        case Side::left:  return box.getX() >= room.getX();
-        case Side::below: return box.getBottom() <= room.getBottom();
-        case Side::above: default: return box.getY() >= room.getY();
+        case BoxSide::rightOfTarget: return box.getRight() <= room.getRight();
+        case BoxSide::leftOfTarget:  return box.getX() >= room.getX();
+        case BoxSide::belowTarget:   return box.getBottom() <= room.getBottom();
+        case BoxSide::aboveTarget: default: return box.getY() >= room.getY();
     }
 }
 
-// The window of a box has room for an arrow, too, which leads back to the target: at the left of a box that stands at the target's right.
-juce::Rectangle<int> addRoomForArrow (juce::Rectangle<int> box, Side sideOfTarget, int arrowLength)
+// The area of a box together with the arrow that leads from the box towards its target.
+juce::Rectangle<int> addRoomForArrow (juce::Rectangle<int> box, BoxSide side, int arrowLength)
 {
-    switch (sideOfTarget)
+    switch (side)
     {
-        case Side::right: return box.withLeft (box.getX() - arrowLength);
-        case Side::left:  return box.withRight (box.getRight() + arrowLength);
-        case Side::below: return box.withTop (box.getY() - arrowLength);
-        case Side::above: default: return box.withBottom (box.getBottom() + arrowLength);
+        case BoxSide::rightOfTarget: return box.withLeft (box.getX() - arrowLength);
+        case BoxSide::leftOfTarget:  return box.withRight (box.getRight() + arrowLength);
+        case BoxSide::belowTarget:   return box.withTop (box.getY() - arrowLength);
+        case BoxSide::aboveTarget: default: return box.withBottom (box.getBottom() + arrowLength);
     }
 }
 
-// The tip of the arrow that leads from a box back to its target: at the left edge of the window if the box stands at the target's right. It points
-// at the target's middle, as far as the box reaches. All coordinates count from the window's corner.
-juce::Point<float> findArrowTip (juce::Rectangle<float> box, Side sideOfTarget, juce::Rectangle<float> window, juce::Point<float> targetCentre)
+// The tip of the arrow lies on the edge of the window, as near to the middle of the target as the round corners of the box allow.
+juce::Point<float> findArrowTip (juce::Rectangle<float> box, BoxSide side, juce::Rectangle<float> window, juce::Point<float> targetCentre)
 {
-    const auto nearest = box.reduced (corner + arrowBase).getConstrainedPoint (targetCentre);    // the arrow's foot stays off the round corners
-    switch (sideOfTarget)
+    const auto nearest = box.reduced (corner + halfArrowWidth).getConstrainedPoint (targetCentre);
+    switch (side)
     {
-        case Side::right: return { 0, nearest.y };
-        case Side::left:  return { window.getWidth(), nearest.y };
-        case Side::below: return { nearest.x, 0 };
-        case Side::above: default: return { nearest.x, window.getHeight() };
+        case BoxSide::rightOfTarget: return { window.getX(), nearest.y };
+        case BoxSide::leftOfTarget:  return { window.getRight(), nearest.y };
+        case BoxSide::belowTarget:   return { nearest.x, window.getY() };
+        case BoxSide::aboveTarget: default: return { nearest.x, window.getBottom() };
     }
 }
 
-// The line around a box, and around its arrow if it has one. All coordinates count from the window's corner.
-juce::Path makeOutline (juce::Rectangle<int> box, Side sideOfTarget, juce::Rectangle<int> window, juce::Point<int> targetCentre, bool hasArrow)
+// The outline of a box, together with an arrow towards its target if the window is larger than the box.
+juce::Path makeOutline (juce::Rectangle<float> box, BoxSide side, juce::Rectangle<float> window, juce::Point<float> targetCentre)
 {
+    const auto frame = box.reduced (0.5f);               // along the middle of the outer pixels
+    const bool hasArrow = window != box;
     juce::Path outline;
-    const auto frame = box.toFloat().reduced (0.5f);     // along the middle of its outer pixels
     if (hasArrow)
-    {
-        const auto tip = findArrowTip (frame, sideOfTarget, window.toFloat(), targetCentre.toFloat());
-        outline.addBubble (frame, window.toFloat(), tip, corner, arrowBase);
-    }
+        outline.addBubble (frame, window, findArrowTip (frame, side, window, targetCentre), corner, halfArrowWidth);
     else
         outline.addRoundedRectangle (frame, corner);
     return outline;
@@ -113,7 +110,7 @@ CFixDockCallOutBox::CFixDockCallOutBox (std::unique_ptr<juce::Component> newCont
         options.parent->addChildComponent (this);
     else
     {
-        setAlwaysOnTop (isAnyWindowOnTop());             // or the box would open behind such a window
+        setAlwaysOnTop (isAnyWindowOnTop());
         setOpaque (! juce::Desktop::canUseSemiTransparentWindows());     // an opaque box has neither round corners nor an arrow
         addToDesktop (juce::ComponentPeer::windowIsTemporary);
     }
@@ -130,57 +127,48 @@ juce::Rectangle<int> CFixDockCallOutBox::getRoom() const
     return display != nullptr ? display->userArea : juce::Rectangle<int> (0, 0, 1920, 1080);
 }
 
-// Puts the box beside its target. If there isn't enough room on the side that its placement asks for, it stands on the opposite side.
+// Puts the box beside its target. If there isn't enough room on the side that its placement asks for, the box stands on the opposite side.
 void CFixDockCallOutBox::updatePosition()
 {
     const auto room = getRoom();
     const auto target = options.parent != nullptr ? options.parent->getLocalArea (nullptr, options.target) : options.target;
-    const int shownArrow = isOpaque() ? 0 : juce::roundToInt (arrowLength);      // an opaque window would fill the room beside the arrow, too
-    const auto placeAt = [&] (CallOut::Placement placement)
+    const int shownArrowLength = isOpaque() ? 0 : juce::roundToInt (arrowLength);        // an opaque box has no arrow
+    const int distance = shownArrowLength + juce::roundToInt (targetGap);
+    const juce::Point<int> size (content->getWidth() + 2 * options.inset, content->getHeight() + 2 * options.inset);
+
+    auto side = getSide (options.placement);
+    auto box = placeBeside (target, options.placement, distance, size);
+    const auto oppositeSide = getSide (getOpposite (options.placement));
+    const auto oppositeBox = placeBeside (target, getOpposite (options.placement), distance, size);
+    if (! hasRoomOnSide (box, side, room) && hasRoomOnSide (oppositeBox, oppositeSide, room))
     {
-        const juce::Point<int> size (content->getWidth() + 2 * options.inset, content->getHeight() + 2 * options.inset);
-        return placeBeside (target, placement, shownArrow + juce::roundToInt (targetGap), size);
-    };
-    const auto hasRoom = [&] (CallOut::Placement placement) { return hasRoomOnSide (placeAt (placement), getSide (placement), room); };
+        side = oppositeSide;
+        box = oppositeBox;
+    }
+    box = box.constrainedWithin (room);
 
-    auto placement = options.placement;
-    if (! hasRoom (placement) && hasRoom (getOpposite (placement)))
-        placement = getOpposite (placement);
-
-    const auto side = getSide (placement);
-    const auto box = (placeAt (placement) + offset.roundToInt()).constrainedWithin (room);
-    const auto window = addRoomForArrow (box, side, shownArrow);
-    body = box - window.getPosition();                   // from now on, coordinates count from the window's corner
-    outline = makeOutline (body, side, window.withZeroOrigin(), target.getCentre() - window.getPosition(), shownArrow > 0);
+    const auto window = addRoomForArrow (box, side, shownArrowLength);
+    const auto boxInWindow = box - window.getPosition(), targetInWindow = target - window.getPosition();
+    outline = makeOutline (boxInWindow.toFloat(), side, window.withZeroOrigin().toFloat(), targetInWindow.getCentre().toFloat());
     setBounds (window);
-    resized();
+    content->setTopLeftPosition (boxInWindow.getPosition().translated (options.inset, options.inset));
     repaint();
 }
 
-void CFixDockCallOutBox::resized()
-{
-    content->setTopLeftPosition (body.reduced (options.inset).getPosition());
-}
-
-// The box follows the size of its content.
-void CFixDockCallOutBox::childBoundsChanged (juce::Component*)
-{
-    if (content != nullptr && content->getLocalBounds() != body.reduced (options.inset).withZeroOrigin())
-        updatePosition();
-}
+// The content may have changed its size.
+void CFixDockCallOutBox::childBoundsChanged (juce::Component*) { updatePosition(); }
 
 void CFixDockCallOutBox::paint (juce::Graphics& g)
 {
+    if (isOpaque())                                      // an opaque box has no round corners
+        return g.fillAll (options.fill.withAlpha (1.0f));
     g.setColour (options.fill);
-    if (isOpaque())                                      // the outline's round corners would have to be transparent
-        g.fillAll (options.fill.withAlpha (1.0f));
-    else
-        g.fillPath (outline);
+    g.fillPath (outline);
 }
 
+// Draws the line around the box, also over the content, which may reach to the edge.
 void CFixDockCallOutBox::paintOverChildren (juce::Graphics& g)
 {
-    // The content may reach to the edge, so the outline is drawn over it.
     g.setColour (options.outline);
     if (isOpaque())
         g.drawRect (getLocalBounds());
@@ -193,11 +181,7 @@ bool CFixDockCallOutBox::hitTest (int x, int y)
     return isOpaque() || outline.contains ((float) x + 0.5f, (float) y + 0.5f);
 }
 
-//==============================================================================
-void CFixDockCallOutBox::dismiss()
-{
-    postCommandMessage (dismissCommand);
-}
+void CFixDockCallOutBox::dismiss() { postCommandMessage (dismissCommand); }
 
 void CFixDockCallOutBox::handleCommandMessage (int command)
 {
@@ -205,15 +189,17 @@ void CFixDockCallOutBox::handleCommandMessage (int command)
         close();
 }
 
+// Closes the box, which is deleted a moment later.
 void CFixDockCallOutBox::close()
 {
-    const bool isOpen = isCurrentlyModal (false);        // perhaps below another modal window
+    constexpr bool hasToBeForemost = false;
+    const bool isOpen = isCurrentlyModal (hasToBeForemost);
     if (! isOpen)
         return;
     stopTimer();
-    content->setVisible (false);                         // tells the content that nobody sees it any more
+    content->setVisible (false);                         // A calendar, for instance, reports that it was closed.
     setVisible (false);
-    exitModalState (0);                                  // deletes the box later
+    exitModalState (0);
 }
 
 bool CFixDockCallOutBox::keyPressed (const juce::KeyPress& key)
@@ -224,21 +210,19 @@ bool CFixDockCallOutBox::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Called when a mouse button is pressed outside the box. On the target, which opened the box, that only closes it: once the button is released,
-// as the same click would otherwise open the box again. Anywhere else, the press closes the box and does its own work, too.
+// A press outside the box closes the box. After a press on the target, the box stays open until the mouse button is released: the user has opened the
+// box by a click on the target, and this click would open a closed box again.
 void CFixDockCallOutBox::inputAttemptWhenModal()
 {
     const bool isOnTarget = options.target.contains (juce::Desktop::getMousePosition());
     if (! isOnTarget)
         return close();
 
-    // The second click of the double click that opened the box doesn't close it.
-    const bool endsDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
-    if (! endsDoubleClick)
+    const bool isDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
+    if (! isDoubleClick)                                 // The first click of a double click has just opened the box.
         closesOnRelease = true;
 }
 
-// Looks ten times a second whether the box has to close, and right after it has opened whether another window has taken its keyboard.
 void CFixDockCallOutBox::timerCallback()
 {
     if (closesOnRelease && ! isMouseButtonDownAnywhere())
@@ -251,14 +235,14 @@ void CFixDockCallOutBox::timerCallback()
         takeKeyboardBack();
     }
 
-    // The box closes when another program comes to the front. Without a window manager no program is ever "in front", so the box first has to
-    // have had the keyboard.
-    hadFocus = hadFocus || hasKeyboardFocus (true);
-    if (hadFocus && ! juce::Process::isForegroundProcess())
-        dismiss();
+    // Without a window manager, no program counts as being in front. The box doesn't get the keyboard then, and stays open.
+    hadKeyboard = hadKeyboard || hasKeyboardFocus (true);
+    const bool isOtherProgramInFront = hadKeyboard && ! juce::Process::isForegroundProcess();
+    if (isOtherProgramInFront)
+        close();
 }
 
-// Shortly after a click has opened the box, the window manager may give the keyboard to the clicked window. The toolkit doesn't notice that: it
+// If a click opens the box, the window manager may give the keyboard to the clicked window shortly afterwards. The toolkit doesn't notice that, and
 // may still believe that the content has the keyboard.
 void CFixDockCallOutBox::takeKeyboardBack()
 {

@@ -25,15 +25,13 @@ public:
     static juce::Component::SafePointer<CFixDockCallOutBox> launch (std::unique_ptr<juce::Component> content, const CallOut& options);
 
     void dismiss();                                      // on the next turn of the message loop
-    void updatePosition();                               // after a change of the three below
+    void updatePosition();                               // after a change of the two below
 
     float arrowLength = 9;
     float targetGap = 5;
-    juce::Point<float> offset;                           // of the box, from its usual place beside the target
 
     void paint (juce::Graphics&) override;
     void paintOverChildren (juce::Graphics&) override;
-    void resized() override;
     bool hitTest (int x, int y) override;
     bool keyPressed (const juce::KeyPress&) override;
     void inputAttemptWhenModal() override;
@@ -49,9 +47,8 @@ private:
 
     std::unique_ptr<juce::Component> content;
     CallOut options;
-    juce::Rectangle<int> body;                           // without the arrow, in the box
     juce::Path outline;
-    bool hadFocus = false, closesOnRelease = false;
+    bool hadKeyboard = false, closesOnRelease = false;
     int keyboardChecksLeft = 0;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CFixDockCallOutBox)

@@ -13,16 +13,17 @@ template <typename Condition> static bool isAnyDesktopWindow (Condition conditio
 {
     auto& desktop = juce::Desktop::getInstance();
     for (int i = 0; i < desktop.getNumComponents(); ++i)
+    {
         if (condition (*desktop.getComponent (i)))
             return true;
+    }
     return false;
 }
 
 static bool isKeptOnTop (const juce::Component& window) { return window.isVisible() && window.isAlwaysOnTop(); }
 bool isAnyWindowOnTop() { return isAnyDesktopWindow (isKeptOnTop); }
 
-// True for notices that open by themselves, and for the small window that is there while an adviser helps from afar: the window manager shows these
-// temporary windows above all dialogs.
+// True for a temporary window that can be used beside dialogs, such as a notice that opens by itself: the window manager shows it above all dialogs.
 static bool liesAboveDialogs (const juce::Component& window)
 {
     const auto* peer = window.getPeer();
@@ -37,7 +38,6 @@ static bool mustDialogsBeOnTop()
     return isAnyDesktopWindow ([] (auto& window) { return isKeptOnTop (window) && ! liesAboveDialogs (window); });
 }
 
-//======================================================================================================================
 CQZCommonDialog::CQZCommonDialog (const juce::String& title, juce::Component* newContent, const DialogOptions& options)
     : juce::DocumentWindow (title, juce::Colour(), options.buttons, false),
       content (newContent), belongsOnDesktop (options.addToDesktop), border (options.border)
@@ -47,9 +47,11 @@ CQZCommonDialog::CQZCommonDialog (const juce::String& title, juce::Component* ne
     setDropShadowEnabled (false);
     setTitleBarTextCentred (false);
     setWantsKeyboardFocus (false);                       // the content's first control takes the keyboard
-    addMouseListener (this, true);                       // of the content, too: see mouseDown
+    constexpr bool alsoForContent = true;
+    addMouseListener (this, alsoForContent);
     centreWithSize (getWidth(), getHeight());
-    if (getY() < 0)                                      // higher than the screen: the title bar must be seen
+    const bool isTitleBarOffScreen = getY() < 0;
+    if (isTitleBarOffScreen)
         setTopLeftPosition (getX(), 0);
     juce::Desktop::getInstance().addFocusChangeListener (this);
 }
@@ -60,18 +62,19 @@ CQZCommonDialog::~CQZCommonDialog()
     removeMouseListener (this);
 }
 
-// Gives the dialog a window of its own on the desktop, unless it was made for a place within another window.
+// Gives the dialog a window of its own on the desktop, unless the dialog was made for a place within another window.
 void CQZCommonDialog::joinDesktop()
 {
     if (! belongsOnDesktop || isOnDesktop())
         return;
 
-    // The toolkit lets only the window with the keyboard be closed by its cross. If nothing in the content wants the keyboard, the dialog takes it.
-    const bool contentWantsKeyboard = createKeyboardFocusTraverser()->getDefaultComponent (this) != nullptr;
-    if (! contentWantsKeyboard)
+    // Without the keyboard, a window can't be closed by its cross. So the dialog takes the keyboard if nothing in the content does.
+    const bool contentTakesKeyboard = createKeyboardFocusTraverser()->getDefaultComponent (this) != nullptr;
+    if (! contentTakesKeyboard)
         setWantsKeyboardFocus (true);
 
-    platform::moveToMainScreen (*this);                  // first: a window that moves while it opens may end up in the upper left corner
+    // The dialog is moved before its window opens: a window that moves while it opens may end up in the upper left corner.
+    platform::moveToMainScreen (*this);
     juce::TopLevelWindow::addToDesktop();
 }
 
@@ -81,10 +84,11 @@ int CQZCommonDialog::runModal()
     if (isUserChanging())
         return dialogCancel;
     const ModalCall cancelledWhenUserChanges ([this] { exitModalState (dialogCancel); });
-    juce::PopupMenu::dismissAllActiveMenus();            // open menus would stay beside the dialog, and still take clicks
+    juce::PopupMenu::dismissAllActiveMenus();
     modal = true;
-    // A dialog that another one opens must not get below it, where nobody could answer it. This is set before the dialog has its desktop window:
-    // a later change would replace that window, and lose its place.
+
+    // A dialog that is opened by another dialog has to stay above that dialog, where the user can answer it. This is set before the window opens:
+    // the toolkit would later open another window in place of this one.
     const bool isOpenedByDialog = getCurrentlyModalComponent() != nullptr;
     setAlwaysOnTop (isOpenedByDialog || mustDialogsBeOnTop());
     joinDesktop();
@@ -93,8 +97,8 @@ int CQZCommonDialog::runModal()
     return runModalLoop();
 }
 
-// The toolkit remembers which control had the keyboard when the dialog opened, and would give the keyboard back to it at the end: also when another
-// window has opened meanwhile. A control whose window has lost the keyboard isn't remembered.
+// When the dialog closes, the toolkit would give the keyboard back to the control that had it before, even if another window has opened meanwhile.
+// The toolkit doesn't do so if the window of that control has lost the keyboard.
 void CQZCommonDialog::takeKeyboardFromFormerWindow()
 {
     const auto* focusedControl = getCurrentlyFocusedComponent();
@@ -107,8 +111,8 @@ void CQZCommonDialog::takeKeyboardFromFormerWindow()
 void CQZCommonDialog::showNonModal()
 {
     const bool isNewOnDesktop = belongsOnDesktop && ! isOnDesktop();
-    if (isNewOnDesktop)                                  // later, a change would replace the desktop window
-        setAlwaysOnTop (isAlwaysOnTop() || mustDialogsBeOnTop());
+    if (isNewOnDesktop && mustDialogsBeOnTop())          // The toolkit would replace a window that is open already.
+        setAlwaysOnTop (true);
     joinDesktop();
     modal = false;
     setVisible (true);
@@ -119,8 +123,8 @@ juce::BorderSize<int> CQZCommonDialog::getBorderThickness() CONST_SINCE_JUCE_8
     return border ? juce::DocumentWindow::getBorderThickness() : juce::BorderSize<int>();
 }
 
-// Called by the cross, by Escape, and by the desktop, which can also ask to close a dialog that waits behind another one. That is impossible before
-// the other dialog is answered, so the other dialog comes to the front.
+// Called by the close button, by Escape, and when the desktop asks to close the dialog. If another dialog waits above this one, the user has to
+// answer that dialog first.
 void CQZCommonDialog::closeButtonPressed()
 {
     if (modal && isCurrentlyBlockedByAnotherModalComponent())
@@ -131,7 +135,7 @@ void CQZCommonDialog::closeButtonPressed()
     runCallback (onClose);
 }
 
-// Marks the button that has the keyboard by a frame around the part of it that isn't scrolled away.
+// Draws a frame around the button that has the keyboard. If the button is partly scrolled out of sight, the frame encloses the visible part.
 void CQZCommonDialog::paintOverChildren (juce::Graphics& g)
 {
     const auto* button = dynamic_cast<juce::Button*> (getCurrentlyFocusedComponent());
@@ -146,8 +150,8 @@ void CQZCommonDialog::paintOverChildren (juce::Graphics& g)
     g.drawRoundedRectangle (visiblePart.toFloat().expanded (1.5f), 4.0f, 1.5f);
 }
 
-// Space presses the button that has the keyboard, and Escape the dialog's cross. Modifier keys don't matter: after Alt+F4, which may have opened the
-// dialog, the toolkit may believe that Alt is still held. Return is handled by the button itself.
+// Space presses the button that has the keyboard, and Escape closes the dialog. Modifier keys are ignored: after Alt+F4, which may have opened the
+// dialog, the toolkit may believe that Alt is still held.
 bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
 {
     auto* button = dynamic_cast<juce::Button*> (getCurrentlyFocusedComponent());
@@ -156,7 +160,9 @@ bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
         button->triggerClick();
         return true;
     }
-    if (key.isKeyCode (juce::KeyPress::escapeKey) && escapeCloses && getCloseButton() != nullptr)
+
+    const bool canBeClosed = escapeCloses && getCloseButton() != nullptr;
+    if (canBeClosed && key.isKeyCode (juce::KeyPress::escapeKey))
     {
         closeButtonPressed();
         return true;
@@ -164,8 +170,8 @@ bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
     return juce::DocumentWindow::keyPressed (key);
 }
 
-// Asked about clicks and keys for other windows while this dialog waits for its answer. Some windows may be used beside a dialog. A window that has
-// just closed keeps its late keys: the dialog below would otherwise get them.
+// While the dialog waits for its answer, the toolkit asks whether a click or key may still reach another window. Some windows may be used beside
+// dialogs. Keys for a window that has just closed go there, too, and do nothing: otherwise the dialog would get them.
 bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* target)
 {
     const auto* window = target != nullptr ? target->getTopLevelComponent() : nullptr;
@@ -175,30 +181,28 @@ bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* tar
     return hasClosed || dynamic_cast<const WindowBesideDialogs*> (window) != nullptr;
 }
 
-// The dialog hears of every press on it and on its content. It moves when its frame is dragged, and by free areas of the content if dragFromContent
-// says so, but never by a control in the content.
+// The user moves the dialog by its frame. With dragFromContent, the content moves the dialog as well, except where a control stands.
 void CQZCommonDialog::mouseDown (const juce::MouseEvent& event)
 {
-    const bool onFrame = event.eventComponent == this;
-    const bool onContent = dragFromContent && content != nullptr && event.eventComponent == content.getComponent();
-    dragging = onFrame || onContent;
-    if (dragging)
+    const bool isOnFrame = event.eventComponent == this;
+    const bool isOnContent = content != nullptr && event.eventComponent == content.getComponent();
+    isDragged = isOnFrame || (isOnContent && dragFromContent);
+    if (isDragged)
         dragger.startDraggingComponent (this, event.getEventRelativeTo (this));
 }
 
 void CQZCommonDialog::mouseDrag (const juce::MouseEvent& event)
 {
-    if (dragging)
+    if (isDragged)
         dragger.dragComponent (this, event.getEventRelativeTo (this), nullptr);
 }
 
-//======================================================================================================================
 // A dialog with a soft shadow around it in place of a border line.
 ShadowDialogEx::ShadowDialogEx (const juce::String& title, juce::Component* newContent)
     : CQZCommonDialog (title, newContent), shadowLook (std::make_unique<LookAndFeel_S4>())
 {
     setLookAndFeel (shadowLook.get());
-    setContentComponentSize (newContent->getWidth(), newContent->getHeight());           // the window grows, as a shadow is wider than a line
+    setContentComponentSize (newContent->getWidth(), newContent->getHeight());           // The shadow needs a larger window.
 }
 
 ShadowDialogEx::~ShadowDialogEx() { setLookAndFeel (nullptr); }
@@ -213,19 +217,20 @@ void ShadowDialogEx::lookAndFeelChanged()
     CQZCommonDialog::lookAndFeelChanged();
 }
 
-//======================================================================================================================
 DocumentTopWindow::DocumentTopWindow (const juce::String& name, juce::Colour background, int buttons, bool addToDesktop)
     : juce::DocumentWindow (name, background, buttons, addToDesktop)
 {
-    setResizeLimits (370, 238, 32768, 32768);
+    constexpr int smallestWidth = 370, smallestHeight = 238, noLimit = 32768;
+    setResizeLimits (smallestWidth, smallestHeight, noLimit, noLimit);
     pin.onClick = [this] { togglePin(); };
-    Component::addChildComponent (pin);
+    Component::addChildComponent (pin);                  // In a window, only this function adds a control beside the content.
     showPinState();
     setAlwaysOnTop (pinned);
 }
 
-// Keeps the window above the others, or no longer. For that, the toolkit replaces the desktop window. A web page on show would be lost with the old
-// one, so the content is hidden meanwhile. The new one would take a maximised size for its normal size, so the window isn't maximised meanwhile.
+// Keeps the window above all others, or lets other windows cover it again. The toolkit replaces the desktop window for that. The content is hidden
+// meanwhile, because a web page in it would be lost with the old window. The window isn't maximised meanwhile, because the new window would take the
+// size of a maximised window for its normal size.
 void DocumentTopWindow::togglePin()
 {
     pinned = ! pinned;
@@ -250,8 +255,8 @@ void DocumentTopWindow::showPinState()
     const auto pictures = findPictures (pinPictures);
     if (pictures.empty())
         return;
-    const auto& off = pictures[0], &underMouse = pictures[1], &on = pictures[2];
-    setPictures (pin, pinned ? on : off, underMouse);
+    const auto& unpinnedPicture = pictures[0], &pictureUnderMouse = pictures[1], &pinnedPicture = pictures[2];
+    setPictures (pin, pinned ? pinnedPicture : unpinnedPicture, pictureUnderMouse);
 }
 
 void DocumentTopWindow::lookAndFeelChanged()

@@ -34,8 +34,7 @@ struct WindowBesideDialogs
     virtual ~WindowBesideDialogs() = default;
 };
 
-// The common dialog: a title bar, a close button that Escape presses too, and content that it does not own. The keyboard
-// belongs to the content, and the button that Return would press is marked.
+// The common dialog: a title bar, a close button, and content that the dialog doesn't own.
 class CQZCommonDialog : public juce::DocumentWindow, private juce::FocusChangeListener
 {
 public:
@@ -67,7 +66,7 @@ private:
     juce::Component::SafePointer<juce::Component> content;
     juce::ComponentDragger dragger;
     const bool belongsOnDesktop;                         // in a window of its own
-    bool border, modal = true, dragging = false;
+    bool border, modal = true, isDragged = false;
 };
 
 // With a soft shadow around it in place of a line.
@@ -143,15 +142,12 @@ private:
 
 void endDialog (juce::Component& content, int result);   // ends the dialog around the component
 
-// True while a window of this program is kept above the others: a new dialog must be too, or it would open behind.
-bool isAnyWindowOnTop();
+bool isAnyWindowOnTop();                                 // a window of this program is kept above the others
 
 // No size: the content's. In the middle of the screen, or over another window.
 int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> windowSize = {}, juce::Component* over = nullptr);
 
-// For a dialog that opens by itself, when keys and clicks may be meant for something else: Return and Space answer nothing until
-// Tab, pressed after a pause, has led to a button, and neither does a click that comes too early. In the middle of the screen,
-// unless it is arranged otherwise.
+// For a dialog that the user didn't ask for. Without `arrange`, it opens in the middle of the screen.
 int runDialogThatOpensByItself (juce::Component& content, const juce::String& title,
                                 const std::function<void (CQZCommonDialog&)>& arrange = {});
 

@@ -4,17 +4,18 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// For mouseDoubleClick, which has to ask once each time. The toolkit also calls it for the third of three quick clicks: that would undo what the
-// double click has done, or do it to the next entry. The toolkit's number of clicks alone doesn't tell, as it counts on when a second double
-// click follows soon after the first.
+// True for the third of three quick clicks. The toolkit calls mouseDoubleClick once more for this click, which would undo what the double click has
+// done. Each mouseDoubleClick has to ask exactly once, as the time of the last double click is kept here.
 inline bool isThirdClick (const juce::MouseEvent& event)
 {
-    static juce::Time endOfDoubleClick;                  // when its second click was made
-    const auto pause = event.mouseDownTime - endOfDoubleClick;
-    const bool isThird = event.getNumberOfClicks() > 2 && pause.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
+    static juce::Time lastDoubleClick;
+    const auto timeSinceDoubleClick = event.mouseDownTime - lastDoubleClick;
+    const bool isSoonAfterDoubleClick = timeSinceDoubleClick.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
+    // The number of clicks also exceeds two when one double click follows another.
+    const bool isThird = event.getNumberOfClicks() > 2 && isSoonAfterDoubleClick;
 
     const juce::Time longAgo;
-    endOfDoubleClick = isThird ? longAgo : event.mouseDownTime;          // a fourth click is the second one of another double click
+    lastDoubleClick = isThird ? longAgo : event.mouseDownTime;           // a fourth quick click completes another double click
     return isThird;
 }
 

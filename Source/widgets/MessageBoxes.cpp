@@ -14,13 +14,13 @@ public:
         setWantsKeyboardFocus (true);
     }
 
-    // Tab leads to the content's buttons, but only after a pause: otherwise it was typed for another window, as were the keys before it.
+    // Tab gives the keyboard to the dialog's content, but not if Tab follows soon after another key: the user may still be typing for another window.
     bool keyPressed (const juce::KeyPress& key) override
     {
         const bool isMeantForThisWindow = inputGuard.isInputMeantForWindow();
         inputGuard.restartWait();
-        const bool isFirstTab = key == juce::KeyPress::tabKey && hasKeyboardFocus (false);
-        if (! isFirstTab)
+        const bool leadsIntoContent = key == juce::KeyPress::tabKey && hasKeyboardFocus (false);
+        if (! leadsIntoContent)
             return CQZCommonDialog::keyPressed (key);
         if (isMeantForThisWindow)
             content.grabKeyboardFocus();
@@ -46,25 +46,26 @@ void endDialog (juce::Component& content, int result)
         dialog->exitModalState (result);
 }
 
-// Shows the content in a dialog and waits for the answer. The window has the given size, or the size that the content needs if none is given.
+// Shows the content in a dialog and waits for the answer. If no window size is given, the window has the size that the content needs.
 int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> windowSize, juce::Component* over)
 {
     const juce::Point<int> frameSize (2, 32);            // borders and title bar
-    const bool hasOwnSize = ! content.getLocalBounds().isEmpty();
-    if (! hasOwnSize)                                    // the toolkit wants one before there is a window
+    if (content.getLocalBounds().isEmpty())
         content.setSize (windowSize.x - frameSize.x, windowSize.y - frameSize.y);
 
     CQZCommonDialog dialog (title, &content);
-    const bool fitsContent = windowSize.isOrigin();
-    const auto size = fitsContent ? juce::Point (content.getWidth(), content.getHeight()) + frameSize : windowSize;
+    const bool isSizeGiven = ! windowSize.isOrigin();
+    if (! isSizeGiven)
+        windowSize = juce::Point (content.getWidth(), content.getHeight()) + frameSize;
     if (over != nullptr)
-        dialog.centreAroundComponent (over, size.x, size.y);
+        dialog.centreAroundComponent (over, windowSize.x, windowSize.y);
     else
-        dialog.centreWithSize (size.x, size.y);
+        dialog.centreWithSize (windowSize.x, windowSize.y);
     return dialog.runModal();
 }
 
-// For a dialog that the user didn't ask for. It ignores keys and clicks that were meant for something else. The caller may arrange its window.
+// Runs a dialog that the user didn't ask for: keys and clicks that were meant for another window don't answer it. The caller may give
+// the dialog a place by `arrange`.
 int runDialogThatOpensByItself (juce::Component& content, const juce::String& title, const std::function<void (CQZCommonDialog&)>& arrange)
 {
     DialogThatOpensByItself dialog (title, content);
@@ -77,7 +78,7 @@ static int showMessageWithButtons (const juce::String& title, const juce::String
 {
     CQZMessageBox panel (message, buttons);
     CQZCommonDialog dialog (title, &panel);
-    dialog.centreAroundComponent (nullptr, 360, 200);    // without a component, the toolkit takes the active window
+    dialog.centreAroundComponent (nullptr, 360, 200);    // over the active window
     return dialog.runModal();
 }
 

@@ -6,7 +6,7 @@
 
 namespace
 {
-constexpr uint32_t darkText = 0xff333333, grey = 0xff999999;
+constexpr uint32_t darkText = 0xff333333, grey = 0xff999999, lineColour = 0xffcfcece;
 
 // On the narrow buttons two characters stand apart: 确 定.
 juce::String spaceTwoCharacters (const juce::String& text)
@@ -35,7 +35,6 @@ juce::Image loadLargeIcon (MessageIcon icon)
 }
 }
 
-//======================================================================================================================
 CBaseMessageComponent::CBaseMessageComponent (PanelButtons buttons, bool newCentreSingleOk)
     : ok ("确 定"_s), cancel ("取 消"_s), centreSingleOk (newCentreSingleOk)
 {
@@ -56,7 +55,7 @@ CBaseMessageComponent::CBaseMessageComponent (PanelButtons buttons, bool newCent
 
 void CBaseMessageComponent::paint (juce::Graphics& g) { g.fillAll (juce::Colours::white); }
 
-// The buttons stand at the bottom right. A single OK button may stand in the middle.
+// The buttons stand at the bottom right. With centreSingleOk, an OK button without a cancel button stands in the middle.
 void CBaseMessageComponent::resized()
 {
     constexpr int width = 70, height = 30, gap = 10;
@@ -68,7 +67,6 @@ void CBaseMessageComponent::resized()
         ok.setBounds (centreSingleOk ? (getWidth() - width) / 2 : rightPlace, y, width, height);
 }
 
-//======================================================================================================================
 CInputComponent::CInputComponent (const juce::String& promptText, const juce::String& hintText)
     : CBaseMessageComponent (PanelButtons::okAndCancel)
 {
@@ -76,7 +74,8 @@ CInputComponent::CInputComponent (const juce::String& promptText, const juce::St
     editor.setTextToShowWhenEmpty ("请输入新组名称"_s, juce::Colour (grey));
     editor.showsHintWhileFocused = true;
     editor.setIndents (10, 0);
-    editor.setInputRestrictions (12);
+    constexpr int mostCharacters = 12;
+    editor.setInputRestrictions (mostCharacters);
     editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
     editor.onReturnKey = [this] { ok.triggerClick(); };
     addAndMakeVisible (editor);
@@ -99,52 +98,56 @@ void CInputComponent::setLabelColour (juce::Colour colour) { prompt.setColour (j
 
 void CInputComponent::resized()
 {
-    constexpr int margin = 20, buttonWidth = 80, buttonHeight = 30, labelHeight = 18;
-    prompt.setBounds (margin, 26, getWidth() - margin, labelHeight);
-    const int editorY = prompt.isVisible() ? prompt.getBottom() + 13 : (int) (0.3f * (float) getHeight());
-    editor.setBounds (margin, editorY, getWidth() - 2 * margin, 40);
-    hint.setBounds (margin, editor.getBottom() + 11, getWidth() - margin, labelHeight);
+    constexpr int margin = 20, promptY = 26, labelHeight = 18, editorHeight = 40, gapAboveEditor = 13, gapBelowEditor = 11;
+    constexpr int buttonWidth = 80, buttonHeight = 30, gapBetweenButtons = 30;
+    prompt.setBounds (margin, promptY, getWidth() - margin, labelHeight);
+    const int editorY = prompt.isVisible() ? prompt.getBottom() + gapAboveEditor : (int) (0.3f * (float) getHeight());
+    editor.setBounds (margin, editorY, getWidth() - 2 * margin, editorHeight);
+    hint.setBounds (margin, editor.getBottom() + gapBelowEditor, getWidth() - margin, labelHeight);
     ok.setBounds (getWidth() - margin - buttonWidth, getHeight() - margin - buttonHeight, buttonWidth, buttonHeight);
-    cancel.setBounds (ok.getBounds().translated (-buttonWidth - 30, 0));
+    cancel.setBounds (ok.getBounds().translated (-buttonWidth - gapBetweenButtons, 0));
 }
 
-//======================================================================================================================
 CQZMessageBox::CQZMessageBox (const juce::String& newMessage, PanelButtons buttons) : CBaseMessageComponent (buttons), message (newMessage)
 {
     cancel.styleAsCancel();
     ok.setFont (makeYaHeiFont (16.0f));
     cancel.setFont (makeYaHeiFont (16.0f));
-    CQZMessageBox::resized();
+    resized();
 }
 
 void CQZMessageBox::resized()
 {
-    constexpr int width = 70, height = 30, okBesideCancel = 200;         // all boxes of this kind are equally wide
-    const int right = getWidth() - 80, y = getHeight() - 35;
-    cancel.setBounds (right, y, width, height);
-    ok.setBounds (cancel.isVisible() ? okBesideCancel : right, y, width, height);
+    constexpr int width = 70, height = 30, okXBesideCancel = 200;
+    const int rightX = getWidth() - 80, y = getHeight() - 35;
+    cancel.setBounds (rightX, y, width, height);
+    ok.setBounds (cancel.isVisible() ? okXBesideCancel : rightX, y, width, height);
 }
 
 void CQZMessageBox::paint (juce::Graphics& g)
 {
+    constexpr int buttonRowHeight = 40;
+    auto area = getLocalBounds();
+    const auto buttonRow = area.removeFromBottom (buttonRowHeight);
     g.fillAll (juce::Colours::white);
-    drawMessage (g, makeYaHeiFont (19.0f), message, getLocalBounds().withTrimmedBottom (40).reduced (20, 4));
-    g.setColour (juce::Colour (0xffcfcece));
-    g.fillRect (0, getHeight() - 40, getWidth(), 1);
+    drawMessage (g, makeYaHeiFont (19.0f), message, area.reduced (20, 4));
+    g.setColour (juce::Colour (lineColour));
+    g.fillRect (buttonRow.withHeight (1));
 }
 
 CclearMessageBox::CclearMessageBox (const juce::String& newMessage) : CQZMessageBox (newMessage, PanelButtons::okAndCancel)
 {
     setOkText ("是"_s);
     setCancelText ("否"_s);
-    CclearMessageBox::resized();
+    resized();
 }
 
 void CclearMessageBox::resized()
 {
-    constexpr int y = 140, width = 70, height = 30;
-    ok.setBounds (52, y, width, height);
-    cancel.setBounds (getWidth() - 80, y, width, height);
+    constexpr int okX = 52, y = 140, width = 70, height = 30;
+    const int cancelX = getWidth() - 80;
+    ok.setBounds (okX, y, width, height);
+    cancel.setBounds (cancelX, y, width, height);
 }
 
 void CclearMessageBox::paint (juce::Graphics& g)
@@ -153,22 +156,21 @@ void CclearMessageBox::paint (juce::Graphics& g)
     drawMessage (g, makeYaHeiFont (18.0f), message, getLocalBounds().withTrimmedBottom (50).reduced (20, 4));
 }
 
-//======================================================================================================================
 CMessageComponent::CMessageComponent (const MessageText& newText)
     : CBaseMessageComponent (newText.cancelText.isEmpty() ? PanelButtons::ok : PanelButtons::okAndCancel, newText.centreSingleOk), text (newText)
 {
-    static constexpr struct { const char* picture; uint32_t colour; } icons[] = {
+    static constexpr struct { const char* picture; uint32_t headingColour; } looks[] = {                 // of each MessageIcon
         { "", darkText }, { "success", 0xff01d56a }, { "fail", 0xffff2d4b }, { "warn", 0xffff2d4b }
     };
-    const auto& choice = icons[(size_t) text.icon];
+    const auto& look = looks[(size_t) text.icon];
     if (text.icon != MessageIcon::none)
-        icon = loadImageFile (choice.picture);
-    headingColour = text.textColour.isTransparent() ? juce::Colour (choice.colour) : text.textColour;
+        icon = loadImageFile (look.picture);
+    headingColour = text.textColour.isTransparent() ? juce::Colour (look.headingColour) : text.textColour;
 
     // A heading that is too wide for its row becomes the first line of the message, which may have several lines.
     constexpr int margins = 30;
-    const auto getHeadingWidth = [this] { return getTextWidth (makeYaHeiFont (text.textHeight), text.heading); };
-    if (text.heading.isNotEmpty() && getHeadingWidth() + icon.getWidth() + margins > getWidth())
+    const int rowWidth = icon.getWidth() + getTextWidth (makeYaHeiFont (text.textHeight), text.heading) + margins;
+    if (text.heading.isNotEmpty() && rowWidth > getWidth())
     {
         text.message = text.message.isEmpty() ? text.heading : text.heading + "\n" + text.message;
         text.heading = {};
@@ -181,50 +183,47 @@ CMessageComponent::CMessageComponent (const MessageText& newText)
 void CMessageComponent::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
+    constexpr int gap = 10;
     const bool hasMessage = text.message.isNotEmpty(), hasFirstRow = icon.isValid() || text.heading.isNotEmpty();
-    const int firstRowY = getHeight() / (hasMessage ? 5 : 3);
+    const int firstRowY = hasMessage ? getHeight() / 5 : getHeight() / 3;
     const int firstRowHeight = icon.isValid() ? icon.getHeight() : (int) text.textHeight;
     paintIconAndHeading (g, firstRowY, firstRowHeight);
     if (hasMessage)
-        paintMessage (g, hasFirstRow ? firstRowY + firstRowHeight + 10 : getHeight() / 3);
+        paintMessage (g, hasFirstRow ? firstRowY + firstRowHeight + gap : getHeight() / 3);
 }
 
 void CMessageComponent::paintIconAndHeading (juce::Graphics& g, int y, int height)
 {
-    const bool hasHeading = text.heading.isNotEmpty();
-    const auto font = makeYaHeiFont (std::floor (text.textHeight));
-    const int headingWidth = hasHeading ? getTextWidth (font, text.heading) : 0;
-    const int iconX = (getWidth() - icon.getWidth() - headingWidth) / 2;
-    const int headingX = icon.isValid() ? iconX + icon.getWidth() + 10 : iconX;
+    constexpr int gap = 10;
+    const auto font = makeYaHeiFont (text.textHeight);
+    const int iconX = (getWidth() - icon.getWidth() - getTextWidth (font, text.heading)) / 2;
+    const int headingX = icon.isValid() ? iconX + icon.getWidth() + gap : iconX;
     if (icon.isValid())
         g.drawImageAt (icon, iconX, y);
-    if (hasHeading)
-    {
-        g.setColour (headingColour);
-        g.setFont (font);
-        drawText (g, text.heading, headingX, y, getWidth() - headingX, height, juce::Justification::centredLeft);
-    }
+    g.setColour (headingColour);
+    g.setFont (font);
+    drawText (g, text.heading, headingX, y, getWidth() - headingX, height, juce::Justification::centredLeft);
 }
 
-// Up to three lines, which must end above the buttons.
+// Draws up to three lines. Three lines begin higher than usual if they would reach the buttons otherwise.
 void CMessageComponent::paintMessage (juce::Graphics& g, int usualY)
 {
     constexpr int heightOfThreeLines = 60, margin = 20;
     const auto font = makeYaHeiFont (18.0f);
     const auto lines = wrapText (font, text.message, (float) (getWidth() - 2 * margin));
-    const int y = lines.size() > 2 ? std::min (usualY, ok.getY() - heightOfThreeLines) : usualY;
+    const int lowestY = ok.getY() - heightOfThreeLines;
+    const int y = lines.size() > 2 ? std::min (usualY, lowestY) : usualY;
     g.setColour (juce::Colours::black);
     g.setFont (font);
     drawLines (g, lines, { margin, y, getWidth() - 2 * margin, heightOfThreeLines }, juce::Justification::centredTop);
 }
 
-//======================================================================================================================
 CMessageComponentEx::CMessageComponentEx (const MessageText& newText) : CMessageComponent (newText)
 {
     remark.setFont (makeYaHeiFont (15.0f));
     remark.setColour (juce::Label::textColourId, juce::Colour (grey));
     addAndMakeVisible (remark);
-    CMessageComponentEx::resized();
+    resized();
 }
 
 void CMessageComponentEx::resized()
@@ -243,7 +242,6 @@ void CMessageComponentEx::paint (juce::Graphics& g)
     drawLines (g, wrapText (font, text.heading, (float) area.getWidth()), area, juce::Justification::topLeft);
 }
 
-//======================================================================================================================
 MsgComponent::MsgComponent (const MessageText& text) : ok (text.okText), cancel (text.cancelText), icon (loadLargeIcon (text.icon))
 {
     ok.setColour (skin::button::fill, juce::Colour (0xff2289e7));
@@ -265,13 +263,13 @@ MsgComponent::MsgComponent (const MessageText& text) : ok (text.okText), cancel 
 
     setSize (500, 360);
     showText (text.message);
-    MsgComponent::resized();
     setWantsKeyboardFocus (true);
 }
 
 void MsgComponent::showText (const juce::String& text)
 {
     label.setText (wrapText (label.getFont(), text, (float) getWidth() - 40.0f).joinIntoString ("\n"), juce::dontSendNotification);
+    resized();
 }
 
 bool MsgComponent::keyPressed (const juce::KeyPress& key)
@@ -284,58 +282,54 @@ bool MsgComponent::keyPressed (const juce::KeyPress& key)
 
 void MsgComponent::resized()
 {
-    constexpr int buttonHeight = 36, widthOfTwo = 200, widthOfSingle = 260, gap = 20, lineHeight = 25;
-    const int buttonY = getHeight() - 76;
+    constexpr int buttonHeight = 36, bottomMargin = 40, widthBesideCancel = 200, widthAlone = 260, gap = 20, lineHeight = 25;
+    const int buttonY = getHeight() - bottomMargin - buttonHeight;
     if (cancel.isVisible())
     {
-        const int margin = (getWidth() - 2 * widthOfTwo - gap) / 2;
-        cancel.setBounds (margin, buttonY, widthOfTwo, buttonHeight);
-        ok.setBounds (getWidth() - margin - widthOfTwo, buttonY, widthOfTwo, buttonHeight);
+        const int sideMargin = (getWidth() - 2 * widthBesideCancel - gap) / 2;
+        cancel.setBounds (sideMargin, buttonY, widthBesideCancel, buttonHeight);
+        ok.setBounds (getWidth() - sideMargin - widthBesideCancel, buttonY, widthBesideCancel, buttonHeight);
     }
     else
-        ok.setBounds ((getWidth() - widthOfSingle) / 2, buttonY, widthOfSingle, buttonHeight);
-    label.setBounds (0, getHeight() / 2 + 10, getWidth(), lineHeight * juce::StringArray::fromLines (label.getText()).size());
+        ok.setBounds ((getWidth() - widthAlone) / 2, buttonY, widthAlone, buttonHeight);
+
+    const int numLines = juce::StringArray::fromLines (label.getText()).size();
+    label.setBounds (0, getHeight() / 2 + 10, getWidth(), lineHeight * numLines);
 }
 
 void MsgComponent::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
     if (icon.isValid())
-        g.drawImageAt (icon, (getWidth() - icon.getWidth()) / 2, 60);
+        g.drawImageAt (icon, (getWidth() - icon.getWidth()) / 2, iconY);
 }
 
-//======================================================================================================================
 CResizableMsgComponent::CResizableMsgComponent (const MessageText& text) : MsgComponent (text)
 {
     icon = loadLargeIcon (MessageIcon::warning);
+    iconY = 20;
     label.setFont (makeYaHeiFont (text.textHeight));
     if (! text.textColour.isTransparent())
         label.setColour (juce::Label::textColourId, text.textColour);
     setSize (358, 204);
     showText (text.message);
-    CResizableMsgComponent::resized();
 }
 
 void CResizableMsgComponent::resized()
 {
-    constexpr int buttonWidth = 80, buttonHeight = 30, margin = 50;
+    constexpr int buttonWidth = 80, buttonHeight = 30, sideMargin = 50, gap = 12;
     const int buttonY = getHeight() - 50;
-    cancel.setBounds (margin, buttonY, buttonWidth, buttonHeight);
-    ok.setBounds (cancel.isVisible() ? getWidth() - margin - buttonWidth : (getWidth() - buttonWidth) / 2, buttonY, buttonWidth, buttonHeight);
+    cancel.setBounds (sideMargin, buttonY, buttonWidth, buttonHeight);
+    if (cancel.isVisible())
+        ok.setBounds (getWidth() - sideMargin - buttonWidth, buttonY, buttonWidth, buttonHeight);
+    else
+        ok.setBounds ((getWidth() - buttonWidth) / 2, buttonY, buttonWidth, buttonHeight);
 
     const int lineHeight = (int) (label.getFont().getHeight() * 1.2f);
     const int textHeight = lineHeight * juce::StringArray::fromLines (label.getText()).size();
-    label.setBounds (0, buttonY - textHeight - 12, getWidth(), textHeight);
+    label.setBounds (0, buttonY - gap - textHeight, getWidth(), textHeight);
 }
 
-void CResizableMsgComponent::paint (juce::Graphics& g)
-{
-    g.fillAll (juce::Colours::white);
-    if (icon.isValid())
-        g.drawImageAt (icon, (getWidth() - icon.getWidth()) / 2, 20);
-}
-
-//======================================================================================================================
 PromptComp::PromptComp (const juce::String& newText) : text (newText), icon (loadLargeIcon (MessageIcon::warning))
 {
     setWantsKeyboardFocus (true);
@@ -353,9 +347,8 @@ bool PromptComp::keyPressed (const juce::KeyPress& key)
 void PromptComp::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
+    const int middleX = getWidth() / 2, iconMiddleY = (int) (0.4f * (float) getHeight()), textMiddleY = (int) (0.72f * (float) getHeight());
     if (icon.isValid())
-        g.drawImageAt (icon, getWidth() / 2 - icon.getWidth() / 2, (int) (0.4f * (float) getHeight()) - icon.getHeight() / 2);
-
-    const auto font = makeYaHeiFont (16.0f);
-    drawMessage (g, font, text, juce::Rectangle<int> (getWidth() - 40, 70).withCentre ({ getWidth() / 2, (int) (0.72f * (float) getHeight()) }));
+        g.drawImageAt (icon, middleX - icon.getWidth() / 2, iconMiddleY - icon.getHeight() / 2);
+    drawMessage (g, makeYaHeiFont (16.0f), text, juce::Rectangle<int> (getWidth() - 40, 70).withCentre ({ middleX, textMiddleY }));
 }

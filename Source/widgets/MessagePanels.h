@@ -72,6 +72,7 @@ protected:
     CHvButton ok, cancel;
     juce::Label label;
     juce::Image icon;
+    int iconY = 60;
 };
 
 class CResizableMsgComponent : public MsgComponent       // compact, with a text size and colour of its own
@@ -79,7 +80,6 @@ class CResizableMsgComponent : public MsgComponent       // compact, with a text
 public:
     explicit CResizableMsgComponent (const MessageText& text);
 
-    void paint (juce::Graphics&) override;
     void resized() override;
 };
 
