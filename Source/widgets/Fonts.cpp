@@ -17,45 +17,49 @@ constexpr struct { const char* name; InstalledFace face; } faceNames[] = {
 InstalledFace getInstalledFace (const juce::String& fontName)
 {
     for (auto& [name, face] : faceNames)
+    {
         if (fontName == juce::CharPointer_UTF8 (name))
             return face;
+    }
     return sansFace;
 }
 
-constexpr size_t headerSize = 12;                        // of a collection and of each face in it
+constexpr size_t fontHeaderSize = 12;                    // of a collection and of each face in it
 
 // A font file holds one face, or a collection of several. Behind the header of a collection stands a list: where in the file each face begins.
 bool isCollection (const juce::MemoryBlock& fontFile)
 {
     const auto* bytes = static_cast<const char*> (fontFile.getData());
-    return fontFile.getSize() > 2 * headerSize && std::equal (bytes, bytes + 4, "ttcf");
+    return fontFile.getSize() > 2 * fontHeaderSize && std::equal (bytes, bytes + 4, "ttcf");
 }
 
-// The toolkit opens only the first face in a collection's list, so the wanted face changes places with it there.
+// A collection begins with a list of its faces, and the toolkit opens only the first one. So the wanted face is exchanged with the first in the list.
 void putFaceFirst (juce::MemoryBlock& fontFile, int index)
 {
     constexpr size_t entrySize = 4;
-    const auto wantedEntry = headerSize + (size_t) index * entrySize;
-    if (! isCollection (fontFile) || index == 0 || wantedEntry + entrySize >= fontFile.getSize())
+    const auto firstEntry = fontHeaderSize, wantedEntry = firstEntry + (size_t) index * entrySize;
+    if (index == 0 || ! isCollection (fontFile) || wantedEntry + entrySize > fontFile.getSize())
         return;
     auto* bytes = static_cast<char*> (fontFile.getData());
-    std::swap_ranges (bytes + headerSize, bytes + headerSize + entrySize, bytes + wantedEntry);
+    std::swap_ranges (bytes + firstEntry, bytes + firstEntry + entrySize, bytes + wantedEntry);
 }
 
-// Release 8 of the toolkit would move letters such as "AV" closer together than release 7. Each face begins with a directory of its tables, and GPOS
-// is the one that says how close letters come. Under another name, the toolkit doesn't find it.
+// The table "GPOS" of a font tells how much closer together letters such as "AV" may stand. Release 8 of the toolkit would follow this table, and
+// texts would look different than with release 7. So the table gets another name, under which the toolkit doesn't find it.
 void hideKerning (juce::MemoryBlock& fontFile)
 {
     constexpr size_t entrySize = 16;
     auto* bytes = static_cast<char*> (fontFile.getData());
-    const auto firstFace = isCollection (fontFile) ? (size_t) juce::ByteOrder::bigEndianInt (bytes + headerSize) : 0;
-    for (auto entry = firstFace + headerSize; entry + entrySize <= fontFile.getSize(); entry += entrySize)
+    const auto face = isCollection (fontFile) ? (size_t) juce::ByteOrder::bigEndianInt (bytes + fontHeaderSize) : 0;
+    const auto listOfTables = face + fontHeaderSize;
+    for (auto entry = listOfTables; entry + entrySize <= fontFile.getSize(); entry += entrySize)
     {
         auto* tableName = bytes + entry;
-        if (tableName[0] > 'G')                          // tables are listed in the order of their names
+        const bool isListOver = tableName[0] > 'G';      // the list is in alphabetical order
+        if (isListOver)
             return;
         if (std::equal (tableName, tableName + 4, "GPOS"))
-            tableName[3] = 'T';
+            tableName[3] = 'T';                          // GPOT has the same place in the alphabet
     }
 }
 
@@ -79,26 +83,30 @@ class FaceCache : private juce::DeletedAtShutdown
 public:
     ~FaceCache() override { clearSingletonInstance(); }
 
+    // The installed face for the font's name. If its file isn't installed, the sans face takes its place.
     juce::Typeface::Ptr find (const juce::Font& font)
     {
         const juce::ScopedLock lock (access);
-        auto typeface = load (getInstalledFace (font.getTypefaceName()));
+        auto typeface = getFace (getInstalledFace (font.getTypefaceName()));
         if (typeface == nullptr)
-            typeface = load (sansFace);
+            typeface = getFace (sansFace);
         if (typeface == nullptr)
-            typeface = juce::Font::getDefaultTypefaceForFont (font);     // no Chinese font is installed
+            typeface = juce::Font::getDefaultTypefaceForFont (font);
         return typeface;
     }
 
     JUCE_DECLARE_SINGLETON (FaceCache, false)
 
 private:
-    juce::Typeface::Ptr load (const InstalledFace& face)
+    // Each face is loaded only once.
+    juce::Typeface::Ptr getFace (const InstalledFace& face)
     {
         const auto key = std::make_pair (juce::String (face.file), face.index);
-        if (auto loaded = loadedFaces.find (key); loaded != loadedFaces.end())
-            return loaded->second;
-        return loadedFaces[key] = loadFace (face);
+        if (const auto known = loadedFaces.find (key); known != loadedFaces.end())
+            return known->second;
+        const auto typeface = loadFace (face);
+        loadedFaces.emplace (key, typeface);
+        return typeface;
     }
 
     juce::CriticalSection access;
@@ -137,6 +145,7 @@ struct MeasuredText
 
     bool lacksLetters() const { return glyphs.contains (0); }            // the font doesn't have them
     float getWidth() const { return places.getLast(); }
+    float getWidthOfFirst (int numLetters) const { return places[numLetters]; }
 
     const juce::String text;
     juce::Array<int> glyphs;
@@ -147,65 +156,66 @@ void drawLetters (juce::Graphics& g, const MeasuredText& line, juce::Point<float
 {
     auto letter = line.text.getCharPointer();
     for (int i = 0; i < line.glyphs.size(); ++i, ++letter)
+    {
         if (! letter.isWhitespace())
             drawGlyph (g, line.glyphs[i], start.translated (line.places[i], 0));
+    }
 }
 
-// Three dots take the place of the last letter that fits into the width, and of others before it until there is room for the dots.
+// Three dots replace the last letter that fits into the width, and as many letters before it as the dots need room for.
 juce::String endWithDots (const MeasuredText& line, int numFittingLetters, float width, float dotsWidth)
 {
     int numShownLetters = numFittingLetters - 1;
-    while (numShownLetters > 0 && line.places[numShownLetters] + dotsWidth > width)
+    while (numShownLetters > 0 && line.getWidthOfFirst (numShownLetters) + dotsWidth > width)
         --numShownLetters;
     return line.text.substring (0, numShownLetters) + "...";
 }
 
-// The text itself if it fits into the width, or else its beginning, perhaps with dots behind it.
+// Returns the whole text if it fits into the width, or else its beginning. With hasDots, three dots show that the text goes on.
 juce::String shorten (const MeasuredText& line, const juce::Font& font, float width, bool hasDots)
 {
     constexpr float overhang = 1.0f;                     // the last letter may reach so far beyond the width
-    constexpr int fewestForDots = 3;                     // of fewer letters, the dots would leave next to nothing
     int numFittingLetters = line.glyphs.size();
-    while (numFittingLetters > 0 && line.places[numFittingLetters] > width + overhang)
+    while (numFittingLetters > 0 && line.getWidthOfFirst (numFittingLetters) > width + overhang)
         --numFittingLetters;
 
     if (numFittingLetters == line.glyphs.size())
         return line.text;
-    if (hasDots && numFittingLetters >= fewestForDots)
+    constexpr int fewestLettersForDots = 3;
+    if (hasDots && numFittingLetters >= fewestLettersForDots)
         return endWithDots (line, numFittingLetters, width, getExactTextWidth (font, "..."));
     return line.text.substring (0, numFittingLetters);
 }
 
-// Where a text of this width begins in its area: the left end of the line on which its letters stand. If the justification says nothing about the
-// height, the text stands in the middle.
+// Where a text of this width begins in its area: at the left end of the line on which the letters stand. A justification without a vertical part
+// puts the text in the middle of the area's height.
 juce::Point<float> findStart (float width, const juce::Font& font, juce::Rectangle<float> area, juce::Justification justification)
 {
-    const auto placement = justification.getOnlyVerticalFlags() != 0
-                         ? justification
-                         : juce::Justification (justification.getFlags() | juce::Justification::verticallyCentred);
-    const juce::Rectangle<float> size (width, font.getHeight());
-    return placement.appliedToRectangle (size, area).getPosition().translated (0, font.getAscent());
+    if (justification.getOnlyVerticalFlags() == 0)
+        justification = justification.getFlags() | juce::Justification::verticallyCentred;
+    const juce::Rectangle<float> textSize (width, font.getHeight());
+    return justification.appliedToRectangle (textSize, area).getPosition().translated (0, font.getAscent());
 }
 }
 
-// Draws a line of text within the area. A text that is too long is shortened, with dots at its end if hasDots says so. A centred text loses the
-// blanks at its ends.
+// Draws a line of text within the area. A text that is too wide is cut off: with hasDots, three dots show that it goes on.
 void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<float> area, juce::Justification justification, bool hasDots)
 {
     if (text.isEmpty() || ! g.clipRegionIntersects (area.getSmallestIntegerContainer()))
         return;
     const auto font = g.getCurrentFont();
     const MeasuredText line (font, text);
-    const bool needsToolkit = font.isUnderlined() || line.lacksLetters();        // the toolkit looks for these letters in other fonts
+    const bool needsToolkit = font.isUnderlined() || line.lacksLetters();        // the toolkit takes missing letters from other fonts
     if (needsToolkit)
         return g.drawText (text, area, justification, hasDots);
 
-    const bool isCentred = justification.testFlags (juce::Justification::horizontallyCentred);
-    const auto fittingText = shorten (line, font, area.getWidth(), hasDots);
-    const auto shownText = isCentred ? fittingText.trim() : fittingText;
-    if (shownText != text)
-        return drawText (g, shownText, area, justification, false);      // again, with what is left of the text
-    drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
+    auto fittingText = shorten (line, font, area.getWidth(), hasDots);
+    if (justification.testFlags (juce::Justification::horizontallyCentred))
+        fittingText = fittingText.trim();
+    if (fittingText == text)
+        drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
+    else
+        drawText (g, fittingText, area, justification, false);
 }
 
 void drawText (juce::Graphics& g, const juce::String& text, juce::Point<float> start)
@@ -226,6 +236,7 @@ void drawText (juce::Graphics& g, const juce::String& text, int x, int y, int wi
     drawText (g, text, juce::Rectangle<int> (x, y, width, height), justification, hasDots);
 }
 
+// The installed face for a font. At the end of the program, when the loaded faces are gone, the toolkit's default has to do.
 juce::Typeface::Ptr findTypeface (const juce::Font& font)
 {
     if (auto* cache = FaceCache::getInstance())
@@ -233,7 +244,6 @@ juce::Typeface::Ptr findTypeface (const juce::Font& font)
     return juce::Font::getDefaultTypefaceForFont (font);
 }
 
-//======================================================================================================================
 namespace
 {
 constexpr juce::juce_wchar firstEastAsian = 0x2e80;
@@ -244,31 +254,29 @@ bool mayStartLine (juce::juce_wchar character)
     return ! closing.containsChar (character);
 }
 
-// Lines end at blanks, and between any two characters of which one is Chinese. But closing marks, such as a comma, don't begin a line, and opening
-// brackets don't end one.
+// A line may end at a blank, and beside any Chinese character. But a closing mark, such as a comma, doesn't begin a line, and an opening bracket
+// doesn't end a line.
 bool mayBreakBetween (juce::juce_wchar before, juce::juce_wchar after)
 {
-    static const auto opening = "（《【「『“‘([{"_s;
+    static const auto openingMarks = "（《【「『“‘([{"_s;
     if (juce::CharacterFunctions::isWhitespace (before))
         return true;
-    return (before >= firstEastAsian || after >= firstEastAsian) && mayStartLine (after) && ! opening.containsChar (before);
+    const bool isBesideChinese = before >= firstEastAsian || after >= firstEastAsian;
+    return isBesideChinese && mayStartLine (after) && ! openingMarks.containsChar (before);
 }
 
-// Adds the lines that a text without line breaks needs. A line ends at the last place where it may be broken before it becomes too wide.
+// Adds the lines that a text without line breaks needs. Each line is broken at the last possible place before it becomes too wide.
 void wrapParagraph (const juce::Font& font, const juce::String& text, float width, juce::StringArray& lines)
 {
-    juce::Array<int> glyphs;
-    juce::Array<float> offsets;                          // where each character begins, and where the last one ends
-    getGlyphs (font, text, glyphs, offsets);
-
+    const MeasuredText paragraph (font, text);
     int lineStart = 0, lastBreak = 0;
-    for (int i = 1; i < text.length() && i + 1 < offsets.size(); ++i)
+    for (int i = 1; i < text.length(); ++i)
     {
         if (mayBreakBetween (text[i - 1], text[i]))
             lastBreak = i;
 
-        const float widthUpToHere = offsets[i + 1] - offsets[lineStart];
-        const bool isBlank = juce::CharacterFunctions::isWhitespace (text[i]);   // may stand beyond the width, where nobody sees it
+        const float widthUpToHere = paragraph.getWidthOfFirst (i + 1) - paragraph.getWidthOfFirst (lineStart);
+        const bool isBlank = juce::CharacterFunctions::isWhitespace (text[i]);   // nobody sees a blank beyond the width
         if (widthUpToHere <= width || isBlank)
             continue;
 
@@ -288,6 +296,7 @@ juce::StringArray wrapText (const juce::Font& font, const juce::String& text, fl
     return lines;
 }
 
+// Draws as many lines as fit into the area. If there are more, the last line drawn ends with dots.
 void drawLines (juce::Graphics& g, const juce::StringArray& lines, juce::Rectangle<int> area, juce::Justification justification)
 {
     const int lineHeight = (int) std::ceil (g.getCurrentFont().getHeight() * 1.1f);
@@ -295,7 +304,7 @@ void drawLines (juce::Graphics& g, const juce::StringArray& lines, juce::Rectang
     auto shownLines = lines;
     if (numShownLines < lines.size())
     {
-        // The last line on show gets all the text that is left. It is too wide for that, so drawText ends it with dots.
+        // All the remaining text becomes one line, which drawText cuts off.
         shownLines.removeRange (numShownLines - 1, lines.size());
         shownLines.add (lines.joinIntoString ({}, numShownLines - 1));
     }

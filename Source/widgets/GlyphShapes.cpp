@@ -24,7 +24,7 @@ static std::vector<float> getShiftsOfCopies (const juce::Font& font)
     return font.isBold() ? std::vector { -0.02f, 0.02f } : std::vector { 0.0f };
 }
 
-// The outline of a character. That of a bold one consists of two copies, a little aside of each other.
+// The outline of a character. A bold character is outlined twice, by two copies that stand a little apart.
 juce::Path getGlyphOutline (const juce::Font& font, int glyph)
 {
     const auto outline = getUnitHeightOutline (font, glyph);
@@ -39,7 +39,7 @@ std::shared_ptr<GlyphShapes> GlyphShapes::of (const juce::Font& font, float scal
 {
     constexpr size_t mostFonts = 200;
     auto& knownFonts = KnownFonts::getInstance()->fonts;
-    // The key has the size in points, as the same height may mean letters of different sizes.
+    // The size is compared in points: two fonts of the same height may have letters of different sizes.
     const KnownFonts::Key key { font.getTypefacePtr().get(), font.isBold(), font.getHeightInPoints(), font.getHorizontalScale() * scaleX, scaleY };
     if (const auto known = knownFonts.find (key); known != knownFonts.end())
         return known->second;
@@ -47,10 +47,12 @@ std::shared_ptr<GlyphShapes> GlyphShapes::of (const juce::Font& font, float scal
     if (knownFonts.size() >= mostFonts)
         knownFonts.clear();
     const auto toPixels = juce::AffineTransform::scale (font.getHeight() * font.getHorizontalScale() * scaleX, font.getHeight() * scaleY);
-    return knownFonts[key] = std::make_shared<GlyphShapes> (font, toPixels);
+    const auto shapes = std::make_shared<GlyphShapes> (font, toPixels);
+    knownFonts.emplace (key, shapes);
+    return shapes;
 }
 
-// What the character covers of the pixels on which it stands. This is measured when the character is drawn for the first time.
+// The shape of a character, which is measured when the character is drawn for the first time.
 const GlyphShapes::Shape& GlyphShapes::get (int glyph)
 {
     constexpr size_t mostShapes = 2000;
@@ -62,30 +64,34 @@ const GlyphShapes::Shape& GlyphShapes::get (int glyph)
     return entry->second;
 }
 
-// Finds out how much of each pixel the character covers, in several columns of the pixel: it is painted on a picture that is wider by their number.
+// Finds out how much of each pixel a character covers. A character may begin between two pixels, so each pixel is divided into columns. The character
+// is painted on a wide picture, which has a pixel for each column.
 GlyphShapes::Shape GlyphShapes::measure (int glyph) const
 {
     const auto outline = getGlyphOutline (shownFont, glyph);
-    if (outline.isEmpty())
-        return {};                                       // a blank
+    const bool isBlank = outline.isEmpty();
+    if (isBlank)
+        return {};
 
-    const auto pixels = outline.getBoundsTransformed (transform).getSmallestIntegerContainer();
-    const int pictureWidth = pixels.getWidth() * columns, pictureHeight = pixels.getHeight();
-    const auto toPicture = transform.translated (-pixels.getPosition()).scaled (columns, 1);
-    const auto outlineOfCopy = getUnitHeightOutline (shownFont, glyph);
+    const auto pixels = outline.getBoundsTransformed (toPixels).getSmallestIntegerContainer();
+    const int pictureWidth = pixels.getWidth() * columnsPerPixel, pictureHeight = pixels.getHeight();
+    const auto toPicture = toPixels.translated (-pixels.getPosition()).scaled (columnsPerPixel, 1);
 
+    // The copies of a bold character are painted one by one. Where they overlap, the higher level counts.
     std::vector<juce::uint8> levels (static_cast<size_t> (pictureWidth * pictureHeight));
+    const auto outlineOfCopy = getUnitHeightOutline (shownFont, glyph);
     for (const auto shift : getShiftsOfCopies (shownFont))
     {
         const juce::Image picture (juce::Image::SingleChannel, pictureWidth, pictureHeight, true, juce::SoftwareImageType());
         juce::Graphics (picture).fillPath (outlineOfCopy, juce::AffineTransform::translation (shift, 0).followedBy (toPicture));
 
-        // Where the copies of a bold character overlap, the higher level counts. Their sum would fill the gaps between horizontal strokes.
         const juce::Image::BitmapData data (picture, juce::Image::BitmapData::readOnly);
         auto level = levels.begin();
         for (int y = 0; y < data.height; ++y)
+        {
             for (int x = 0; x < data.width; ++x, ++level)
                 *level = std::max (*level, data.getLinePointer (y)[x]);
+        }
     }
     return { pixels, std::move (levels) };
 }

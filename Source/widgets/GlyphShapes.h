@@ -11,7 +11,7 @@ juce::Path getGlyphOutline (const juce::Font& font, int glyph);
 class GlyphShapes
 {
 public:
-    static constexpr int columns = 8;                    // of each pixel: characters begin at any of them
+    static constexpr int columnsPerPixel = 8;            // characters begin at any column
 
     struct Shape
     {
@@ -22,7 +22,7 @@ public:
     // Kept for the next time. The scales are those of the picture.
     static std::shared_ptr<GlyphShapes> of (const juce::Font& font, float scaleX, float scaleY);
 
-    GlyphShapes (const juce::Font& font, juce::AffineTransform toPixels) : isBold (font.isBold()), shownFont (font), transform (toPixels) {}
+    GlyphShapes (const juce::Font& font, juce::AffineTransform newToPixels) : isBold (font.isBold()), shownFont (font), toPixels (newToPixels) {}
     const Shape& get (int glyph);
     const bool isBold;
 
@@ -30,6 +30,6 @@ private:
     Shape measure (int glyph) const;
 
     const juce::Font shownFont;
-    const juce::AffineTransform transform;
+    const juce::AffineTransform toPixels;
     std::unordered_map<int, Shape> shapes;
 };

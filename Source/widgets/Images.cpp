@@ -112,7 +112,7 @@ bool isPlainName (const juce::String& name)
     return name.isNotEmpty() && ! name.startsWithChar ('.') && ! name.containsAnyOf ("/\\:");
 }
 
-// Invalid if the file is missing. Screens with a scale show the file of the same name in the folder "large", of twice the size.
+// Reads a picture, and links it to its copy of twice the size, which screens with a scale show. The picture is invalid if its file is missing.
 juce::Image readPicture (const juce::File& file)
 {
     auto image = readWebImage (file);
@@ -122,10 +122,7 @@ juce::Image readPicture (const juce::File& file)
 }
 }
 
-Image_Mgr::~Image_Mgr()
-{
-    clearSingletonInstance();
-}
+Image_Mgr::~Image_Mgr() { clearSingletonInstance(); }
 
 void Image_Mgr::reload()
 {
@@ -133,7 +130,7 @@ void Image_Mgr::reload()
     decodedEmbedded.clear();
 }
 
-// The pictures of a control for its three states: normal, under the mouse, pressed. Where one is missing, the one before is repeated.
+// The pictures of a control: normal, under the mouse, pressed. If there are fewer than three, the last one is repeated.
 std::vector<juce::Image> Image_Mgr::getImages (int id) const
 {
     const auto* found = std::find_if (std::begin (registeredPictures), std::end (registeredPictures),
@@ -143,15 +140,17 @@ std::vector<juce::Image> Image_Mgr::getImages (int id) const
 
     std::vector<juce::Image> images;
     for (const auto* file : found->files)
-        if (file != nullptr)
-            if (auto image = getFile (file); image.isValid())
-                images.push_back (image);
+    {
+        const auto image = file != nullptr ? getFile (file) : juce::Image();
+        if (image.isValid())
+            images.push_back (image);
+    }
     if (! images.empty())
         images.resize (stateCount, juce::Image (images.back()));
     return images;
 }
 
-// The picture of this name in the current skin. Each is read only once, also if it is missing.
+// The picture of this name in the current skin. Its file is read only once, even if it is missing.
 juce::Image Image_Mgr::getFile (const juce::String& name) const
 {
     const auto known = decodedFiles.find (name);
@@ -162,10 +161,9 @@ juce::Image Image_Mgr::getFile (const juce::String& name) const
     if (isPlainName (name))
     {
         const juce::File skinFolder (CLookAndFeelMgr::getInstance()->getSkinPath());
-        const auto darkSkinFolder = platform::fileInRunFolder ("res");   // has every picture, the light skin only some of its own
         image = readPicture (skinFolder.getChildFile (name + ".png"));
-        if (! image.isValid())
-            image = readPicture (darkSkinFolder.getChildFile (name + ".png"));
+        if (! image.isValid())                           // The light skin may lack a picture that the dark skin has.
+            image = readPicture (platform::fileInRunFolder ("res/" + name + ".png"));
     }
     if (! image.isValid())
         reportMissing (name + ".png");
@@ -173,8 +171,7 @@ juce::Image Image_Mgr::getFile (const juce::String& name) const
     return image;
 }
 
-// A small icon that is compiled into the program. Its copy of twice the size, for screens with a scale, is a file nevertheless: "large/28.png" in
-// the skin's folder for number 28.
+// A small icon that is compiled into the program. Its copy of twice the size, for screens with a scale, is a file in the folder of the skin.
 juce::Image Image_Mgr::getEmbedded (int number) const
 {
     const auto known = decodedEmbedded.find (number);
@@ -195,7 +192,7 @@ juce::Image Image_Mgr::getEmbedded (int number) const
     return image;
 }
 
-// Writes it to the log, once for each picture.
+// Writes the name of a missing picture to the log, once for each picture.
 void Image_Mgr::reportMissing (const juce::String& picture) const
 {
     const bool isNew = reportedPictures.insert (picture).second;

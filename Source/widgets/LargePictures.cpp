@@ -16,19 +16,19 @@ static juce::var getPixels (const juce::Image& picture)
     return pixels.get();
 }
 
-// The picture's copy of twice the size, which windows paint on screens with a scale. Its file is read when the copy is needed for the first time.
+// The picture's copy of twice the size, which windows paint on screens with a scale. The file of the copy is read when the copy is first needed.
 juce::Image getDoubleSizeCopy (const juce::Image& picture)
 {
-    auto* copy = picture.isValid() ? picture.getProperties()->getVarPointer (doubleSizeCopy) : nullptr;
-    if (copy == nullptr)
+    auto* pathOrPixels = picture.isValid() ? picture.getProperties()->getVarPointer (doubleSizeCopy) : nullptr;
+    if (pathOrPixels == nullptr)
         return {};
-    const bool isStillPath = copy->isString();
-    if (isStillPath)
-        *copy = getPixels (readWebImage (juce::File (copy->toString())));
-    return juce::Image (dynamic_cast<juce::ImagePixelData*> (copy->getObject()));
+    const bool isPath = pathOrPixels->isString();
+    if (isPath)
+        *pathOrPixels = getPixels (readWebImage (juce::File (pathOrPixels->toString())));
+    return juce::Image (dynamic_cast<juce::ImagePixelData*> (pathOrPixels->getObject()));
 }
 
-// A part of a picture. It keeps the same part of the picture's copy of twice the size, which windows paint on screens with a scale.
+// Cuts out a part of a picture. If the picture has a copy of twice the size for screens with a scale, so has the part.
 juce::Image cutPicture (const juce::Image& picture, juce::Rectangle<int> area)
 {
     auto part = picture.getClippedImage (area);

@@ -17,16 +17,17 @@ constexpr const char* styleNames[] = { "black", "white" };
 constexpr uint32_t opaque = 0xff000000;
 }
 
+// The program starts with the skin that the user has chosen last, or with the dark one.
 CLookAndFeelMgr::CLookAndFeelMgr()
 {
-    if (readInt (readJsonFile (getStyleFile()), "style") == (int) Skin::white)
-        style = Skin::white;
-    skins[0] = std::make_unique<LookAndFeel_S1>();
-    skins[1] = std::make_unique<LookAndFeel_S2>();
+    const int lastStyle = readInt (readJsonFile (getStyleFile()), "style");
+    style = lastStyle == (int) Skin::white ? Skin::white : Skin::black;
+    skins[(int) Skin::black] = std::make_unique<LookAndFeel_S1>();
+    skins[(int) Skin::white] = std::make_unique<LookAndFeel_S2>();
     loadFormulaColours();
     translateToolkit();
 
-    juce::Typeface::clearTypefaceCache();                // faces that were looked up without a skin
+    juce::Typeface::clearTypefaceCache();                // The skins choose other fonts than the toolkit has done so far.
     juce::LookAndFeel::setDefaultLookAndFeel (skins[(int) style].get());
 }
 
@@ -36,6 +37,7 @@ CLookAndFeelMgr::~CLookAndFeelMgr()
     clearSingletonInstance();
 }
 
+// Changes the skin of all windows, and stores it for the next start.
 void CLookAndFeelMgr::setStyle (Skin skin)
 {
     if (skin == style || (skin != Skin::black && skin != Skin::white))
@@ -43,10 +45,9 @@ void CLookAndFeelMgr::setStyle (Skin skin)
 
     style = skin;
     writeJsonFile (getStyleFile(), makeObject ({ { "style", (int) style } }), { .nameForUser = "皮肤"_s });
-
     if (auto* images = Image_Mgr::getInstance())
         images->reload();
-    juce::LookAndFeel::setDefaultLookAndFeel (skins[(int) style].get());      // tells every window
+    juce::LookAndFeel::setDefaultLookAndFeel (skins[(int) style].get());
 }
 
 juce::String CLookAndFeelMgr::getStyleName() const { return styleNames[(int) style]; }
@@ -56,8 +57,7 @@ juce::String CLookAndFeelMgr::getSkinPath() const
     return platform::fileInRunFolder (style == Skin::black ? "res" : "res/white").getFullPathName();
 }
 
-// Formulas and drawn lines name their colours as RGB values, whichever skin is on. A skin may show another colour, which is easier to see on its
-// background.
+// Formulas and drawn lines name their colours as RGB values. A skin may replace a colour by another one, which is easier to see on its background.
 juce::Colour CLookAndFeelMgr::getFormulaColour (int number) const
 {
     const auto& replacements = formulaColours[(int) style];
@@ -71,10 +71,11 @@ void CLookAndFeelMgr::loadFormulaColours()
 {
     const auto file = parseJson (platform::fileInRunFolder ("system/FormulaColorSet.json").loadFileAsString());
     for (size_t skin = 0; skin < std::size (styleNames); ++skin)
-        if (auto* entries = file[styleNames[skin]].getDynamicObject())
-            for (auto& entry : entries->getProperties())
-            {
-                const auto replacement = (uint32_t) entry.value.toString().getHexValue32();
-                formulaColours[skin][entry.name.toString().toUpperCase()] = juce::Colour (opaque | replacement);
-            }
+    {
+        auto* colours = file[styleNames[skin]].getDynamicObject();
+        if (colours == nullptr)
+            continue;
+        for (const auto& [name, value] : colours->getProperties())
+            formulaColours[skin][name.toString().toUpperCase()] = juce::Colour (opaque | (uint32_t) value.toString().getHexValue32());
+    }
 }

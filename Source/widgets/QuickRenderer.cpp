@@ -209,10 +209,10 @@ public:
             return GlyphRenderer::drawGlyph (glyph, transform.followedBy (toPicture));
 
         // Each pixel is divided into columns, and the character begins at the nearest of them.
-        constexpr float halfColumn = 0.5f / GlyphShapes::columns;
+        constexpr float halfColumn = 0.5f / GlyphShapes::columnsPerPixel;
         const auto place = juce::Point<float> (transform.mat02, transform.mat12).transformedBy (toPicture).translated (halfColumn, 0);
         const float firstPixel = std::floor (place.x);
-        const int firstColumn = (int) ((place.x - firstPixel) * GlyphShapes::columns);
+        const int firstColumn = (int) ((place.x - firstPixel) * GlyphShapes::columnsPerPixel);
         for (const auto& clipRectangle : state().clipForDirectWriting)
             writeShape (shape, { (int) firstPixel, juce::roundToInt (place.y) }, firstColumn, clipRectangle);
     }
@@ -388,7 +388,7 @@ private:
     // character begins at firstColumn of its first pixel, so that it may reach into one pixel more than its shape has.
     void writeShape (const GlyphShapes::Shape& shape, juce::Point<int> place, int firstColumn, juce::Rectangle<int> clipRectangle) const
     {
-        constexpr int columns = GlyphShapes::columns;
+        constexpr int columns = GlyphShapes::columnsPerPixel;
         const auto area = shape.pixels + place, drawn = area.withWidth (area.getWidth() + 1).getIntersection (clipRectangle);
         const auto colour = spreadChannels (getColour());
         const int strength = getStrengthOfEdges();       // 256: the levels stay as they are
