@@ -10,16 +10,15 @@ namespace
 constexpr uint32_t orange = 0xffff6600;
 }
 
-//======================================================================================================================
 CHvButton::CHvButton (const juce::String& caption, int newStyle) : juce::TextButton (caption), style (newStyle)
 {
     if (style == verticalText)
         font.setHeight ((float) lineHeight);
     toggleState.referTo (getToggleStateValue());
-    toggleState.addListener (this);                      // valueChanged then reports that the button goes on or off
+    toggleState.addListener (this);                      // calls valueChanged when the button is switched on or off
 }
 
-// Its clicks are counted in the usage statistics, under the way that leads to the button: page, panel, tab.
+// The usage statistics count its clicks, together with the way that leads to the button: page, panel, tab.
 CHvButton::CHvButton (const juce::String& caption, const juce::StringArray& entrance) : CHvButton (caption)
 {
     clickReporter = { caption, entrance };
@@ -57,8 +56,8 @@ int CHvButton::getPreferredHeight() const
     if (style != verticalText)
         return lineHeight;
     const int textHeight = getButtonText().length() * lineHeight;                // one character below the other
-    const float margins = (float) topMargin * 2.5f;      // above and below
-    return (int) ((float) textHeight + margins);
+    const int bottomMargin = topMargin * 3 / 2;
+    return topMargin + textHeight + bottomMargin;
 }
 
 void CHvButton::styleAsCancel (float darkerUnderMouse)
@@ -75,10 +74,7 @@ void CHvButton::styleAsAction()
     setCornerSize (5.0f);
 }
 
-void CHvButton::valueChanged (juce::Value&)
-{
-    runCallback (onToggleChanged, getToggleState());
-}
+void CHvButton::valueChanged (juce::Value&) { runCallback (onToggleChanged, getToggleState()); }
 
 juce::Colour CHvButton::getBackgroundColour (bool over, bool) const
 {
@@ -101,16 +97,17 @@ juce::Colour CHvButton::getTextColour (bool over, bool) const
 void CHvButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
     const auto area = getLocalBounds().toFloat();
-    const auto colour = getBackgroundColour (over, down);
+    const auto fillColour = getBackgroundColour (over, down);
     if (cornerSize > 0.0f)
     {
-        g.setColour (colour);
+        g.setColour (fillColour);
         g.fillRoundedRectangle (area, cornerSize);
     }
     else
-        getLookAndFeel().drawButtonBackground (g, *this, colour, over, down);
+        g.fillAll (fillColour);
 
-    if (const auto frameColour = findColour (getToggleState() ? skin::button::frameOn : skin::button::frame); ! frameColour.isTransparent())
+    const auto frameColour = findColour (getToggleState() ? skin::button::frameOn : skin::button::frame);
+    if (! frameColour.isTransparent())
     {
         g.setColour (frameColour);
         g.drawRoundedRectangle (area.reduced (0.5f), cornerSize, 1.0f);
@@ -134,17 +131,19 @@ void CHvButton::drawText (juce::Graphics& g, bool over, bool down)
     }
 }
 
-// One character below the other.
+// Draws the button's text with one character below the other.
 void CHvButton::drawVerticalText (juce::Graphics& g)
 {
-    constexpr int overhang = 2;                          // a character may be wider than its line is high
+    constexpr int roomForWideCharacters = 2;
     auto column = getLocalBounds().withTrimmedTop (topMargin).withX (sideMargin).withWidth (lineHeight);
     const auto caption = getButtonText();
     for (int i = 0; i < caption.length(); ++i)
-        ::drawText (g, caption.substring (i, i + 1), column.removeFromTop (lineHeight).expanded (overhang, 0), juce::Justification::centred, false);
+    {
+        const auto place = column.removeFromTop (lineHeight).expanded (roomForWideCharacters, 0);
+        ::drawText (g, caption.substring (i, i + 1), place, juce::Justification::centred, false);
+    }
 }
 
-//======================================================================================================================
 juce::Colour CHvButtonEx::getBackgroundColour (bool over, bool down) const
 {
     if (! isEnabled())
@@ -161,7 +160,6 @@ juce::Colour CHvButtonEx::getTextColour (bool over, bool down) const
     return findColour (over ? skin::button::textHover : skin::button::text);
 }
 
-//======================================================================================================================
 // For what the user is asked to accept: a large button from red at the left to orange at the right, darker under the mouse and when pressed.
 void GradientHvButton::styleAsInvitation()
 {
@@ -186,7 +184,12 @@ void GradientHvButton::setGradientColours (std::array<juce::Colour, 2> normal, s
 
 void GradientHvButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
-    const auto& colours = down ? downColours : over ? overColours : normalColours;
+    auto colours = normalColours;
+    if (down)
+        colours = downColours;
+    else if (over)
+        colours = overColours;
+
     if (isEnabled())
         g.setGradientFill (juce::ColourGradient::horizontal (colours[0], 0.0f, colours[1], (float) getWidth()));
     else
@@ -198,20 +201,19 @@ void GradientHvButton::paintButton (juce::Graphics& g, bool over, bool down)
     drawText (g, over, down);
 }
 
-//======================================================================================================================
 SubHvButton::SubHvButton (const juce::String& caption, int newShape) : CHvButton (caption), shape (newShape) {}
 
-void SubHvButton::setImages (const juce::Image& normal, const juce::Image& over, int newPlacement)
+void SubHvButton::setImages (const juce::Image& normal, const juce::Image& over, int newImagePlacement)
 {
     normalImage = normal;
     overImage = over;
-    placement = newPlacement;
+    imagePlacement = newImagePlacement;
     repaint();
 }
 
 int SubHvButton::getPreferredWidth() const { return getTextWidth (getFont(), getButtonText()) + 15 + normalImage.getWidth(); }
 
-// The line around a button of this shape. Empty for the shapes that have none.
+// The line around a button, or an empty path for the shapes without a line around them.
 static juce::Path makeOutline (int shape, juce::Rectangle<float> buttonArea)
 {
     const auto area = buttonArea.reduced (0.5f);         // so that the line lies on whole pixels
@@ -232,23 +234,27 @@ static juce::Path makeOutline (int shape, juce::Rectangle<float> buttonArea)
 
 void SubHvButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
+    constexpr int margin = 6, gapBeforeText = 3, gapAfterText = 2, imageBelowMiddle = 1;
+    const auto area = getLocalBounds().reduced (margin, 0);
+    const int imageWidth = normalImage.getWidth();
+    const bool hasImage = normalImage.isValid(), isImageLeft = imagePlacement == leftOfText;
     paintShape (g, over, down);
-    const auto textColour = findColour (getToggleState() ? skin::button::textOn : over ? skin::button::textHover : skin::button::text);
-    g.setColour (textColour);
+    if (hasImage)
+    {
+        const auto& image = (over || down) && overImage.isValid() ? overImage : normalImage;
+        const int imageX = isImageLeft ? area.getX() : area.getRight() - imageWidth;
+        g.setOpacity (1.0f);
+        g.drawImageAt (image, imageX, (getHeight() - normalImage.getHeight()) / 2 + imageBelowMiddle);
+    }
+
+    g.setColour (getTextColour (over, down));
     g.setFont (getFont());
-    if (! normalImage.isValid())
-        return ::drawText (g, getButtonText(), getLocalBounds(), juce::Justification::centred);
-
-    auto textArea = getLocalBounds().reduced (6, 0);
-    const bool isImageLeft = placement == leftOfText;
-    const auto imageArea = isImageLeft ? textArea.removeFromLeft (normalImage.getWidth()) : textArea.removeFromRight (normalImage.getWidth());
-    const auto& image = (over || down) && overImage.isValid() ? overImage : normalImage;
-    g.setOpacity (1.0f);
-    g.drawImageAt (image, imageArea.getX(), (getHeight() - normalImage.getHeight()) / 2 + 1);
-
-    g.setColour (textColour);
-    ::drawText (g, getButtonText(), isImageLeft ? textArea.withTrimmedLeft (3) : textArea.withTrimmedRight (2),
-                isImageLeft ? juce::Justification::centredLeft : juce::Justification::centredRight);
+    if (! hasImage)
+        ::drawText (g, getButtonText(), getLocalBounds(), juce::Justification::centred);
+    else if (isImageLeft)
+        ::drawText (g, getButtonText(), area.withTrimmedLeft (imageWidth + gapBeforeText), juce::Justification::centredLeft);
+    else
+        ::drawText (g, getButtonText(), area.withTrimmedRight (imageWidth + gapAfterText), juce::Justification::centredRight);
 }
 
 // The background, with a line around it or below.
@@ -257,8 +263,8 @@ void SubHvButton::paintShape (juce::Graphics& g, bool over, bool down)
     const auto area = getLocalBounds().toFloat();
     const auto fillColour = getBackgroundColour (over, down);
     const auto lineColour = findColour (getToggleState() ? skin::button::frameOn : skin::button::frame);
-
-    if (const auto outline = makeOutline (shape, area); ! outline.isEmpty())
+    const auto outline = makeOutline (shape, area);
+    if (! outline.isEmpty())
     {
         g.setColour (fillColour);
         g.fillPath (outline);
@@ -266,34 +272,35 @@ void SubHvButton::paintShape (juce::Graphics& g, bool over, bool down)
         g.strokePath (outline, juce::PathStrokeType (1.0f));
         return;
     }
-    getLookAndFeel().drawButtonBackground (g, *this, fillColour, over, down);
+
+    constexpr float underlineMargin = 12.0f;
+    g.fillAll (fillColour);
     g.setColour (lineColour);
     if (shape == underline)
-        g.fillRect (area.reduced (12.0f, 0.0f).withTop (area.getBottom() - 2.0f).withHeight (1.0f));
+        g.fillRect (area.reduced (underlineMargin, 0.0f).withTop (area.getBottom() - 2.0f).withHeight (1.0f));
     else if (shape == lineWhenOn && getToggleState())
         g.fillRect (area.withTop (area.getBottom() - 1.0f));
 }
 
-//======================================================================================================================
 LearnFormulaButton::LearnFormulaButton (Kind newKind) : SubHvButton (newKind == learn ? "学指标"_s : "换指标"_s, rectangle), kind (newKind)
 {
     setFont (makeYaHeiFont (16.0f));
     setWantsKeyboardFocus (false);
-    LearnFormulaButton::lookAndFeelChanged();
+    lookAndFeelChanged();
 }
 
 // Takes the colours and pictures of the current skin.
 void LearnFormulaButton::lookAndFeelChanged()
 {
     using namespace skin;
-    constexpr struct { int id, skinId; } colours[] = {
+    constexpr struct { int buttonColour, skinColour; } colours[] = {
         { juce::TextButton::textColourOnId, learnButton::textOn }, { button::text, learnButton::text }, { button::textHover, learnButton::textHover },
         { button::textOn, learnButton::textOn }, { button::fill, learnButton::fill }, { button::fillHover, learnButton::fillHover },
         { button::fillOn, learnButton::fillOn }, { button::frame, learnButton::frame }
     };
-    for (auto& colour : colours)
-        setColour (colour.id, getLookAndFeel().findColour (colour.skinId));
-    setColour (skin::button::frameOn, juce::Colours::transparentBlack);
+    for (auto& [buttonColour, skinColour] : colours)
+        setColour (buttonColour, getLookAndFeel().findColour (skinColour));
+    setColour (button::frameOn, juce::Colours::transparentBlack);
 
     constexpr int learnPicture = 28, learnPictureUnderMouse = 27, changePicture = 30, changePictureUnderMouse = 31;
     if (kind == learn)
@@ -302,7 +309,6 @@ void LearnFormulaButton::lookAndFeelChanged()
         setImages (getEmbeddedImage (changePicture), getEmbeddedImage (changePictureUnderMouse));
 }
 
-//======================================================================================================================
 titleButton::titleButton (const juce::String& id) : juce::Button (id) { setWantsKeyboardFocus (false); }
 
 void titleButton::setText (const juce::String& newText)
@@ -341,15 +347,16 @@ void titleButton::paintWatchListButton (juce::Graphics& g, bool isLit)
         g.fillRect (centre.x, centre.y - signSize / 2, 1, signSize);
 }
 
-// The button's text. In place of "+" and "-" stand pictures.
+// Draws the button's text. The texts "+" and "-" are drawn as pictures.
 void titleButton::paintContent (juce::Graphics& g, bool isLit, bool isOrange)
 {
     g.fillAll (findColour (isLit ? skin::chartButton::fillHover : skin::chartButton::fill));
     if (text == "+" || text == "-")
     {
-        constexpr int plusPicture = 17, minusPicture = 19;               // the next number: the same picture under the mouse
-        const int picture = text == "+" ? plusPicture : minusPicture;
-        g.drawImage (getEmbeddedImage (isLit ? picture + 1 : picture), getLocalBounds().reduced (8, 3).toFloat(),
+        constexpr int plusPicture = 17, litPlusPicture = 18, minusPicture = 19, litMinusPicture = 20;
+        const int normalPicture = text == "+" ? plusPicture : minusPicture;
+        const int litPicture = text == "+" ? litPlusPicture : litMinusPicture;
+        g.drawImage (getEmbeddedImage (isLit ? litPicture : normalPicture), getLocalBounds().reduced (8, 3).toFloat(),
                      juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
         return;
     }
@@ -358,13 +365,12 @@ void titleButton::paintContent (juce::Graphics& g, bool isLit, bool isOrange)
     drawText (g, text, getLocalBounds(), juce::Justification::centred);
 }
 
-//======================================================================================================================
 NumberButton::NumberButton (const juce::StringArray& texts, const juce::String& chosenText)
 {
     for (auto& text : texts)
     {
-        const auto& unseenName = text;                   // by which the toolkit knows the button
-        auto& button = *buttons.emplace_back (std::make_unique<titleButton> (unseenName));
+        const auto& buttonId = text;
+        auto& button = *buttons.emplace_back (std::make_unique<titleButton> (buttonId));
         button.setText (text);
         button.style = titleButton::orangeWhenOn;
         button.setToggleState (text == chosenText, juce::dontSendNotification);
@@ -373,7 +379,7 @@ NumberButton::NumberButton (const juce::StringArray& texts, const juce::String& 
     }
 }
 
-// Lights up the button whose text is the chosen one. Only the owner knows which that is.
+// Switches on the button with the chosen text, and the others off. The owner of the buttons knows which text is chosen.
 void NumberButton::refreshToggles()
 {
     if (getChosenText == nullptr)
@@ -392,7 +398,6 @@ void NumberButton::resized()
         button->setBounds (area.removeFromRight (buttonWidth));
 }
 
-//======================================================================================================================
 CImageButton::CImageButton() : juce::ImageButton (juce::String())
 {
     setClickingTogglesState (true);
@@ -403,21 +408,22 @@ void CImageButton::setImages (const juce::Image& off, const juce::Image& on)
 {
     offImage = off;
     onImage = on;
-    showImage();
+    showImageOfState();
 }
 
-void CImageButton::showImage()
+void CImageButton::showImageOfState()
 {
     const auto& image = getToggleState() ? onImage : offImage;
     setPictures (*this, image, image);
 }
 
-// Called by the toolkit also when the mouse comes, leaves or is pressed. Only being switched on or off counts here.
+// The toolkit calls this also when the mouse comes, leaves or presses the button. Only switching on or off is reported.
 void CImageButton::buttonStateChanged()
 {
-    if (wasOn == getToggleState())
+    const bool isSwitchedOn = getToggleState();
+    if (isSwitchedOn == wasOn)
         return;
-    wasOn = getToggleState();
-    showImage();
-    runCallback (onToggleChanged, wasOn);
+    wasOn = isSwitchedOn;
+    showImageOfState();
+    runCallback (onToggleChanged, isSwitchedOn);
 }

@@ -98,10 +98,10 @@ class SubHvButton : public CHvButton
 {
 public:
     enum Shape { plain, roundedOutline = 2, tab, underline, lineWhenOn, rectangle };     // tab: with round lower corners
-    enum Placement { leftOfText = 1, rightOfText };
+    enum ImagePlacement { leftOfText = 1, rightOfText };
     SubHvButton (const juce::String& text, int shape);
 
-    void setImages (const juce::Image& normal, const juce::Image& over, int placement = leftOfText);
+    void setImages (const juce::Image& normal, const juce::Image& over, int imagePlacement = leftOfText);
     int getPreferredWidth() const override;
     void paintButton (juce::Graphics&, bool over, bool down) override;
 
@@ -109,7 +109,7 @@ private:
     void paintShape (juce::Graphics&, bool over, bool down);
 
     juce::Image normalImage, overImage;
-    int shape, placement = leftOfText;
+    int shape, imagePlacement = leftOfText;
 };
 
 class LearnFormulaButton : public SubHvButton
@@ -171,7 +171,7 @@ public:
     void buttonStateChanged() override;
 
 private:
-    void showImage();
+    void showImageOfState();
 
     juce::Image offImage, onImage;
     bool wasOn = false;

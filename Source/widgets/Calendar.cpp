@@ -14,12 +14,12 @@ constexpr int selectionSize = 20;
 constexpr float titleHeight = 18.0f, dayHeight = 17.0f, weekdayHeight = 16.0f;
 
 // White with dark text in both skins.
-const juce::Colour ground (0xffffffff), textColour (0xff333333), weekdayColour (0xff999999), selectionColour (0xffff0000);
+const juce::Colour backgroundColour (0xffffffff), textColour (0xff333333), weekdayColour (0xff999999), selectionColour (0xffff0000);
 
 Day getFirstOfMonth (Day day) { return { day.year(), day.month(), 1 }; }
 }
 
-// The day of a time in seconds since 1970. No day for 0, which stands for an unknown time.
+// The day of a time in seconds since 1970, or no day if the time is unknown, which is 0 or less.
 Day toDay (int64_t seconds)
 {
     if (seconds <= 0)
@@ -32,7 +32,6 @@ Day toDay (int64_t seconds)
 Day toDay (const juce::String& text) { return toDay (juce::Time::fromISO8601 (text.substring (0, 10)).toMilliseconds() / 1000); }
 juce::String toText (Day day) { return isSet (day) ? juce::String (boost::gregorian::to_iso_extended_string (day)) : juce::String(); }
 
-//==============================================================================
 // Leads to the next or previous month, or as a double arrow to another year.
 class CArrowBtn : public juce::Button
 {
@@ -45,23 +44,25 @@ public:
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
     }
 
-    // A chevron that points to the left or right, or two of them side by side.
+    // Draws an arrow of two lines, or two such arrows side by side.
     void paintButton (juce::Graphics& g, bool, bool) override
     {
+        constexpr float distanceOfTwoArrows = 4.0f;
         const float centreX = (float) getWidth() * 0.5f, centreY = (float) getHeight() * 0.5f, armLength = centreX;
-        const float fromTipToArms = direction == left ? 1.0f : -1.0f;
-
         juce::Path path;
-        const auto addChevron = [&] (float tipX)
+        const auto addArrowToLeft = [&] (float tipX)
         {
-            path.startNewSubPath (tipX + fromTipToArms * armLength, centreY - armLength);
+            path.startNewSubPath (tipX + armLength, centreY - armLength);
             path.lineTo (tipX, centreY);
-            path.lineTo (tipX + fromTipToArms * armLength, centreY + armLength);
+            path.lineTo (tipX + armLength, centreY + armLength);
         };
-        addChevron (centreX);
+        addArrowToLeft (centreX);
         if (isDouble)
-            addChevron (centreX - fromTipToArms * 4.0f);
+            addArrowToLeft (centreX - distanceOfTwoArrows);
 
+        const bool isMirrored = direction == right;
+        if (isMirrored)
+            path.applyTransform (juce::AffineTransform::scale (-1.0f, 1.0f, centreX, centreY));
         g.setColour (textColour.withAlpha (isEnabled() ? 1.0f : 0.4f));
         g.strokePath (path, juce::PathStrokeType (1.0f));
     }
@@ -71,7 +72,6 @@ private:
     bool isDouble;
 };
 
-//==============================================================================
 // Six weeks from Monday to Sunday.
 class CGregorianCalendar : public juce::Component
 {
@@ -89,26 +89,28 @@ public:
 
     Day getMonth() const { return firstOfMonth; }
 
-    // The day that stands at a place of the calendar. There is none where the names of the weekdays stand, and before and after the month's days.
+    // The day that is shown at a position, or no day if none is shown there.
     Day getDayAt (juce::Point<int> position) const
     {
         const int column = position.x / columnWidth, week = position.y / rowHeight - 1;
-        const bool isOnDays = position.x >= 0 && column < numColumns && position.y >= rowHeight && week < numWeeks;
-        if (! isOnDays)
+        const bool isInGrid = position.x >= 0 && column < numColumns && position.y >= rowHeight && week < numWeeks;
+        if (! isInGrid)
             return {};
         const int dayOfMonth = week * numColumns + column - getColumnOfFirstDay() + 1;
         const bool isInMonth = dayOfMonth >= 1 && dayOfMonth <= getNumDays();
         return isInMonth ? getDay (dayOfMonth) : Day();
     }
 
-    // The owner names the days that are allowed, or those that are excluded.
+    // The owner of the calendar lists either the days that can be chosen, or the days that can't.
     bool canChoose (Day day) const
     {
         const bool isTooEarly = isSet (limits.earliest) && day < limits.earliest;
         const bool isTooLate = isSet (limits.latest) && day > limits.latest;
         if (! isSet (day) || isTooEarly || isTooLate)
             return false;
-        return allowedDays.empty() ? excludedDays.count (day) == 0 : allowedDays.count (day) > 0;
+        if (! allowedDays.empty())
+            return allowedDays.count (day) > 0;
+        return excludedDays.count (day) == 0;
     }
 
     void paint (juce::Graphics& g) override
@@ -130,7 +132,7 @@ public:
         setMouseCursor (canChoose (getDayAt (event.getPosition())) ? juce::MouseCursor::PointingHandCursor : juce::MouseCursor::NormalCursor);
     }
 
-    // A day is marked when it is pressed, and reported when the mouse button is released.
+    // Marks the pressed day. It is chosen when the mouse button is released.
     void mouseDown (const juce::MouseEvent& event) override
     {
         const auto day = getDayAt (event.getPosition());
@@ -144,9 +146,7 @@ public:
 
     void mouseUp (const juce::MouseEvent&) override
     {
-        const bool isChoice = isDayPressed;
-        isDayPressed = false;
-        if (isChoice && onChosen)
+        if (isDayPressed && onChosen)
             onChosen (selectedDay);
     }
 
@@ -162,7 +162,7 @@ private:
     // The chosen day stands on a filled circle. Days that can't be chosen are pale.
     void drawDay (juce::Graphics& g, int dayOfMonth) const
     {
-        const int place = getColumnOfFirstDay() + dayOfMonth - 1, column = place % numColumns, week = place / numColumns;
+        const int cellIndex = getColumnOfFirstDay() + dayOfMonth - 1, column = cellIndex % numColumns, week = cellIndex / numColumns;
         const juce::Rectangle<int> cell (column * columnWidth, (week + 1) * rowHeight, columnWidth, rowHeight);
         const Day day = getDay (dayOfMonth);
         const bool isEnabledDay = canChoose (day), isSelected = isEnabledDay && day == selectedDay;
@@ -171,7 +171,7 @@ private:
             g.setColour (selectionColour);
             g.fillEllipse (cell.withSizeKeepingCentre (selectionSize, selectionSize).toFloat());
         }
-        g.setColour (isSelected ? ground : textColour.withAlpha (isEnabledDay ? 1.0f : 0.5f));
+        g.setColour (isSelected ? backgroundColour : textColour.withAlpha (isEnabledDay ? 1.0f : 0.5f));
         drawText (g, juce::String (dayOfMonth), cell, juce::Justification::centred, false);
     }
 
@@ -180,7 +180,6 @@ private:
     bool isDayPressed = false;
 };
 
-//==============================================================================
 CCalendar::CCalendar (Day initialDay, const juce::String& clearText)
     : previousMonth (std::make_unique<CArrowBtn> (CArrowBtn::left, false)), nextMonth (std::make_unique<CArrowBtn> (CArrowBtn::right, false)),
       previousYear (std::make_unique<CArrowBtn> (CArrowBtn::left, true)), nextYear (std::make_unique<CArrowBtn> (CArrowBtn::right, true)),
@@ -244,17 +243,10 @@ void CCalendar::showMonth (Day dayInMonth)
     nextYear->setEnabled (month.year() < latestMonth.year());
 }
 
-void CCalendar::turnPages (int months)
-{
-    showMonth (grid->getMonth() + boost::gregorian::months (months));
-}
+void CCalendar::turnPages (int months) { showMonth (grid->getMonth() + boost::gregorian::months (months)); }
+Day CCalendar::getShownMonth() const { return grid->getMonth(); }
 
-Day CCalendar::getShownMonth() const
-{
-    return grid->getMonth();
-}
-
-// Limits paging to some months before and behind the one on show. A negative number of months is no limit.
+// Limits paging to some months before and after the month on show. A negative number of months is no limit.
 void CCalendar::setMonthRange (MonthRange months)
 {
     const auto shownMonth = grid->getMonth();
@@ -264,7 +256,7 @@ void CCalendar::setMonthRange (MonthRange months)
         latestMonth = juce::jmin (latestMonth, shownMonth + boost::gregorian::months (months.forward));
 
     const bool hasSeveralMonths = earliestMonth < latestMonth;
-    const bool hasSeveralYears = earliestMonth.year() < shownMonth.year() || latestMonth.year() > shownMonth.year();
+    const bool hasSeveralYears = earliestMonth.year() < latestMonth.year();
     previousMonth->setVisible (hasSeveralMonths);
     nextMonth->setVisible (hasSeveralMonths);
     previousYear->setVisible (hasSeveralYears);
@@ -290,10 +282,7 @@ void CCalendar::setDayLimits (DayRange days)
     grid->repaint();
 }
 
-void CCalendar::paint (juce::Graphics& g)
-{
-    g.fillAll (ground);
-}
+void CCalendar::paint (juce::Graphics& g) { g.fillAll (backgroundColour); }
 
 void CCalendar::resized()
 {

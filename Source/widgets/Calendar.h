@@ -104,6 +104,7 @@ public:
     void mouseUp (const juce::MouseEvent&) override;
 
 private:
+    juce::Image getIcon (bool isLit) const;
     void openCalendar();
     std::unique_ptr<CCalendar> makeCalendar();
     void dateSelected (Day newDay) override;
@@ -113,11 +114,11 @@ private:
     Day day;
     std::set<Day> allowedDays, excludedDays;
     DayRange limits;
-    std::optional<MonthRange> months;
+    std::optional<MonthRange> monthsToPage;
     juce::Colour border { juce::Colours::transparentWhite }, background { juce::Colours::black }, text { juce::Colours::white };
     juce::Image icon, activeIcon;                        // invalid: the skin's
     juce::Font font;
-    juce::Component::SafePointer<CFixDockCallOutBox> box;
+    juce::Component::SafePointer<CFixDockCallOutBox> calendarBox;
     juce::Component::SafePointer<CCalendar> calendar;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CDateBar)

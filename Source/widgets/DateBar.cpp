@@ -5,7 +5,7 @@
 
 namespace
 {
-constexpr int iconX = 9, textX = 35, boxOffset = 5, arrowWidth = 11, arrowHeight = 5, arrowMargin = 5;
+constexpr int iconX = 9, textX = 35, gapBelowBar = 5, arrowWidth = 11, arrowHeight = 5, arrowMargin = 5;
 constexpr int iconId = 57, activeIconId = 58;
 constexpr float fontHeight = 18.0f;
 constexpr int calendarCheckInterval = 100;               // milliseconds
@@ -23,8 +23,8 @@ CDateBar::~CDateBar()
 {
     if (calendar != nullptr)
         calendar->listener = nullptr;
-    if (box != nullptr)
-        box->dismiss();
+    if (calendarBox != nullptr)
+        calendarBox->dismiss();
 }
 
 void CDateBar::setDay (Day newDay)
@@ -36,7 +36,7 @@ void CDateBar::setDay (Day newDay)
 void CDateBar::setAllowedDays (const std::set<Day>& days)  { allowedDays = days; }
 void CDateBar::setExcludedDays (const std::set<Day>& days) { excludedDays = days; }
 void CDateBar::setDayLimits (DayRange days)                { limits = days; }
-void CDateBar::setMonthRange (MonthRange range)            { months = range; }
+void CDateBar::setMonthRange (MonthRange range)            { monthsToPage = range; }
 
 void CDateBar::setColours (juce::Colour newBorder, juce::Colour newBackground, juce::Colour newText)
 {
@@ -60,17 +60,16 @@ void CDateBar::paint (juce::Graphics& g)
     g.drawRect (getLocalBounds());
 
     const bool isLit = isMouseOver (true);
-    auto shownIcon = isLit && activeIcon.isValid() ? activeIcon : icon;
-    if (shownIcon.isNull())
-        shownIcon = findPicture (isLit ? activeIconId : iconId);
+    const auto shownIcon = getIcon (isLit);
     g.setOpacity (1.0f);
     if (shownIcon.isValid())
         g.drawImageAt (shownIcon, iconX, (getHeight() - shownIcon.getHeight()) / 2);
 
     const int arrowX = getWidth() - arrowMargin - arrowWidth;
+    const auto shownText = isSet (day) ? toText (day) : placeholder;
     g.setColour (isLit ? textUnderMouse : text);
     g.setFont (font);
-    drawText (g, isSet (day) ? toText (day) : placeholder, textX, 0, arrowX - textX, getHeight(), juce::Justification::centredLeft);
+    drawText (g, shownText, textX, 0, arrowX - textX, getHeight(), juce::Justification::centredLeft);
 
     const float x = (float) arrowX, y = (float) (getHeight() - arrowHeight) * 0.5f;
     juce::Path arrow;
@@ -78,23 +77,33 @@ void CDateBar::paint (juce::Graphics& g)
     g.fillPath (arrow);
 }
 
+// The owner's icon, or the skin's if the owner has set none.
+juce::Image CDateBar::getIcon (bool isLit) const
+{
+    if (isLit && activeIcon.isValid())
+        return activeIcon;
+    return icon.isValid() ? icon : findPicture (isLit ? activeIconId : iconId);
+}
+
 void CDateBar::mouseEnter (const juce::MouseEvent&) { repaint(); }
 void CDateBar::mouseExit (const juce::MouseEvent&)  { repaint(); }
 
+// Opens the calendar, or leaves that to the listener.
 void CDateBar::mouseUp (const juce::MouseEvent& event)
 {
-    if (! getLocalBounds().contains (event.getPosition()) || event.mods.isPopupMenu())
+    const bool isClick = getLocalBounds().contains (event.getPosition()) && ! event.mods.isPopupMenu();
+    if (! isClick)
         return;
 
-    startTimer (calendarCheckInterval);                  // it notices when the calendar is closed
+    startTimer (calendarCheckInterval);                  // notices when the calendar has closed
     if (listener != nullptr)
         listener->dateBarClicked (*this);
     else
         openCalendar();
 }
 
-// The bar is lit while the mouse is over it. As long as its calendar is open, the toolkit doesn't tell the bar that the mouse has left, so it is
-// painted anew once the calendar is closed.
+// Paints the bar anew when its calendar has closed. The bar is lit under the mouse, and while the calendar is open, the toolkit doesn't report that
+// the mouse has left.
 void CDateBar::timerCallback()
 {
     const bool isCalendarOpen = isCurrentlyBlockedByAnotherModalComponent();
@@ -108,29 +117,31 @@ void CDateBar::openCalendar()
 {
     if (onOpening)
         onOpening();
-    auto content = makeCalendar();
-    calendar = content.get();
-    box = CFixDockCallOutBox::launch (std::move (content), { .target = getScreenBounds().translated (0, boxOffset),
-                                                             .placement = CallOut::belowFromLeft, .fill = boxFill, .outline = boxOutline });
-    box->arrowLength = box->targetGap = 0;
-    box->updatePosition();
+    auto newCalendar = makeCalendar();
+    calendar = newCalendar.get();
+    const auto target = getScreenBounds().translated (0, gapBelowBar);
+    calendarBox = CFixDockCallOutBox::launch (std::move (newCalendar), { .target = target, .placement = CallOut::belowFromLeft,
+                                                                         .fill = boxFill, .outline = boxOutline });
+    calendarBox->arrowLength = 0;                        // the calendar follows right below the bar
+    calendarBox->targetGap = 0;
+    calendarBox->updatePosition();
 }
 
-// The calendar opens at the month of the bar's day, or where a day can be chosen.
+// The calendar shows the month of the bar's day. If there is no day, or that month is too early, a month with days to choose is shown.
 std::unique_ptr<CCalendar> CDateBar::makeCalendar()
 {
     const auto latestDay = isSet (limits.latest) ? limits.latest : boost::gregorian::day_clock::local_day();
     const auto wantedDay = isSet (day) ? day : latestDay;
-    const auto shownDay = isSet (limits.earliest) ? juce::jmax (wantedDay, limits.earliest) : wantedDay;     // the limit may have moved past the day
+    const auto shownDay = isSet (limits.earliest) ? std::max (wantedDay, limits.earliest) : wantedDay;
 
-    // A bar that can be cleared shows its placeholder, such as "全部", while it has no day. That is a choice, too, so no day is marked then.
+    // A bar that can be cleared shows its placeholder, such as "全部", while no day is chosen. No day is marked in the calendar then, either.
     const auto markedDay = clearable ? day : wantedDay;
     auto newCalendar = std::make_unique<CCalendar> (markedDay, clearable ? placeholder : juce::String());
     newCalendar->showMonth (shownDay);
-    if (months)
-        newCalendar->setMonthRange (*months);
+    if (monthsToPage)
+        newCalendar->setMonthRange (*monthsToPage);
     else if (isSet (limits.earliest) && isSet (limits.latest))
-        newCalendar->setMonthRange ({ countMonths (limits.earliest, shownDay), countMonths (shownDay, limits.latest) });
+        newCalendar->setMonthRange ({ .back = countMonths (limits.earliest, shownDay), .forward = countMonths (shownDay, limits.latest) });
     newCalendar->setDayLimits (limits);
     newCalendar->setAllowedDays (allowedDays);
     newCalendar->setExcludedDays (excludedDays);
@@ -142,8 +153,8 @@ void CDateBar::dateSelected (Day newDay)
 {
     day = newDay;
     repaint();
-    if (box != nullptr)
-        box->dismiss();
+    if (calendarBox != nullptr)
+        calendarBox->dismiss();
     if (onDateChanged)
         onDateChanged();
 }

@@ -16,7 +16,6 @@ void drawLinkText (juce::Graphics& g, const juce::Button& button, const juce::Fo
 }
 }
 
-//======================================================================================================================
 CArrowButton::CArrowButton (const juce::String& id, ArrowDirection newDirection) : juce::Button (id), direction (newDirection)
 {
     setWantsKeyboardFocus (false);
@@ -37,12 +36,11 @@ void CArrowButton::paintButton (juce::Graphics& g, bool over, bool)
     const bool hasOwnColour = ! colour.isTransparent();
     const auto usualColour = hasOwnColour ? colour : findColour (skin::window::menuText);
     g.setColour (over ? findColour (skin::window::menuHover) : usualColour);
-    const float turns = 0.25f * (float) direction;       // right, down, left, up: each a quarter turn further
-    g.fillPath (arrow, juce::AffineTransform::rotation (turns * juce::MathConstants<float>::twoPi)
+    const auto quarterTurns = (float) direction;         // right, down, left and up follow each other clockwise
+    g.fillPath (arrow, juce::AffineTransform::rotation (quarterTurns * juce::MathConstants<float>::halfPi)
                            .translated ((float) getWidth() * 0.5f, (float) getHeight() * 0.5f));
 }
 
-//======================================================================================================================
 CLinkButton::CLinkButton (const juce::String& caption) : juce::Button (caption), font (makeYaHeiFont (18.0f))
 {
     setMouseCursor (juce::MouseCursor::PointingHandCursor);
@@ -62,8 +60,7 @@ void CLinkButton::paintButton (juce::Graphics& g, bool over, bool down)
     drawLinkText (g, *this, shownFont, down ? colour.darker (0.2f) : colour, juce::Justification::centred);
 }
 
-//======================================================================================================================
-// With an entrance, the way that leads to the button (page, panel, tab), its clicks are counted in the usage statistics.
+// If an entrance is given (the way that leads to the button: page, panel, tab), the usage statistics count the clicks.
 CHyperlinkButton::CHyperlinkButton (const juce::String& caption, const juce::URL& address, const juce::StringArray& entrance)
     : juce::HyperlinkButton (caption, address), font (makeYaHeiFont (16.0f))
 {
@@ -84,7 +81,6 @@ void CHyperlinkButton::paintButton (juce::Graphics& g, bool over, bool down)
     drawLinkText (g, *this, font, colour, getJustificationType());
 }
 
-//======================================================================================================================
 CFormulaHyperlinkButton::CFormulaHyperlinkButton (const juce::String& caption, const juce::URL& address)
     : juce::HyperlinkButton (caption, address), font (makeYaHeiFont (18.0f, juce::Font::underlined))
 {
@@ -94,7 +90,7 @@ void CFormulaHyperlinkButton::setFont (const juce::Font& newFont, juce::Justific
 {
     font = newFont;
     justification = newJustification;
-    HyperlinkButton::setFont (font, false, justification);
+    repaint();
 }
 
 void CFormulaHyperlinkButton::paintButton (juce::Graphics& g, bool over, bool)

@@ -6,8 +6,8 @@
 
 namespace
 {
-constexpr int height = 30, distance = 6, editorWidth = 50, buttonMargin = 9;
-constexpr int maxNumbers = 7;
+constexpr int height = 30, gap = 6, editorWidth = 50, buttonMargin = 9;
+constexpr int mostNumbers = 7;
 constexpr float fontHeight = 17.0f;
 }
 
@@ -26,7 +26,7 @@ public:
     void setPage (int newPage, bool isCurrent)
     {
         page = newPage;
-        isEllipsis = page == omittedPages;
+        isEllipsis = (page == omittedPages);
         setName (isEllipsis ? "…"_s : juce::String (page));
         setInterceptsMouseClicks (! isEllipsis, false);
         setToggleState (isCurrent, juce::dontSendNotification);
@@ -40,16 +40,22 @@ public:
 
     void paintButton (juce::Graphics& g, bool over, bool) override
     {
-        const bool isCurrentPage = getToggleState(), isLit = over && isEnabled();
-        const bool hasBorder = ! isCurrentPage && ! isEllipsis;
+        const bool isCurrentPage = getToggleState();
+        auto textColour = findColour (skin::list::text);
         if (isCurrentPage)
+        {
             g.fillAll (findColour (skin::tabBar::tabOn));
+            textColour = findColour (skin::tabBar::textOn);
+        }
+        else if (over && isEnabled())
+            textColour = findColour (skin::list::textHover);
+
+        const bool hasBorder = ! isCurrentPage && ! isEllipsis;
         if (hasBorder)
         {
             g.setColour (findColour (skin::sectorPicker::border));
             g.drawRect (getLocalBounds());
         }
-        const auto textColour = findColour (isCurrentPage ? skin::tabBar::textOn : isLit ? skin::list::textHover : skin::list::text);
         g.setColour (textColour.withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
         g.setFont (font);
         drawText (g, getName(), getLocalBounds(), juce::Justification::centred, false);
@@ -70,8 +76,8 @@ CPageNumberBar::CPageNumberBar()
     addAndMakeVisible (*previousButton);
     addAndMakeVisible (*nextButton);
 
-    constexpr int maxEllipses = 2;
-    for (int i = 0; i < maxNumbers + maxEllipses; ++i)
+    constexpr int mostEllipses = 2;
+    for (int i = 0; i < mostNumbers + mostEllipses; ++i)
     {
         auto& button = *numberButtons.emplace_back (std::make_unique<DoubleClickCountsOnce<PageButton>> (juce::String()));
         button.onClick = [this, &button] { setCurrentPage (button.getPage()); };
@@ -80,12 +86,12 @@ CPageNumberBar::CPageNumberBar()
 
     pageEditor.setInputRestrictions (6, "0123456789");
     pageEditor.setSelectAllWhenFocused (true);
-    pageEditor.setEscapeAndReturnKeysConsumed (false);   // Escape closes the dialog
+    pageEditor.setEscapeAndReturnKeysConsumed (false);   // Escape still closes the dialog around the bar.
     pageEditor.setKeyboardType (juce::TextInputTarget::numericKeyboard);
     pageEditor.setFont (makeYaHeiFont (fontHeight));
     pageEditor.setJustification (juce::Justification::centred);
     pageEditor.onReturnKey = [this] { jumpToNearestPage(); };
-    jumpButton->onClick = [this] { jumpToTypedPage(); };
+    jumpButton->onClick = [this] { jumpToExistingPage(); };
     addAndMakeVisible (pageEditor);
     addAndMakeVisible (*jumpButton);
     rebuildControls();
@@ -93,11 +99,12 @@ CPageNumberBar::CPageNumberBar()
 
 CPageNumberBar::~CPageNumberBar() = default;
 
-// Up to seven page numbers: all pages, or the first, the last and five around the current one.
+// Up to seven page numbers: all pages, or the first, the last and five around the current one. Where pages are left out between two numbers, the list
+// has an entry for an ellipsis.
 std::vector<int> CPageNumberBar::getShownPages (int current, int count)
 {
     std::vector<int> pages;
-    if (count <= maxNumbers)
+    if (count <= mostNumbers)
     {
         for (int page = 1; page <= count; ++page)
             pages.push_back (page);
@@ -139,8 +146,8 @@ void CPageNumberBar::showCurrentPage (int page)
     rebuildControls();
 }
 
-// Nothing if the field is empty. Its number stays there, marked, so that the next one typed replaces it.
-std::optional<int> CPageNumberBar::takeTypedPage()
+// The number that the user has typed into the field, if any. The number is then selected, so that typing replaces it.
+std::optional<int> CPageNumberBar::readTypedPage()
 {
     if (pageEditor.isEmpty())
         return {};
@@ -149,16 +156,16 @@ std::optional<int> CPageNumberBar::takeTypedPage()
 }
 
 // The button 跳转: a page that doesn't exist is ignored.
-void CPageNumberBar::jumpToTypedPage()
+void CPageNumberBar::jumpToExistingPage()
 {
-    if (const auto page = takeTypedPage())
+    if (const auto page = readTypedPage())
         setCurrentPage (*page);
 }
 
 // The Return key: beyond the last page, it leads to the last page.
 void CPageNumberBar::jumpToNearestPage()
 {
-    if (const auto page = takeTypedPage())
+    if (const auto page = readTypedPage())
         setCurrentPage (juce::jlimit (1, juce::jmax (1, pageCount), *page));
 }
 
@@ -178,28 +185,30 @@ void CPageNumberBar::rebuildControls()
 }
 
 // The buttons on show, from the left: previous page, numbers, next page.
-std::vector<CPageNumberBar::PageButton*> CPageNumberBar::getRow() const
+std::vector<CPageNumberBar::PageButton*> CPageNumberBar::getShownButtons() const
 {
-    std::vector<PageButton*> row { previousButton.get() };
+    std::vector<PageButton*> shownButtons { previousButton.get() };
     for (const auto& button : numberButtons)
+    {
         if (button->isVisible())
-            row.push_back (button.get());
-    row.push_back (nextButton.get());
-    return row;
+            shownButtons.push_back (button.get());
+    }
+    shownButtons.push_back (nextButton.get());
+    return shownButtons;
 }
 
 void CPageNumberBar::resized()
 {
     auto area = getLocalBounds().withHeight (height);
-    const auto place = [&area] (juce::Component& component, int width)
+    const auto placeNext = [&area] (juce::Component& component, int width)
     {
         component.setBounds (area.removeFromLeft (width));
-        area.removeFromLeft (distance);
+        area.removeFromLeft (gap);
     };
-    for (auto* button : getRow())
-        place (*button, button->getPreferredWidth());
-    place (pageEditor, editorWidth);
-    place (*jumpButton, jumpButton->getPreferredWidth());
+    for (auto* button : getShownButtons())
+        placeNext (*button, button->getPreferredWidth());
+    placeNext (pageEditor, editorWidth);
+    placeNext (*jumpButton, jumpButton->getPreferredWidth());
 }
 
 void CPageNumberBar::lookAndFeelChanged()

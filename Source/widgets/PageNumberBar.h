@@ -35,9 +35,9 @@ private:
     class PageButton;
 
     void rebuildControls();
-    std::vector<PageButton*> getRow() const;             // those on show, from the left
-    std::optional<int> takeTypedPage();
-    void jumpToTypedPage();
+    std::vector<PageButton*> getShownButtons() const;    // from the left
+    std::optional<int> readTypedPage();
+    void jumpToExistingPage();
     void jumpToNearestPage();
 
     int pageCount = 0, currentPage = 0;

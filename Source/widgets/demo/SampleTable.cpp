@@ -53,7 +53,7 @@ SampleTable::SampleTable()
     table.setRowCount (numSecurities);
 }
 
-// With a name such as 东方科技: two of the first characters, and one of the endings.
+// A security with an invented name, such as 东方科技: two of the first characters, and an ending of two characters.
 SampleTable::Security SampleTable::inventSecurity (const juce::String& code)
 {
     static const juce::String characters = "东方华夏长江南海北辰金石远山清河明珠天元"_s, endings = "科技股份银行能源电子医药"_s;
@@ -67,41 +67,38 @@ SampleTable::Security SampleTable::inventSecurity (const juce::String& code)
     return { code, name, price, previousClose, volume };
 }
 
-void SampleTable::resized()
-{
-    table.setBounds (getLocalBounds());
-}
+void SampleTable::resized() { table.setBounds (getLocalBounds()); }
 
-// Gives the table the cells of a row.
+// Gives the table the cells of a row. Which mark a row has is invented, so that each kind of cell can be seen.
 void SampleTable::storeRow (int row)
 {
     const auto& security = securities[(size_t) row];
     const double change = security.price - security.previousClose;
-    const auto text = findColour (skin::list::text), name = findColour (skin::list::name), amount = findColour (skin::list::amount);
-    const auto price = findColour (change > 0 ? skin::window::rise : change < 0 ? skin::window::fall : skin::window::flat);
+    const auto textColour = findColour (skin::list::text), nameColour = findColour (skin::list::name), amountColour = findColour (skin::list::amount);
+    auto priceColour = findColour (skin::window::flat);
+    if (change != 0)
+        priceColour = findColour (change > 0 ? skin::window::rise : skin::window::fall);
 
-    auto blocks = std::make_shared<CCellMultiText>();
-    for (const auto& block : { "沪深300"_s, "融资融券"_s, "中字头"_s })
-    {
-        CCellBase cell;
-        cell.text = block;
-        cell.textColour = text;
-        blocks->cells.push_back (cell);
-    }
+    auto mark = makeCell ({}, textColour);
+    if (row % 7 == 0)
+        mark = makeCell ("涨停"_s, juce::Colours::white, CCellBase::tag, findColour (skin::window::rise));
+    else if (row % 5 == 0)
+        mark = makeCell ({}, textColour, CCellBase::tick);
 
-    const bool hasTag = row % 7 == 0, hasTick = row % 5 == 0, isTraded = row % 3 == 0;   // so that each kind of cell is seen
+    auto sectors = std::make_shared<CCellMultiText>();
+    for (const auto& sector : { "沪深300"_s, "融资融券"_s, "中字头"_s })
+        sectors->cells.push_back (*makeCell (sector, textColour));
+
     table.store ({ row, security.code, {
-        makeCell (juce::String (row + 1), text), makeCell (security.code, name), makeCell (security.name, name),
-        makeCell (withDecimals (change / security.previousClose * 100.0), price),
-        makeCell (withDecimals (security.price), price), makeCell (withDecimals (change), price),
-        makeCell (juce::String (juce::roundToInt (security.volume)), amount),
-        makeCell (withDecimals (security.volume * security.price / 1e8) + "亿"_s, amount),
-        makeCell (withDecimals (security.previousClose * 1.05), price),
-        makeCell (withDecimals (security.previousClose * 0.95), price),
-        makeCell (withDecimals (security.previousClose), text),
-        hasTag ? makeCell ("涨停"_s, juce::Colours::white, CCellBase::tag, findColour (skin::window::rise))
-               : makeCell ({}, text, hasTick ? CCellBase::tick : CCellBase::none),
-        makeCell (isTraded ? "交易中"_s : "停牌"_s, text, CCellBase::dot, price), blocks } });
+        makeCell (juce::String (row + 1), textColour), makeCell (security.code, nameColour), makeCell (security.name, nameColour),
+        makeCell (withDecimals (change / security.previousClose * 100.0), priceColour),
+        makeCell (withDecimals (security.price), priceColour), makeCell (withDecimals (change), priceColour),
+        makeCell (juce::String (juce::roundToInt (security.volume)), amountColour),
+        makeCell (withDecimals (security.volume * security.price / 1e8) + "亿"_s, amountColour),
+        makeCell (withDecimals (security.previousClose * 1.05), priceColour),
+        makeCell (withDecimals (security.previousClose * 0.95), priceColour),
+        makeCell (withDecimals (security.previousClose), textColour), mark,
+        makeCell (row % 3 == 0 ? "交易中"_s : "停牌"_s, textColour, CCellBase::dot, priceColour), sectors } });
 }
 
 // The table asks for the rows that have come into sight.

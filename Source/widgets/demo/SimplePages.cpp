@@ -69,7 +69,6 @@ private:
     std::vector<Entry> entries;
 };
 
-//======================================================================================================================
 void addTextButtons (FlowPage& page)
 {
     const auto font = makeYaHeiFont (18.0f);
@@ -133,18 +132,18 @@ void addSmallButtons (FlowPage& page)
 {
     for (auto& text : { "加自选"_s, "删自选"_s })
         page.add<titleButton> ("titleButton", { 64, 22 }, "zixuan").setText (text);
-    for (auto& text : { "指标参数"_s, "画线"_s, "+"_s, "-"_s })
-        page.add<titleButton> (text, { text.length() > 1 ? 80 : 28, 22 }, "other").setText (text);
+    for (auto& text : { "指标参数"_s, "画线"_s })
+        page.add<titleButton> (text, { 80, 22 }, "other").setText (text);
+    for (auto* sign : { "+", "-" })
+        page.add<titleButton> (sign, { 28, 22 }, "other").setText (sign);
     auto& on = page.add<titleButton> ("on", { 60, 22 }, "other");
     on.setText ("叠加"_s);
     on.setToggleState (true, juce::dontSendNotification);
 
     auto& numbers = page.add<NumberButton> ("NumberButton", { 120, 24 }, juce::StringArray { "1", "2", "3", "4" }, "2");
-    auto current = std::make_shared<juce::String> ("2");
-    numbers.getChosenText = [current] { return *current; };
-    numbers.onChosen = [&numbers, current] (const juce::String& text)
+    numbers.onChosen = [&numbers] (const juce::String& text)
     {
-        *current = text;
+        numbers.getChosenText = [text] { return text; };
         numbers.refreshToggles();
     };
 
@@ -167,30 +166,29 @@ void addToggles (FlowPage& page)
     page.add<CToggleButton> ("second text", { 150, 24 }, "净利润增长率"_s, "(近三年)"_s);
 
     constexpr int radioGroup = 7;                        // only one of its buttons is on
-    // Radio buttons are no components themselves.
     struct RadioRow : juce::Component
     {
         RadioRow()
         {
-            for (auto* button : getRadioButtons())
+            for (auto* button : radioButtons)
                 button->addToParent (this);
-            removableCaption.onOff = [this] (const juce::String&) { removableCaption.setVisible (false); };      // its cross was clicked
+            removableCaption.onOff = [this] (const juce::String&) { removableCaption.setVisible (false); };      // called when its cross is clicked
             addAndMakeVisible (removableCaption);
         }
         void resized() override
         {
             int x = 0;
-            for (auto* button : getRadioButtons())
+            for (auto* button : radioButtons)
             {
                 button->setBounds (x, 0, button->getPreferredWidth(), getHeight());
                 x += button->getPreferredWidth() + 16;
             }
             removableCaption.setBounds (x, 0, removableCaption.getPreferredWidth(), getHeight());
         }
-        std::vector<CRadioButton*> getRadioButtons() { return { &all, &largeShares, &rising }; }
 
         CRadioButton all { radioGroup, true, "全部"_s }, largeShares { radioGroup, false, "沪深300"_s };
         CImgRadioButton rising { radioGroup, false, "趋势共振"_s, "上涨状态"_s };
+        const std::vector<CRadioButton*> radioButtons { &all, &largeShares, &rising };
         COffButton removableCaption { "新能源"_s, juce::Colour (0xff169dff) };
     };
     page.add<RadioRow> ("CRadioButton, CImgRadioButton, COffButton", { 440, 24 });
@@ -199,9 +197,9 @@ void addToggles (FlowPage& page)
 void addStandardControls (FlowPage& page)
 {
     page.add<juce::ToggleButton> ("ToggleButton", { 110, 24 }, "记住密码"_s).setToggleState (true, juce::dontSendNotification);
-    auto& box = page.add<juce::ComboBox> ("ComboBox", { 140, 28 });
-    box.addItemList ({ "日线"_s, "周线"_s, "月线"_s }, 1);
-    box.setSelectedId (1);
+    auto& periods = page.add<juce::ComboBox> ("ComboBox", { 140, 28 });
+    periods.addItemList ({ "日线"_s, "周线"_s, "月线"_s }, 1);
+    periods.setSelectedId (1);
     auto& editor = page.add<juce::TextEditor> ("TextEditor", { 160, 28 });
     editor.setFont (makeYaHeiFont (17.0f));
     editor.setText ("浦发银行 600000"_s);
@@ -238,7 +236,6 @@ std::unique_ptr<juce::Component> makeButtonPage()
     return page;
 }
 
-//======================================================================================================================
 std::unique_ptr<juce::Component> makeDialogPage()
 {
     static const auto sentence = "不能同时打开更多的页面，请先关闭一些页面。"_s;
@@ -310,7 +307,6 @@ std::unique_ptr<juce::Component> makeDialogPage()
     return page;
 }
 
-//======================================================================================================================
 std::unique_ptr<juce::Component> makePlaceholderPage()
 {
     struct Page : FlowPage
@@ -334,23 +330,28 @@ std::unique_ptr<juce::Component> makePlaceholderPage()
     return std::make_unique<Page>();
 }
 
-// Every colour id with its value in the skin that is on.
+// Shows all colour ids, each beside its colour in the present skin.
 std::unique_ptr<juce::Component> makeColourPage()
 {
     struct Page : juce::Component
     {
         void paint (juce::Graphics& g) override
         {
-            constexpr int width = 104, height = 24;
-            const int rows = std::max (1, (getHeight() - 10) / height);
-            int index = 0;
+            constexpr int margin = 5, columnWidth = 104, rowHeight = 24, sampleWidth = 28;
+            const int numRows = std::max (1, (getHeight() - 2 * margin) / rowHeight);
+            int x = 2 * margin, row = 0;
             g.setFont (makeYaHeiFont (14.0f));
             for (auto& colour : getSkinColours())
             {
-                auto area = juce::Rectangle<int> (10 + index / rows * width, 5 + index % rows * height, width, height);
-                ++index;
+                if (row == numRows)
+                {
+                    x += columnWidth;
+                    row = 0;
+                }
+                juce::Rectangle<int> area (x, margin + row * rowHeight, columnWidth, rowHeight);
+                ++row;
                 g.setColour (findColour (colour.id));
-                g.fillRect (area.removeFromLeft (28).reduced (2));
+                g.fillRect (area.removeFromLeft (sampleWidth).reduced (2));
                 g.setColour (findColour (skin::selection::text));
                 drawText (g, juce::String::toHexString (colour.id), area, juce::Justification::centredLeft, false);
             }
@@ -359,28 +360,29 @@ std::unique_ptr<juce::Component> makeColourPage()
     return std::make_unique<Page>();
 }
 
-// Faces and sizes that are used, to be compared with each other.
+// Shows the same texts in all fonts and sizes that the program uses.
 std::unique_ptr<juce::Component> makeFontPage()
 {
     struct Page : juce::Component
     {
         void paint (juce::Graphics& g) override
         {
+            constexpr int lineHeight = 30;
+            juce::Rectangle<int> area (20, 10, 900, getHeight());
             g.setColour (findColour (skin::selection::text));
-            int y = 10;
             for (float height : { 14.0f, 16.0f, 17.0f, 18.0f, 19.0f, 22.0f, 24.0f })
+            {
                 for (int style : { juce::Font::plain, juce::Font::bold })
                 {
                     g.setFont (makeYaHeiFont (height, style));
-                    drawText (g, "微软雅黑 "_s + juce::String (height) + " 上证指数 3287.45 +1.23% 成交额 4521.6亿 Abcdefg 0123456789"_s, 20, y, 900, 30,
-                              juce::Justification::centredLeft);
-                    y += 30;
+                    drawText (g, "微软雅黑 "_s + juce::String (height) + " 上证指数 3287.45 +1.23% 成交额 4521.6亿 Abcdefg 0123456789"_s,
+                              area.removeFromTop (lineHeight), juce::Justification::centredLeft);
                 }
+            }
             for (auto& name : { "宋体"_s, "仿宋"_s, "楷体"_s, "黑体"_s, "SimSun"_s, "Arial"_s })
             {
                 g.setFont ({ name, 20.0f, juce::Font::plain });
-                drawText (g, name + " 上证指数 MA5:MA(CLOSE,5); 0123456789"_s, 20, y, 900, 30, juce::Justification::centredLeft);
-                y += 30;
+                drawText (g, name + " 上证指数 MA5:MA(CLOSE,5); 0123456789"_s, area.removeFromTop (lineHeight), juce::Justification::centredLeft);
             }
         }
     };

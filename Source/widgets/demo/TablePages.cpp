@@ -53,7 +53,7 @@ public:
              R"({"id":"4","text":"高管增减持"},{"id":"5","text":"大宗交易"},{"id":"6","text":"机构调研"}]})");
         report.setFont (makeYaHeiFont (18.0f));
         addAndMakeVisible (report);
-        TabBarPage::lookAndFeelChanged();
+        lookAndFeelChanged();
     }
 
     void paint (juce::Graphics& g) override { g.fillAll (findColour (skin::window::background)); }

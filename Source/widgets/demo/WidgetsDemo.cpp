@@ -77,7 +77,7 @@ public:
         setContentOwned (new DemoContent, true);
         setResizable (true, false);
         centreWithSize (getWidth(), getHeight());
-        addToDesktop();                                  // after it has got its place: a window manager may ignore a later one
+        addToDesktop();                                  // last, as a window manager may ignore a place that an open window is given
         setVisible (true);
     }
 
