@@ -23,34 +23,30 @@ char pathStart[PATH_MAX];                                // up to the date, prep
 char versionLine[128];
 char signalStack[64 * 1024];                             // a stack that has overflowed cannot be used
 
-// Appends to a buffer without anything that a signal handler must not call.
-struct Writer
+// A text in a buffer of fixed size, since a signal handler must not allocate memory.
+struct FixedText
 {
-    char* at;
-    char* end;
+    char text[PATH_MAX + 64] {};
+    size_t length = 0;
 
-    void add (const char* text)
+    void add (const char* added)
     {
-        while (*text != 0 && at < end)
-            *at++ = *text++;
-        *at = 0;
+        for (; *added != 0 && length + 1 < sizeof (text); ++added)               // the last character stays 0
+            text[length++] = *added;
     }
-    // With zeros in front of a number that has fewer digits.
-    void add (long value, int fewestDigits = 1)
+
+    // Puts zeros in front of a number that has fewer digits.
+    void addNumber (long number, int fewestDigits = 1)
     {
-        char reversed[24];
-        int length = 0;
-        for (; value > 0 || length < fewestDigits; value /= 10)
-            reversed[length++] = (char) ('0' + value % 10);
-        while (length > 0 && at < end)
-            *at++ = reversed[--length];
-        *at = 0;
+        if (number >= 10 || fewestDigits > 1)
+            addNumber (number / 10, fewestDigits - 1);
+        const char digit[] { static_cast<char> ('0' + number % 10), 0 };
+        add (digit);
     }
 };
 
-// The date and time in Beijing, as in 20260102-093000. The C library can't tell it here: its functions take a lock, which the crashed thread may
-// hold. Those of std::chrono only compute.
-void addTime (Writer& writer)
+// The time in Beijing, as in 20260102-093000. localtime_r isn't allowed here: it takes a lock, which the crashed thread may hold.
+void addTime (FixedText& text)
 {
     using namespace std::chrono;
     const auto now = sys_seconds (seconds (time (nullptr))) + hours (8);
@@ -58,13 +54,13 @@ void addTime (Writer& writer)
     const year_month_day date (midnight);
     const hh_mm_ss timeOfDay (now - midnight);
 
-    writer.add ((int) date.year(), 4);
-    writer.add ((unsigned) date.month(), 2);
-    writer.add ((unsigned) date.day(), 2);
-    writer.add ("-");
-    writer.add (timeOfDay.hours().count(), 2);
-    writer.add (timeOfDay.minutes().count(), 2);
-    writer.add (timeOfDay.seconds().count(), 2);
+    text.addNumber (static_cast<int> (date.year()), 4);
+    text.addNumber (static_cast<unsigned> (date.month()), 2);
+    text.addNumber (static_cast<unsigned> (date.day()), 2);
+    text.add ("-");
+    text.addNumber (timeOfDay.hours().count(), 2);
+    text.addNumber (timeOfDay.minutes().count(), 2);
+    text.addNumber (timeOfDay.seconds().count(), 2);
 }
 
 void writeText (int file, const char* text)
@@ -72,63 +68,71 @@ void writeText (int file, const char* text)
     [[maybe_unused]] const auto written = write (file, text, strlen (text));
 }
 
-void onCrash (int number, siginfo_t* information, void*)
+int createRecordFile()
 {
-    static volatile sig_atomic_t writing = 0;
-    if (! writing)
+    FixedText path;
+    path.add (pathStart);
+    addTime (path);
+    path.add ("-");
+    path.addNumber (getpid());
+    path.add (".dmp");
+    return open (path.text, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+}
+
+// Where each library lies in memory: with this list, the addresses of the calls can be read later.
+void writeMemoryMap (int record)
+{
+    const int map = open ("/proc/self/maps", O_RDONLY | O_CLOEXEC);
+    char buffer[4096];
+    ssize_t length = read (map, buffer, sizeof (buffer));
+    while (length > 0 && write (record, buffer, static_cast<size_t> (length)) == length)
+        length = read (map, buffer, sizeof (buffer));
+    close (map);
+}
+
+void writeRecord (int signal, int code)
+{
+    const int record = createRecordFile();
+    if (record < 0)
+        return;
+    FixedText reason;
+    reason.add ("signal ");
+    reason.addNumber (signal);
+    reason.add (" code ");
+    reason.addNumber (std::abs (code));                  // addNumber knows no minus sign
+    reason.add ("\n");
+    reason.add (versionLine);
+    writeText (record, reason.text);
+
+    void* calls[64];
+    backtrace_symbols_fd (calls, backtrace (calls, 64), record);
+    writeText (record, "\n");
+    writeMemoryMap (record);
+    close (record);
+}
+
+// The program has crashed. After the record, the crash takes its usual course: by now the signal has no handler any more.
+void onCrash (int signal, siginfo_t* information, void*)
+{
+    static volatile sig_atomic_t hasCrashedBefore = 0;
+    if (! hasCrashedBefore)                              // writing the record may crash, too
     {
-        writing = 1;
-        char path[PATH_MAX + 64];
-        Writer name { path, path + sizeof (path) - 1 };
-        name.add (pathStart);
-        addTime (name);
-        name.add ("-");
-        name.add ((long) getpid());
-        name.add (".dmp");
-
-        const int file = open (path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
-        if (file >= 0)
-        {
-            char text[128];
-            Writer line { text, text + sizeof (text) - 1 };
-            line.add ("signal ");
-            line.add ((long) number);
-            line.add (" code ");
-            line.add ((long) std::abs (information->si_code));
-            line.add ("\n");
-            writeText (file, text);
-            writeText (file, versionLine);
-
-            void* calls[64];
-            backtrace_symbols_fd (calls, backtrace (calls, 64), file);
-
-            // Where each library lay, so that the addresses can be read later.
-            writeText (file, "\n");
-            const int maps = open ("/proc/self/maps", O_RDONLY | O_CLOEXEC);
-            char buffer[4096];
-            for (ssize_t length; maps >= 0 && (length = read (maps, buffer, sizeof (buffer))) > 0;)
-                if (write (file, buffer, (size_t) length) != length)
-                    break;
-            close (file);
-        }
+        hasCrashedBefore = 1;
+        writeRecord (signal, information->si_code);
     }
-
-    // The handler was installed for one call only: the signal now takes its usual course.
-    raise (number);
+    raise (signal);
 }
 
 void removeOldRecords (const juce::File& folder)
 {
     auto records = folder.findChildFiles (juce::File::findFiles, false, "dump_*.dmp");
-    std::sort (records.begin(), records.end(), [] (const auto& a, const auto& b)
-    {
-        return a.getLastModificationTime() > b.getLastModificationTime();
-    });
+    std::ranges::sort (records, std::greater(), &juce::File::getLastModificationTime);
     for (int i = recordsKept; i < records.size(); ++i)
         records.getReference (i).deleteFile();
 }
 }
 
+// From now on, a crash writes a record of what happened into the folder dump.
 void installCrashRecord (int build, const juce::String& version)
 {
     const auto folder = juce::File::getCurrentWorkingDirectory().getChildFile ("dump");
@@ -143,6 +147,7 @@ void installCrashRecord (int build, const juce::String& version)
     const stack_t stack { .ss_sp = signalStack, .ss_flags = 0, .ss_size = sizeof (signalStack) };
     sigaltstack (&stack, nullptr);
 
+    // While onCrash runs, its signal has no handler any more (SA_RESETHAND), and can come again at once (SA_NODEFER).
     struct sigaction action {};
     action.sa_sigaction = onCrash;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | (int) SA_RESETHAND | SA_NODEFER;

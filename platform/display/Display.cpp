@@ -5,22 +5,20 @@
 
 #include <X11/Xlib.h>
 
-// Opening a window would end the program on a server where no window manager has ever run: the toolkit takes it for granted that the server knows
-// the names that window managers use. So this makes them known before the toolkit starts. False: no server answers.
+// Makes the X server ready for the toolkit, which would end the program if no window manager has ever run there. False: no server answers.
 bool platform::prepareDisplay()
 {
-    // When an input method gives a key back, Xlib recognises it by a number since its release 1.8.10. If the text field has closed meanwhile, Xlib
-    // would never confirm that key, and the input method would wait for that and take no more keys. "0" turns this off.
+    // Without this, Xlib would keep an input method waiting for ever if a text field closes while the input method still has a key.
     setenv ("LIBX11_ENABLE_FABRICATED_ORDER", "0", 1);
 
-    // A server whose last client leaves forgets everything, and turns away who comes at that moment: so this tries twice, and stays connected.
+    // The connection stays open, because a server forgets the names below when its last client leaves. While it does so, it refuses one connection.
     static Display* display = XOpenDisplay (nullptr);
     if (display == nullptr)
         display = XOpenDisplay (nullptr);
     if (display == nullptr)
         return false;
 
-    // Without the name of the full-screen state, the toolkit wouldn't say when a window leaves the full screen.
+    // The toolkit takes it for granted that a window manager has made these names known.
     const char* names[] { "WM_PROTOCOLS", "WM_TAKE_FOCUS", "WM_DELETE_WINDOW", "_NET_WM_PING", "WM_CHANGE_STATE", "WM_STATE",
                           "_NET_WM_WINDOW_TYPE", "_NET_WM_WINDOW_TYPE_NORMAL", "_NET_WM_STATE", "_NET_WM_STATE_HIDDEN", "_NET_WM_STATE_FULLSCREEN" };
     Atom atoms[std::size (names)];

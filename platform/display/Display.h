@@ -3,7 +3,6 @@
 
 namespace platform
 {
-// Opening a window would end the program on a server where no window manager has ever run: the toolkit uses properties
-// without asking whether the server knows them. Call this before the toolkit starts. False: no server answers.
+// To be called before the toolkit starts. False: no server answers.
 bool prepareDisplay();
 }

@@ -24,14 +24,24 @@ bool writeAll (int handle, std::string_view content)
     return true;
 }
 
-// Unreadable files that couldn't be set aside. `replace` tries that again first, so that they aren't lost once it may write there.
-std::mutex unreadableMutex;
-std::set<std::string> unreadableFiles;
+// Damaged files that couldn't be renamed. `replace` tries that again first, so that they aren't lost once it may write there.
+std::mutex damagedFilesMutex;
+std::set<std::string> damagedFiles;
 
-bool isStillToBeSetAside (const std::string& path)
+bool isDamagedFile (const std::string& path)
 {
-    const std::lock_guard lock (unreadableMutex);
-    return unreadableFiles.contains (path);
+    const std::lock_guard lock (damagedFilesMutex);
+    return damagedFiles.contains (path);
+}
+
+// False, with errno: the content isn't completely on the disk.
+bool writeNewFile (const std::string& path, std::string_view content, int mode)
+{
+    const int handle = ::open (path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+    if (handle < 0)
+        return false;
+    const bool isWritten = writeAll (handle, content) && ::fsync (handle) == 0;
+    return ::close (handle) == 0 && isWritten;
 }
 
 // Why this can't be read to its end, as errno: it is a folder or a device. 0: it is a plain file.
@@ -73,49 +83,44 @@ safe_file::Reading safe_file::read (const std::string& path, std::string& conten
 }
 
 // Writes a new file beside the old one and puts it in its place once it is on the disk: so a crash or a full disk never costs what was there.
-// keepFormer: the old file is unreadable, and is set aside instead of overwritten. False, with errno: the old file is still there.
-bool safe_file::replace (const std::string& path, std::string_view content, int mode, bool keepFormer)
+// isOldFileDamaged: the old file is renamed instead of overwritten. False, with errno: the old file is still there.
+bool safe_file::replace (const std::string& path, std::string_view content, int mode, bool isOldFileDamaged)
 {
     std::error_code ignored;
     if (const auto folder = std::filesystem::path (path).parent_path(); ! folder.empty())
         std::filesystem::create_directories (folder, ignored);
 
-    const auto temporary = path + ".tmp";
-    ::unlink (temporary.c_str());                        // left by a crash, perhaps with other rights
-    const int handle = ::open (temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
-
-    bool ok = handle >= 0 && writeAll (handle, content) && ::fsync (handle) == 0;
-    if (handle >= 0)
-        ok = ::close (handle) == 0 && ok;
-    if (ok && (keepFormer || isStillToBeSetAside (path)))
-        ok = setAside (path) || errno == ENOENT;         // or there was no file
-    ok = ok && ::rename (temporary.c_str(), path.c_str()) == 0;
-
-    if (! ok)
-    {
-        const int reason = errno;
-        ::unlink (temporary.c_str());
-        errno = reason;
-    }
-    return ok;
-}
-
-// Renames an unreadable file to <name>.bad, .bad2 and so on. If that fails, the path is remembered, so that `replace` doesn't overwrite the file.
-bool safe_file::setAside (const std::string& path)
-{
-    auto kept = path + ".bad";
-    for (int number = 2; ::access (kept.c_str(), F_OK) == 0; ++number)
-        kept = path + ".bad" + std::to_string (number);
-    const bool ok = ::rename (path.c_str(), kept.c_str()) == 0;
+    const auto newFile = path + ".tmp";
+    ::unlink (newFile.c_str());                          // a crash may have left such a file
+    bool ok = writeNewFile (newFile, content, mode);
+    if (ok && (isOldFileDamaged || isDamagedFile (path)))
+        ok = setAside (path) || errno == ENOENT;         // ENOENT: there is no old file
+    if (ok && ::rename (newFile.c_str(), path.c_str()) == 0)
+        return true;
 
     const int reason = errno;
-    const std::lock_guard lock (unreadableMutex);
-    if (ok || reason == ENOENT)
-        unreadableFiles.erase (path);
-    else
-        unreadableFiles.insert (path);
+    ::unlink (newFile.c_str());
     errno = reason;
-    return ok;
+    return false;
+}
+
+// Renames a damaged file to <name>.bad, .bad2 and so on. If that fails, the path is remembered, so that `replace` doesn't overwrite the file.
+bool safe_file::setAside (const std::string& path)
+{
+    auto newPath = path + ".bad";
+    for (int number = 2; ::access (newPath.c_str(), F_OK) == 0; ++number)
+        newPath = path + ".bad" + std::to_string (number);
+    const bool isRenamed = ::rename (path.c_str(), newPath.c_str()) == 0;
+    const int reason = errno;
+    const bool isStillThere = ! isRenamed && reason != ENOENT;
+
+    const std::lock_guard lock (damagedFilesMutex);
+    if (isStillThere)
+        damagedFiles.insert (path);
+    else
+        damagedFiles.erase (path);
+    errno = reason;
+    return isRenamed;
 }
 
 std::string safe_file::getReason (int error)

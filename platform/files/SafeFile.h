@@ -11,12 +11,11 @@ namespace safe_file
 enum class Reading { done, missing, failed };
 Reading read (const std::string& path, std::string& content, size_t limit = SIZE_MAX);
 
-// Writes beside the file, flushes, checks, and renames over it. keepFormer: what was there is unreadable, and is set aside
-// once the new content is on the disk. False, with errno: the old content is still there.
-bool replace (const std::string& path, std::string_view content, int mode = 0644, bool keepFormer = false);
+// Writes beside the file, flushes, checks, and renames over it. A damaged old file is set aside once the new content is on the disk.
+// False, with errno: the old content is still there.
+bool replace (const std::string& path, std::string_view content, int mode = 0644, bool isOldFileDamaged = false);
 
-// Renames the file to <name>.bad, .bad2 and so on. False, with errno: it is still in its place, and `replace` tries again before
-// it writes there.
+// Renames the file to <name>.bad, .bad2 and so on. False, with errno: it is still in its place, and `replace` tries again before it writes there.
 bool setAside (const std::string& path);
 
 // What errno says of a write that failed, in the user's words: "磁盘空间不足".
