@@ -24,8 +24,7 @@ juce::X11Symbols& getTable()
     return *juce::X11Symbols::getInstance();
 }
 
-// The desktop's tray shows the icon. Without a tray it would be a tiny window of its own, which gets the keyboard of the next one that
-// closes.
+// The desktop's tray shows the icon. Without a tray it would be a tiny window of its own, which could get the keyboard.
 bool isTrayIcon (Window window) { return ! getWindowProperty (window, "_KDE_NET_WM_SYSTEM_TRAY_WINDOW_FOR", XA_WINDOW).empty(); }
 
 Window getParent (Window window)
@@ -37,15 +36,15 @@ Window getParent (Window window)
     return parent;
 }
 
+// The window manager puts a frame around each window that it manages.
 Window findFrame (Window window)
 {
     const auto parent = getParent (window);
     return parent == 0 || parent == DefaultRootWindow (getDisplay()) ? window : findFrame (parent);
 }
 
-// The window manager leaves call-outs and menus where they are, above all windows that it manages. So a dialog that a call-out opens would lie
-// below it: this puts whatever waits for the dialog below that.
-void putAboveMenus (Window dialog)
+// Puts a dialog above the menus and call-outs that wait for it. The window manager leaves pop-ups where they are, above all windows.
+void putAbovePopUps (Window dialog)
 {
     XWindowChanges belowDialog {};
     belowDialog.sibling = findFrame (dialog);
@@ -53,147 +52,132 @@ void putAboveMenus (Window dialog)
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
     {
         auto* peer = juce::ComponentPeer::getPeer (i);
-        if (! isManagedByDesktop (*peer) && peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
+        if (isPopUp (*peer) && peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
             XConfigureWindow (getDisplay(), getWindow (*peer), CWSibling | CWStackMode, &belowDialog);
     }
 }
 }
 
-struct DesktopWindows::Watch
+// Stands between the toolkit and the X server: replaces functions of X that the toolkit calls, and sees each event first.
+struct DesktopWindows::Interceptor
 {
-    Watch()
+    Interceptor()
     {
         instance = this;
-        constexpr long chosenByToolkit = SubstructureNotifyMask;                 // would be lost otherwise: each choice replaces the former one
-        XSelectInput (getDisplay(), DefaultRootWindow (getDisplay()), chosenByToolkit | StructureNotifyMask | PropertyChangeMask);
+        constexpr long eventsForToolkit = SubstructureNotifyMask;                // XSelectInput would end the toolkit's own choice of events
+        XSelectInput (getDisplay(), DefaultRootWindow (getDisplay()), eventsForToolkit | StructureNotifyMask | PropertyChangeMask);
         DoubleClicks::followDesktop();
     }
 
-    ~Watch() { instance = nullptr; }
+    ~Interceptor() { instance = nullptr; }
 
-    //==================================================================================================================
-    // What the toolkit asks
-
-    // The toolkit opens a window, or shows an open one again. False: X isn't to do so, because the window stays closed, or is opened by the window
-    // manager or the desktop's tray.
-    bool willOpen (Window window)
+    // The toolkit asks X to show a window, perhaps one that is open already. False: X isn't to show it.
+    bool mayShow (Window window)
     {
         auto* peer = findPeer (window);
-        if (peer == nullptr || ! isManagedByDesktop (*peer))
+        if (peer == nullptr || isPopUp (*peer))
             return true;
         if (! peer->getComponent().isVisible())
             return false;                                // release 8 of the toolkit brings hidden windows forward, too
-        if (isTrayIcon (window) || (isMinimised (window) && DialogOwners::isMinimisedWithOwner (window)))
-            return false;
+        if (isTrayIcon (window))
+            return false;                                // the desktop's tray shows it
+        const bool isNowMinimised = isMinimised (window);
+        if (isNowMinimised && DialogOwners::isMinimisedWithOwner (window))
+            return false;                                // the window manager shows it again together with its owner
 
         justShownWindow = window;
-        if (isMinimised (window))
-            activate (window);                           // some window managers keep minimised windows open, and opening them again does nothing
+        if (isNowMinimised)
+            activate (window);                           // for window managers that keep minimised windows open, so that showing them does nothing
         else if (getMapState (window) == IsUnmapped)
             prepareToOpen (window, *peer);
         else if (! minimisedWindows.areComingBack())     // windows that come back together keep their owners
-            dialogOwners.willShowAgain (*peer);
+            dialogOwners.windowShownAgain (*peer);
         return true;
     }
 
-    // The window manager reads all this while it opens the window.
+    // Sets what the window manager reads while it opens the window.
     void prepareToOpen (Window window, juce::ComponentPeer& peer)
     {
         if (! takesKeys (peer))
         {
             XWMHints hints {};
-            hints.flags = InputHint;                     // its value is False: the window manager is to leave the keyboard where it is
-            XSetWMHints (getDisplay(), getWindow (peer), &hints);
+            hints.flags = InputHint;
+            hints.input = False;                         // the window manager leaves the keyboard where it is
+            XSetWMHints (getDisplay(), window, &hints);
         }
         if (programIcon.isValid())
             peer.setIcon (programIcon);
-        setLastUse (window, windowKeys.getLastPress());
-        dialogOwners.willOpen (peer);
+        preventFocusStealing (window, windowKeys.getLastPress());
+        dialogOwners.chooseOwner (peer);
         windowPlaces.willOpen (window);
         minimisedWindows.windowOpened (peer.getComponent());
     }
 
-    void unmap (Window window)
+    // Closes a window by XUnmapWindow or XDestroyWindow, and passes its keyboard on.
+    void close (Window window, int (*closeWindow) (::Display*, Window))
     {
-        const auto heir = chooseKeyboardHeir (window);
-        XUnmapWindow (getDisplay(), window);
-        giveKeyboardTo (heir);
+        const auto nextWindow = chooseNextActiveWindow (window);
+        closeWindow (getDisplay(), window);
+        if (nextWindow != 0 && ! isMinimised (nextWindow))                       // a minimised window, whose page has closed, stays minimised
+            activate (nextWindow);
     }
 
-    void destroy (Window window)
+    // Which window gets the keyboard of a window that closes; 0: the closing window hasn't got it, or the window manager decides.
+    Window chooseNextActiveWindow (Window closingWindow)
     {
-        const auto heir = chooseKeyboardHeir (window);
-        XDestroyWindow (getDisplay(), window);
-        giveKeyboardTo (heir);
-    }
-
-    // Which window gets the keyboard of one that closes: some window managers would give it to any other. 0: the closing window hasn't got the
-    // keyboard, or the window manager decides.
-    Window chooseKeyboardHeir (Window closing)
-    {
-        const bool hasKeyboard = closing == keyboardHeir                         // it is about to get that of the one that has closed before
-                                 || juce::XWindowSystem::getInstance()->isFocused (closing);
-        if (! hasKeyboard)
+        const bool isAboutToGetKeyboard = closingWindow == nextActiveWindow;
+        if (! isAboutToGetKeyboard && ! juce::XWindowSystem::getInstance()->isFocused (closingWindow))
             return 0;
-        const auto* outerPeer = findPeer (getParent (closing));                  // there is one when only a web page inside a window goes
-        keyboardHeir = outerPeer != nullptr ? getWindow (*outerPeer) : dialogOwners.findKeyboardHeir (closing);
-        return keyboardHeir;
+        const auto* outerPeer = findPeer (getParent (closingWindow));            // there is one when a web page inside a window closes
+        nextActiveWindow = outerPeer != nullptr ? getWindow (*outerPeer) : dialogOwners.findNextActiveWindow (closingWindow);
+        return nextActiveWindow;
     }
 
-    static void giveKeyboardTo (Window heir)
+    // The toolkit sends the window manager a message. False: it isn't sent, because it would do harm, or because windowPlaces sends another one.
+    bool maySend (const XEvent& message)
     {
-        if (heir != 0 && ! isMinimised (heir))           // a page goes with its minimised window, which must not come back for that
-            activate (heir);
-    }
-
-    // The toolkit asks the window manager for something by a message. False: the message isn't sent, because something else sees to that, or because
-    // it would do harm.
-    bool mayReachWindowManager (const XEvent& event)
-    {
-        if (event.type != ClientMessage)
+        if (message.type != ClientMessage)
             return true;
-        const auto& request = event.xclient;
+        const auto& request = message.xclient;
         const auto asksFor = [&request] (const char* name) { return request.message_type == XInternAtom (getDisplay(), name, False); };
-        if (asksFor ("WM_CHANGE_STATE"))                 // the window is to be minimised: one with an owner goes and comes back together with that
-            return getOwner (request.window) == 0;
-        if (asksFor ("_NET_WM_STATE"))
+        if (asksFor ("WM_CHANGE_STATE"))                 // to minimise the window
+            return getOwner (request.window) == 0;       // a window with an owner is only minimised together with the owner
+        if (asksFor ("_NET_WM_STATE"))                   // to maximise the window, or to give it its former size back
         {
-            const bool isToBeMaximised = request.data.l[0] != 0;                 // the toolkit changes no other state
-            windowPlaces.willMaximise (request.window, isToBeMaximised);
+            const bool isToBeMaximised = request.data.l[0] != 0;
+            windowPlaces.toolkitMaximises (request.window, isToBeMaximised);
             return false;
         }
-        return ! asksFor ("_NET_ACTIVE_WINDOW") || mayComeForward (request);
+        if (asksFor ("_NET_ACTIVE_WINDOW"))
+            return mayComeForward (request);
+        return true;
     }
 
-    // The toolkit asks for a window to come forward, with the keyboard. With each such window, it also asks for the dialog that waits for an answer.
-    // That isn't needed, since a dialog stays above its owner, and would give the dialog the keyboard. So only a window that has just been shown may.
+    // The toolkit wants to bring a window forward, with the keyboard. It does so too often: only a window that has just been shown may.
     bool mayComeForward (const XClientMessageEvent& request)
     {
         const auto window = request.window;
-        if (auto* peer = findPeer (window); peer != nullptr && ! isManagedByDesktop (*peer))    // the window manager leaves call-outs and menus alone
+        if (auto* peer = findPeer (window); peer != nullptr && isPopUp (*peer))
         {
             if (! peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
-                bringForward (window);
+                bringForward (window);                   // the window manager leaves pop-ups alone
             return false;
         }
         const bool hasJustBeenShown = window == justShownWindow;
         justShownWindow = 0;
 
-        // The toolkit passes on the time that setLastUse has written: there is one only while another program is in use. Whether the window gets the
-        // keyboard is then up to the window manager, which goes by that time.
+        // The toolkit sends the time that preventFocusStealing has set if another program is in use, which then keeps the keyboard.
         const bool isOtherProgramInUse = request.data.l[1] != CurrentTime;
         return hasJustBeenShown && ! isOtherProgramInUse;
     }
-
-    //==================================================================================================================
-    // What the window manager tells
 
     // Sees each event of the X server before the toolkit does.
     void eventArrived (const XEvent& event)
     {
         const auto window = event.xany.window;
         justShownWindow = 0;                             // the toolkit asks for the keyboard right after showing a window, or not at all
-        if ((event.type == ButtonPress || event.type == ButtonRelease) && event.xbutton.button <= Button3)           // the others are the wheel
+        const bool isButton = event.type == ButtonPress || event.type == ButtonRelease;
+        if (isButton && ! DoubleClicks::isWheel (event.xbutton))
             MenuMouse::buttonChanged (window);
 
         switch (event.type)
@@ -202,23 +186,23 @@ struct DesktopWindows::Watch
                 windowUsed (window, event.xbutton.time);
                 break;
             case keyPress:
-                WindowKeys::readModifiers (event.xkey);
+                WindowKeys::updateModifiers (event.xkey);
                 windowUsed (window, event.xkey.time);
                 break;
             case MapNotify:
                 windowOpened (event.xmap.window);
                 break;
             case ConfigureNotify:
-                if (window == DefaultRootWindow (getDisplay()) && event.xconfigure.window == window)
+                if (event.xconfigure.window == DefaultRootWindow (getDisplay()))             // the size of all screens together
                     windowPlaces.screensChanged();
                 else
-                    windowPlaces.stateChanged (window);  // some window managers tell the new size first
+                    windowPlaces.stateChanged (window);  // some window managers tell the new size of a window before they say that it is maximised
                 break;
             case PropertyNotify:
                 propertyChanged (window, event.xproperty.atom);
                 break;
             case FocusIn:
-                keyboardHeir = 0;                        // the keyboard has arrived there, or elsewhere
+                nextActiveWindow = 0;                    // it has the keyboard now, or another window has
                 windowKeys.keyboardArrived (window, dialogOwners.getLastUsed());
                 break;
             default:
@@ -226,17 +210,16 @@ struct DesktopWindows::Watch
         }
     }
 
-    // Its user has pressed a key or a button there.
+    // The user has pressed a key or a mouse button in this window.
     void windowUsed (Window window, Time time)
     {
-        minimisedWindows.forgetFrontWindow();
+        minimisedWindows.stopRaisingFormerFrontWindow(); // from now on the user chooses which window is in front
         windowKeys.pressed (time);
-        if (const auto* peer = findPeer (window); peer != nullptr && isManagedByDesktop (*peer))
+        if (const auto* peer = findPeer (window); peer != nullptr && ! isPopUp (*peer))
             dialogOwners.windowUsed (getWindow (*peer));
     }
 
-    // Finds out where in the window the mouse is from its place on the screen. The place in the window that the event itself names is wrong while
-    // the window manager hasn't yet put an opening window where it stays, and when the mouse is ahead of the window's edge that it drags.
+    // While a window opens or is resized, events name a wrong place of the mouse in it. So this computes it from the place on the screen.
     static void correctPlaceOfMouse (auto& event)
     {
         if (auto* peer = findPeer (event.window))
@@ -247,8 +230,7 @@ struct DesktopWindows::Watch
         }
     }
 
-    // A move of the mouse that drags the edge of a window, when the next move is there already. If each one counted, the window would follow the
-    // mouse for seconds, since it takes a while to get its new size. Elsewhere each one counts: a line drawn by hand goes through all of them.
+    // Whether the mouse drags a window's edge and has moved on since. If all moves counted, the window would follow the mouse for seconds.
     static bool isOutdatedMove (::Display* display, const XEvent& event)
     {
         if (event.type != MotionNotify)
@@ -267,15 +249,15 @@ struct DesktopWindows::Watch
     void windowOpened (Window window)
     {
         auto* peer = findPeer (window);
-        if (peer == nullptr || ! isManagedByDesktop (*peer))
+        if (peer == nullptr || isPopUp (*peer))
             return;
         if (! peer->getComponent().isVisible())
-            return unmap (window);                       // the program closed it while it was opening, and X ignored that
+            return close (window, XUnmapWindow);         // the program closed it while it was opening, and X ignored that
         windowPlaces.opened (window);
-        forgetLastUse (window);                          // from now on its user decides who has the keyboard
+        endFocusStealingPrevention (window);
         if (peer->getComponent().isCurrentlyModal())
-            putAboveMenus (window);
-        checkMinimised (window);
+            putAbovePopUps (window);
+        updateMinimised (window);
     }
 
     // The window manager tells what it has changed by properties, of the whole screen or of one window.
@@ -285,39 +267,31 @@ struct DesktopWindows::Watch
         if (is ("_NET_WORKAREA"))
             windowPlaces.screensChanged();
         else if (is ("_NET_ACTIVE_WINDOW"))
-            activeWindowChanged();
-        else if (is ("_NET_CLIENT_LIST_STACKING"))
-            stackingOrderChanged();
-        else if (is ("_NET_WM_STATE"))
-            windowStateChanged (window);
+        {
+            windowKeys.repeatFocusOfCallOut (dialogOwners.getLastUsed());
+            juce::MessageManager::callAsync (&closeMenusOverOtherProgram);
+        }
+        else if (is ("_NET_CLIENT_LIST_STACKING"))       // the order of the windows
+            dialogOwners.updateOwners();
+        else if (is ("_NET_WM_STATE"))                   // minimised, maximised or neither
+        {
+            windowPlaces.stateChanged (window);
+            updateMinimised (window);
+        }
     }
 
-    void activeWindowChanged()
+    // When the user has gone on to another program, the toolkit would leave its menus open until the mouse passes over them.
+    static void closeMenusOverOtherProgram()
     {
-        windowKeys.giveToOverlookedCallOut (dialogOwners.getLastUsed());
-        juce::MessageManager::callAsync (&closeMenusOverOthers);
-    }
-
-    void stackingOrderChanged() { dialogOwners.update(); }
-
-    void windowStateChanged (Window window)              // minimised, maximised or neither
-    {
-        windowPlaces.stateChanged (window);
-        checkMinimised (window);
-    }
-
-    // The user has gone on to another program. The toolkit closes its menus then only once the mouse has been over them.
-    static void closeMenusOverOthers()
-    {
-        const auto active = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW);
-        if (! active.empty() && active[0] != 0 && findPeer (active[0]) == nullptr)
+        const auto activeWindow = getActiveWindow().value_or (0);
+        if (activeWindow != 0 && findPeer (activeWindow) == nullptr)
             juce::PopupMenu::dismissAllActiveMenus();
     }
 
-    // Called whenever a window may have been minimised or brought back. First the toolkit has to hear of it, then the rest of the program.
-    void checkMinimised (Window window)
+    // Called whenever a window may have been minimised or brought back. If so, the toolkit hears of it first, and afterwards the rest of the program.
+    void updateMinimised (Window window)
     {
-        if (! minimisedWindows.stateChanged (window))
+        if (! minimisedWindows.updateState (window))
             return;
         makeToolkitLookAgain (window);
         juce::MessageManager::callAsync ([window]
@@ -327,13 +301,12 @@ struct DesktopWindows::Watch
         });
     }
 
-    // Makes the toolkit find out where the window stands and whether it is minimised, as it does for each event of this kind. It handles this one
-    // before all others.
+    // Makes the toolkit find out where the window stands and whether it is minimised, as it does for each GravityNotify event.
     static void makeToolkitLookAgain (Window window)
     {
         XEvent event {};
         event.type = GravityNotify;
-        event.xany.display = getDisplay();               // without it, Xlib crashes when it asks an input method whether it wants the event
+        event.xany.display = getDisplay();               // Xlib crashes without a display when it offers the event to an input method
         event.xany.window = window;
         XPutBackEvent (getDisplay(), &event);
     }
@@ -342,20 +315,24 @@ struct DesktopWindows::Watch
     void minimisedOrBack (juce::ComponentPeer& peer)
     {
         const juce::Component::SafePointer<juce::Component> window (&peer.getComponent());
+        const bool isMainWindowMinimised = MinimisedWindows::isMainWindowMinimised();
         if (peer.isMinimised())
         {
             juce::PopupMenu::dismissAllActiveMenus();    // the window manager leaves them on the empty screen
-            const bool wentAlone = getOwner (getWindow (peer)) == 0 && ! MinimisedWindows::isMainWindowMinimised();
+            const bool wentAlone = getOwner (getWindow (peer)) == 0 && ! isMainWindowMinimised;
             if (wentAlone)
-                minimisedWindows.forgetFrontWindow();    // its user doesn't want to see it: it mustn't come back to the front
+                minimisedWindows.stopRaisingFormerFrontWindow();                 // the user doesn't want to see this window in front again
         }
-        dialogOwners.update();
-        minimisedWindows.bringBackFrontWindow (dialogOwners);
+        dialogOwners.updateOwners();
+        if (isMainWindowMinimised)
+            minimisedWindows.rememberFrontWindow (dialogOwners);
+        else
+            minimisedWindows.raiseFormerFrontWindow();
         if (window != nullptr && window->getPeer() == &peer)
-            WindowKeys::passToComponent (peer);
+            WindowKeys::giveKeysToComponent (peer);
     }
 
-    static inline Watch* instance = nullptr;
+    static inline Interceptor* instance = nullptr;
 
     DialogOwners dialogOwners;
     MinimisedWindows minimisedWindows;
@@ -364,11 +341,10 @@ struct DesktopWindows::Watch
     DoubleClicks doubleClicks;
     juce::Image programIcon;
     Window justShownWindow = 0;                          // by the toolkit, and no event has come since
-    Window keyboardHeir = 0;                             // the window that is about to get the keyboard of one that has closed
-    std::set<Window> windowsBelowFilms;                  // not kept on top while their film fills the screen
+    Window nextActiveWindow = 0;                         // about to get the keyboard of a window that has closed
+    std::set<Window> windowsBelowVideos;                 // not kept on top while their video fills the screen
     std::map<Visual*, Colormap> colourMaps;
 
-    //==================================================================================================================
     juce::X11Symbols& table = getTable();
 
     Replaced<juce::X11Symbols::XNextEvent> nextEvent { table.xNextEvent, [] (::Display* display, XEvent* event)
@@ -382,7 +358,7 @@ struct DesktopWindows::Watch
         // Release 9 of the toolkit ignores a place that is older than its last call of moveWindow, even when that has moved nothing.
         if (event->type == ConfigureNotify)
             event->xany.serial = NextRequest (display);
-        if (instance->windowKeys.isPressedAlready (*event) || instance->doubleClicks.isIgnored (*event) || isOutdatedMove (display, *event))
+        if (instance->windowKeys.shouldIgnore (*event) || instance->doubleClicks.shouldIgnore (*event) || isOutdatedMove (display, *event))
             *event = {};                                 // nobody handles that
         return result;
     } };
@@ -406,29 +382,29 @@ struct DesktopWindows::Watch
 
     Replaced<juce::X11Symbols::XMapWindow> mapWindow { table.xMapWindow, [] (::Display* display, Window window)
     {
-        if (instance->willOpen (window))
+        if (instance->mayShow (window))
             XMapWindow (display, window);
     } };
 
     Replaced<juce::X11Symbols::XUnmapWindow> unmapWindow { table.xUnmapWindow, [] (::Display*, Window window)
     {
-        if (const auto* peer = findPeer (window); peer != nullptr && ! isManagedByDesktop (*peer))
-            instance->windowKeys.giveBack (window, instance->dialogOwners.getLastUsed());
-        instance->unmap (window);
+        if (const auto* peer = findPeer (window); peer != nullptr && isPopUp (*peer))
+            instance->windowKeys.giveFocusBack (window, instance->dialogOwners.getLastUsed());
+        instance->close (window, XUnmapWindow);
     } };
 
     Replaced<juce::X11Symbols::XDestroyWindow> destroyWindow { table.xDestroyWindow, [] (::Display*, Window window)
     {
         instance->windowPlaces.closed (window);
         instance->minimisedWindows.closed (window);
-        instance->windowsBelowFilms.erase (window);
-        instance->destroy (window);
+        instance->windowsBelowVideos.erase (window);
+        instance->close (window, XDestroyWindow);
     } };
 
     Replaced<juce::X11Symbols::XMoveResizeWindow> moveWindow { table.xMoveResizeWindow,
         [] (::Display* display, Window window, int x, int y, unsigned width, unsigned height)
     {
-        if (instance->windowPlaces.willMove (window, { x, y, static_cast<int> (width), static_cast<int> (height) }))
+        if (instance->windowPlaces.mayMove (window, { x, y, static_cast<int> (width), static_cast<int> (height) }))
             XMoveResizeWindow (display, window, x, y, width, height);
         if (instance->minimisedWindows.contains (window))
             makeToolkitLookAgain (window);               // the toolkit believes now that it covers that place
@@ -445,7 +421,7 @@ struct DesktopWindows::Watch
         auto* peer = to == DefaultRootWindow (display) ? findPeer (from) : nullptr;
         if (peer == nullptr)
             return result;
-        if (const auto* wanted = instance->windowPlaces.findWanted (from))
+        if (const auto* wanted = instance->windowPlaces.findWantedPosition (from))
         {
             *newX = wanted->x + x;
             *newY = wanted->y + y;
@@ -455,11 +431,11 @@ struct DesktopWindows::Watch
         return result;
     } };
 
-    Replaced<juce::X11Symbols::XQueryPointer> findMouse { table.xQueryPointer, MenuMouse::find };
+    Replaced<juce::X11Symbols::XQueryPointer> findMouse { table.xQueryPointer, MenuMouse::queryPointer };
 
     Replaced<juce::X11Symbols::XSetInputFocus> giveFocus { table.xSetInputFocus, [] (::Display*, Window window, int revert, Time time)
     {
-        instance->windowKeys.give (window, revert, time);
+        instance->windowKeys.giveFocus (window, revert, time);
     } };
 
     Replaced<juce::X11Symbols::XGetInputFocus> findFocus { table.xGetInputFocus, [] (::Display* display, Window* window, int* revert)
@@ -471,7 +447,7 @@ struct DesktopWindows::Watch
     Replaced<juce::X11Symbols::XSendEvent> sendEvent { table.xSendEvent,
                                                        [] (::Display* display, Window window, Bool propagate, long mask, XEvent* event)
     {
-        return instance->mayReachWindowManager (*event) ? XSendEvent (display, window, propagate, mask, event) : 1;
+        return instance->maySend (*event) ? XSendEvent (display, window, propagate, mask, event) : 1;
     } };
 
     // Does nothing. With each click beside a waiting dialog, the toolkit would put all waiting dialogs in order. Their owners keep
@@ -484,7 +460,7 @@ struct DesktopWindows::Watch
         auto* peer = findPeer (window);
         if (peer == nullptr || (hints->flags & USPosition) == 0)
             return;
-        instance->windowPlaces.addLimits (*peer, *hints);
+        instance->windowPlaces.addSizeLimits (*peer, *hints);
         XSetWMNormalHints (display, window, hints);
     } };
 
@@ -540,56 +516,56 @@ struct DesktopWindows::Watch
     } };
 };
 
-void DesktopWindows::setIcon (const juce::Image& icon) { watch->programIcon = icon; }
+void DesktopWindows::setIcon (const juce::Image& icon) { interceptor->programIcon = icon; }
 
 void DesktopWindows::raise (juce::Component& window)
 {
-    if (const auto* peer = window.getPeer(); peer != nullptr && Watch::instance != nullptr)
+    if (const auto* peer = window.getPeer(); peer != nullptr && Interceptor::instance != nullptr)
         bringForward (getWindow (*peer));
 }
 
 void DesktopWindows::keepUncovered (juce::Component& window)
 {
-    if (Watch::instance != nullptr)
-        Watch::instance->dialogOwners.uncoveredWindow = &window;
+    if (Interceptor::instance != nullptr)
+        Interceptor::instance->dialogOwners.topmostWindow = &window;
 }
 
 // A web page in one of the program's windows was clicked. The page belongs to another process, so the toolkit doesn't notice that.
 void DesktopWindows::pageClicked (const juce::Component& page, juce::uint32 time)
 {
     auto* peer = page.getPeer();
-    if (Watch::instance == nullptr || peer == nullptr || ! isManagedByDesktop (*peer))
+    if (Interceptor::instance == nullptr || peer == nullptr || isPopUp (*peer))
         return;
-    Watch::instance->doubleClicks.pageClicked (time);
-    Watch::instance->minimisedWindows.forgetFrontWindow();
-    Watch::instance->dialogOwners.windowUsed (getWindow (*peer));
+    Interceptor::instance->doubleClicks.pageClicked (time);
+    Interceptor::instance->minimisedWindows.stopRaisingFormerFrontWindow();
+    Interceptor::instance->dialogOwners.windowUsed (getWindow (*peer));
     peer->handleBroughtToFront();                        // the next dialog belongs to this window
 }
 
 // After a web page has appeared in a window: X would give the window's keys to the page under the mouse.
 void DesktopWindows::sendKeysToFocusedPart (const juce::Component& page)
 {
-    if (const auto* peer = page.getPeer(); peer != nullptr && Watch::instance != nullptr)
-        Watch::instance->windowKeys.pageShown (getWindow (*peer));
+    if (const auto* peer = page.getPeer(); peer != nullptr && Interceptor::instance != nullptr)
+        Interceptor::instance->windowKeys.pageShown (getWindow (*peer));
 }
 
-// Some window managers would leave a window that stays on top above its own full-screen film.
-void DesktopWindows::letVideoCoverWindow (const juce::Component& page, bool isRunning)
+// A window that stays on top would cover the full-screen video of its page. So it doesn't stay on top while the video fills the screen.
+void DesktopWindows::letVideoCoverWindow (const juce::Component& page, bool fillsScreen)
 {
     const auto* peer = page.getPeer();
-    if (peer == nullptr || Watch::instance == nullptr)
+    if (peer == nullptr || Interceptor::instance == nullptr)
         return;
     const auto window = getWindow (*peer);
-    auto& windowsBelowFilms = Watch::instance->windowsBelowFilms;
-    if (isRunning && staysOnTop (window))
+    auto& windowsBelowVideos = Interceptor::instance->windowsBelowVideos;
+    if (fillsScreen && staysOnTop (window))
     {
-        windowsBelowFilms.insert (window);
-        keepOnTop (window, false);
+        windowsBelowVideos.insert (window);
+        setStaysOnTop (window, false);
     }
-    else if (! isRunning && windowsBelowFilms.erase (window) != 0)
+    else if (! fillsScreen && windowsBelowVideos.erase (window) != 0)
     {
-        keepOnTop (window, true);
-        for (const auto other : getWindowOrder())        // some window managers leave the window's newer dialogs below it
+        setStaysOnTop (window, true);
+        for (const auto other : getWindowsFrontToBack())                         // some window managers leave the window's newer dialogs below it
             if (other != window && belongsTo (other, window))
                 putAbove (other, window);
     }
@@ -597,17 +573,17 @@ void DesktopWindows::letVideoCoverWindow (const juce::Component& page, bool isRu
 
 void DesktopWindows::ignoreRestOfDoubleClick()
 {
-    if (Watch::instance != nullptr)
-        Watch::instance->doubleClicks.ignoreRest();
+    if (Interceptor::instance != nullptr)
+        Interceptor::instance->doubleClicks.ignoreRest();
 }
 
 bool DesktopWindows::isOpen (const juce::Component& component)
 {
     const auto* peer = component.getPeer();
-    return peer != nullptr && Watch::instance != nullptr && getMapState (getWindow (*peer)) == IsViewable;
+    return peer != nullptr && Interceptor::instance != nullptr && getMapState (getWindow (*peer)) == IsViewable;
 }
 
-DesktopWindows::DesktopWindows() : watch (std::make_unique<Watch>()) {}
+DesktopWindows::DesktopWindows() : interceptor (std::make_unique<Interceptor>()) {}
 DesktopWindows::~DesktopWindows() = default;
 
 }

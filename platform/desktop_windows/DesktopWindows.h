@@ -33,13 +33,13 @@ public:
     static void pageClicked (const juce::Component& page, juce::uint32 time);    // a web page in one of the windows, whose clicks aren't heard here
     static void sendKeysToFocusedPart (const juce::Component& page);             // else X gives them to the web page under the mouse
     // While a video of the page fills the screen, its window isn't kept on top.
-    static void letVideoCoverWindow (const juce::Component& page, bool isRunning);
+    static void letVideoCoverWindow (const juce::Component& page, bool fillsScreen);
     static void ignoreRestOfDoubleClick();               // after a click that has done all, or has brought something else under the mouse
     static bool isOpen (const juce::Component& component);       // its window is on the screen; isVisible() is true a moment earlier
 
 private:
-    struct Watch;
-    std::unique_ptr<Watch> watch;
+    struct Interceptor;
+    std::unique_ptr<Interceptor> interceptor;
 };
 
 }

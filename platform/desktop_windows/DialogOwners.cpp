@@ -8,19 +8,18 @@
 namespace platform
 {
 
-// A window that another program shows for this one: the desktop's file dialog.
-static bool isHelperInSight (Window window)
+// The desktop's file dialog is the only window of another program that belongs to windows of this one.
+static bool isOpenFileDialog (Window window)
 {
-    return findPeer (window) == nullptr && std::ranges::count (getWindowOrder(), window) != 0 && ! isMinimised (window);
+    return findPeer (window) == nullptr && std::ranges::count (getWindowsFrontToBack(), window) != 0 && ! isMinimised (window);
 }
 
-// The file dialog that the desktop shows for this window; the window itself if there is none.
-static Window getHelperOrItself (Window owner)
+static Window findFileDialogOf (Window owner)
 {
-    for (const auto window : getWindowOrder())
-        if (getOwner (window) == owner && isHelperInSight (window))
+    for (const auto window : getWindowsFrontToBack())
+        if (getOwner (window) == owner && isOpenFileDialog (window))
             return window;
-    return owner;
+    return 0;
 }
 
 void DialogOwners::windowUsed (Window window)
@@ -42,16 +41,14 @@ Window DialogOwners::getLastUsed()
 
 static bool waitsForAnswer (juce::ComponentPeer& peer) { return peer.getComponent().isCurrentlyModal (false); }
 
-// A window that waits for an answer, or one that can be neither minimised nor maximised: a maximised dialog would hide its owner, which stays
-// below it.
+// A dialog is a window that waits for an answer, or that can be neither minimised nor maximised.
 static bool isDialog (juce::ComponentPeer& peer)
 {
-    return waitsForAnswer (peer)
-           || (peer.getStyleFlags()
-               & (juce::ComponentPeer::windowHasMinimiseButton | juce::ComponentPeer::windowHasMaximiseButton)) == 0;
+    constexpr int minimiseOrMaximiseButton = juce::ComponentPeer::windowHasMinimiseButton | juce::ComponentPeer::windowHasMaximiseButton;
+    return waitsForAnswer (peer) || (peer.getStyleFlags() & minimiseOrMaximiseButton) == 0;
 }
 
-// Whether a window is minimised that this one belongs to, directly or by way of others.
+// Whether this window belongs to a minimised one, directly or by way of others.
 bool DialogOwners::isMinimisedWithOwner (Window window)
 {
     for (auto owner = getOwner (window); owner != 0; owner = getOwner (owner))
@@ -60,163 +57,155 @@ bool DialogOwners::isMinimisedWithOwner (Window window)
     return false;
 }
 
-// The dialog would open out of sight, below the window that is never covered.
-static bool wouldHide (juce::ComponentPeer& uncovered, juce::ComponentPeer& dialog)
-{
-    return uncovered.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
-}
-
-// Whether a dialog can belong to this window. Every dialog can belong to a window that is no dialog, and one that waits for an answer to any window.
-// Other dialogs don't belong to each other, since the user may close either first. Exceptions are those that were opened from a waiting dialog or
-// from the window that is never covered (the login), and those that would lie hidden below the latter.
+// Whether a dialog can belong to this window. If it waits for no answer, it can't belong to another dialog, since the user may close either first.
+// Exceptions are the login or a waiting dialog that it was opened from, and the login if that would hide it.
 bool DialogOwners::canOwn (juce::ComponentPeer& owner, juce::ComponentPeer& dialog)
 {
     if (waitsForAnswer (dialog) || ! isDialog (owner))
         return true;
-    const bool isUncovered = &owner.getComponent() == uncoveredWindow;
-    const bool wasOpenedThere = (waitsForAnswer (owner) || isUncovered) && getWindow (owner) == getLastUsed();
-    return wasOpenedThere || (isUncovered && wouldHide (owner, dialog));
+
+    const bool isLogin = &owner.getComponent() == topmostWindow;
+    const bool wasOpenedFromOwner = (isLogin || waitsForAnswer (owner)) && getWindow (owner) == getLastUsed();
+    const bool wouldBeHidden = isLogin && owner.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
+    return wasOpenedFromOwner || wouldBeHidden;
 }
 
-// The foremost window that can own the dialog; 0: there is none.
+// The foremost window that can own the dialog, or the desktop's file dialog if that lies above this window; 0: there is none.
 Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 {
     const auto& desktop = juce::Desktop::getInstance();
-    std::vector<juce::Component*> windows;
+    std::vector<juce::Component*> frontToBack;
     for (int i = desktop.getNumComponents(); --i >= 0;)
-        windows.push_back (desktop.getComponent (i));
-    std::ranges::stable_partition (windows, &juce::Component::isAlwaysOnTop);    // these are in front, but the toolkit lists each new window first
+        frontToBack.push_back (desktop.getComponent (i));
+    std::ranges::stable_partition (frontToBack, &juce::Component::isAlwaysOnTop);            // the toolkit lists new windows before these
 
-    for (auto* component : windows)
+    for (auto* component : frontToBack)
     {
-        auto* window = dynamic_cast<juce::TopLevelWindow*> (component);
-        auto* peer = window != nullptr && window->isVisible() ? window->getPeer() : nullptr;
-        if (peer == nullptr || ! isManagedByDesktop (*peer) || isMinimised (getWindow (*peer)))
+        auto* peer = component->getPeer();
+        if (peer == nullptr || ! isOpenWindow (*peer) || isMinimised (getWindow (*peer)))
             continue;
-        if (canOwn (*peer, dialog) && ! belongsTo (getWindow (*peer), getWindow (dialog)))       // two windows can't own each other
-            return getHelperOrItself (getWindow (*peer));                        // the dialog is to lie above both
+        const auto window = getWindow (*peer);
+        if (! canOwn (*peer, dialog) || belongsTo (window, getWindow (dialog)))  // two windows can't own each other
+            continue;
+        const auto fileDialog = findFileDialogOf (window);
+        return fileDialog != 0 ? fileDialog : window;
     }
     return 0;
 }
 
-void DialogOwners::willOpen (juce::ComponentPeer& peer)
+// Tells the window manager which window an opening dialog belongs to. A window that is no dialog stands alone.
+void DialogOwners::chooseOwner (juce::ComponentPeer& openingWindow)
 {
-    const auto window = getWindow (peer);
-    std::erase (usedWindows, window);                    // the toolkit opens each window twice: it mustn't look as if it was opened from itself
-    setOwner (window, isDialog (peer) ? findOwner (peer) : 0);
+    const auto window = getWindow (openingWindow);
+    std::erase (usedWindows, window);                    // the toolkit opens each window twice, and a dialog can't have been opened from itself
+    setOwner (window, isDialog (openingWindow) ? findOwner (openingWindow) : 0);
     windowUsed (window);
 }
 
-// The toolkit shows a dialog that is open already. It may be for another window this time, the one that was used last: that becomes the owner.
-// When the user was in the dialog itself last, nothing changes.
-void DialogOwners::willShowAgain (juce::ComponentPeer& peer)
+// The toolkit shows an open window again. A dialog may be shown for another window this time, and then gets a new owner.
+void DialogOwners::windowShownAgain (juce::ComponentPeer& peer)
 {
-    const auto dialog = getWindow (peer), lastUsed = getLastUsed();
+    const auto window = getWindow (peer), lastUsed = getLastUsed();
     const bool mayChangeOwner = isDialog (peer) && ! waitsForAnswer (peer)
                                 && takesKeys (peer);     // the toolkit shows a dialog that takes no keys again with each click in it
-    if (! mayChangeOwner || lastUsed == dialog)
+    if (! mayChangeOwner || lastUsed == window)
         return;
-    const bool ownsLastUsed = lastUsed != 0 && getOwner (lastUsed) == dialog;
-    if (ownsLastUsed)                                    // it is about to belong to that window itself
-        setOwner (lastUsed, getOwner (dialog));
-    willOpen (peer);
+
+    const bool ownsLastUsed = lastUsed != 0 && getOwner (lastUsed) == window;
+    if (ownsLastUsed)                                    // two windows can't own each other
+        setOwner (lastUsed, getOwner (window));
+    chooseOwner (peer);
 }
 
 // Some window managers don't look at the order again when an open window gets another owner.
-static void moveAbove (Window dialog, Window owner)
+static void moveAboveNewOwner (Window window, Window owner)
 {
-    putAbove (dialog, owner);
-    setOwner (dialog, owner);
+    putAbove (window, owner);
+    setOwner (window, owner);
 }
 
-static bool isOpenDialog (juce::ComponentPeer& peer)
-{
-    const auto* window = dynamic_cast<juce::TopLevelWindow*> (&peer.getComponent());
-    return window != nullptr && window->isVisible() && isManagedByDesktop (peer) && isDialog (peer);
-}
-
-// Whether a dialog stays with its owner. It needs another one when the owner has closed, or when the user has minimised the owner alone and the
-// dialog went with it. An owner that is a dialog itself gets another owner, too, and then brings this dialog back.
-static bool keepsOwner (juce::ComponentPeer& dialog)
+// Whether a dialog needs another owner: its owner has closed, or both were minimised. A minimised owner that is a dialog gets another owner itself.
+static bool hasLostOwner (juce::ComponentPeer& dialog)
 {
     const auto window = getWindow (dialog), owner = getOwner (window);
-    if (isHelperInSight (owner))
-        return true;
-    auto* ownerPeer = findPeer (owner);
-    if (ownerPeer == nullptr || ! ownerPeer->getComponent().isVisible())
+    if (isOpenFileDialog (owner))
         return false;
-    const bool wentWithOwner = ! isDialog (*ownerPeer) && isMinimised (owner) && isMinimised (window);           // the dialog goes a moment later
-    return ! wentWithOwner;
+    auto* ownerPeer = findPeer (owner);
+    const bool isOwnerOpen = ownerPeer != nullptr && ownerPeer->getComponent().isVisible();
+    if (! isOwnerOpen)
+        return true;
+    return ! isDialog (*ownerPeer) && isMinimised (owner) && isMinimised (window);
 }
 
-// Gives a dialog whose owner has gone another one, and shows it again if it was minimised together with the former.
-void DialogOwners::giveOtherOwner (juce::ComponentPeer& dialog)
+// Gives a dialog that has lost its owner another one, and shows the dialog again if it was minimised with the former owner.
+void DialogOwners::replaceOwner (juce::ComponentPeer& dialog)
 {
     const auto owner = findOwner (dialog);
     if (owner == 0)
         return;
     const auto window = getWindow (dialog);
-    moveAbove (window, owner);
+    moveAboveNewOwner (window, owner);
     if (isMinimised (window))                            // some window managers only bring back what was minimised itself, not with its owner
         XIconifyWindow (getDisplay(), window, DefaultScreen (getDisplay()));
     activate (window);
 }
 
-// Called after windows have changed their order, gone or come back. An owner can be minimised alone, close first, or come back after its dialog has
-// opened: such a dialog gets another owner.
-void DialogOwners::update()
+// Called after windows have changed their order, gone or come back. Dialogs whose owner has closed or was minimised get another one.
+void DialogOwners::updateOwners()
 {
-    if (MinimisedWindows::isMainWindowMinimised())
-        return;                                          // the other windows are minimised with it
-    liftUncoveredWindow();
+    if (MinimisedWindows::isMainWindowMinimised())       // and all other windows with it
+        return;
+    liftTopmostWindow();
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
-        if (auto* peer = juce::ComponentPeer::getPeer (i); isOpenDialog (*peer) && ! keepsOwner (*peer))
-            giveOtherOwner (*peer);
+    {
+        auto& peer = *juce::ComponentPeer::getPeer (i);
+        if (isOpenWindow (peer) && isDialog (peer) && hasLostOwner (peer))
+            replaceOwner (peer);
+    }
 }
 
-// A window of the program, or the desktop's file dialog, which belongs to one.
-static bool isOurs (Window window) { return findPeer (window) != nullptr || findPeer (getOwner (window)) != nullptr; }
-
-// Its user was there last, or it waits for him, as the login and the desktop's file dialog always do.
+// The user was in this window last, or it waits for him, as the login and the desktop's file dialog always do.
 bool DialogOwners::mayGetKeyboard (Window window)
 {
     auto* peer = findPeer (window);
-    return peer == nullptr || window == getLastUsed() || waitsForAnswer (*peer) || &peer->getComponent() == uncoveredWindow;
+    const bool isFileDialog = peer == nullptr;
+    return isFileDialog || window == getLastUsed() || waitsForAnswer (*peer) || &peer->getComponent() == topmostWindow;
 }
 
-// Which window gets the keyboard of one that closes: the foremost of the program's others that may have it. 0: a window of another program lies
-// above these, or there are none, so the window manager decides.
-Window DialogOwners::findKeyboardHeir (Window closing)
+// Which window gets the keyboard when another one closes; 0: none may have it, or another program is in front, so the window manager decides.
+Window DialogOwners::findNextActiveWindow (Window closingWindow)
 {
-    for (const auto window : getWindowOrder())
+    for (const auto window : getWindowsFrontToBack())
     {
-        const bool isInSight = window != closing && getMapState (window) == IsViewable && ! isMinimised (window);
+        const bool isInSight = window != closingWindow && getMapState (window) == IsViewable && ! isMinimised (window);
         if (! isInSight)
             continue;
-        if (isOurs (window) && mayGetKeyboard (window))
+        if (isOfThisProgram (window) && mayGetKeyboard (window))
             return window;
-        if (! isOurs (window) && ! staysOnTop (window))
+        if (! isOfThisProgram (window) && ! staysOnTop (window))                 // panels and clocks always lie above
             return 0;
     }
     return 0;
 }
 
-// Keeps the login above the program's other windows. If one of them has come to lie above it, that one becomes its owner, since the window manager
-// keeps owners below.
-void DialogOwners::liftUncoveredWindow() const
+// Keeps the login above the program's other windows: one that has come to lie above the login becomes its owner, since owners stay below.
+void DialogOwners::liftTopmostWindow() const
 {
-    const auto* peer = uncoveredWindow != nullptr && uncoveredWindow->isVisible() ? uncoveredWindow->getPeer() : nullptr;
-    if (peer == nullptr || uncoveredWindow->isCurrentlyBlockedByAnotherModalComponent())
-        return;                                          // the dialog that it waits for may lie over it
-    const auto window = getWindow (*peer);
-    const auto order = getWindowOrder();
-    const auto place = std::find (order.begin(), order.end(), window);           // the end: it is only about to open
-    const auto above = std::find_if (order.begin(), place, [window] (Window other)
+    const auto* peer = topmostWindow != nullptr && topmostWindow->isVisible() ? topmostWindow->getPeer() : nullptr;
+    if (peer == nullptr || topmostWindow->isCurrentlyBlockedByAnotherModalComponent())       // the dialog that blocks the login may lie above it
+        return;
+
+    const auto login = getWindow (*peer);
+    const auto frontToBack = getWindowsFrontToBack();
+    if (std::ranges::count (frontToBack, login) == 0)    // it is still opening
+        return;
+    for (const auto window : frontToBack)
     {
-        return isOurs (other) && ! isMinimised (other) && ! belongsTo (other, window);
-    });
-    if (place != order.end() && above != place)
-        moveAbove (window, *above);
+        if (window == login)
+            return;
+        if (isOfThisProgram (window) && ! isMinimised (window) && ! belongsTo (window, login))
+            return moveAboveNewOwner (login, window);
+    }
 }
 
 }

@@ -12,23 +12,23 @@ namespace platform
 class DialogOwners
 {
 public:
-    void willOpen (juce::ComponentPeer& peer);
-    void willShowAgain (juce::ComponentPeer& peer);
-    void update();                                       // after windows have changed their order, gone or come back
+    void chooseOwner (juce::ComponentPeer& openingWindow);
+    void windowShownAgain (juce::ComponentPeer& peer);   // while it is open
+    void updateOwners();                                 // after windows have changed their order, gone or come back
     void windowUsed (Window window);                     // with mouse or keyboard, or opened
     Window getLastUsed();                                // the last one of those that are still open and take keys; 0: there is none
 
     static bool isMinimisedWithOwner (Window window);
     bool mayGetKeyboard (Window window);                 // the foremost of the windows for which this is true gets it
-    Window findKeyboardHeir (Window closing);            // the window that gets the keyboard next; 0: the window manager decides
+    Window findNextActiveWindow (Window closingWindow);  // gets the keyboard when the closing one has gone; 0: the window manager decides
 
-    juce::Component::SafePointer<juce::Component> uncoveredWindow;               // a window that comes to lie over this one becomes its owner
+    juce::Component::SafePointer<juce::Component> topmostWindow;                 // always above the program's other windows: the login
 
 private:
     bool canOwn (juce::ComponentPeer& owner, juce::ComponentPeer& dialog);
     Window findOwner (juce::ComponentPeer& dialog);
-    void giveOtherOwner (juce::ComponentPeer& dialog);
-    void liftUncoveredWindow() const;
+    void replaceOwner (juce::ComponentPeer& dialog);
+    void liftTopmostWindow() const;
 
     std::vector<Window> usedWindows;                     // the latest one last
 };

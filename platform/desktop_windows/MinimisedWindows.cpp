@@ -7,22 +7,18 @@
 namespace platform
 {
 
-// Of the windows that were minimised with the main window, the one that is to have the keyboard again when they come back.
-static juce::Component* findFrontWindow (DialogOwners& owners)
+// Asks the window manager whether this window is minimised. True: it has just been minimised or brought back.
+bool MinimisedWindows::updateState (Window window)
 {
-    for (const auto window : getWindowOrder())
-        if (auto* peer = findPeer (window); peer != nullptr && owners.mayGetKeyboard (window))
-            return &peer->getComponent();
-    return nullptr;
-}
-
-// Called when a window may have been minimised or brought back; true if so. Some window managers tell that a window comes back a moment before
-// they open it. That doesn't count yet: the toolkit would open the window itself, as a new one.
-bool MinimisedWindows::stateChanged (Window window)
-{
-    if (isMinimised (window))
-        return windows.insert (window).second;
-    return getMapState (window) != IsUnmapped && windows.erase (window) > 0;
+    const bool isNowMinimised = isMinimised (window);
+    const bool isStillToBeOpened = ! isNowMinimised && getMapState (window) == IsUnmapped;       // in a moment, by the window manager
+    if (isStillToBeOpened || isNowMinimised == windows.contains (window))
+        return false;
+    if (isNowMinimised)
+        windows.insert (window);
+    else
+        windows.erase (window);
+    return true;
 }
 
 bool MinimisedWindows::isMainWindowMinimised()
@@ -34,22 +30,23 @@ bool MinimisedWindows::isMainWindowMinimised()
 void MinimisedWindows::windowOpened (juce::Component& window)
 {
     if (areComingBack())
-        frontWindow = &window;
+        formerFrontWindow = &window;
 }
 
-// The main window takes all others with it when it is minimised. They come back one after the other, and the one that was in front is brought
-// to the front again after each, until its user does something (forgetFrontWindow).
-void MinimisedWindows::bringBackFrontWindow (DialogOwners& owners)
+// Called after each window that is minimised with the main window. The first time, this finds out which window was in front, with the keyboard.
+void MinimisedWindows::rememberFrontWindow (DialogOwners& owners)
 {
-    if (isMainWindowMinimised())
-    {
-        if (frontWindow == nullptr)
-            frontWindow = findFrontWindow (owners);
-    }
-    else if (frontWindow != nullptr && frontWindow->isVisible())
-    {
-        frontWindow->toFront (true);
-    }
+    if (formerFrontWindow != nullptr)
+        return;
+    for (const auto window : getWindowsFrontToBack())
+        if (auto* peer = findPeer (window); formerFrontWindow == nullptr && peer != nullptr && owners.mayGetKeyboard (window))
+            formerFrontWindow = &peer->getComponent();
+}
+
+void MinimisedWindows::raiseFormerFrontWindow()
+{
+    if (formerFrontWindow != nullptr && formerFrontWindow->isVisible())
+        formerFrontWindow->toFront (true);
 }
 
 }

@@ -13,19 +13,22 @@ class DialogOwners;
 class MinimisedWindows
 {
 public:
-    bool stateChanged (Window window);                   // whether this one has been minimised or come back
+    bool updateState (Window window);
     void closed (Window window) { windows.erase (window); }
     bool contains (Window window) const { return windows.contains (window); }
     static bool isMainWindowMinimised();                 // and with it all that belong to it
 
-    void bringBackFrontWindow (DialogOwners& owners);    // to be called after each window that goes or comes back
-    bool areComingBack() const { return frontWindow != nullptr; }
+    // All windows are minimised with the main window. They come back one after the other, and after each, the former front window is raised again,
+    // until the user does something.
+    void rememberFrontWindow (DialogOwners& owners);
+    void raiseFormerFrontWindow();
+    void stopRaisingFormerFrontWindow() { formerFrontWindow = nullptr; }
+    bool areComingBack() const { return formerFrontWindow != nullptr; }
     void windowOpened (juce::Component& window);         // if others are minimised, it will be in front when they are back
-    void forgetFrontWindow() { frontWindow = nullptr; }  // all are back, and their user has chosen another one; or none is to come forward
 
 private:
     std::set<Window> windows;                            // as the window manager told it last
-    juce::Component::SafePointer<juce::Component> frontWindow;                   // while the main window is minimised, and until all are back
+    juce::Component::SafePointer<juce::Component> formerFrontWindow;             // while the main window is minimised, and until all are back
 };
 
 }

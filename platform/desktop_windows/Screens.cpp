@@ -1,6 +1,7 @@
 #include "platform/desktop_windows/Screens.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/desktop_windows/WindowManager.h"
 
@@ -8,7 +9,7 @@ namespace platform
 {
 
 // Reads again which screens there are and how large. The toolkit itself looks only once.
-void findScreens()
+void refreshScreens()
 {
     auto& screens = const_cast<juce::Displays&> (juce::Desktop::getInstance().getDisplays());
     screens.refresh();
@@ -33,19 +34,19 @@ juce::Rectangle<int> fromPixels (juce::Rectangle<int> area)
     return (area.toFloat() / juce::Desktop::getInstance().getGlobalScaleFactor()).toNearestInt();
 }
 
-// Where KDE scales a Wayland session, it tells the desktop's size in larger units than pixels; since Plasma 6, also the free part of it. A free
-// part that reaches beyond this size is told in pixels.
+// In a scaled Wayland session, KDE Plasma 6 tells the free part of the desktop and the desktop's size in a unit larger than a pixel. Plasma 5 only
+// does so with the size, so that the free part may seem larger than the desktop.
 static double getPixelsPerUnit (juce::Rectangle<double> freePart)
 {
     const auto root = DefaultRootWindow (getDisplay());
-    const auto size = getWindowProperty (root, "_NET_DESKTOP_GEOMETRY", XA_CARDINAL);    // width and height
-    const bool isSizeKnown = size.size() >= 2 && size[0] != 0;
-    if (! isSizeKnown || freePart.getRight() > size[0] || freePart.getBottom() > size[1])
+    const auto desktopSize = getWindowProperty (root, "_NET_DESKTOP_GEOMETRY", XA_CARDINAL);             // width and height
+    const bool isSizeKnown = desktopSize.size() >= 2 && desktopSize[0] != 0;
+    if (! isSizeKnown || freePart.getRight() > desktopSize[0] || freePart.getBottom() > desktopSize[1])
         return 1;
-    XWindowAttributes pixels;
-    if (XGetWindowAttributes (getDisplay(), root, &pixels) == 0)
+    XWindowAttributes allScreens;
+    if (XGetWindowAttributes (getDisplay(), root, &allScreens) == 0)
         return 1;
-    return std::max (1.0, pixels.width / static_cast<double> (size[0]));         // a desktop may also be larger than the screens
+    return std::max (1.0, allScreens.width / static_cast<double> (desktopSize[0]));          // a desktop may also be larger than the screens
 }
 
 // The part of the main screen that the desktop's panels leave free.
@@ -54,16 +55,18 @@ juce::Rectangle<int> getWorkArea()
     const auto* screen = getMainScreen();
     if (screen == nullptr)
         return {};
-    const auto areas = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_WORKAREA", XA_CARDINAL);       // four for each virtual desktop
-    if (areas.size() < 4)
+
+    // The free part of all screens together: x, y, width and height.
+    const auto area = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_WORKAREA", XA_CARDINAL);
+    if (area.size() < 4)
         return screen->totalArea;
-    const auto freePart = juce::Rectangle<unsigned long> (areas[0], areas[1], areas[2], areas[3]).toDouble();    // of all screens together
-    const auto freeOnScreen = screen->totalArea.getIntersection (fromPixels ((freePart * getPixelsPerUnit (freePart)).toNearestInt()));
-    return freeOnScreen.isEmpty() ? screen->totalArea : freeOnScreen;
+    const auto freePart = juce::Rectangle<unsigned long> (area[0], area[1], area[2], area[3]).toDouble();
+    const auto freePixels = (freePart * getPixelsPerUnit (freePart)).toNearestInt();
+    const auto freePartOfScreen = screen->totalArea.getIntersection (fromPixels (freePixels));
+    return freePartOfScreen.isEmpty() ? screen->totalArea : freePartOfScreen;
 }
 
-// The toolkit puts new windows on the screen that the desktop calls the primary one. The program's main window may be on another one: this moves a
-// new window there, to the same place.
+// The toolkit opens windows on the primary screen. If the main window is on another one, this moves a new window there, to the same place.
 void moveToMainScreen (juce::Component& window)
 {
     const auto* primary = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
@@ -71,6 +74,42 @@ void moveToMainScreen (juce::Component& window)
     const auto centre = window.getBounds().getCentre();
     if (primary != nullptr && main != nullptr && primary != main && primary->totalArea.contains (centre))
         window.setCentrePosition (centre + main->userArea.getCentre() - primary->userArea.getCentre());
+}
+
+constexpr double plainDpi = 96;
+
+// The desktop's resolution for texts, in dots per inch: 96 is plain, more means larger texts. The scale of the whole desktop isn't in it.
+static double readTextDpi()
+{
+    constexpr double unitsPerDpi = 1024;
+    for (const auto* name : { "Gdk/UnscaledDPI", "Xft/DPI" })
+        if (const int setting = readDesktopSetting (name); setting > 0)
+            return setting / unitsPerDpi;
+    const double dpi = juce::String (XGetDefault (getDisplay(), "Xft", "dpi")).getDoubleValue();         // 0: it isn't set
+    return dpi > 0 ? dpi : plainDpi;
+}
+
+// Scales the program's windows as the desktop scales texts, but never so much that the smallest main window wouldn't fit each screen.
+void followTextSize (int smallestWidth, int smallestHeight)
+{
+    auto& desktop = juce::Desktop::getInstance();
+
+    // Without XRandR's list of screens, the toolkit has one scale for all of them, which is set below. With the list, it would guess one for each.
+    juce::X11Symbols::getInstance()->xRRGetScreenResources = [] (::Display*, Window) -> XRRScreenResources* { return nullptr; };
+    refreshScreens();
+
+    constexpr double step = 0.25;                        // scales between two steps would make lines uneven
+    const double desktopScale = std::max (1, readDesktopSetting ("Gdk/WindowScalingFactor")) * readTextDpi() / plainDpi;
+    double scale = std::round (desktopScale / step) * step;
+    for (const auto& screen : desktop.getDisplays().displays)
+    {
+        const auto size = screen.totalArea.toDouble();
+        const double largestScale = std::floor (std::min (size.getWidth() / smallestWidth, size.getHeight() / smallestHeight) / step) * step;
+        if (largestScale >= 1)                           // otherwise the window doesn't fit this screen anyway
+            scale = std::min (scale, largestScale);
+    }
+    desktop.setGlobalScaleFactor (static_cast<float> (std::max (1.0, scale)));
+    refreshScreens();                                    // the toolkit counts their sizes in the new scale
 }
 
 }

@@ -6,7 +6,7 @@
 namespace platform
 {
 
-void findScreens();                                      // again: the toolkit looks only once
+void refreshScreens();                                   // again: the toolkit looks only once
 void setMainWindow (juce::Component& window);            // other windows open on its screen, and are minimised with it
 juce::Component* getMainWindow();                        // until setMainWindow, the first window that was made: the login; null: there is none
 const juce::Displays::Display* getMainScreen();          // where the main window is; null: there is no screen at all

@@ -10,27 +10,27 @@ namespace platform
 class WindowKeys
 {
 public:
-    void give (Window window, int revert, Time time);
-    void giveBack (Window callOut, Window opener);       // before it closes, to the window that it was opened from
-    void giveToOverlookedCallOut (Window opener);        // when the desktop has overlooked the call-out that was opened from this window
+    void giveFocus (Window window, int revert, Time time);
+    void giveFocusBack (Window callOut, Window opener);  // before the call-out closes, to the window that it was opened from
+    void repeatFocusOfCallOut (Window opener);           // when the desktop has overlooked the call-out that was opened from this window
     void keyboardArrived (Window window, Window lastUsed);       // the window manager tells that this window has the keyboard
     void pageShown (Window window);                      // which may have asked for the keyboard in vain
     static void tellFormerWindow (Window window);        // that it has lost the keyboard to this one
-    static void passToComponent (juce::ComponentPeer& peer);                     // when the toolkit has overlooked that its window has the keyboard
+    static void giveKeysToComponent (juce::ComponentPeer& peer);                 // when the toolkit has overlooked that its window has the keyboard
     void pressed (Time time) { lastPress = time; }       // a key or a button
-    static void readModifiers (const XKeyEvent& press);  // Ctrl, Shift and Alt, as the display counts them
+    static void updateModifiers (const XKeyEvent& press);        // Ctrl, Shift and Alt, as the display counts them
     Time getLastPress() const { return lastPress; }
-    bool isPressedAlready (const XEvent& event);         // true: this press has already done its work
-    static void takenByInputMethod() { isButtonPressed = false; }                // the key that came last presses nothing unless it comes back
+    bool shouldIgnore (const XEvent& event);
+    static void keyBecameText() { isCommandPending = false; }    // the latest key presses no button
 
 private:
-    bool moveToPartForKeys (Window window);
+    bool isRepeat (const XKeyEvent& key);
 
-    Time lastGiven = CurrentTime;                        // the last time stamp with which the keyboard was given
+    Time lastFocusTime = CurrentTime;                    // the last time stamp with which the keyboard was given
     Time lastPress = CurrentTime;
-    Window helpedCallOut = 0;                            // the one that giveToOverlookedCallOut has helped: only once, or it might never end
-    XKeyEvent latestPress {}, latestRelease {};
-    static inline bool isButtonPressed = false;          // by Return or Space: the toolkit does that only once all keys that have come are handled
+    Window callOutWithRepeatedFocus = 0;
+    XKeyEvent latestPress {}, latestRelease {};          // of a key
+    static inline bool isCommandPending = false;         // a Return or Space has come, and the toolkit hasn't pressed the button yet
 };
 
 }

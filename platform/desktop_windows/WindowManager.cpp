@@ -13,7 +13,7 @@ namespace platform
 
 namespace
 {
-constexpr auto lastUseProperty = "_NET_WM_USER_TIME";
+constexpr auto lastPressProperty = "_NET_WM_USER_TIME";
 
 Atom getAtom (const char* name) { return XInternAtom (getDisplay(), name, False); }
 
@@ -34,27 +34,27 @@ void askWindowManager (Window window, const char* message, std::initializer_list
     XSendEvent (getDisplay(), DefaultRootWindow (getDisplay()), False, SubstructureRedirectMask | SubstructureNotifyMask, &request);
 }
 
-// Adds or ends a state of the window, "always on top" for instance. The window manager reads the property _NET_WM_STATE once while the window
-// opens, and only wants to be asked from then on. Nobody knows when that is: so until the window is open, this asks and writes the property.
-void changeState (Window window, bool add, const char* state, const char* otherState = nullptr)
+// Adds or removes up to two states of a window, "always on top" for instance. While the window manager opens a window, it reads the states from the
+// property _NET_WM_STATE, and afterwards it takes requests only. Since nobody knows when it reads them, a window that isn't open yet gets both.
+void changeStates (Window window, bool isAdded, Atom state, Atom secondState = 0)
 {
     constexpr unsigned long fromProgram = 1;
-    const Atom atom = getAtom (state), other = otherState != nullptr ? getAtom (otherState) : 0;
-    askWindowManager (window, "_NET_WM_STATE", { add, atom, other, fromProgram });
+    askWindowManager (window, "_NET_WM_STATE", { isAdded, state, secondState, fromProgram });
     const bool isOpen = getMapState (window) != IsUnmapped || isMinimised (window);
     if (isOpen)
         return;
 
-    auto atoms = getWindowProperty (window, "_NET_WM_STATE", XA_ATOM);
-    std::erase_if (atoms, [&] (Atom former) { return former == atom || former == other; });
-    if (add)
-        atoms.push_back (atom);
-    if (add && other != 0)
-        atoms.push_back (other);
-    setWindowProperty (window, "_NET_WM_STATE", XA_ATOM, atoms);
+    auto states = getWindowProperty (window, "_NET_WM_STATE", XA_ATOM);
+    std::erase (states, state);
+    std::erase (states, secondState);
+    if (isAdded)
+        states.push_back (state);
+    if (isAdded && secondState != 0)
+        states.push_back (secondState);
+    setWindowProperty (window, "_NET_WM_STATE", XA_ATOM, states);
 }
 
-// Some window managers keep only what calls itself a dialog above a maximised owner. GNOME, though, refuses to maximise dialogs.
+// Some window managers keep only dialogs above a maximised owner. But GNOME refuses to maximise dialogs: a window that can be maximised is none.
 void setWindowType (Window window, bool hasOwner)
 {
     const auto* peer = findPeer (window);
@@ -63,30 +63,27 @@ void setWindowType (Window window, bool hasOwner)
     setWindowProperty (window, "_NET_WM_WINDOW_TYPE", XA_ATOM, { getAtom (isDialog ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL") });
 }
 
-// A dialog is kept above other programs only together with the window that it belongs to, directly or by way of other dialogs. One without
-// an owner isn't, even if it asks for that: it stands alone because all other windows are minimised, and would cover the program in use.
+// Only main windows stay above other programs, and dialogs that belong to them. A dialog alone would cover the program that is in use.
 bool shouldStayOnTop (Window window)
 {
-    auto outermost = window;
-    while (const auto owner = getOwner (outermost))
-        outermost = owner;
-    auto* peer = findPeer (outermost);
-    const bool canBeMinimised = peer != nullptr                                  // unlike a dialog
-                                && (peer->getStyleFlags() & juce::ComponentPeer::windowHasMinimiseButton) != 0;
-    return canBeMinimised && peer->getComponent().isAlwaysOnTop();
+    auto outermostWindow = window;
+    for (auto owner = getOwner (window); owner != 0; owner = getOwner (owner))
+        outermostWindow = owner;
+    auto* peer = findPeer (outermostWindow);
+    const bool isDialog = peer == nullptr || (peer->getStyleFlags() & juce::ComponentPeer::windowHasMinimiseButton) == 0;
+    return ! isDialog && peer->getComponent().isAlwaysOnTop();
 }
 }
 
-// What a property of the window holds; nothing if there is none. This asks the server itself: to the same question of the toolkit, DesktopWindows
-// sometimes gives another answer.
+// The numbers that a property of the window holds; none if the window hasn't got this property.
 std::vector<unsigned long> getWindowProperty (Window window, const char* property, Atom type)
 {
     constexpr long mostNumbers = 1000;
     Atom foundType = 0;
     int format = 0;
-    unsigned long count = 0, left = 0;
+    unsigned long count = 0, unreadBytes = 0;
     unsigned char* data = nullptr;
-    XGetWindowProperty (getDisplay(), window, getAtom (property), 0, mostNumbers, False, type, &foundType, &format, &count, &left, &data);
+    XGetWindowProperty (getDisplay(), window, getAtom (property), 0, mostNumbers, False, type, &foundType, &format, &count, &unreadBytes, &data);
     const auto* first = reinterpret_cast<const unsigned long*> (data);
     std::vector<unsigned long> numbers (first, first + (data != nullptr ? count : 0));
     if (data != nullptr)
@@ -96,7 +93,7 @@ std::vector<unsigned long> getWindowProperty (Window window, const char* propert
 
 void setWindowProperty (Window window, const char* property, Atom type, const std::vector<unsigned long>& numbers)
 {
-    constexpr int bitsPerNumber = 32;                    // that reach the server, although Xlib takes each as a long
+    constexpr int bitsPerNumber = 32;                    // in the server; Xlib takes each number as a long
     XChangeProperty (getDisplay(), window, getAtom (property), type, bitsPerNumber, PropModeReplace,
                      reinterpret_cast<const unsigned char*> (numbers.data()), static_cast<int> (numbers.size()));
 }
@@ -105,10 +102,32 @@ void setWindowProperty (Window window, const char* property, Atom type, const st
 
 juce::ComponentPeer* findPeer (Window window) { return juce::getPeerFor (window); }
 Window getWindow (const juce::ComponentPeer& peer) { return reinterpret_cast<Window> (peer.getNativeHandle()); }
-bool isManagedByDesktop (const juce::ComponentPeer& peer) { return (peer.getStyleFlags() & juce::ComponentPeer::windowIsTemporary) == 0; }
+bool isPopUp (const juce::ComponentPeer& peer) { return (peer.getStyleFlags() & juce::ComponentPeer::windowIsTemporary) != 0; }
 bool takesKeys (const juce::ComponentPeer& peer) { return (peer.getStyleFlags() & juce::ComponentPeer::windowIgnoresKeyPresses) == 0; }
+bool isOfThisProgram (Window window) { return findPeer (window) != nullptr || findPeer (getOwner (window)) != nullptr; }
 
-std::vector<Window> getWindowOrder()
+bool isOpenWindow (juce::ComponentPeer& peer)
+{
+    const auto* window = dynamic_cast<juce::TopLevelWindow*> (&peer.getComponent());
+    return window != nullptr && window->isVisible() && ! isPopUp (peer);
+}
+
+// A number among the desktop's settings for all programs; 0: it isn't set.
+int readDesktopSetting (const char* name)
+{
+    const auto* settings = juce::XWindowSystem::getInstance()->getXSettings();
+    const auto setting = settings != nullptr ? settings->getSetting (name) : juce::XWindowSystemUtilities::XSetting();
+    return setting.isValid() ? std::max (0, setting.integerValue) : 0;
+}
+
+std::optional<Window> getActiveWindow()
+{
+    const auto active = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW);
+    return active.empty() ? std::nullopt : std::optional (active[0]);
+}
+
+// The windows of all programs.
+std::vector<Window> getWindowsFrontToBack()
 {
     auto windows = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_CLIENT_LIST_STACKING", XA_WINDOW);
     std::reverse (windows.begin(), windows.end());
@@ -121,19 +140,22 @@ Window getOwner (Window window)
     return XGetTransientForHint (getDisplay(), window, &owner) != 0 ? owner : 0;
 }
 
+// Tells the window manager to keep the window above its owner, and to minimise both together. 0: the window stands alone.
 void setOwner (Window window, Window owner)
 {
     if (owner != 0)
         XSetTransientForHint (getDisplay(), window, owner);
     else
         XDeleteProperty (getDisplay(), window, XA_WM_TRANSIENT_FOR);
-
     setWindowType (window, owner != 0);
-    const bool isOnTop = shouldStayOnTop (window);
-    if (isOnTop != hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_ABOVE"))     // some window managers bring the window forward with each request
-        keepOnTop (window, isOnTop);
+
+    const bool isOnTop = hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_ABOVE");
+    const bool shouldBeOnTop = shouldStayOnTop (window);
+    if (shouldBeOnTop != isOnTop)                        // each request makes some window managers bring the window forward
+        setStaysOnTop (window, shouldBeOnTop);
 }
 
+// Whether the window is this owner, or belongs to it, directly or by way of other windows.
 bool belongsTo (Window window, Window owner)
 {
     while (window != owner && window != 0)
@@ -154,7 +176,7 @@ bool staysOnTop (Window window)
     return hasAtom (window, "_NET_WM_WINDOW_TYPE", "_NET_WM_WINDOW_TYPE_DOCK") || hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_ABOVE");
 }
 
-void keepOnTop (Window window, bool onTop) { changeState (window, onTop, "_NET_WM_STATE_ABOVE"); }
+void setStaysOnTop (Window window, bool onTop) { changeStates (window, onTop, getAtom ("_NET_WM_STATE_ABOVE")); }
 
 bool isMaximised (Window window)
 {
@@ -163,7 +185,10 @@ bool isMaximised (Window window)
 
 bool canMaximise() { return hasAtom (DefaultRootWindow (getDisplay()), "_NET_SUPPORTED", "_NET_WM_STATE_MAXIMIZED_HORZ"); }
 
-void maximise (Window window, bool maximised) { changeState (window, maximised, "_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_MAXIMIZED_VERT"); }
+void requestMaximised (Window window, bool maximised)
+{
+    changeStates (window, maximised, getAtom ("_NET_WM_STATE_MAXIMIZED_HORZ"), getAtom ("_NET_WM_STATE_MAXIMIZED_VERT"));
+}
 
 void activate (Window window)
 {
@@ -171,21 +196,20 @@ void activate (Window window)
     askWindowManager (window, "_NET_ACTIVE_WINDOW", { fromPanel });
 }
 
-// Tells the window manager when this program was used last, so that an opening window doesn't take the keyboard from another program that has
-// been used since. Nothing is told while this program is in use: the time would be too old after a click into a web page, which the desktop
-// doesn't count as a use of this program, and new windows could stay without the keyboard.
-void setLastUse (Window window, Time time)
+// Lets a window open without the keyboard if the user has gone on to another program: the window manager compares the times of the last presses. A
+// press in a web page isn't counted, so the time is only told while another program is in use.
+void preventFocusStealing (Window openingWindow, Time lastPress)
 {
-    const auto active = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW);
-    const bool isStillOpen = ! active.empty() && getMapState (active[0]) == IsViewable;          // it may be a dialog that has just closed
-    const bool isOtherProgramInUse = isStillOpen && findPeer (active[0]) == nullptr && findPeer (getOwner (active[0])) == nullptr;
-    if (isOtherProgramInUse && time != CurrentTime)
-        setWindowProperty (window, lastUseProperty, XA_CARDINAL, { time });
+    const auto activeWindow = getActiveWindow().value_or (0);
+    const bool isStillOpen = activeWindow != 0 && getMapState (activeWindow) == IsViewable;  // it may be a dialog that has just closed
+    const bool isOtherProgramInUse = isStillOpen && ! isOfThisProgram (activeWindow);
+    if (isOtherProgramInUse && lastPress != CurrentTime)
+        setWindowProperty (openingWindow, lastPressProperty, XA_CARDINAL, { lastPress });
     else
-        forgetLastUse (window);
+        endFocusStealingPrevention (openingWindow);
 }
 
-void forgetLastUse (Window window) { XDeleteProperty (getDisplay(), window, getAtom (lastUseProperty)); }
+void endFocusStealingPrevention (Window window) { XDeleteProperty (getDisplay(), window, getAtom (lastPressProperty)); }
 
 void bringForward (Window window)
 {

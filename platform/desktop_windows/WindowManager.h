@@ -1,6 +1,7 @@
 // What the window manager is told about the program's windows, and what it tells.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "platform/desktop_windows/ToolkitWindows.h"
@@ -11,11 +12,15 @@ namespace platform
 ::Display* getDisplay();
 juce::ComponentPeer* findPeer (Window window);           // `window` may also be the child window that receives the keys. Null: another program's
 Window getWindow (const juce::ComponentPeer& peer);
-bool isManagedByDesktop (const juce::ComponentPeer& peer);       // menus, tips and the like are left alone
+bool isPopUp (const juce::ComponentPeer& peer);          // a menu, a tip, a call-out: the window manager leaves these alone
 bool takesKeys (const juce::ComponentPeer& peer);        // it wasn't made with windowIgnoresKeyPresses
+bool isOfThisProgram (Window window);                    // or the desktop's file dialog for a window of this program
+bool isOpenWindow (juce::ComponentPeer& peer);           // visible or minimised, and no pop-up
+int readDesktopSetting (const char* name);
 std::vector<unsigned long> getWindowProperty (Window window, const char* property, Atom type);  // windows and atoms are numbers, too
 void setWindowProperty (Window window, const char* property, Atom type, const std::vector<unsigned long>& numbers);
-std::vector<Window> getWindowOrder();                    // of all programs, the foremost one first
+std::optional<Window> getActiveWindow();                 // the one with the keyboard; 0: there is none; nothing: the window manager doesn't tell
+std::vector<Window> getWindowsFrontToBack();             // of all programs
 
 // A dialog lies above its owner, and is minimised with it.
 Window getOwner (Window window);                         // 0: it stands alone
@@ -25,13 +30,13 @@ bool belongsTo (Window window, Window owner);            // itself, or by way of
 int getMapState (Window window);                         // IsUnviewable: the window manager is about to open it
 bool isMinimised (Window window);
 bool staysOnTop (Window window);                         // a panel, or a clock that its user wants to see
-void keepOnTop (Window window, bool onTop);
+void setStaysOnTop (Window window, bool onTop);
 bool isMaximised (Window window);
 bool canMaximise();
-void maximise (Window window, bool maximised);
+void requestMaximised (Window window, bool maximised);   // or back to its former size
 void activate (Window window);                           // it comes forward with the keyboard, also when it was minimised
-void setLastUse (Window window, Time time);              // of this program: who uses another program while the window opens keeps the keyboard there
-void forgetLastUse (Window window);                      // once it is open: its user decides who has the keyboard
+void preventFocusStealing (Window openingWindow, Time lastPress);
+void endFocusStealingPrevention (Window window);         // once it is open: the user decides which window has the keyboard
 void bringForward (Window window);                       // some window managers give it the keyboard, too
 void putAbove (Window window, Window other);             // which leaves the keyboard where it is
 

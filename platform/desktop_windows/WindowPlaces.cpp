@@ -8,62 +8,63 @@
 namespace platform
 {
 
-// Where the scale divides no screen evenly, releases of the toolkit round its size differently.
-static bool fillsScreen (juce::Rectangle<int> bounds)
+// Whether a window of this size, in pixels, covers a whole screen. The size of a scaled screen is rounded, so a difference of 1 doesn't count.
+static bool fillsScreen (juce::Rectangle<int> pixels)
 {
     const auto& screens = juce::Desktop::getInstance().getDisplays().displays;
-    return std::any_of (screens.begin(), screens.end(), [area = fromPixels (bounds)] (const auto& screen)
+    return std::any_of (screens.begin(), screens.end(), [area = fromPixels (pixels)] (const auto& screen)
     {
         return area.expanded (1).contains (screen.totalArea) && screen.totalArea.expanded (1).contains (area);
     });
 }
 
-// The toolkit moves a window. What is to fill the screen is maximised instead: a plain window of the screen's size would pass for a film or a game,
-// and cover the panels of the desktop and all dialogs. False: X isn't to move it, because it's maximised, or is there already.
-bool WindowPlaces::willMove (Window window, juce::Rectangle<int> bounds)
+// The toolkit is about to move a window. False: X doesn't move it, because the window is there already, or is maximised. A window that is to fill the
+// screen is always maximised: otherwise the desktop would take it for a film or a game, and it would cover the desktop's panels and all dialogs.
+bool WindowPlaces::mayMove (Window window, juce::Rectangle<int> bounds)
 {
     const auto* peer = findPeer (window);
-    if (peer == nullptr || ! isManagedByDesktop (*peer))
+    if (peer == nullptr || isPopUp (*peer))
         return true;
+
     auto& place = places[window];
-    const bool isIgnored = place.ignoresNextMove || isTellingToolkit;
+    const bool isThereAlready = place.ignoresNextMove || isTellingToolkit;
     place.ignoresNextMove = false;
-    if (isIgnored)
+    if (isThereAlready)
         return false;
 
-    const bool isToFillScreen = fillsScreen (bounds) && canMaximise();
-    const bool staysMaximised = place.shouldBeMaximised && peer->isFullScreen();             // its size leaves out the desktop's panels
-    const bool shouldBeMaximised = isToFillScreen || staysMaximised;
-    if (shouldBeMaximised != place.shouldBeMaximised)
-    {
-        place.shouldBeMaximised = shouldBeMaximised;
-        maximise (window, shouldBeMaximised);
-    }
+    const bool staysMaximised = place.shouldBeMaximised && peer->isFullScreen();
+    const bool shouldBeMaximised = staysMaximised || (fillsScreen (bounds) && canMaximise());
+    setMaximised (window, shouldBeMaximised);
     if (! shouldBeMaximised)
-        place.position = bounds.getPosition();
+        place.wantedPosition = bounds.getPosition();
     return ! shouldBeMaximised;
 }
 
-// The toolkit maximises a window, or gives it its former size back.
-void WindowPlaces::willMaximise (Window window, bool shouldBeMaximised)
+void WindowPlaces::setMaximised (Window window, bool shouldBeMaximised)
 {
     auto& place = places[window];
-    place.ignoresNextMove = shouldBeMaximised;           // right after this, the toolkit moves it to where it still is
     if (place.shouldBeMaximised == shouldBeMaximised)
         return;
     place.shouldBeMaximised = shouldBeMaximised;
-    maximise (window, shouldBeMaximised);
+    requestMaximised (window, shouldBeMaximised);
 }
 
-// The window manager is to open the window maximised, if the program wants it so.
+// The toolkit maximises a window, or gives it its former size back.
+void WindowPlaces::toolkitMaximises (Window window, bool maximised)
+{
+    places[window].ignoresNextMove = maximised;          // right after this, the toolkit moves the window to where it still is
+    setMaximised (window, maximised);
+}
+
+// Tells the window manager, which is about to open the window, whether to maximise it.
 void WindowPlaces::willOpen (Window window)
 {
     auto& place = places[window];
     place.isOpening = true;
-    place.wasMaximised = place.shouldBeMaximised;
+    place.wasMaximised = place.shouldBeMaximised;        // so that the toolkit isn't told when the window manager has done it
     place.isStillToBeMaximised = place.shouldBeMaximised;
     if (place.shouldBeMaximised != isMaximised (window))
-        maximise (window, place.shouldBeMaximised);
+        requestMaximised (window, place.shouldBeMaximised);
 }
 
 // The window manager has opened the window.
@@ -72,47 +73,41 @@ void WindowPlaces::opened (Window window)
     auto& place = places[window];
     place.isOpening = false;
     if (place.shouldBeMaximised && ! isMaximised (window))
-        maximise (window, true);                         // GNOME 48 overlooks what is asked while it makes the frame of the window
+        requestMaximised (window, true);                 // GNOME 48 overlooks requests that come while it opens a window
     stateChanged (window);
 }
 
-const juce::Point<int>* WindowPlaces::findWanted (Window window) const
+// Where the program wants a window that is opening. Null: the window is open or maximised, and its present place counts.
+const juce::Point<int>* WindowPlaces::findWantedPosition (Window window) const
 {
     const auto place = places.find (window);
-    return place != places.end() && place->second.isOpening && ! place->second.shouldBeMaximised ? &place->second.position : nullptr;
+    const bool isOpening = place != places.end() && place->second.isOpening;
+    return isOpening && ! place->second.shouldBeMaximised ? &place->second.wantedPosition : nullptr;
 }
 
-// Where the smallest size leaves no room on a screen, some window managers would refuse to maximise the window there.
+// Whether a window with these limits can be much smaller than each screen. Otherwise some window managers would refuse to maximise the window.
 static bool leavesRoom (const juce::ComponentBoundsConstrainer& limits)
 {
-    constexpr double usable = 0.9;                       // the desktop's panels take the rest
-    const auto& displays = juce::Desktop::getInstance().getDisplays().displays;
-    return std::all_of (displays.begin(), displays.end(), [&] (const auto& display)
+    constexpr double largestPart = 0.9;                  // of the screen, since the desktop's panels take the rest
+    const auto& screens = juce::Desktop::getInstance().getDisplays().displays;
+    return std::all_of (screens.begin(), screens.end(), [&] (const auto& screen)
     {
-        return limits.getMinimumWidth() < usable * display.totalArea.getWidth() && limits.getMinimumHeight() < usable * display.totalArea.getHeight();
+        return limits.getMinimumWidth() < largestPart * screen.totalArea.getWidth()
+               && limits.getMinimumHeight() < largestPart * screen.totalArea.getHeight();
     });
 }
 
-// Adds the sizes between which the user may resize the window: the toolkit would tell the window manager that each window whose title bar it
-// paints has a fixed size. A maximised one has no limits: some window managers would leave it larger than a smaller screen that comes.
-void WindowPlaces::addLimits (juce::ComponentPeer& peer, XSizeHints& hints)
+// Tells the window manager between which sizes the user may resize a window. The toolkit would tell it that most windows have a fixed size.
+void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
 {
     const auto* window = dynamic_cast<const juce::ResizableWindow*> (&peer.getComponent());
-    if (window != nullptr && window->isResizable())
+    const bool isResizable = window != nullptr && window->isResizable();
+    const bool canBeMaximised = (peer.getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) != 0;
+    if (isResizable)
     {
-        const auto* limits = peer.getConstrainer();
-        const auto& place = places[getWindow (peer)];
-        // While a window is being maximised or gets its former size back, the hints may still hold the size from before.
-        const bool isSizeOutdated = isTellingToolkit || place.ignoresNextMove || peer.isFullScreen();
-        const bool isMaximised = isSizeOutdated ? place.shouldBeMaximised : fillsScreen ({ hints.x, hints.y, hints.width, hints.height });
-        if (limits == nullptr || isMaximised || ! leavesRoom (*limits))
-            return;
-        const auto scale = peer.getComponent().getDesktopScaleFactor();
-        hints.flags |= PMinSize;
-        hints.min_width = static_cast<int> (limits->getMinimumWidth() * scale);
-        hints.min_height = static_cast<int> (limits->getMinimumHeight() * scale);
+        addSmallestSize (peer, hints);
     }
-    else if ((peer.getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) == 0)
+    else if (! canBeMaximised)
     {
         hints.flags |= PMinSize | PMaxSize;
         hints.min_width = hints.max_width = hints.width;
@@ -120,89 +115,110 @@ void WindowPlaces::addLimits (juce::ComponentPeer& peer, XSizeHints& hints)
     }
 }
 
-// Called when the window manager may have maximised a window or given it its former size back, which the user can also ask for by the desktop's own
-// means. The toolkit doesn't look, and must hear of it before the new size, which it would take for the one to go back to.
+// A maximised window gets no smallest size: some window managers would leave it too large when a smaller screen takes the place of the present one.
+void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints)
+{
+    const auto& place = places[getWindow (peer)];
+    const bool isSizeChanging = isTellingToolkit || place.ignoresNextMove || peer.isFullScreen();            // the hints may hold the former size
+    const bool isMaximised = isSizeChanging ? place.shouldBeMaximised : fillsScreen ({ hints.x, hints.y, hints.width, hints.height });
+    const auto* limits = peer.getConstrainer();
+    if (limits == nullptr || isMaximised || ! leavesRoom (*limits))
+        return;
+    const auto scale = peer.getComponent().getDesktopScaleFactor();
+    hints.flags |= PMinSize;
+    hints.min_width = static_cast<int> (limits->getMinimumWidth() * scale);
+    hints.min_height = static_cast<int> (limits->getMinimumHeight() * scale);
+}
+
+// Called when the window manager may have maximised a window or given it its former size back. The user can also ask the desktop itself for that.
 void WindowPlaces::stateChanged (Window window)
 {
     const auto found = places.find (window);
-    if (found == places.end() || getMapState (window) != IsViewable)
-        return;                                          // while it opens, its state isn't settled
+    const bool isOpen = found != places.end() && getMapState (window) == IsViewable;
+    if (! isOpen)
+        return;
+
     auto& place = found->second;
     const bool isNowMaximised = isMaximised (window);
-    if (isNowMaximised || ! place.shouldBeMaximised)
-        place.isStillToBeMaximised = false;
-    if (place.isStillToBeMaximised)
-        return;                                          // some window managers maximise a window only after they have opened it
+    if (place.isStillToBeMaximised && place.shouldBeMaximised && ! isNowMaximised)
+        return;                                          // some window managers open a window first, and maximise it afterwards
+    place.isStillToBeMaximised = false;
     if (isNowMaximised == place.wasMaximised)
         return;
     place.wasMaximised = isNowMaximised;
     place.shouldBeMaximised = isNowMaximised;
+    tellToolkit (window, isNowMaximised);
+}
 
+// The window manager has maximised a window or given it its former size back. The toolkit has to know that before it sees the new size.
+void WindowPlaces::tellToolkit (Window window, bool isMaximised)
+{
     auto* peer = findPeer (window);
-    if (peer == nullptr || peer->isFullScreen() == isNowMaximised)
+    if (peer == nullptr || peer->isFullScreen() == isMaximised)
         return;
     const juce::ScopedValueSetter telling (isTellingToolkit, true);
-    peer->setBounds (peer->getBounds(), isNowMaximised);
+    peer->setBounds (peer->getBounds(), isMaximised);
     peer->getComponent().resized();
 }
 
-// Each window that stands somewhere on a screen: those that are open and not maximised.
 template <typename Action>
-void WindowPlaces::forEachOnScreen (Action action)
+void WindowPlaces::forEachUnmaximised (Action action)
 {
     for (auto& [window, place] : places)
-        if (auto* peer = findPeer (window); peer != nullptr && isManagedByDesktop (*peer) && ! peer->isFullScreen())
-            if (auto* component = dynamic_cast<juce::TopLevelWindow*> (&peer->getComponent()); component != nullptr && component->isVisible())
-                action (*component, place);
+        if (auto* peer = findPeer (window); peer != nullptr && isOpenWindow (*peer) && ! peer->isFullScreen())
+            action (peer->getComponent(), place);
 }
 
-// When a screen goes, its windows move to another one, and back when it is there again, apart from those that were moved meanwhile. Few window
-// managers see to that, and all of them move windows about for a moment after such a change. So the windows return to where they stood at once,
-// and again when that moment is over.
+// When a screen goes, the window manager moves its windows to another screen. They go back when the screen is there again, unless the user has moved
+// them meanwhile. For a moment after such a change, window managers move windows about: so the windows return at once, and again after that moment.
 void WindowPlaces::screensChanged()
 {
-    const bool isSettled = ! isTimerRunning();           // otherwise the windows are still on the move after the last change
-    if (isSettled)
-        forEachOnScreen ([] (auto& window, Place& place)
-        {
-            const bool wasMovedSince = place.refugePosition != window.getPosition();
-            if (! place.homePosition.has_value() || wasMovedSince)
-                place.homePosition = window.getPosition();
-        });
+    if (! isTimerRunning())                              // the windows have settled since the last change
+        rememberHomes();
 
-    constexpr int settlingTime = 500;
-    isSecondReturnDone = false;
+    constexpr int settlingTime = 500;                    // milliseconds
+    haveReturnedTwice = false;
     startTimer (settlingTime);
     juce::MessageManager::callAsync ([alive = juce::WeakReference<WindowPlaces> (this)]
     {
         if (alive != nullptr)
-            alive->returnToScreens();
+            alive->returnWindowsHome();
     });
 }
 
-// Some time after a change of the screens, the windows return to their places once more. After the same time again, the window manager has told
-// where it has really put them.
+// A window's home is where the user has put it. Where the window manager has put it after the last change of the screens is no home.
+void WindowPlaces::rememberHomes()
+{
+    forEachUnmaximised ([] (const auto& window, Place& place)
+    {
+        const bool wasMovedByUser = window.getPosition() != place.positionAfterChange;
+        if (! place.homePosition.has_value() || wasMovedByUser)
+            place.homePosition = window.getPosition();
+    });
+}
+
+// Called twice after a change of the screens: the windows return home once more, and later this notes where the window manager has put them.
 void WindowPlaces::timerCallback()
 {
-    if (! isSecondReturnDone)
+    if (! haveReturnedTwice)
     {
-        isSecondReturnDone = true;
-        returnToScreens();
+        haveReturnedTwice = true;
+        returnWindowsHome();
         return;
     }
     stopTimer();
-    forEachOnScreen ([] (auto& window, Place& place) { place.refugePosition = window.getPosition(); });
+    forEachUnmaximised ([] (const auto& window, Place& place) { place.positionAfterChange = window.getPosition(); });
 }
 
 // Puts each window where it stood before the screens changed, or as near as the screens that are there now allow.
-void WindowPlaces::returnToScreens()
+void WindowPlaces::returnWindowsHome()
 {
-    findScreens();
-    forEachOnScreen ([] (auto& window, const Place& place)
+    refreshScreens();
+    forEachUnmaximised ([] (auto& window, const Place& place)
     {
-        const auto bounds = window.getBounds().withPosition (place.homePosition.value_or (window.getPosition()));
-        if (const auto* screen = juce::Desktop::getInstance().getDisplays().getDisplayForRect (bounds))
-            window.setTopLeftPosition (bounds.constrainedWithin (screen->userArea).getPosition());
+        const auto home = window.getBounds().withPosition (place.homePosition.value_or (window.getPosition()));
+        if (const auto* screen = juce::Desktop::getInstance().getDisplays().getDisplayForRect (home))
+            window.setTopLeftPosition (home.constrainedWithin (screen->userArea).getPosition());
     });
 }
 

@@ -13,36 +13,41 @@ namespace platform
 class WindowPlaces final : private juce::Timer
 {
 public:
-    void addLimits (juce::ComponentPeer& peer, XSizeHints& place);               // the sizes between which the user may resize the window
-    bool willMove (Window window, juce::Rectangle<int> bounds);                  // false: the window manager sees to it
-    void willMaximise (Window window, bool maximised);
+    void addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints);
+    bool mayMove (Window window, juce::Rectangle<int> bounds);                   // false: the window manager sees to it
+    void toolkitMaximises (Window window, bool maximised);
     void willOpen (Window window);
     void opened (Window window);
     void stateChanged (Window window);
     void closed (Window window) { places.erase (window); }
     void screensChanged();                               // or the panels on them
 
-    const juce::Point<int>* findWanted (Window window) const;                    // of a window that is opening; nullptr: the present place counts
+    const juce::Point<int>* findWantedPosition (Window window) const;            // of a window that is opening; nullptr: the present place counts
 
 private:
     struct Place
     {
-        juce::Point<int> position;                       // as the program wants it
-        bool isOpening = false, ignoresNextMove = false;
+        juce::Point<int> wantedPosition;                 // by the program
+        bool isOpening = false;
+        bool ignoresNextMove = false;
         bool shouldBeMaximised = false;                  // as the program wants it
         bool wasMaximised = false;                       // as the window manager told it last
         bool isStillToBeMaximised = false;               // it opens maximised, and the window manager hasn't told so yet
         std::optional<juce::Point<int>> homePosition;    // where it stood before the screens changed
-        juce::Point<int> refugePosition;                 // where the window manager has put it since then
+        juce::Point<int> positionAfterChange;            // where the window manager has put it since then
     };
 
-    template <typename Action> void forEachOnScreen (Action action);             // without maximised ones
-    void returnToScreens();
+    void setMaximised (Window window, bool shouldBeMaximised);
+    void tellToolkit (Window window, bool isMaximised);
+    void addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints);
+    template <typename Action> void forEachUnmaximised (Action action);
+    void rememberHomes();
+    void returnWindowsHome();
     void timerCallback() override;
 
     std::map<Window, Place> places;
     bool isTellingToolkit = false;                       // what the window manager has done
-    bool isSecondReturnDone = false;                     // the first comes at once after a change of the screens, this one when all has settled
+    bool haveReturnedTwice = false;                      // at once after a change of the screens, and again when all has settled
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (WindowPlaces)
 };

@@ -1,6 +1,9 @@
 #include "platform/file_dialog/FileDialog.h"
 
-#include "platform/desktop_windows/HelperWindow.h"
+#include <algorithm>
+#include <unistd.h>
+
+#include "platform/desktop_windows/WindowManager.h"
 
 namespace platform
 {
@@ -22,33 +25,88 @@ juce::String getStart (const FileQuestion& question)
     auto folder = isFolder ? question.start : question.start.getParentDirectory();
     if (! folder.isDirectory())
         folder = juce::File::getSpecialLocation (juce::File::userHomeDirectory);
-    return folder.getFullPathName() + "/" + (isFolder || ! question.toSave ? juce::String() : question.start.getFileName());
+    const auto proposedName = question.toSave && ! isFolder ? question.start.getFileName() : juce::String();
+    return folder.getFullPathName() + "/" + proposedName;
 }
 
 juce::String describe (const FileKind& kind) { return kind.name + " (" + kind.patterns.replaceCharacter (';', ' ') + ")"; }
 
-// The command that opens the file dialog of KDE (kdialog) or of other desktops (zenity); empty: neither is installed.
+// The command that opens the file dialog of KDE.
+juce::StringArray makeKdialogCommand (const juce::Component& opener, const FileQuestion& question)
+{
+    const juce::String openerWindow (reinterpret_cast<juce::pointer_sized_int> (opener.getWindowHandle()));
+    juce::StringArray kinds;
+    for (const auto& kind : question.kinds)
+        kinds.add (describe (kind));
+    return { "kdialog", "--title", question.title, "--attach", openerWindow,
+             question.toSave ? "--getsavefilename" : "--getopenfilename", getStart (question), kinds.joinIntoString ("\n") };
+}
+
+// The command that opens the file dialog of GNOME and other desktops.
+juce::StringArray makeZenityCommand (const FileQuestion& question)
+{
+    juce::StringArray command { "zenity", "--file-selection", "--title=" + question.title, "--filename=" + getStart (question) };
+    if (question.toSave)
+        command.addArray ({ "--save", "--confirm-overwrite" });
+    for (const auto& kind : question.kinds)
+    {
+        const auto patterns = kind.patterns + " " + kind.patterns.toUpperCase();                 // for zenity, IMG.JPG doesn't match *.jpg
+        command.add ("--file-filter=" + describe (kind) + " | " + patterns.replaceCharacter (';', ' '));
+    }
+    return command;
+}
+
+// The command that opens the desktop's file dialog; empty: the desktop has none.
 juce::StringArray makeCommand (const juce::Component& opener, const FileQuestion& question)
 {
     const bool hasZenity = isInstalled ("zenity"), isKde = juce::SystemStats::getEnvironmentVariable ("KDE_FULL_SESSION", {}) == "true";
     if (isInstalled ("kdialog") && (isKde || ! hasZenity))
-    {
-        const juce::String window (reinterpret_cast<juce::pointer_sized_int> (opener.getWindowHandle()));
-        juce::StringArray kinds;
-        for (const auto& kind : question.kinds)
-            kinds.add (describe (kind));
-        return { "kdialog", "--title", question.title, "--attach", window,
-                 question.toSave ? "--getsavefilename" : "--getopenfilename", getStart (question), kinds.joinIntoString ("\n") };
-    }
-    if (! hasZenity)
-        return {};
+        return makeKdialogCommand (opener, question);
+    return hasZenity ? makeZenityCommand (question) : juce::StringArray();
+}
 
-    juce::StringArray command { "zenity", "--file-selection", "--title=" + question.title, "--filename=" + getStart (question) };
-    if (question.toSave)
-        command.addArray ({ "--save", "--confirm-overwrite" });
-    for (const auto& kind : question.kinds)              // for zenity, IMG.JPG doesn't match *.jpg
-        command.add ("--file-filter=" + describe (kind) + " | " + (kind.patterns + " " + kind.patterns.toUpperCase()).replaceCharacter (';', ' '));
-    return command;
+// A window without an owner, of a process that this one has started.
+bool isNewFileDialog (Window window)
+{
+    if (findPeer (window) != nullptr || getOwner (window) != 0)
+        return false;
+    const auto process = getWindowProperty (window, "_NET_WM_PID", XA_CARDINAL);
+    if (process.empty())
+        return false;
+    const auto status = juce::File ("/proc/" + juce::String (process[0]) + "/stat").loadFileAsString();  // "56 (zenity) S 12 ...": 12 has started 56
+    const auto parentProcess = status.fromLastOccurrenceOf (") ", false, false).substring (2).getIntValue();
+    return parentProcess == getpid();
+}
+
+// Puts a window over the middle of its owner. Window managers do this with dialogs, but a file dialog of GTK 4 doesn't say that it is a dialog.
+void centreOver (Window window, Window owner)
+{
+    XWindowAttributes inner {}, outer {};
+    if (XGetWindowAttributes (getDisplay(), window, &inner) == 0 || XGetWindowAttributes (getDisplay(), owner, &outer) == 0)
+        return;
+    int x = (outer.width - inner.width) / 2, y = (outer.height - inner.height) / 2;
+    Window child {};
+    if (! XTranslateCoordinates (getDisplay(), owner, outer.root, x, y, &x, &y, &child))     // from the owner to the screen
+        return;
+
+    // The window's place in the frame that the window manager has put around it: this tells how wide the frame is.
+    const int frameEdge = inner.x, titleBar = inner.y;
+    const int largestX = WidthOfScreen (outer.screen) - inner.width - frameEdge, largestY = HeightOfScreen (outer.screen) - inner.height - titleBar;
+    XMoveWindow (getDisplay(), window, std::max (0, std::min (x, largestX)), std::max (0, std::min (y, largestY)));
+}
+
+// Keeps a file dialog of the desktop, which opens as a program of its own, above its owner. False: the dialog isn't there yet.
+bool keepFileDialogAbove (const juce::Component& owner)
+{
+    const auto* ownerPeer = owner.getPeer();
+    const auto windows = getWindowsFrontToBack();
+    const auto fileDialog = std::ranges::find_if (windows, isNewFileDialog);
+    if (ownerPeer == nullptr || fileDialog == windows.end())
+        return false;
+    setOwner (*fileDialog, getWindow (*ownerPeer));
+    centreOver (*fileDialog, getWindow (*ownerPeer));
+    XFlush (getDisplay());
+    return true;
 }
 }
 
@@ -62,7 +120,7 @@ FileDialog::FileDialog (const juce::Component& itsOpener, const FileQuestion& qu
         openToolkitDialog (question);
 }
 
-// On a desktop without a file dialog of its own.
+// Opens the toolkit's own file dialog, on a desktop that has none.
 void FileDialog::openToolkitDialog (const FileQuestion& question)
 {
     juce::StringArray patterns;
@@ -74,16 +132,19 @@ void FileDialog::openToolkitDialog (const FileQuestion& question)
     toolkitDialog->launchAsync (mode | Browser::canSelectFiles, [this] (const juce::FileChooser& chooser)
     {
         if (const auto file = chooser.getResult(); file != juce::File())
-            std::exchange (onChosen, {}) (file);
+        {
+            const auto callback = std::move (onChosen);  // it may delete this object
+            callback (file);
+        }
     });
 
-    auto* const window = juce::Component::getCurrentlyModalComponent();
-    window->setWantsKeyboardFocus (false);               // the field for the name gets the keyboard
-    for (auto* part : juce::KeyboardFocusTraverser().getAllComponents (window))
-        if (auto* name = dynamic_cast<juce::TextEditor*> (part))
+    auto* const dialogWindow = juce::Component::getCurrentlyModalComponent();
+    dialogWindow->setWantsKeyboardFocus (false);         // the field for the file's name gets the keyboard
+    for (auto* part : juce::KeyboardFocusTraverser().getAllComponents (dialogWindow))
+        if (auto* nameField = dynamic_cast<juce::TextEditor*> (part))
         {
-            name->setExplicitFocusOrder (1);
-            name->onEscapeKey = [window] { window->exitModalState (0); };        // the field would keep this key to itself
+            nameField->setExplicitFocusOrder (1);
+            nameField->onEscapeKey = [dialogWindow] { dialogWindow->exitModalState (0); };
         }
 }
 
@@ -101,11 +162,14 @@ void FileDialog::timerCallback()
     if (dialogProcess.isRunning())
     {
         if (! isAboveOpener)
-            isAboveOpener = putHelperAbove (opener);     // zenity itself doesn't tell the window manager whose dialog it is
+            isAboveOpener = keepFileDialogAbove (opener);
         return;
     }
     stopTimer();
-    if (const auto path = dialogProcess.readAllProcessOutput().trimCharactersAtEnd ("\n"); path.startsWithChar ('/'))
-        std::exchange (onChosen, {}) (juce::File (path));
+    const auto output = dialogProcess.readAllProcessOutput().trimCharactersAtEnd ("\n");
+    if (! output.startsWithChar ('/'))                   // no path: the user has cancelled
+        return;
+    const auto callback = std::move (onChosen);          // it may delete this object
+    callback (juce::File (output));
 }
 }

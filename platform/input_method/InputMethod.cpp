@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <optional>
 
 #include "platform/desktop_windows/WindowKeys.h"
 #include "platform/desktop_windows/WindowManager.h"
@@ -20,7 +21,7 @@ constexpr Window noWindow = 0;
 class AnswerLimit final : private juce::HighResolutionTimer
 {
 public:
-    explicit AnswerLimit (Window windowOfWaiting) : mailbox (windowOfWaiting) {}
+    explicit AnswerLimit (Window anyWindow) : hiddenWindow (anyWindow) {}
     ~AnswerLimit() override { stopTimer(); }
 
     // Calls a function of Xlib that waits for the input method. False: no answer has come within some seconds.
@@ -35,69 +36,70 @@ private:
     void beginWait()
     {
         const std::scoped_lock lock (mutex);
-        isWaiting = true;
         secondsWaited = 0;
         if (! isTimerRunning())
-            startTimer (1000);                           // it never stops: there is a wait for each key, and a new thread each time would cost more
+            startTimer (1000);                           // it never stops: a new thread for each key would cost more
     }
 
     // False: there was no answer in time.
     bool endWait()
     {
         const std::scoped_lock lock (mutex);
-        isWaiting = false;
-        return secondsWaited <= longestWait;
+        const bool isInTime = *secondsWaited <= longestWait;
+        secondsWaited.reset();
+        return isInTime;
     }
 
     // Each second, on the timer's own thread: the message thread may be waiting inside Xlib.
     void hiResTimerCallback() override
     {
         const std::scoped_lock lock (mutex);
-        if (! isWaiting)
+        if (! secondsWaited.has_value())
             return;
-        ++secondsWaited;
-        if (secondsWaited > longestWait)
+        ++*secondsWaited;
+        if (*secondsWaited > longestWait)
             sendFalseAnswers();
     }
 
-    // Frees the message thread, which waits inside Xlib for an input method that doesn't answer. Xlib waits either while it connects with the input
-    // method or later: each of these two messages looks like the answer to one of both.
+    // Ends a wait of Xlib for an input method that doesn't answer: by the first message while Xlib connects with it, by the second one later.
     void sendFalseAnswers() const
     {
-        auto* display = XOpenDisplay (nullptr);          // the program's own connection is busy
-        if (display == nullptr)
+        auto* ownConnection = XOpenDisplay (nullptr);    // the message thread's is busy
+        if (ownConnection == nullptr)
             return;
-        const auto send = [&] (const char* type, unsigned long first, unsigned long second)
+        const auto send = [&] (const char* type, unsigned long firstNumber, unsigned long secondNumber)
         {
             XEvent event {};
             event.xclient.type = ClientMessage;
-            event.xclient.window = mailbox;
-            event.xclient.message_type = XInternAtom (display, type, False);
+            event.xclient.window = hiddenWindow;
+            event.xclient.message_type = XInternAtom (ownConnection, type, False);
             event.xclient.format = 32;
-            event.xclient.data.l[0] = (long) first;
-            event.xclient.data.l[1] = (long) second;
-            XSendEvent (display, mailbox, False, NoEventMask, &event);
+            event.xclient.data.l[0] = static_cast<long> (firstNumber);
+            event.xclient.data.l[1] = static_cast<long> (secondNumber);
+            XSendEvent (ownConnection, hiddenWindow, False, NoEventMask, &event);
         };
-        send ("_XIM_XCONNECT", DefaultRootWindow (display), 0);              // connected with nobody
-        send ("_XIM_PROTOCOL", 4, XInternAtom (display, "_XIM_NO_ANSWER", False));       // four bytes in a property that isn't there
-        XCloseDisplay (display);
+        const Window noInputMethod = DefaultRootWindow (ownConnection);
+        send ("_XIM_XCONNECT", noInputMethod, 0);
+        const Atom missingProperty = XInternAtom (ownConnection, "_XIM_NO_ANSWER", False);
+        constexpr unsigned long length = 4;              // of the answer that Xlib looks for in the property
+        send ("_XIM_PROTOCOL", length, missingProperty);
+        XCloseDisplay (ownConnection);
     }
 
     static constexpr int longestWait = 3;                // seconds
-    const Window mailbox;                                // any window of the connection that waits
+    const Window hiddenWindow;                           // of the connection that waits
     std::mutex mutex;
-    bool isWaiting = false;
-    int secondsWaited = 0;
+    std::optional<int> secondsWaited;                    // nothing: Xlib isn't waiting
 };
 
-// The editor that would take typed text now. Passwords, and fields for numbers and codes, are typed without an input method.
-juce::TextInputTarget* findTarget (juce::Component* focused)
+// The focused component, if it is an editor whose text the input method may write: no password, and no field for numbers and codes.
+juce::TextInputTarget* findEditorForInputMethod (juce::Component* focused)
 {
-    auto* target = dynamic_cast<juce::TextInputTarget*> (focused);
-    const auto* editor = dynamic_cast<juce::TextEditor*> (focused);
-    const bool hidden = editor != nullptr && editor->getPasswordCharacter() != 0;
-    const bool takesText = target != nullptr && target->isTextInputActive() && target->getKeyboardType() == juce::TextInputTarget::textKeyboard;
-    return takesText && ! hidden ? target : nullptr;
+    auto* editor = dynamic_cast<juce::TextInputTarget*> (focused);
+    const bool isForAnyText = editor != nullptr && editor->isTextInputActive() && editor->getKeyboardType() == juce::TextInputTarget::textKeyboard;
+    const auto* textEditor = dynamic_cast<juce::TextEditor*> (focused);
+    const bool isPassword = textEditor != nullptr && textEditor->getPasswordCharacter() != 0;
+    return isForAnyText && ! isPassword ? editor : nullptr;
 }
 }
 
@@ -108,7 +110,7 @@ struct InputMethod::Bridge : private juce::Timer
     Bridge()
     {
         instance = this;
-        startTimer (queueCheckInterval);
+        startTimer (usualInterval);
     }
 
     ~Bridge() override
@@ -117,26 +119,20 @@ struct InputMethod::Bridge : private juce::Timer
                                                          // wait for the input method, which may have ended as well
     }
 
-    // The toolkit asks for its next event. Keys that make text are taken out, and the events of the input method itself are handled here.
+    // The toolkit asks for its next event. An event that the input method or the dead keys take is emptied, so that the toolkit ignores it.
     int nextEvent (::Display* connection, XEvent* event)
     {
         const int result = toolkitNextEvent.original (connection, event);
-        latestEvent = *event;
+        latestEvent = *event;                            // for repeatKey
         const bool isFromUser = event->type >= keyPress && event->type <= FocusOut;          // keys, mouse and focus
         if (isFromUser)
         {
-            lastUse = juce::Time::getMillisecondCounter();
-            checkQueueEvery (queueCheckInterval);
+            lastUseTime = juce::Time::getMillisecondCounter();
+            setTimerInterval (usualInterval);
         }
 
-        if (event->type == DestroyNotify && event->xdestroywindow.window == askedMethod)
-            askedMethod = noWindow;                      // the window of the next input method may get the same number
-        const bool isAnswerOfMethod = event->type == SelectionNotify && event->xselection.requestor == mailbox
-                                      && event->xselection.property != noWindow;
-        if (isAnswerOfMethod && method == nullptr)
-            connect();
-
-        const bool isIgnored = event->type == 0;         // DesktopWindows has taken a key or click that mustn't count
+        watchMethodWindow (*event);
+        const bool isIgnored = event->type == 0;         // DesktopWindows has emptied the event
         if (method != nullptr && ! isIgnored)
             offer (*event);
         if (event->type == keyPress && event->xkey.keycode != 0)
@@ -144,48 +140,53 @@ struct InputMethod::Bridge : private juce::Timer
         return result;
     }
 
-    // Offers an event to the input method. What that takes, the toolkit mustn't see: the event is emptied.
+    // Connects with the input method when its window answers. When that closes, the window of the next input method may get the same number.
+    void watchMethodWindow (const XEvent& event)
+    {
+        if (event.type == DestroyNotify && event.xdestroywindow.window == askedMethodWindow)
+            askedMethodWindow = noWindow;
+        const bool isAnswer = event.type == SelectionNotify && event.xselection.requestor == hiddenWindow && event.xselection.property != noWindow;
+        if (isAnswer && method == nullptr)
+            connect();
+    }
+
+    // Offers an event to the input method. The event is emptied if the input method takes it, or if it is text that the input method has made.
     void offer (XEvent& event)
     {
         const bool isKey = event.type == keyPress || event.type == keyRelease;
         if (isKey)
         {
             tellFocus();
-            if (toldWindow == noWindow)
+            if (windowWithTextField == noWindow)
                 return;                                  // where no text is typed, keys are commands and don't concern the input method
-            lastKey = juce::Time::getMillisecondCounter();
+            lastKeyTime = juce::Time::getMillisecondCounter();
         }
 
         const bool isTaken = isTakenByMethod (event);
-        if (isTaken && event.type == keyPress)
-            WindowKeys::takenByInputMethod();
         if (event.type == keyRelease)
-            return;                                      // the toolkit needs each release: it may have seen Shift go down, which would stay pressed
-        const bool isText = event.type == keyPress && event.xkey.keycode == 0;   // that the input method has made of several keys
+            return;                                      // the toolkit needs each release: otherwise it would believe that Shift is still down
+        if (isTaken && event.type == keyPress)
+            WindowKeys::keyBecameText();
+        const bool isText = event.type == keyPress && event.xkey.keycode == 0;
         if (isTaken || (isText && insertText (event.xkey)))
             event = {};
     }
 
-    // The first key of a text field is offered twice. Xlib may still wait for a key that the input method gave back when the former field had closed
-    // already. It would take this one for that, and not pass it on.
+    // Offers an event to the input method, and the first key of a text field twice. Xlib may still wait for a key that the input method gave back
+    // after the former field had closed: it would take the first key for that one, and not pass it on.
     bool isTakenByMethod (XEvent& event)
     {
         const bool isKey = event.type == keyPress || event.type == keyRelease;
         const bool isFirstKey = isKey && event.xkey.keycode != 0 && isNewField;
         if (isFirstKey)
             isNewField = false;
-        const auto window = isKey ? contextWindow : noWindow;                    // beside web pages, the event names only a part of the window
+        const auto window = isKey ? contextWindow : noWindow;                    // the event itself may name only a part of this window
         bool isTaken = false;
-        ask ([&]
-        {
-            isTaken = XFilterEvent (&event, window) != 0;
-            if (isFirstKey && ! isTaken)
-                isTaken = XFilterEvent (&event, window) != 0;
-        });
+        ask ([&] { isTaken = XFilterEvent (&event, window) != 0 || (isFirstKey && XFilterEvent (&event, window) != 0); });
         return isTaken;
     }
 
-    // Puts signs that take several keys into the focused text: in passwords and fields for numbers and codes, too.
+    // Puts signs that take several keys, as é does, into the focused text: in passwords and fields for numbers and codes, too.
     void offerToDeadKeys (XEvent& event)
     {
         auto* target = dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent());
@@ -194,95 +195,100 @@ struct InputMethod::Bridge : private juce::Timer
         const auto [isTaken, sign] = deadKeys.take (event);
         if (! isTaken)
             return;
-        WindowKeys::takenByInputMethod();
+        WindowKeys::keyBecameText();
         event = {};
         if (sign.isNotEmpty())
             target->insertTextAtCaret (sign);
     }
 
-    // A key has opened a text field, and is to be the first one that is typed there. So it comes once more, ahead of all that has been typed since,
-    // and the input method sees it, too. False: no input method is there, or the field hasn't got the focus.
+    // Types the key that has opened a text field once more, into that field. False: no input method is there, or the field hasn't got the focus.
     bool repeatKey()
     {
-        if (method == nullptr || latestEvent.type != keyPress || findTarget (juce::Component::getCurrentlyFocusedComponent()) == nullptr)
+        auto* focused = juce::Component::getCurrentlyFocusedComponent();
+        if (method == nullptr || latestEvent.type != keyPress || findEditorForInputMethod (focused) == nullptr)
             return false;
         XPutBackEvent (display, &latestEvent);
         return true;
     }
 
-    // Calls a function of Xlib that waits for the input method. If that doesn't answer, it is left alone for a while; method and context stay
-    // open, because closing them would wait as well.
+    // Calls a function of Xlib that waits for the input method. An input method that doesn't answer is left alone for a while.
     template <typename Question>
     void ask (Question question)
     {
         if (limit.isAnswered (question))
             return;
-        forget();
+        forgetMethod();
         juce::Timer::callAfterDelay (pauseAfterSilence, []
         {
             if (instance != nullptr)
-                instance->askedMethod = noWindow;
+                instance->askedMethodWindow = noWindow;  // lookForMethod asks it again
         });
     }
 
-    // The input method has ended or doesn't answer.
-    void forget()
+    // The input method has ended or doesn't answer. Its contexts stay open, because Xlib would wait for it to close them.
+    void forgetMethod()
     {
         method = nullptr;
         context = nullptr;
         contexts.clear();
-        contextWindow = toldWindow = noWindow;
+        contextWindow = windowWithTextField = noWindow;
     }
 
-    // The input method gives the text that it has made of several keys as a press of a key that doesn't exist. This puts the text into the focused
-    // editor. False: it is no text.
-    bool insertText (XKeyEvent& event)
+    // Text that the input method has made of several keys comes as a press of a key. This puts it into the focused editor. False: it is no text.
+    bool insertText (XKeyEvent& press)
     {
         if (context == nullptr)
             return false;
         std::string text (256, 0);
         KeySym symbol = 0;
         Status status = 0;
-        int length = Xutf8LookupString (context, &event, text.data(), (int) text.size(), &symbol, &status);
+        int length = Xutf8LookupString (context, &press, text.data(), static_cast<int> (text.size()), &symbol, &status);
         if (status == XBufferOverflow)
         {
-            text.resize ((size_t) length);
-            length = Xutf8LookupString (context, &event, text.data(), (int) text.size(), &symbol, &status);
+            text.resize (static_cast<size_t> (length));
+            length = Xutf8LookupString (context, &press, text.data(), static_cast<int> (text.size()), &symbol, &status);
         }
         if (status != XLookupChars && status != XLookupBoth)
             return false;
-        if (auto* target = findTarget (juce::Component::getCurrentlyFocusedComponent()))
-            target->insertTextAtCaret (juce::String::fromUTF8 (text.data(), length));
+        if (auto* editor = findEditorForInputMethod (juce::Component::getCurrentlyFocusedComponent()))
+            editor->insertTextAtCaret (juce::String::fromUTF8 (text.data(), length));
         return true;
     }
 
-    // A call that waits for an answer of the display also takes in the events that come before it. The toolkit wakes up only
-    // for later ones, so these would lie in the queue until the mouse moves: committed text, or the picture under a closed menu.
+    // Called all the time, less often while the user is away.
     void timerCallback() override
     {
-        if (XQLength (display) > 0)
-            juce::LinuxEventLoopInternal::invokeEventLoopCallbackForFd (XConnectionNumber (display));
-        if (juce::Time::getMillisecondCounter() - lastUse > restsAfter)
-            checkQueueEvery (restingCheckInterval);
+        handleWaitingEvents();
+        const auto now = juce::Time::getMillisecondCounter();
+        const bool isUserAway = now - lastUseTime > awayAfter;
+        if (isUserAway)
+            setTimerInterval (restingInterval);
 
-        if (method == nullptr && juce::Component::getCurrentlyFocusedComponent() != nullptr)
-            lookForMethod();                             // before there is a field: the first letters for it would pass the input method by
+        const bool mayTypeSoon = juce::Component::getCurrentlyFocusedComponent() != nullptr;
+        if (method == nullptr && mayTypeSoon)
+            lookForMethod();
         tellFocus();
 
-        // Not between two keys: if the input method gives several back while Xlib waits for the answer to this, they come in reverse order.
-        const bool isTyping = juce::Time::getMillisecondCounter() - lastKey <= typingPause;
+        // While Xlib waits for the answer to tellPlaceOfCaret, keys that the input method gives back would come in reverse order.
+        const bool isTyping = juce::Time::getMillisecondCounter() - lastKeyTime <= typingPause;
         if (context != nullptr && ! isTyping)
             tellPlaceOfCaret();
     }
 
-    void checkQueueEvery (int interval)
+    // Handles the events that Xlib has read while it waited for an answer. The toolkit itself would only handle them when the next event comes.
+    void handleWaitingEvents()
+    {
+        if (XQLength (display) > 0)
+            juce::LinuxEventLoopInternal::invokeEventLoopCallbackForFd (XConnectionNumber (display));
+    }
+
+    void setTimerInterval (int interval)
     {
         if (getTimerInterval() != interval)
             startTimer (interval);
     }
 
-    //==============================================================================
-    // "@im=fcitx" and the like: from the environment, else from the input method that has announced itself.
+    // The name of the input method, "@im=fcitx" for instance: from the environment, else from the input method that has announced itself.
     juce::String findMethodName() const
     {
         const juce::String fromEnvironment (std::getenv ("XMODIFIERS"));
@@ -303,109 +309,118 @@ struct InputMethod::Bridge : private juce::Timer
         return {};
     }
 
-    // Asks an input method whether it is there: to connect with one that hangs would never end. It answers by an event.
+    // Asks the input method for its languages. Its answer, an event, shows that it doesn't hang: to connect with it would never end otherwise.
     void lookForMethod()
     {
         const auto now = juce::Time::getMillisecondCounter();
-        if (now - lastLook < lookInterval)
+        if (now - lastLookTime < lookInterval)
             return;
-        lastLook = now;
+        lastLookTime = now;
 
         const auto name = findMethodName();
         const Atom server = XInternAtom (display, ("@server=" + name.fromFirstOccurrenceOf ("@im=", false, false)).toRawUTF8(), False);
-        const auto owner = XGetSelectionOwner (display, server);
-        if (owner == noWindow || owner == askedMethod)
+        const auto methodWindow = XGetSelectionOwner (display, server);
+        if (methodWindow == noWindow || methodWindow == askedMethodWindow)
             return;
-        askedMethod = owner;
-        XSelectInput (display, owner, StructureNotifyMask);                      // to hear when it ends
+        askedMethodWindow = methodWindow;
+        XSelectInput (display, methodWindow, StructureNotifyMask);               // to hear when it closes
         const Atom languages = XInternAtom (display, "LOCALES", False);
-        XConvertSelection (display, server, languages, languages, mailbox, CurrentTime);
+        XConvertSelection (display, server, languages, languages, hiddenWindow, CurrentTime);
     }
 
     // The input method has answered that it is there.
     void connect()
     {
-        const Utf8Locale locale;
+        const ScopedUtf8Locale locale;
         XSetLocaleModifiers (findMethodName().toRawUTF8());
         ask ([this] { method = XOpenIM (display, nullptr, nullptr, nullptr); });
         if (method == nullptr)
             return;
 
-        // Xlib frees method and context itself when the input method ends.
-        XIMCallback ended { nullptr, [] (XIM which, XPointer, XPointer)
+        XIMCallback whenEnded { nullptr, [] (XIM endedMethod, XPointer, XPointer)
         {
-            if (instance != nullptr && instance->method == which)
-                instance->forget();
+            if (instance != nullptr && instance->method == endedMethod)
+                instance->forgetMethod();                // Xlib frees the method and its contexts itself
         } };
-        ask ([&] { XSetIMValues (method, XNDestroyCallback, &ended, nullptr); });
+        ask ([&] { XSetIMValues (method, XNDestroyCallback, &whenEnded, nullptr); });
     }
 
-    // One context for each window: there, fcitx remembers whether Chinese is typed.
-    void openContext (Window focusedWindow)
-    {
-        if (contextWindow == focusedWindow && context != nullptr)
-            return;
-        if (context != nullptr)
-            XUnsetICFocus (context);
-        std::erase_if (contexts, [] (const auto& entry)
-        {
-            const auto& [itsWindow, itsContext] = entry;
-            const bool isClosed = findPeer (itsWindow) == nullptr;
-            if (isClosed && itsContext != nullptr)
-                XDestroyIC (itsContext);
-            return isClosed;
-        });
-        contextWindow = focusedWindow;
-        context = contexts[contextWindow];
-        toldPlaceOfCaret = {};
-        if (context != nullptr)
-            return;
-        const Utf8Locale locale;
-        context = contexts[contextWindow] = XCreateIC (method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing,
-                                                       XNClientWindow, contextWindow, XNFocusWindow, contextWindow, nullptr);
-    }
-
-    // Tells the input method whether a text field has the focus, and in which window. The timer sees to that; but since it waits until all events
-    // that have come are handled, this is called before each key, too.
+    // Tells the input method which window's text field has the focus, if any. This is called before each key, too, because the timer may be late.
     void tellFocus()
     {
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
-        const auto* peer = findTarget (focused) != nullptr ? focused->getPeer() : nullptr;
-        const Window windowOfField = peer != nullptr ? getWindow (*peer) : noWindow;
-        if (method == nullptr || windowOfField == toldWindow)
+        const auto* peer = findEditorForInputMethod (focused) != nullptr ? focused->getPeer() : nullptr;
+        const Window window = peer != nullptr ? getWindow (*peer) : noWindow;
+        if (method == nullptr || window == windowWithTextField)
             return;
-        toldWindow = windowOfField;
-        isNewField = true;                               // for isTakenByMethod
+        windowWithTextField = window;
+        isNewField = true;
         ask ([&]
         {
-            if (windowOfField != noWindow)
-                openContext (windowOfField);
-            if (context == nullptr)
-                return;
-            if (windowOfField != noWindow)
-                XSetICFocus (context);
-            else
+            if (window != noWindow)
+                enterContext (window);
+            else if (context != nullptr)
                 XUnsetICFocus (context);
         });
         tellPlaceOfCaret();
     }
 
-    // The input method shows its list of candidates below the caret.
+    // Each window has a context of its own, in which the input method remembers whether the user types Chinese in that window.
+    void enterContext (Window window)
+    {
+        if (contextWindow != window || context == nullptr)
+        {
+            if (context != nullptr)
+                XUnsetICFocus (context);
+            closeContextsOfClosedWindows();
+            contextWindow = window;
+            context = getContext (window);
+            toldPlaceOfCaret = {};
+        }
+        if (context != nullptr)
+            XSetICFocus (context);
+    }
+
+    void closeContextsOfClosedWindows()
+    {
+        std::erase_if (contexts, [] (const auto& entry)
+        {
+            const auto& [window, contextOfWindow] = entry;
+            const bool isClosed = findPeer (window) == nullptr;
+            if (isClosed && contextOfWindow != nullptr)
+                XDestroyIC (contextOfWindow);
+            return isClosed;
+        });
+    }
+
+    // Null: the input method opens no context.
+    XIC getContext (Window window)
+    {
+        if (contexts[window] == nullptr)
+        {
+            const ScopedUtf8Locale locale;
+            contexts[window] = XCreateIC (method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing,
+                                          XNClientWindow, window, XNFocusWindow, window, nullptr);
+        }
+        return contexts[window];
+    }
+
+    // Tells the input method where the caret is: it shows the signs that the user may choose from below the caret.
     void tellPlaceOfCaret()
     {
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
-        auto* target = findTarget (focused);
+        auto* editor = findEditorForInputMethod (focused);
         auto* peer = focused != nullptr ? focused->getPeer() : nullptr;
-        if (target == nullptr || peer == nullptr || context == nullptr)
+        if (editor == nullptr || peer == nullptr || context == nullptr)
             return;
 
-        const auto area = peer->getComponent().getLocalArea (focused, target->getCaretRectangleForCharIndex (target->getCaretPosition()));
-        const auto place = (area.getBottomLeft().toFloat() * focused->getDesktopScaleFactor()).roundToInt();
+        const auto caret = peer->getComponent().getLocalArea (focused, editor->getCaretRectangleForCharIndex (editor->getCaretPosition()));
+        const auto place = (caret.getBottomLeft().toFloat() * focused->getDesktopScaleFactor()).roundToInt();
         if (place == toldPlaceOfCaret)
             return;
         toldPlaceOfCaret = place;
 
-        XPoint spot { (short) place.x, (short) place.y };
+        XPoint spot { static_cast<short> (place.x), static_cast<short> (place.y) };
         if (auto* attributes = XVaCreateNestedList (0, XNSpotLocation, &spot, nullptr))
         {
             ask ([&] { XSetICValues (context, XNPreeditAttributes, attributes, nullptr); });
@@ -415,24 +430,24 @@ struct InputMethod::Bridge : private juce::Timer
 
     static constexpr juce::uint32 lookInterval = 1000;
     static constexpr juce::uint32 typingPause = 150;
-    static constexpr juce::uint32 restsAfter = 2000;     // without a user there is little to wait for
-    static constexpr int queueCheckInterval = 30, restingCheckInterval = 250, pauseAfterSilence = 60'000;
+    static constexpr juce::uint32 awayAfter = 2000;      // without a user there is little to wait for
+    static constexpr int usualInterval = 30, restingInterval = 250, pauseAfterSilence = 60'000;
     static inline Bridge* instance = nullptr;
 
     ::Display* const display = getDisplay();
-    const Window mailbox = XCreateSimpleWindow (display, DefaultRootWindow (display), 0, 0, 1, 1, 0, 0, 0);
-    AnswerLimit limit { mailbox };
-    DeadKeys deadKeys { mailbox };
+    const Window hiddenWindow = XCreateSimpleWindow (display, DefaultRootWindow (display), 0, 0, 1, 1, 0, 0, 0);
+    AnswerLimit limit { hiddenWindow };
+    DeadKeys deadKeys { hiddenWindow };
     XIM method = nullptr;
     XIC context = nullptr;
     std::map<Window, XIC> contexts;
-    Window contextWindow = noWindow;
-    Window askedMethod = noWindow;                       // the input method's own window, which was asked whether it is there
-    Window toldWindow = noWindow;                        // the input method was told that a field in this window has the focus
+    Window contextWindow = noWindow;                     // of the present context
+    Window askedMethodWindow = noWindow;                 // the input method's own window, which was asked whether it is there
+    Window windowWithTextField = noWindow;               // the input method was told that a text field in this window has the focus
     bool isNewField = false;                             // no key has come since
     XEvent latestEvent {};
     juce::Point<int> toldPlaceOfCaret;
-    juce::uint32 lastLook = 0, lastKey = 0, lastUse = 0;
+    juce::uint32 lastLookTime = 0, lastKeyTime = 0, lastUseTime = 0;
 
     Replaced<juce::X11Symbols::XNextEvent> toolkitNextEvent { juce::X11Symbols::getInstance()->xNextEvent, [] (::Display* connection, XEvent* event)
     {
@@ -443,14 +458,7 @@ struct InputMethod::Bridge : private juce::Timer
 InputMethod::InputMethod() : bridge (std::make_unique<Bridge>()) {}
 InputMethod::~InputMethod() = default;
 
-bool InputMethod::isConnected() const
-{
-    return bridge->method != nullptr;
-}
-
-bool InputMethod::repeatKey()
-{
-    return Bridge::instance != nullptr && Bridge::instance->repeatKey();
-}
+bool InputMethod::isConnected() const { return bridge->method != nullptr; }
+bool InputMethod::repeatKey() { return Bridge::instance != nullptr && Bridge::instance->repeatKey(); }
 
 }

@@ -7,14 +7,14 @@
 namespace platform
 {
 
-struct Utf8Locale
+struct ScopedUtf8Locale
 {
-    Utf8Locale() : former (std::setlocale (LC_CTYPE, nullptr))
+    ScopedUtf8Locale() : former (std::setlocale (LC_CTYPE, nullptr))
     {
         if (std::setlocale (LC_CTYPE, "zh_CN.UTF-8") == nullptr)
             std::setlocale (LC_CTYPE, "C.UTF-8");
     }
-    ~Utf8Locale() { std::setlocale (LC_CTYPE, former.c_str()); }
+    ~ScopedUtf8Locale() { std::setlocale (LC_CTYPE, former.c_str()); }
 
     std::string former;
 };

@@ -15,7 +15,7 @@ void tell (const char* property, const std::vector<unsigned long>& numbers)
 
 TEST (WorkArea, IsTheSameInWhateverUnitsTheDesktopTellsIt)
 {
-    findScreens();
+    refreshScreens();
     struct { const char* desktop; std::vector<unsigned long> size, free; juce::Rectangle<int> expected; } const cases[]
     {
         { "tells nothing", {}, {}, { 1920, 1080 } },
