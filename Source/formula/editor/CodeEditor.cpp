@@ -22,7 +22,6 @@ public:
 
     int getNumRows() override { return (int) words.size(); }
     void listBoxItemDoubleClicked (int, const juce::MouseEvent&) override { owner.acceptCompletion(); }
-    void returnKeyPressed (int) override { owner.acceptCompletion(); }
 
     int getWidth() const
     {
@@ -53,7 +52,7 @@ private:
 
 CCodeEditorCtrl::CCodeEditorCtrl (juce::CodeDocument& source, CCodeEditorTokeniser& newTokeniser)
     : juce::CodeEditorComponent (source, &newTokeniser), tokeniser (newTokeniser),
-      completions (std::make_unique<Completions> (*this)), completionList (std::make_unique<juce::ListBox>())
+      completionModel (std::make_unique<Completions> (*this)), completionList (std::make_unique<juce::ListBox>())
 {
     setColour (backgroundColourId, juce::Colours::white);
     setColour (highlightColourId, juce::Colour (formulaColours::markedText));
@@ -62,10 +61,10 @@ CCodeEditorCtrl::CCodeEditorCtrl (juce::CodeDocument& source, CCodeEditorTokenis
     setColour (lineNumberTextId, juce::Colours::black);
     setFont (juce::Font ("SimSun", fontHeight, juce::Font::plain));
     setScrollbarThickness (scrollBarThickness);
-    gutterWidth = getCharacterBounds ({ getDocument(), 0, 0 }).getX();           // of the line numbers, left of the text
+    lineNumberWidth = getCharacterBounds ({ getDocument(), 0, 0 }).getX();
     getDocument().addListener (this);
 
-    completionList->setModel (completions.get());
+    completionList->setModel (completionModel.get());
     completionList->setRowHeight (completionHeight);
     completionList->setOutlineThickness (1);
     completionList->setColour (juce::ListBox::backgroundColourId, juce::Colour (completionGround));
@@ -81,7 +80,7 @@ void CCodeEditorCtrl::parentHierarchyChanged()
         parent->addChildComponent (*completionList);
 }
 
-// Marks the line in which a test of the formula has found a fault.
+// Marks the line in which a test of the formula has found an error.
 void CCodeEditorCtrl::highlightLine (int line)
 {
     if (line < 0 || line >= getDocument().getNumLines())
@@ -91,21 +90,18 @@ void CCodeEditorCtrl::highlightLine (int line)
     isFaultyLineMarked = true;
 }
 
-// Ends the marking of a line with a fault: the cursor moves behind the code of this line, in front of its comment. There the user types on.
+// Ends the marking of a line with an error. The cursor moves from the end of this line to the end of its code, if the line ends with a comment.
 void CCodeEditorCtrl::moveCaretBehindFaultyCode()
 {
-    auto codeEnd = getCaretPos();                        // the end of the marked line
-    const int line = codeEnd.getLineNumber();
-    for (const auto& token : getLineTokens (line))
-        if (token.type == CCodeEditorTokeniser::comment)
-        {
-            codeEnd = juce::CodeDocument::Position (getDocument(), line, token.start);
-            break;
-        }
-    moveCaretTo (codeEnd, false);
+    const auto lineEnd = getCaretPos();
+    const int line = lineEnd.getLineNumber();
+    const auto lineTokens = getLineTokens (line);
+    const auto comment = std::ranges::find (lineTokens, (int) CCodeEditorTokeniser::comment, &Token::type);
+    const bool hasComment = comment != lineTokens.end();
+    moveCaretTo (hasComment ? juce::CodeDocument::Position (getDocument(), line, comment->start) : lineEnd, false);
 }
 
-// Typed text is added to a line that is marked for its fault. It doesn't replace the line.
+// Typed text is added to a line that is marked for its error. It doesn't replace the line.
 void CCodeEditorCtrl::insertTextAtCaret (const juce::String& text)
 {
     if (isFaultyLineMarked)
@@ -113,24 +109,26 @@ void CCodeEditorCtrl::insertTextAtCaret (const juce::String& text)
     CodeEditorComponent::insertTextAtCaret (text);
 }
 
+// Letters and digits are equally wide. Chinese characters aren't: each is measured once.
 float CCodeEditorCtrl::getCharacterWidth (juce::juce_wchar character) const
 {
-    if (character < 128)
+    const bool isAscii = character < 128;
+    if (isAscii)
         return getCharWidth();
-    const auto [known, isNew] = widths.try_emplace (character);
+    const auto [measured, isNew] = measuredWidths.try_emplace (character);
     if (isNew)
-        known->second = getExactTextWidth (getFont(), juce::String::charToString (character));
-    return known->second;
+        measured->second = getExactTextWidth (getFont(), juce::String::charToString (character));
+    return measured->second;
 }
 
-// The width of the characters before `end`. A tab reaches to the next tab stop.
-float CCodeEditorCtrl::getTextWidth (const juce::String& text, int end) const
+// The width of the characters before `index` in this line. A tab reaches to the next tab stop.
+float CCodeEditorCtrl::getWidthBefore (const juce::String& line, int index) const
 {
     constexpr float roundingError = 0.01f;
     const float tabWidth = getCharWidth() * (float) getTabSize();
     float width = 0;
-    auto place = text.getCharPointer();
-    for (int i = 0; i < end && ! place.isEmpty(); ++i)
+    auto place = line.getCharPointer();
+    for (int i = 0; i < index && ! place.isEmpty(); ++i)
     {
         const auto character = place.getAndAdvance();
         if (character == '\t')
@@ -148,7 +146,7 @@ juce::Rectangle<int> CCodeEditorCtrl::getCharacterArea (const juce::CodeDocument
 {
     const int line = position.getLineNumber();
     const auto lineStart = getCharacterBounds ({ getDocument(), line, 0 });
-    const float widthBefore = getTextWidth (getDocument().getLine (line), position.getIndexInLine());
+    const float widthBefore = getWidthBefore (getDocument().getLine (line), position.getIndexInLine());
     return lineStart.translated (juce::roundToInt (widthBefore), 0);
 }
 
@@ -163,7 +161,7 @@ juce::CodeDocument::Position CCodeEditorCtrl::findPosition (juce::Point<int> mou
     int index = 0;
     for (float left = 0; index < text.length(); ++index)
     {
-        const float right = getTextWidth (text, index + 1);
+        const float right = getWidthBefore (text, index + 1);
         const float middle = (left + right) / 2;
         if (x < middle)
             break;
@@ -183,24 +181,24 @@ void CCodeEditorCtrl::updateCaretPosition()
 }
 
 // The toolkit takes all characters for equally wide. So it gets the event at the place where it expects the character under the mouse.
-juce::MouseEvent CCodeEditorCtrl::withToolkitPosition (const juce::MouseEvent& event) const
+juce::MouseEvent CCodeEditorCtrl::correctForWideCharacters (const juce::MouseEvent& event) const
 {
     const int expectedLeft = getCharacterBounds (findPosition (event.getPosition())).getX();
     return event.withNewPosition (juce::Point<int> (expectedLeft + 1, event.y));
 }
 
-// After a change, the tokens are read anew from the last line with text above it: a colon, for instance, recolours the name before it.
-void CCodeEditorCtrl::textChanged (int index)
+// Forgets all tokens that a change may have altered, beginning with the last text above it: a colon, for instance, recolours a name in front of it.
+void CCodeEditorCtrl::textChanged (int firstChange)
 {
-    const int changedLine = juce::CodeDocument::Position (getDocument(), index).getLineNumber();
-    int firstLine = std::max (0, changedLine - 1);
-    while (firstLine > 0 && getDocument().getLine (firstLine).trim().isEmpty())
-        --firstLine;
-    const int firstPlace = juce::CodeDocument::Position (getDocument(), firstLine, 0).getPosition();
-    tokens.erase (std::ranges::upper_bound (tokens, firstPlace, {}, &Token::end), tokens.end());
+    const int changedLine = juce::CodeDocument::Position (getDocument(), firstChange).getLineNumber();
+    int lineAbove = std::max (0, changedLine - 1);
+    while (lineAbove > 0 && getDocument().getLine (lineAbove).trim().isEmpty())
+        --lineAbove;
+    const int lineStart = juce::CodeDocument::Position (getDocument(), lineAbove, 0).getPosition();
+    tokens.erase (std::ranges::upper_bound (tokens, lineStart, {}, &Token::end), tokens.end());
     hideKeywordTip();
-    if (getDocument().getNumCharacters() == 0 || index == 0)
-        repaint();                                       // an empty text shows a hint
+    if (firstChange == 0)
+        repaint();                                       // An empty text shows a hint, which may appear or disappear now.
 }
 
 // Reads the tokens of the text up to this place, unless they are known already. A token, such as a comment, may reach over several lines.
@@ -234,21 +232,21 @@ std::vector<CCodeEditorCtrl::Token> CCodeEditorCtrl::getLineTokens (int line) co
     return lineTokens;
 }
 
-// Draws a word or comment of a line. It may hold tabs: the text behind each is drawn separately, at its tab stop.
+// Draws a word or comment of a line, without the blanks around it. If there are tabs in it, the text behind each tab is drawn at its tab stop.
 void CCodeEditorCtrl::drawToken (juce::Graphics& g, const juce::String& line, const Token& token, juce::Point<int> baselineStart) const
 {
     int start = token.start;
     while (start < token.end)
     {
-        if (juce::CharacterFunctions::isWhitespace (line[start]))
+        const auto textBeforeTab = line.substring (start, token.end).upToFirstOccurrenceOf ("\t", false, false);
+        const auto text = textBeforeTab.trimStart();
+        if (text.isNotEmpty())
         {
-            ++start;
-            continue;
+            const int textStart = start + textBeforeTab.length() - text.length();
+            const int left = baselineStart.x + juce::roundToInt (getWidthBefore (line, textStart));
+            drawText (g, text.trimEnd(), { (float) left, (float) baselineStart.y });
         }
-        const auto text = line.substring (start, token.end).upToFirstOccurrenceOf ("\t", false, false);
-        const int left = baselineStart.x + juce::roundToInt (getTextWidth (line, start));
-        drawText (g, text.trimEnd(), { (float) left, (float) baselineStart.y });
-        start += text.length();
+        start += textBeforeTab.length() + 1;
     }
 }
 
@@ -262,8 +260,8 @@ void CCodeEditorCtrl::paintLine (juce::Graphics& g, int line) const
     const auto marked = getHighlightedRegion().getIntersectionWith ({ start.getPosition(), start.getPosition() + text.length() });
     if (! marked.isEmpty())
     {
-        const float markedLeft = getTextWidth (text, marked.getStart() - start.getPosition());
-        const float markedRight = getTextWidth (text, marked.getEnd() - start.getPosition());
+        const float markedLeft = getWidthBefore (text, marked.getStart() - start.getPosition());
+        const float markedRight = getWidthBefore (text, marked.getEnd() - start.getPosition());
         g.setColour (findColour (highlightColourId));
         g.fillRect ((float) left + markedLeft, (float) top, markedRight - markedLeft, (float) getLineHeight());
     }
@@ -305,16 +303,17 @@ void CCodeEditorCtrl::resized()
     hideKeywordTip();
 }
 
-// The toolkit takes Chinese characters for narrower than they are, and scrolls too little. If the cursor is still hidden at the right, the text
-// is scrolled on.
+// Ends the marking of a line with an error. If the cursor is out of sight at the right, the text is scrolled on, because the toolkit takes Chinese
+// characters for narrower than they are, and scrolls too little.
 void CCodeEditorCtrl::caretPositionMoved()
 {
-    isFaultyLineMarked = false;                          // the marking ends when the cursor moves
+    isFaultyLineMarked = false;
     const int lastVisibleX = getWidth() - getScrollbarThickness() - juce::roundToInt (getCharWidth());
     const int hiddenPixels = getCharacterArea (getCaretPos()).getX() - lastVisibleX;
     if (getWidth() > 0 && hiddenPixels > 0)
     {
-        const int scrolledPixels = gutterWidth - getCharacterBounds ({ getDocument(), 0, 0 }).getX();
+        const int textStart = getCharacterBounds ({ getDocument(), 0, 0 }).getX();
+        const int scrolledPixels = lineNumberWidth - textStart;
         scrollToColumn ((int) std::ceil ((float) (scrolledPixels + hiddenPixels) / getCharWidth()));
     }
 }
@@ -329,30 +328,27 @@ void CCodeEditorCtrl::mouseDown (const juce::MouseEvent& event)
 {
     completionList->setVisible (false);
     hideKeywordTip();
-    CodeEditorComponent::mouseDown (withToolkitPosition (event));
+    CodeEditorComponent::mouseDown (correctForWideCharacters (event));
 }
 
 void CCodeEditorCtrl::mouseDrag (const juce::MouseEvent& event)
 {
-    lastMousePlace = event.getScreenPosition();          // no tip over what has just been marked
-    CodeEditorComponent::mouseDrag (withToolkitPosition (event));
+    lastMousePlace = event.getScreenPosition();          // So mouseMove() shows no tip over what has just been marked.
+    CodeEditorComponent::mouseDrag (correctForWideCharacters (event));
 }
 
-void CCodeEditorCtrl::mouseDoubleClick (const juce::MouseEvent& event) { CodeEditorComponent::mouseDoubleClick (withToolkitPosition (event)); }
+void CCodeEditorCtrl::mouseDoubleClick (const juce::MouseEvent& event) { CodeEditorComponent::mouseDoubleClick (correctForWideCharacters (event)); }
 
-// While the user marks text with the mouse, the wheel scrolls the text directly. The toolkit's scroll bars would answer only after a delay, and
-// the next movement of the mouse would undo that.
+// While the user marks text with the mouse, the wheel scrolls at once. The toolkit would scroll later, and back again when the mouse moves on.
 void CCodeEditorCtrl::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    if (event.mods.isAnyMouseButtonDown())
-    {
-        const int scrolledLines = juce::roundToInt (wheel.deltaY * 10);
-        const int lastPosition = std::max (0, getDocument().getNumLines() - getNumLinesOnScreen());
-        scrollToLine (juce::jlimit (0, lastPosition, getFirstLineOnScreen() - scrolledLines));
-    }
-    else
-        CodeEditorComponent::mouseWheelMove (event, wheel);
     hideKeywordTip();
+    if (! event.mods.isAnyMouseButtonDown())
+        return CodeEditorComponent::mouseWheelMove (event, wheel);
+    constexpr float linesPerUnit = 10;                   // as in the toolkit's scroll bars
+    const int scrolledLines = juce::roundToInt (wheel.deltaY * linesPerUnit);
+    const int lastPosition = std::max (0, getDocument().getNumLines() - getNumLinesOnScreen());
+    scrollToLine (juce::jlimit (0, lastPosition, getFirstLineOnScreen() - scrolledLines));
 }
 
 // Shows an explanation of the function under the mouse.
@@ -376,10 +372,10 @@ void CCodeEditorCtrl::mouseMove (const juce::MouseEvent& event)
 const FormulaWord* CCodeEditorCtrl::findWordUnder (juce::Point<int> mouse, juce::CodeDocument::Position& wordStart) const
 {
     const int line = getFirstLineOnScreen() + mouse.y / getLineHeight();
-    const bool isBesideText = mouse.x < gutterWidth || line >= getDocument().getNumLines();
+    const bool isBesideText = mouse.x < lineNumberWidth || line >= getDocument().getNumLines();
     if (isBesideText)
         return nullptr;
-    const auto nearestGap = findPosition (mouse);        // between two characters
+    const auto nearestGap = findPosition (mouse);
     const bool isLeftOfGap = mouse.x < getCharacterArea (nearestGap).getX();
     const int characterUnderMouse = isLeftOfGap ? nearestGap.getIndexInLine() - 1 : nearestGap.getIndexInLine();
     juce::Range<int> wordPlace;
@@ -388,16 +384,13 @@ const FormulaWord* CCodeEditorCtrl::findWordUnder (juce::Point<int> mouse, juce:
     return word;
 }
 
-// The explanation is a child of the parent, so that it can reach beyond the editor.
+// Explains a word of the formula. The explanation is a child of the editor's parent, so that it can reach beyond the editor.
 void CCodeEditorCtrl::showKeywordTip (const FormulaWord& word, const juce::CodeDocument::Position& wordStart)
 {
-    auto* parent = getParentComponent();
-    if (parent == nullptr)
-        return;
     explainedWordStart = wordStart.getPosition();
     tip = std::make_unique<CKeyWordTip> (word);
-    parent->addAndMakeVisible (*tip);
-    tip->placeAt (getCharacterArea (wordStart) + getPosition(), getBounds(), parent->getLocalBounds());
+    getParentComponent()->addAndMakeVisible (*tip);
+    tip->placeAt (getCharacterArea (wordStart) + getPosition(), getBounds(), getParentComponent()->getLocalBounds());
 }
 
 void CCodeEditorCtrl::mouseExit (const juce::MouseEvent&) { hideKeywordTip(); }
@@ -417,10 +410,10 @@ bool CCodeEditorCtrl::keyPressed (const juce::KeyPress& key)
     if (isListOpen && handleCompletionKey (key))
         return true;
     if (key == juce::KeyPress::escapeKey)
-        return false;                                    // closes the window
+        return false;                                    // The window gets the key, and closes.
     const bool isBackspace = key == juce::KeyPress::backspaceKey;
     if (isBackspace && isFaultyLineMarked)
-        moveCaretBehindFaultyCode();                     // so that the key deletes the last character, not the marked line
+        moveCaretBehindFaultyCode();                     // So the key deletes only the last character of the marked line.
     const bool isUsed = CodeEditorComponent::keyPressed (key);
     const bool typesWord = isWordCharacter (key.getTextCharacter()) && ! key.getModifiers().isCommandDown();
     if (isListOpen || typesWord || isBackspace)
@@ -431,7 +424,7 @@ bool CCodeEditorCtrl::keyPressed (const juce::KeyPress& key)
 // Moves through the open list of completions, accepts one or closes the list. Returns false for a key that does none of this.
 bool CCodeEditorCtrl::handleCompletionKey (const juce::KeyPress& key)
 {
-    const int numRows = completions->getNumRows();
+    const int numRows = completionModel->getNumRows();
     const int row = completionList->getSelectedRow();
     if (key == juce::KeyPress::downKey)
         completionList->selectRow ((row + 1) % numRows);
@@ -458,7 +451,7 @@ juce::StringArray CCodeEditorCtrl::getShownCompletions() const
 {
     juce::StringArray words;
     if (completionList->isVisible())
-        for (const auto* word : completions->words)
+        for (const auto* word : completionModel->words)
             words.add (word->word);
     return words;
 }
@@ -470,10 +463,10 @@ void CCodeEditorCtrl::updateCompletions()
     const auto wordStart = findTypedWordStart();
     const auto typedWord = getDocument().getTextBetween (wordStart, getCaretPos());
     const bool isInsideWord = isWordCharacter (getCaretPos().getCharacter());
-    if (typedWord.isEmpty() || isInsideWord || getParentComponent() == nullptr)
+    if (typedWord.isEmpty() || isInsideWord)
         return;
-    completions->words = findCompletions (typedWord);
-    if (completions->words.empty())
+    completionModel->words = findCompletions (typedWord);
+    if (completionModel->words.empty())
         return;
     placeCompletionList (wordStart);
     completionList->updateContent();
@@ -484,14 +477,15 @@ void CCodeEditorCtrl::updateCompletions()
     completionList->toFront (false);
 }
 
-// The list of completions stands below the beginning of the typed word, or above it if the window ends there.
+// The list of completions stands below the beginning of the typed word. If the window ends there, the list stands left of the cursor, or above it.
 void CCodeEditorCtrl::placeCompletionList (const juce::CodeDocument::Position& wordStart)
 {
+    constexpr int margin = 5;
     const auto& window = *getParentComponent();
-    const int numRows = completions->getNumRows();
-    const int height = std::min (numRows, mostCompletions) * completionHeight + 2;
+    const int numRows = completionModel->getNumRows();
+    const int height = std::min (numRows, mostCompletions) * completionHeight + 2 * completionList->getOutlineThickness();
     const int scrollBarWidth = numRows > mostCompletions ? scrollBarThickness : 0;
-    const int width = completions->getWidth() + 10 + scrollBarWidth;
+    const int width = completionModel->getWidth() + 2 * margin + scrollBarWidth;
     const auto cursorArea = getCharacterArea (getCaretPos()) + getPosition();
     int x = getCharacterArea (wordStart).getX() + getX();
     if (x + width > window.getWidth())
@@ -508,8 +502,8 @@ void CCodeEditorCtrl::acceptCompletion()
     completionList->setVisible (false);
     grabKeyboardFocus();
     const int row = completionList->getSelectedRow();
-    if (row < 0 || row >= completions->getNumRows())
+    if (row < 0 || row >= completionModel->getNumRows())
         return;
     selectRegion (findTypedWordStart(), getCaretPos());
-    insertTextAtCaret (completions->words[(size_t) row]->word);
+    insertTextAtCaret (completionModel->words[(size_t) row]->word);
 }

@@ -47,12 +47,12 @@ private:
     void moveCaretBehindFaultyCode();
     void readTokensUntil (int end) const;
     std::vector<Token> getLineTokens (int line) const;   // their places count from the start of the line
-    float getTextWidth (const juce::String& text, int end) const;        // of the characters before `end`
+    float getWidthBefore (const juce::String& line, int index) const;
     float getCharacterWidth (juce::juce_wchar character) const;
-    juce::MouseEvent withToolkitPosition (const juce::MouseEvent& event) const;
+    juce::MouseEvent correctForWideCharacters (const juce::MouseEvent& event) const;
     void codeDocumentTextInserted (const juce::String&, int index) override { textChanged (index); }
     void codeDocumentTextDeleted (int index, int) override { textChanged (index); }
-    void textChanged (int index);
+    void textChanged (int firstChange);
     void paintLine (juce::Graphics& g, int line) const;
     void drawToken (juce::Graphics& g, const juce::String& line, const Token& token, juce::Point<int> baselineStart) const;
 
@@ -66,11 +66,11 @@ private:
     void acceptCompletion();
 
     CCodeEditorTokeniser& tokeniser;
-    int gutterWidth = 0;
+    int lineNumberWidth = 0;
     bool isFaultyLineMarked = false;                     // until the cursor moves
     mutable std::vector<Token> tokens;                   // from the top of the text, as far as they were needed, without gaps
-    mutable std::unordered_map<juce::juce_wchar, float> widths;
-    std::unique_ptr<Completions> completions;
+    mutable std::unordered_map<juce::juce_wchar, float> measuredWidths;
+    std::unique_ptr<Completions> completionModel;
     std::unique_ptr<juce::ListBox> completionList;       // lies over the parent
     std::unique_ptr<CKeyWordTip> tip;
     int explainedWordStart = 0;                          // in the whole text

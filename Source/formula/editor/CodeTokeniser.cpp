@@ -22,32 +22,27 @@ bool isOfferedBefore (const FormulaWord& a, const FormulaWord& b)
     return lengthA != lengthB ? lengthA < lengthB : a.word < b.word;
 }
 
-// All words of the formula language: the functions under their names and aliases, and the words of statements.
+// All words of the formula language: the functions under their names and aliases, and the words of statements, which have no explanation.
 struct Vocabulary
 {
     Vocabulary()
     {
         for (const auto& function : getFormulaFunctions())
             for (const auto& word : { function.name, function.alias })
-                add ({ toText (word), toText (function.name), toText (function.chineseName), toText (function.help) });
+                words.push_back ({ .word = toText (word), .name = toText (function.name),
+                                   .brief = toText (function.chineseName), .help = toText (function.help) });
         for (const auto* word : statementWords)
-            add ({ .word = word, .name = word });        // they have no explanation
-        std::sort (words.begin(), words.end(), isOfferedBefore);
+            words.push_back ({ .word = word, .name = word });
+        std::erase_if (words, [] (const FormulaWord& word) { return word.word.isEmpty(); });        // functions without an alias
+        std::stable_sort (words.begin(), words.end(), isOfferedBefore);
+        const auto repeated = std::ranges::unique (words, {}, &FormulaWord::word);           // The first of two functions called IF stays.
+        words.erase (repeated.begin(), repeated.end());
         for (const auto& word : words)
-            byWord.emplace (word.word.toStdString(), &word);
-    }
-
-    // Not every function has an alias, and the function IF comes before the statement of that name.
-    void add (FormulaWord word)
-    {
-        const bool isNew = word.word.isNotEmpty() && known.insert (word.word).second;
-        if (isNew)
-            words.push_back (std::move (word));
+            byText.emplace (word.word.toStdString(), &word);
     }
 
     std::vector<FormulaWord> words;
-    std::unordered_map<std::string, const FormulaWord*> byWord;
-    std::set<juce::String> known;
+    std::unordered_map<std::string, const FormulaWord*> byText;
 };
 
 const Vocabulary& getVocabulary()
@@ -59,8 +54,9 @@ const Vocabulary& getVocabulary()
 // Finds a word of the formula language, written in capitals. Some words are followed by a number: LINETHICK3 gives LINETHICK.
 const FormulaWord* findWordInCapitals (const std::string& word)
 {
-    const auto& words = getVocabulary().byWord;
-    if (const auto found = words.find (word); found != words.end())
+    const auto& words = getVocabulary().byText;
+    const auto found = words.find (word);
+    if (found != words.end())
         return found->second;
     const auto withoutNumber = word.substr (0, word.find_last_not_of ("0123456789") + 1);
     const bool mayHaveNumber = std::ranges::find (numberedWords, withoutNumber) != std::end (numberedWords);
@@ -92,8 +88,7 @@ int skip (Source& source, bool (*matches) (juce::juce_wchar))
 // Skips the next character if it is one of these. Returns whether it was.
 bool skipOneOf (Source& source, std::string_view characters)
 {
-    const auto next = source.peekNextChar();
-    const bool isOneOfThem = next < 128 && characters.find ((char) next) != std::string_view::npos;
+    const bool isOneOfThem = std::ranges::find (characters, source.peekNextChar()) != characters.end();
     if (isOneOfThem)
         source.skip();
     return isOneOfThem;
@@ -136,7 +131,7 @@ int readDecimalNumber (Source& source)
     return hasPoint || hasExponent || hasFloatSuffix ? CCodeEditorTokeniser::floatingPoint : CCodeEditorTokeniser::integer;
 }
 
-// Reads a number with or without a minus sign, and returns its token type. Where no number stands, reads nothing and returns noNumber.
+// Reads a number and returns its token type. As in C, a whole number may end with L or U. Where no number stands, reads nothing, returns noNumber.
 int readNumber (Source& source)
 {
     Source ahead (source);
@@ -144,10 +139,10 @@ int readNumber (Source& source)
     const int type = skipHexNumber (ahead) ? (int) CCodeEditorTokeniser::integer : readDecimalNumber (ahead);
     if (type == CCodeEditorTokeniser::integer)
     {
-        skipOneOf (ahead, "LUlu");                       // as in 5L
+        skipOneOf (ahead, "LUlu");
         const auto next = ahead.peekNextChar();
-        const bool isWord = isLetter (next) || isDigit (next);                   // as in 5MA
-        if (isWord)
+        const bool isStartOfName = isLetter (next) || isDigit (next);            // such as 5MA
+        if (isStartOfName)
             return noNumber;
     }
     if (type != noNumber)
@@ -164,17 +159,19 @@ void skipQuotedText (Source& source)
             source.skip();
 }
 
-// Reads a name and returns its token type. A name before a colon defines a line of the chart, and is coloured together with the blanks behind it.
+// Reads a word of the language or a name, and returns its token type. A name before a colon, which stands for a line of the chart, has its own type.
 int readWord (Source& source)
 {
     using Type = CCodeEditorTokeniser;
     std::string word;
     for (auto c = source.peekNextChar(); isLetter (c) || isDigit (c); c = source.peekNextChar())
     {
-        word += c < 128 ? (char) c : '?';                // no word of the language is Chinese or has a question mark
+        const bool isAscii = c < 128;
+        word += isAscii ? (char) c : '?';                // The language has no words with Chinese characters or question marks.
         source.skip();
     }
-    if (word.length() > longestName)
+    const bool isTooLongForCompiler = word.length() > longestName;
+    if (isTooLongForCompiler)
         return Type::identifier;
     if (findWordInCapitals (toUpperAscii (word)) != nullptr)
         return Type::keyword;
@@ -189,7 +186,7 @@ int readWord (Source& source)
 
 bool isAtComment (Source source) { return skipOneOf (source, "/") && skipOneOf (source, "/*"); }
 
-// Skips a line that begins with #, up to its end or to a comment. Behind a backslash, it goes on in the next line.
+// Formulas are coloured like C, where # begins an instruction to the preprocessor. Skips it up to a comment or to a line end without a backslash.
 void skipPreprocessorLine (Source& source)
 {
     for (auto c = source.peekNextChar(); c != 0 && c != '\n'; c = source.peekNextChar())
@@ -211,8 +208,9 @@ void skipPreprocessorLine (Source& source)
 // Skips a comment: // with the rest of its line, or /* with all up to its end.
 void skipComment (Source& source)
 {
-    source.skip();
-    if (! skipOneOf (source, "*"))
+    source.skip();                                       // the first slash
+    const bool mayHaveSeveralLines = skipOneOf (source, "*");
+    if (! mayHaveSeveralLines)
         return source.skipToEndOfLine();
     for (auto c = source.nextChar(); c != 0; c = source.nextChar())
         if (c == '*' && skipOneOf (source, "/"))
@@ -229,7 +227,7 @@ int readSign (Source& source)
     {
         case ',': case ';': case ':': case '.': return Type::punctuation;
         case '(': case ')': case '{': case '}': return Type::bracket;
-        case '[': case ']': return Type::keyword;
+        case '[': case ']': return Type::keyword;        // In A[1], they work as a function.
         case '?': case '~': return Type::op;
 
         case '*': case '/': case '%': case '=': case '!':                        // also *=
@@ -292,7 +290,7 @@ int CCodeEditorTokeniser::readNextToken (juce::CodeDocument::Iterator& source)
 
     switch (c)
     {
-        case 0: return error;                            // the formula has ended
+        case 0: return error;                            // The formula has ended, and nothing is left to be coloured.
         case '"': case '\'': skipQuotedText (source); return text;
         case '#': skipPreprocessorLine (source); return preprocessor;
         default: return readSign (source);

@@ -5,36 +5,36 @@
 
 namespace
 {
-constexpr int titleHeight = 20, lineHeight = 20, margin = 4;
+constexpr int titleHeight = 20, lineHeight = 20, margin = 4, frame = 1;
 
 bool isDigit (juce::juce_wchar c) { return c >= '0' && c <= '9'; }
 bool isLetter (juce::juce_wchar c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= 128 && ! isChinesePunctuation (c)); }
 bool isPartOfName (juce::juce_wchar c) { return isLetter (c) || isDigit (c) || c == '_'; }
 }
 
-// The function whose name stands at `index`, or null. In 12MA this is MA. AB12MA is a name of the user's own, and has no function in it.
-const FormulaWord* findWordAt (const juce::String& line, int index, juce::Range<int>& place)
+// Finds the function to whose name the letter at `index` belongs, and the place of this name in the line. Null: there is no function.
+const FormulaWord* findWordAt (const juce::String& line, int index, juce::Range<int>& wordPlace)
 {
     if (index < 0 || index >= line.length())
         return nullptr;
     if (line[index] == '[' || line[index] == ']')
     {
-        place = { index, index + 1 };
+        wordPlace = { index, index + 1 };
         return findFormulaWord ("[]");
     }
-
     if (! isLetter (line[index]))
-        return nullptr;                                  // also over the number behind a name
+        return nullptr;
 
     int start = index;
     while (start > 0 && isPartOfName (line[start - 1]))
         --start;
-    while (isDigit (line[start]))                        // a name begins with a letter
+    while (isDigit (line[start]))                        // A name begins with a letter: 12MA is the number 12 and the function MA.
         ++start;
     int end = index;
     while (isPartOfName (line[end]))
         ++end;
-    place = { start, end };
+
+    wordPlace = { start, end };
     const auto* word = findFormulaWord (line.substring (start, end));
     const bool isExplained = word != nullptr && (word->brief.isNotEmpty() || word->help.isNotEmpty());
     return isExplained ? word : nullptr;
@@ -48,13 +48,13 @@ CKeyWordTip::CKeyWordTip (const FormulaWord& word)
     int width = getTextWidth (font, title);
     for (const auto& line : lines)
         width = std::max (width, getTextWidth (font, line));
-    setSize (width + 2 * margin + 2, titleHeight + lineHeight * lines.size() + margin);
+    setSize (width + 2 * (margin + frame), titleHeight + lineHeight * lines.size() + margin);
 }
 
 // The tip explains a word in `line`. It stands below a line in the upper half of the editor, and above one in the lower half, if there is room.
 void CKeyWordTip::placeAt (juce::Rectangle<int> line, juce::Rectangle<int> editor, juce::Rectangle<int> window)
 {
-    const int x = std::max (0, std::min (line.getX(), window.getRight() - getWidth() - 4));
+    const int x = std::max (0, std::min (line.getX(), window.getRight() - getWidth() - margin));
     const int yBelow = line.getBottom() + 1;
     const int yAbove = line.getY() - getHeight();
     const bool fitsBelow = yBelow + getHeight() <= window.getBottom();
