@@ -12,15 +12,11 @@ constexpr int rowHeight = 22, headerHeight = 28;
 
 std::string getPinyinInitials (const FormulaFunction& function) { return toPinyinInitials (function.chineseName, std::string::npos); }
 
-void paintRow (juce::Graphics& g, bool selected, int width, int height)
+void drawCellText (juce::Graphics& g, const juce::String& text, juce::Rectangle<int> area)
 {
-    if (selected)
-    {
-        g.setColour (juce::Colour (formulaColours::marked));
-        g.fillRect (0, 0, width, height);
-    }
     g.setColour (juce::Colour (formulaColours::text));
     g.setFont (makeYaHeiFont (16.0f));
+    drawText (g, text, area, juce::Justification::centredLeft);
 }
 }
 
@@ -37,13 +33,14 @@ public:
     void returnKeyPressed (int) override { owner.chooseFunction(); }
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override
     {
-        paintRow (g, selected, width, height);
         if (row >= getNumRows())
             return;
+        if (selected)
+            g.fillAll (juce::Colour (formulaColours::marked));
         const auto& function = *shown[(size_t) row];
         juce::Rectangle<int> area (width, height);
-        drawText (g, toText (function.name), area.removeFromLeft (owner.nameWidth).withTrimmedLeft (10), juce::Justification::centredLeft);
-        drawText (g, toText (function.chineseName), area.withTrimmedLeft (10), juce::Justification::centredLeft);
+        drawCellText (g, toText (function.name), area.removeFromLeft (owner.nameColumnWidth).withTrimmedLeft (10));
+        drawCellText (g, toText (function.chineseName), area.withTrimmedLeft (10));
     }
 
 private:
@@ -64,7 +61,7 @@ public:
     void mouseDrag (const juce::MouseEvent& event) override
     {
         if (isResizing)
-            owner.setNameWidth (event.x);
+            owner.setNameColumnWidth (event.x);
     }
     void mouseUp (const juce::MouseEvent& event) override
     {
@@ -76,14 +73,14 @@ public:
     {
         g.fillAll (findColour (skin::formula::tableHeader));
         auto area = getLocalBounds();
-        paintTitle (g, nameColumn, "名称"_s, area.removeFromLeft (owner.nameWidth));
+        paintTitle (g, nameColumn, "名称"_s, area.removeFromLeft (owner.nameColumnWidth));
         paintTitle (g, aliasColumn, "中文别名"_s, area);
         g.setColour (juce::Colour (formulaColours::frame));
         g.fillRect (getLocalBounds().removeFromBottom (1));
     }
 
 private:
-    int getColumn (int x) const { return x < owner.nameWidth ? nameColumn : aliasColumn; }
+    int getColumn (int x) const { return x < owner.nameColumnWidth ? nameColumn : aliasColumn; }
 
     // The column by which the functions are sorted has a coloured title. Its arrow points up for an ascending order.
     void paintTitle (juce::Graphics& g, int column, const juce::String& title, juce::Rectangle<int> area) const
@@ -102,7 +99,7 @@ private:
         g.setFont (makeYaHeiFont (16.0f));
         drawText (g, title, area.withTrimmedLeft (10), juce::Justification::centredLeft);
     }
-    bool isOnBorder (const juce::MouseEvent& event) const { return std::abs (event.x - owner.nameWidth) <= 3; }
+    bool isOnBorder (const juce::MouseEvent& event) const { return std::abs (event.x - owner.nameColumnWidth) <= 3; }
 
     CInsertFunctionComponent& owner;
     bool isResizing = false;
@@ -155,20 +152,23 @@ CInsertFunctionComponent::~CInsertFunctionComponent()
 
 void CInsertFunctionComponent::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected)
 {
-    paintRow (g, selected, width, height);
-    if (row < getNumRows())
-        drawText (g, categories[(size_t) row].name, 23, 0, width - 23, height, juce::Justification::centredLeft);
+    if (row >= getNumRows())
+        return;
+    if (selected)
+        g.fillAll (juce::Colour (formulaColours::marked));
+    constexpr int leftMargin = 23;
+    drawCellText (g, categories[(size_t) row].name, { leftMargin, 0, width - leftMargin, height });
 }
 
 // Lists the functions of the selected category, sorted by name or by the Pinyin initials of their Chinese name.
-void CInsertFunctionComponent::showCategory()
+void CInsertFunctionComponent::listFunctions()
 {
-    const int row = categoryList.getSelectedRow();
-    if (row < 0)
+    const int selectedCategory = categoryList.getSelectedRow();
+    if (selectedCategory < 0)
         return;
     struct Entry { std::string sortKey; const FormulaFunction* function; };
     std::vector<Entry> entries;
-    for (const auto* function : categories[(size_t) row].functions)
+    for (const auto* function : categories[(size_t) selectedCategory].functions)
         entries.push_back ({ sortColumn == nameColumn ? std::string (function->name) : getPinyinInitials (*function), function });
     if (isAscending())
         std::ranges::stable_sort (entries, std::less(), &Entry::sortKey);
@@ -194,15 +194,15 @@ void CInsertFunctionComponent::showHelp()
 void CInsertFunctionComponent::sortBy (int column)
 {
     sortColumn = column;
-    auto& direction = ascending[(size_t) (column - nameColumn)];
-    direction = ! direction;
+    auto& isColumnAscending = ascending[(size_t) (column - nameColumn)];
+    isColumnAscending = ! isColumnAscending;
     header->repaint();
-    showCategory();
+    listFunctions();
 }
 
-void CInsertFunctionComponent::setNameWidth (int width)
+void CInsertFunctionComponent::setNameColumnWidth (int width)
 {
-    nameWidth = juce::jlimit (smallestNameWidth, largestNameWidth, width);
+    nameColumnWidth = juce::jlimit (smallestNameColumn, largestNameColumn, width);
     header->repaint();
     functionList.repaint();
 }
@@ -251,14 +251,13 @@ juce::StringArray CInsertFunctionComponent::findMatches (const juce::String& key
 void CInsertFunctionComponent::selectFunction (const juce::String& name)
 {
     const auto hasName = [&name] (const FormulaFunction* function) { return toText (function->name) == name; };
-    for (int row = 0; row < getNumRows(); ++row)
-        if (std::ranges::any_of (categories[(size_t) row].functions, hasName))
-        {
-            categoryList.selectRow (row);
-            functionList.selectRow (getShownFunctions().indexOf (name));
-            functionList.grabKeyboardFocus();
-            return;
-        }
+    const auto hasFunction = [&hasName] (const Category& category) { return std::ranges::any_of (category.functions, hasName); };
+    const auto category = std::ranges::find_if (categories, hasFunction);
+    if (category == categories.end())
+        return;
+    categoryList.selectRow ((int) (category - categories.begin()));
+    functionList.selectRow (getShownFunctions().indexOf (name));
+    functionList.grabKeyboardFocus();
 }
 
 void CInsertFunctionComponent::chooseFunction()
@@ -269,15 +268,18 @@ void CInsertFunctionComponent::chooseFunction()
 
 void CInsertFunctionComponent::resized()
 {
-    auto area = getLocalBounds().withTrimmedLeft (20).withTrimmedRight (20).withTrimmedTop (30);
+    constexpr int frame = 1, searchBoxWidth = 195, tableHeight = 410, smallestHelpHeight = 100;
+    auto area = getLocalBounds().reduced (20, 0).withTrimmedTop (30);
     auto buttons = area.removeFromBottom (50).withTrimmedTop (10).withHeight (30);
     cancel.setBounds (buttons.removeFromRight (100));
     ok.setBounds (buttons.withTrimmedRight (10).removeFromRight (100));
-    searchBox.setBounds (area.getRight() - 195, 3, 195, 24);
-    categoryList.setBounds (area.removeFromLeft (200).reduced (1));
-    area.setLeft (area.getX() - 1);
-    helpField.setBounds (area.removeFromBottom (std::max (100, area.getHeight() - 410)));
-    auto table = area.reduced (1);
+    searchBox.setBounds (area.getRight() - searchBoxWidth, 3, searchBoxWidth, 24);
+
+    // The categories stand at the left, and a table of functions with the help below it at the right. They share the frame between them.
+    categoryList.setBounds (area.removeFromLeft (200).reduced (frame));
+    area.setLeft (area.getX() - frame);
+    helpField.setBounds (area.removeFromBottom (std::max (smallestHelpHeight, area.getHeight() - tableHeight)));
+    auto table = area.reduced (frame);
     header->setBounds (table.removeFromTop (headerHeight));
     functionList.setBounds (table);
 }

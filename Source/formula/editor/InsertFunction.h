@@ -26,7 +26,7 @@ public:
     void resized() override;
 
 private:
-    static constexpr int smallestNameWidth = 150, largestNameWidth = 250;
+    static constexpr int smallestNameColumn = 150, largestNameColumn = 250;      // widths
 
     class Header;
     class Functions;
@@ -34,11 +34,11 @@ private:
 
     int getNumRows() override { return (int) categories.size(); }
     void paintListBoxItem (int row, juce::Graphics&, int width, int height, bool selected) override;
-    void selectedRowsChanged (int) override { showCategory(); }
-    void setNameWidth (int width);
+    void selectedRowsChanged (int) override { listFunctions(); }
+    void setNameColumnWidth (int width);
     bool isAscending() const { return ascending[(size_t) (sortColumn - nameColumn)]; }
     void fillCategories();
-    void showCategory();
+    void listFunctions();
     void showHelp();
     void chooseFunction();
 
@@ -50,7 +50,7 @@ private:
     CCustomTextEditor helpField;
     CLookComponent searchBox;
     CFormulaDrawButton ok { "确 认"_s, CFormulaDrawButton::confirm, 100 }, cancel { "取 消"_s, CFormulaDrawButton::dismiss, 100 };
-    int sortColumn = nameColumn, nameWidth = smallestNameWidth;
+    int sortColumn = nameColumn, nameColumnWidth = smallestNameColumn;
     std::array<bool, 2> ascending { true, false };       // each column has its own direction
 };
 

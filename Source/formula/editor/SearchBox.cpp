@@ -16,18 +16,19 @@ public:
     explicit Matches (CLookComponent& newOwner) : owner (newOwner) {}
 
     int getNumRows() override { return owner.matches.size(); }
-    void listBoxItemDoubleClicked (int row, const juce::MouseEvent&) override { choose (row); }
+    void listBoxItemDoubleClicked (int row, const juce::MouseEvent&) override { owner.choose (owner.matches[row]); }
 
     // Shows a match, with the keyword in blue.
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override
     {
-        if (selected)
-            g.fillAll (juce::Colour (formulaColours::marked));
         if (row >= getNumRows())
             return;
+        if (selected)
+            g.fillAll (juce::Colour (formulaColours::marked));
         const auto match = owner.matches[row];
-        const int keywordStart = std::max (0, match.indexOfIgnoreCase (owner.lastText));
-        const int keywordEnd = keywordStart + owner.lastText.length();
+        const auto keyword = owner.lastText;
+        const int keywordStart = std::max (0, match.indexOfIgnoreCase (keyword));
+        const int keywordEnd = keywordStart + keyword.length();
         g.setFont (makeYaHeiFont (15.0f));
         drawPieces (g, { { match.substring (0, keywordStart), formulaColours::text },
                          { match.substring (keywordStart, keywordEnd), formulaColours::focusedFrame },
@@ -36,12 +37,6 @@ public:
     }
 
 private:
-    void choose (int row)
-    {
-        if (row >= 0 && row < getNumRows())
-            owner.choose (owner.matches[row]);
-    }
-
     CLookComponent& owner;
 };
 
@@ -56,13 +51,13 @@ CLookComponent::CLookComponent() : button ("查找"_s, CFormulaDrawButton::confi
     editor.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (searchBlue));
     editor.listener = this;
     editor.onTextChange = [this] { search(); };
-    button.onClick = [this] { findExact(); };
+    button.onClick = [this] { chooseTypedName(); };
     button.setColour (skin::formula::button, juce::Colour (searchBlue));
 
     list.setModel (model.get());
     list.setRowHeight (rowHeight);
     list.setOutlineThickness (1);
-    list.setWantsKeyboardFocus (false);                  // after a click into it, too, the user types on
+    list.setWantsKeyboardFocus (false);                  // The user may click into the list and type on.
     list.setColour (juce::ListBox::outlineColourId, juce::Colour (searchBlue));
     notFound.setColour (juce::Label::backgroundColourId, juce::Colours::white);
     notFound.setColour (juce::Label::outlineColourId, juce::Colour (formulaColours::text));
@@ -86,13 +81,13 @@ void CLookComponent::resized()
 
 void CLookComponent::clearKeyword() { editor.setText ({}, true); }
 
-void CLookComponent::closeLists()
+void CLookComponent::hideResults()
 {
     list.setVisible (false);
     notFound.setVisible (false);
 }
 
-// Lists what matches the keyword, at each change of it.
+// Called whenever the user has changed the keyword: lists what matches it.
 void CLookComponent::search()
 {
     const auto keyword = toSearchText (editor.getText());
@@ -100,7 +95,7 @@ void CLookComponent::search()
         return;
     lastText = keyword;
     matches.clear();
-    closeLists();
+    hideResults();
     if (keyword.isEmpty())
         return;
     matches = findMatches (keyword);
@@ -108,7 +103,7 @@ void CLookComponent::search()
         return tellNothingFound();
 
     list.updateContent();
-    list.setBounds (getX(), getBottom(), editorWidth, rowHeight * std::min (matches.size(), mostRows) + 2);
+    list.setBounds (getX(), getBottom(), editorWidth, rowHeight * std::min (matches.size(), mostRows) + 2 * list.getOutlineThickness());
     list.selectRow (0);
     list.scrollToEnsureRowIsOnscreen (0);
     list.setVisible (true);
@@ -126,35 +121,38 @@ void CLookComponent::tellNothingFound()
     notFound.toFront (false);
 }
 
-// The button, or Return without a list: goes to the formula or function that has exactly the typed name.
-void CLookComponent::findExact()
+// Chooses the match whose whole name the user has typed, in capitals or not. He asks for this by the search button or the Return key.
+void CLookComponent::chooseTypedName()
 {
     const auto name = toSearchText (editor.getText());
     if (name.isEmpty())
         return;
+    constexpr bool ignoreCase = true;
     const auto found = findMatches (name);
-    const int index = found.indexOf (name, true);
+    const int index = found.indexOf (name, ignoreCase);
     if (index >= 0)
         choose (found[index]);
     else if (! list.isVisible())
         tellNothingFound();
 }
 
-void CLookComponent::choose (juce::String match)         // a copy: the list of matches is cleared here
+// Hands over what the user has chosen. `match` is a copy, because the list of matches is emptied together with the keyword.
+void CLookComponent::choose (juce::String match)
 {
-    closeLists();
+    hideResults();
     clearKeyword();
     onChosen (match);
 }
 
 void CLookComponent::editorKeyPressed (const juce::KeyPress& key)
 {
-    // While a list or note is open below the field, Escape closes only that, and not the whole window.
-    editor.setEscapeAndReturnKeysConsumed (list.isVisible() || notFound.isVisible());
+    // Escape hides the results. Without any, the window gets the key, and closes.
+    const bool hasResults = list.isVisible() || notFound.isVisible();
+    editor.setEscapeAndReturnKeysConsumed (hasResults);
     if (key == juce::KeyPress::escapeKey)
-        return closeLists();
+        return hideResults();
     if (key == juce::KeyPress::returnKey && ! list.isVisible())
-        return findExact();
+        return chooseTypedName();
     if (! list.isVisible())
         return;
     const int numMatches = matches.size();

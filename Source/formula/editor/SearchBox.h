@@ -22,13 +22,13 @@ public:
 private:
     class Matches;
 
-    void editorFocusLost() override { closeLists(); }
+    void editorFocusLost() override { hideResults(); }
     void editorKeyPressed (const juce::KeyPress& key) override;
     void search();
-    void findExact();
+    void chooseTypedName();
     void choose (juce::String match);
     void tellNothingFound();
-    void closeLists();
+    void hideResults();
 
     juce::Label notFound;                                // first: the field gives the keyboard away when it goes, and that hides this note
     CSearchEditor editor;
