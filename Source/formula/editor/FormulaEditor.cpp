@@ -10,18 +10,20 @@
 namespace
 {
 constexpr int noteLength = 1000;
-constexpr int margin = 20, rowHeight = 30, fieldLeft = 86, tableWidth = 260, sourceLeft = 290;
+constexpr int margin = 20, gap = 10, rowHeight = 30, fieldLeft = 86, tableWidth = 260, sourceLeft = 290;
 
-std::shared_ptr<CFormula> findStored (const std::shared_ptr<CFormula>& formula)
+// A chart may ask for the editor with an older version of a formula. The user shall edit the version that is stored now.
+std::shared_ptr<CFormula> findStoredVersion (const std::shared_ptr<CFormula>& formula)
 {
     const auto stored = formula != nullptr ? CFormulaMgr::getInstance()->getFormula (formula->getName()) : nullptr;
-    return stored != nullptr ? stored : formula;         // a chart may hold an older version
+    return stored != nullptr ? stored : formula;
 }
 
-std::shared_ptr<CFormula> makeWorkingFormula (const std::shared_ptr<CFormula>& stored, const FormulaEditRequest& request)
+// The formula on which the user works: a copy of the stored formula, or a new one.
+std::shared_ptr<CFormula> makeDraft (const std::shared_ptr<CFormula>& storedFormula, const FormulaEditRequest& request)
 {
-    if (stored != nullptr)
-        return stored->clone();
+    if (storedFormula != nullptr)
+        return storedFormula->clone();
     auto formula = makeFormula (request.formulaType);
     formula->setGroupText (request.group.toStdString());
     return formula;
@@ -30,21 +32,22 @@ std::shared_ptr<CFormula> makeWorkingFormula (const std::shared_ptr<CFormula>& s
 // Draws the label of a field, at the left of the field.
 void drawLabel (juce::Graphics& g, const juce::String& text, juce::Point<int> field)
 {
-    constexpr int labelWidth = 70, gap = 6;
-    drawText (g, text, field.x - gap - labelWidth, field.y, labelWidth, rowHeight, juce::Justification::centredRight);
+    constexpr int labelWidth = 70, gapToField = 6;
+    drawText (g, text, field.x - gapToField - labelWidth, field.y, labelWidth, rowHeight, juce::Justification::centredRight);
 }
 }
 
 CFormulaEditorComponent::CFormulaEditorComponent (const FormulaEditRequest& request, Listener& owner)
-    : stored (findStored (request.formula)), working (makeWorkingFormula (stored, request)), listener (&owner),
-      paramTable (working->formulaType), codeEditor (document, tokeniser)
+    : storedFormula (findStoredVersion (request.formula)), draft (makeDraft (storedFormula, request)), listener (&owner),
+      paramTable (draft->formulaType), codeEditor (document, tokeniser)
 {
     document.setNewLineCharacters ("\n");
     setUpFields();
-    setUpChoices();
+    setUpChartChoice();
+    setUpSignalPrices();
     setUpButtons();
-    if (stored != nullptr)
-        loadFormula (*stored);
+    if (storedFormula != nullptr)
+        loadFormula (*storedFormula);
     document.clearUndoHistory();
     document.addListener (this);
     juce::Desktop::getInstance().addFocusChangeListener (this);
@@ -83,18 +86,23 @@ void CFormulaEditorComponent::setUpFields()
     paramTable.onEdited = [this] { tableHasChanged = true; };
 }
 
-void CFormulaEditorComponent::setUpChoices()
+// The user chooses where the formula is drawn. Only an indicator may have a pane of its own below the main chart.
+void CFormulaEditorComponent::setUpChartChoice()
 {
     chartChoice.addItem ("主图"_s, mainChart);
     if (getType() == formula_types::indicator)
         chartChoice.addItem ("副图"_s, ownPane);
     chartChoice.setSelectedId (mainChart, juce::dontSendNotification);
-    chartChoice.onChange = [this] { chartChanged(); };
+    chartChoice.onChange = [this] { updateHideCandlesBox(); };
     addAndMakeVisible (chartChoice);
     addChildComponent (hideCandlesBox);
-    chartChanged();
+    updateHideCandlesBox();
+}
 
-    timingChoice.addItemList ({ "多头买入"_s, "多头卖出"_s, "空头买入"_s, "空头卖出"_s }, 1);        // in the order of signalPrices
+// A trading formula gives four signals. The user selects a signal in the first box, and the price at which to trade on it in the second box.
+void CFormulaEditorComponent::setUpSignalPrices()
+{
+    timingChoice.addItemList ({ "多头买入"_s, "多头卖出"_s, "空头买入"_s, "空头卖出"_s }, 1);
     priceChoice.addItemList ({ "本周期中价"_s, "本周期开盘价"_s, "本周期最高价"_s, "本周期最低价"_s, "本周期收盘价"_s,
                                "次周期中价"_s, "次周期开盘价"_s, "次周期最高价"_s, "次周期最低价"_s, "次周期收盘价"_s }, 1);
     timingChoice.setSelectedItemIndex (0, juce::dontSendNotification);
@@ -126,8 +134,8 @@ void CFormulaEditorComponent::setUpButtons()
     addButton (preview, "预览图效"_s, [this] { previewOnChart(); });
     addButton (ok, "确 定"_s, [this] { saveChanges(); });
     addButton (cancel, "取 消"_s, [this] { discardChanges(); });
-    buttons[import]->setEnabled (stored == nullptr);
-    buttons[restore]->setEnabled (stored != nullptr);
+    buttons[import]->setEnabled (storedFormula == nullptr);
+    buttons[restore]->setEnabled (storedFormula != nullptr);
 }
 
 juce::Button& CFormulaEditorComponent::getButton (const juce::String& text) const
@@ -135,7 +143,7 @@ juce::Button& CFormulaEditorComponent::getButton (const juce::String& text) cons
     return **std::find_if (buttons.begin(), buttons.end(), [&text] (const auto& button) { return button->getButtonText() == text; });
 }
 
-// Fills all fields with a formula: the edited one, its shipped version, or one that serves as a template.
+// Fills all fields with a formula: the edited one, its shipped version, or a template. The initials of its name are the shortcut to find it.
 void CFormulaEditorComponent::loadFormula (CFormula& formula)
 {
     nameField.setText (juce::String (formula.getName()), false);
@@ -144,25 +152,25 @@ void CFormulaEditorComponent::loadFormula (CFormula& formula)
     noteField.setText (juce::String (formula.getDescription()).removeCharacters ("\r"), false);
     noteChanged();
     loadParamsAndSource (formula);
-    if (const auto* trader = dynamic_cast<const CTrader*> (&formula))
-        signalPrices = trader->signalPrice;
+    if (const auto* tradingFormula = dynamic_cast<const CTrader*> (&formula))
+        signalPrices = tradingFormula->signalPrice;
     showSignalPrice();
     const bool hasOwnPane = getType() == formula_types::indicator && ! formula.onMainChart;
     chartChoice.setSelectedId (hasOwnPane ? ownPane : mainChart, juce::dontSendNotification);
     hideCandlesBox.setToggleState (formula.hideCandles, juce::dontSendNotification);
-    chartChanged();
+    updateHideCandlesBox();
 }
 
-// The table gets all parameters of the formula. Those that the formula's text declares, too, are then taken from there.
+// The table gets all parameters of the formula. Those that the formula's source declares, too, are then taken from the source.
 void CFormulaEditorComponent::loadParamsAndSource (const CFormula& formula)
 {
     paramTable.setRows (toRows (formula.params));
     tableHasChanged = false;
-    document.replaceAllContent (juce::String (formula.getSource()));                   // can be undone
+    document.replaceAllContent (juce::String (formula.getSource()));
     codeEditor.moveCaretToTop (false);
     sourceHasChanged = true;
-    sourceParams.clear();                                // else the table would drop what only the former text declared
-    syncParams();
+    lastDeclaredRows.clear();                            // Otherwise, parameters from the former source would count as deleted by the user.
+    syncTableWithSource();
 }
 
 // The user chooses a function from a list. Its name is inserted at the cursor.
@@ -188,8 +196,8 @@ void CFormulaEditorComponent::importFormula()
 // A shipped formula comes back as it was shipped, others as they were stored.
 void CFormulaEditorComponent::restoreFormula()
 {
-    const auto shipped = CFormulaMgr::getInstance()->readShippedFormula (stored->getName());
-    loadFormula (shipped != nullptr ? *shipped : *stored);
+    const auto shipped = CFormulaMgr::getInstance()->readShippedFormula (storedFormula->getName());
+    loadFormula (shipped != nullptr ? *shipped : *storedFormula);
 }
 
 // What is wrong with the name that the user has entered; empty if nothing is.
@@ -200,10 +208,10 @@ juce::String CFormulaEditorComponent::findNameError() const
         return "请输入指标名称！"_s;
     if (name.length() > maxNameCharacters)
         return "已超出字数限制，请调整！"_s;
-    if (stored != nullptr && name == juce::String (stored->getName()))
+    if (storedFormula != nullptr && name == juce::String (storedFormula->getName()))
         return {};
 
-    // A name with an id may be bound to paid account levels. A formula of the user with this name would be bound to them, too.
+    // By their names, formulas with an id may be limited to certain account levels. The user's own formula would be limited, too.
     const auto& store = *CFormulaMgr::getInstance();
     const auto key = name.toStdString();
     constexpr auto noId = "0";
@@ -218,7 +226,7 @@ juce::String CFormulaEditorComponent::findNameError() const
 void CFormulaEditorComponent::nameChanged()
 {
     shortcutField.setText (juce::String (toPinyinInitials (nameField.getText().toStdString(), std::string::npos)), false);
-    nameTip.showUnder (nameField, findNameError());
+    nameTip.showErrorUnder (nameField, findNameError());
 }
 
 void CFormulaEditorComponent::noteChanged()
@@ -236,7 +244,7 @@ void CFormulaEditorComponent::showSignalPrice()
 }
 
 // Candles can be hidden only by an indicator that is drawn on the main chart.
-void CFormulaEditorComponent::chartChanged()
+void CFormulaEditorComponent::updateHideCandlesBox()
 {
     hideCandlesBox.setVisible (getType() == formula_types::indicator && isOnMainChart());
     repaint();
@@ -246,38 +254,37 @@ juce::Rectangle<int> CFormulaEditorComponent::getNoteFrame() const { return { fi
 
 void CFormulaEditorComponent::resized()
 {
+    constexpr int choiceTop = 150, tableTop = 190, sourceTop = 230;
     nameField.setBounds (fieldLeft, margin, 180, rowHeight);
-    nameTip.showUnder (nameField, nameTip.getText());
+    nameTip.placeUnder (nameField);
     shortcutField.setBounds (339, margin, 180, rowHeight);
 
     auto note = getNoteFrame().reduced (2);
     remainingLabel.setBounds (note.removeFromBottom (18));
     noteField.setBounds (note);
 
-    chartChoice.setBounds (fieldLeft, 150, 193, rowHeight);
-    hideCandlesBox.setBounds (290, 158, 14, 14);
-    timingChoice.setBounds (350, 150, 180, rowHeight);
-    priceChoice.setBounds (600, 150, 180, rowHeight);
-    paramTable.setBounds (juce::Rectangle<int> (margin, 190, tableWidth, 412).reduced (1));
+    chartChoice.setBounds (fieldLeft, choiceTop, 193, rowHeight);
+    hideCandlesBox.setBounds (290, choiceTop + 8, 14, 14);
+    timingChoice.setBounds (350, choiceTop, 180, rowHeight);
+    priceChoice.setBounds (600, choiceTop, 180, rowHeight);
+    paramTable.setBounds (juce::Rectangle<int> (margin, tableTop, tableWidth, 412).reduced (1));
 
     int x = sourceLeft;
     for (const auto button : { insertFunction, import, restore, test })
     {
-        buttons[button]->setTopLeftPosition (x, 190);
-        x = buttons[button]->getRight() + 10;
+        buttons[button]->setTopLeftPosition (x, tableTop);
+        x = buttons[button]->getRight() + gap;
     }
 
-    // From the bottom up: the other buttons, the result of the test, and the formula's text with all that remains.
-    auto area = getLocalBounds().withTrimmedLeft (sourceLeft).withTrimmedRight (margin).withTrimmedTop (230).withTrimmedBottom (10);
-    auto buttonRow = area.removeFromBottom (rowHeight);
-    for (const auto button : { cancel, ok, preview })
-    {
-        buttons[button]->setTopRightPosition (buttonRow.getRight(), buttonRow.getY());
-        buttonRow.setRight (buttons[button]->getX() - (button == ok ? 20 : 10));
-    }
-    area.removeFromBottom (10);
+    // Below these buttons: the formula's source, the result of its last test, and a row of buttons at the right.
+    auto area = getLocalBounds().withTrimmedLeft (sourceLeft).withTrimmedRight (margin).withTrimmedTop (sourceTop).withTrimmedBottom (gap);
+    const auto bottomRow = area.removeFromBottom (rowHeight);
+    buttons[cancel]->setTopRightPosition (bottomRow.getRight(), bottomRow.getY());
+    buttons[ok]->setTopRightPosition (buttons[cancel]->getX() - gap, bottomRow.getY());
+    buttons[preview]->setTopRightPosition (buttons[ok]->getX() - 2 * gap, bottomRow.getY());
+    area.removeFromBottom (gap);
     testLabel.setBounds (area.removeFromBottom (50).reduced (1));
-    area.removeFromBottom (10);
+    area.removeFromBottom (gap);
     codeEditor.setBounds (area.reduced (1));
 }
 
@@ -306,19 +313,19 @@ void CFormulaEditorComponent::paint (juce::Graphics& g)
 
 void CFormulaEditorComponent::mouseMove (const juce::MouseEvent&) { codeEditor.hideKeywordTip(); }
 
-// When the user leaves a field, the parameters in the table and in the text are brought in line. The focused field has a frame of its own.
+// The user has gone to another field: the parameters in the table and in the source are brought in line, and the field gets a coloured frame.
 void CFormulaEditorComponent::globalFocusChanged (juce::Component*)
 {
-    syncParams();
+    syncTableWithSource();
     repaint();
 }
 
 void showFormulaEditorDialog (const FormulaEditRequest& request, CFormulaEditorComponent::Listener& listener)
 {
     CFormulaEditorComponent editor (request, listener);
-    CModifiableTipDlg::CListener& askedBeforeClosing = editor;
-    CModifiableTipDlg dialog ("修改指标"_s, request.formula != nullptr ? "公式编辑器-修改"_s : "公式编辑器-新建"_s, editor, askedBeforeClosing,
-                              juce::DocumentWindow::maximiseButton | juce::DocumentWindow::closeButton);
+    const auto title = request.formula != nullptr ? "公式编辑器-修改"_s : "公式编辑器-新建"_s;
+    const auto titleOfSaveQuestion = "修改指标"_s;
+    CModifiableTipDlg dialog (titleOfSaveQuestion, title, editor, juce::DocumentWindow::maximiseButton | juce::DocumentWindow::closeButton);
     dialog.centreWithSize (802, 682);
     dialog.runModal();
 }

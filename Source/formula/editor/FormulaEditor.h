@@ -15,8 +15,7 @@ struct FormulaEditRequest                                // without a formula: a
     juce::String group {};
 };
 
-class CFormulaEditorComponent final : public FormulaPanel,
-                                      public CModifiableTipDlg::CListener,
+class CFormulaEditorComponent final : public CModifiableTipDlg::CListener,
                                       private juce::CodeDocument::Listener,
                                       private juce::FocusChangeListener,
                                       private juce::Timer
@@ -46,8 +45,8 @@ public:
     juce::Button& getButton (const juce::String& text) const;
 
     void loadFormula (CFormula& formula);                // into the fields
-    bool buildFormula (bool withName);                   // from the fields; false: the test line or the bubble under the name tells why
-    const std::shared_ptr<CFormula>& getBuiltFormula() const { return working; }
+    bool buildFormula (bool checksName);                 // from the fields; false: the test line or the bubble under the name tells why
+    const std::shared_ptr<CFormula>& getBuiltFormula() const { return draft; }
 
     void saveChanges() override;
     bool hasChanges() override;
@@ -63,7 +62,8 @@ private:
     enum Button { ok, cancel, preview, insertFunction, import, restore, test, numButtons };
 
     void setUpFields();
-    void setUpChoices();
+    void setUpChartChoice();
+    void setUpSignalPrices();
     void setUpButtons();
     void addButton (Button button, const juce::String& text, std::function<void()> action);
     void globalFocusChanged (juce::Component*) override;
@@ -71,36 +71,36 @@ private:
     void noteChanged();
     juce::String findNameError() const;                  // empty: the name will do
     void showSignalPrice();
-    void chartChanged();
+    void updateHideCandlesBox();
     juce::Rectangle<int> getNoteFrame() const;
 
     void loadParamsAndSource (const CFormula& formula);
-    void syncParams();
+    void syncTableWithSource();
     void copyParamsToTable (const std::vector<FormulaParam>& declaredParams);
     void copyParamsToSource (const std::vector<FormulaParam>& declaredParams);
+    std::vector<FormulaParam> keepSteps (std::vector<FormulaParam> params, const std::vector<FormulaParam>& formerParams) const;
     void timerCallback() override;
     void codeDocumentTextInserted (const juce::String&, int) override { sourceChanged(); }
     void codeDocumentTextDeleted (int, int) override { sourceChanged(); }
     void sourceChanged();
 
-    bool fail (const juce::String& message);             // shows the message in the test line; returns false
     juce::String checkParams (const std::vector<ParamRow>& rows) const;
-    void copyFieldsToFormula (const std::vector<ParamRow>& paramRows);
-    bool failAtLine (const FormulaError& error);
+    void copyFieldsToDraft (const std::vector<ParamRow>& paramRows);
+    void showCompileError (const FormulaError& error);
     bool differsFrom (const CFormula& formula) const;
     juce::String getSource() const;                      // without the blanks around it
     bool buildWithoutName() { return buildFormula (false); }                     // enough for a test or a preview
-    bool saveNew();
-    bool saveChanged();
+    juce::String storeNewFormula();
+    juce::String replaceStoredFormula();
     void previewOnChart();
     void askForFunction();
     void importFormula();
     void restoreFormula();
-    int getType() const { return working->formulaType; }
+    int getType() const { return draft->formulaType; }
     bool isOnMainChart() const { return chartChoice.getSelectedId() == mainChart; }
 
-    const std::shared_ptr<CFormula> stored;              // null for a new one
-    std::shared_ptr<CFormula> working;
+    const std::shared_ptr<CFormula> storedFormula;       // null for a new one
+    std::shared_ptr<CFormula> draft;                     // what the user has made of it when it was last built
     juce::WeakReference<Listener> listener;
 
     CCustomTextEditor nameField, shortcutField, noteField;
@@ -115,8 +115,8 @@ private:
     CTestFormulaLabel testLabel;
     std::array<std::unique_ptr<CFormulaDrawButton>, numButtons> buttons;
     SignalPrices signalPrices {};
-    std::vector<ParamRow> sourceParams;                  // those that the formula's text declared when it was last read
-    bool sourceHasChanged = false, tableHasChanged = false;      // since syncParams() last read them
+    std::vector<ParamRow> lastDeclaredRows;              // the parameters that the formula's source declared when it was last read
+    bool sourceHasChanged = false, tableHasChanged = false;      // since syncTableWithSource() last read them
 };
 
 void showFormulaEditorDialog (const FormulaEditRequest& request, CFormulaEditorComponent::Listener& listener);

@@ -8,11 +8,18 @@
 
 namespace
 {
-constexpr int settleMilliseconds = 300;
+constexpr int typingPauseMilliseconds = 300;
 
 juce::String withoutReturns (const juce::String& text) { return text.removeCharacters ("\r"); }
-bool isSame (double a, double b) { return std::abs (a - b) < 1e-6; }
+bool isSameNumber (double a, double b) { return std::abs (a - b) < 1e-6; }
 
+bool isSameParam (const FormulaParam& a, const FormulaParam& b)
+{
+    return a.name == b.name && isSameNumber (a.defaultValue, b.defaultValue) && isSameNumber (a.minimum, b.minimum)
+        && isSameNumber (a.maximum, b.maximum) && isSameNumber (a.stepValue, b.stepValue);
+}
+
+// The parameters in the rows of the table. Where the user has entered no step, tests of the formula vary a parameter by 1.
 std::vector<FormulaParam> toParams (const std::vector<ParamRow>& rows)
 {
     std::vector<FormulaParam> params;
@@ -20,15 +27,6 @@ std::vector<FormulaParam> toParams (const std::vector<ParamRow>& rows)
         params.push_back ({ .name = row.name.toStdString(), .defaultValue = (float) row.defaultValue, .minimum = (float) row.minValue,
                             .maximum = (float) row.maxValue, .stepValue = row.step > 0 ? (float) row.step : 1.0f });
     return params;
-}
-
-bool isSame (const std::vector<FormulaParam>& a, const std::vector<FormulaParam>& b, bool withStep)
-{
-    return std::ranges::equal (a, b, [withStep] (const FormulaParam& one, const FormulaParam& other)
-    {
-        return one.name == other.name && isSame (one.defaultValue, other.defaultValue) && isSame (one.minimum, other.minimum)
-            && isSame (one.maximum, other.maximum) && (! withStep || isSame (one.stepValue, other.stepValue));
-    });
 }
 
 // The settings of the K-line chart list its indicators by name. While the chart's page is closed, a new name has to be entered there.
@@ -41,155 +39,157 @@ void renameOnClosedChart (const std::string& formerName, const std::string& name
             std::replace (names->begin(), names->end(), juce::var (juce::String (formerName)), juce::var (juce::String (name)));
     UserSettings::getInstance()->setValue (archive, chart);
 }
-
-// Tells the user why the formula wasn't saved. Always returns false.
-bool tellFailure (const juce::String& heading, const juce::String& reason)
-{
-    showTipDialog (TipKind::failure, { .heading = heading, .message = reason });
-    return false;
-}
 }
 
+// The user has changed the formula's source. When he pauses, the timer brings the table of parameters up to date.
 void CFormulaEditorComponent::sourceChanged()
 {
     sourceHasChanged = true;
-    testLabel.textChanged();
-    startTimer (settleMilliseconds);                     // the parameters follow when the typing rests, not at each key
+    testLabel.sourceChanged();
+    startTimer (typingPauseMilliseconds);
 }
 
-// The user has stopped typing for a moment: the parameter table follows the text, unless he is typing in the table.
+// The user has stopped typing for a moment: the table of parameters follows the formula's source, unless he is typing in the table.
 void CFormulaEditorComponent::timerCallback()
 {
     stopTimer();
     if (! paramTable.isEditing())
-        syncParams();
+        syncTableWithSource();
 }
 
-// Parameters stand in the table, and most formulas declare them in their text, too. What the user has changed in one place is copied to the other:
-// first from the text into the table, then back.
-void CFormulaEditorComponent::syncParams()
+// The parameters of a formula stand in a table, and most formulas declare them in their source, too. What the user has changed in one place is
+// copied to the other: first from the source into the table, then back.
+void CFormulaEditorComponent::syncTableWithSource()
 {
     if (! sourceHasChanged && ! tableHasChanged)
         return;
     const auto declaredParams = readInputs (document.getAllContent().toStdString());
-    if (! declaredParams)
-        return;                                          // the user is still writing them
+    const bool isDeclarationComplete = declaredParams.has_value();
+    if (! isDeclarationComplete)
+        return;
     if (sourceHasChanged)
         copyParamsToTable (*declaredParams);
     if (tableHasChanged)
         copyParamsToSource (*declaredParams);
 }
 
-// The table takes over the parameters that the user has changed in the formula's text.
+// The table takes over the parameters that the user has changed in the formula's source.
 void CFormulaEditorComponent::copyParamsToTable (const std::vector<FormulaParam>& declaredParams)
 {
-    const auto formerParams = sourceParams;
-    sourceParams = toRows (declaredParams);
-    paramTable.mergeWithSource (formerParams, sourceParams);
+    const auto declaredRows = toRows (declaredParams);
+    paramTable.mergeWithSource (lastDeclaredRows, declaredRows);
+    lastDeclaredRows = declaredRows;
     sourceHasChanged = false;
 }
 
-// Replaces the parameters that the formula's text declares with those in the table. A text without such a declaration stays as it is.
+// Replaces the parameters that the formula's source declares by those in the table. A source without such a declaration stays as it is.
 void CFormulaEditorComponent::copyParamsToSource (const std::vector<FormulaParam>& declaredParams)
 {
     std::vector<ParamRow> rows;
-    if (! paramTable.readRows (rows))
-        return;                                          // the user is still writing a row
-    tableHasChanged = false;
-    auto params = toParams (rows);
-    const bool hasStepsInTable = getType() == formula_types::trading;            // other formulas keep the steps that their text declares
-    for (auto& param : params)
-    {
-        const auto declared = std::ranges::find (declaredParams, param.name, &FormulaParam::name);
-        if (! hasStepsInTable && declared != declaredParams.end())
-            param.stepValue = declared->stepValue;
-    }
-    constexpr bool withStep = true;
-    if (declaredParams.empty() || isSame (params, declaredParams, withStep))
+    const bool isTableComplete = paramTable.readRows (rows);
+    if (! isTableComplete)
         return;
-    document.applyChanges (juce::String (replaceInputs (document.getAllContent().toStdString(), params)));      // keeps the cursor's place
-    sourceParams = toRows (params);
-    sourceHasChanged = false;                            // the table has this change already
+    tableHasChanged = false;
+    const auto params = keepSteps (toParams (rows), declaredParams);
+    if (declaredParams.empty() || std::ranges::equal (params, declaredParams, isSameParam))
+        return;
+    document.applyChanges (juce::String (replaceInputs (document.getAllContent().toStdString(), params)));      // The cursor keeps its place.
+    lastDeclaredRows = toRows (params);
+    sourceHasChanged = false;                            // The table has this change already.
 }
 
-bool CFormulaEditorComponent::fail (const juce::String& message)
+// Only the table of a trading formula has a column for steps (by which tests vary a parameter). In other formulas, parameters keep their former step.
+std::vector<FormulaParam> CFormulaEditorComponent::keepSteps (std::vector<FormulaParam> params, const std::vector<FormulaParam>& formerParams) const
 {
-    testLabel.setResult (message);
-    return false;
+    if (getType() == formula_types::trading)
+        return params;
+    for (auto& param : params)
+    {
+        const auto formerParam = std::ranges::find (formerParams, param.name, &FormulaParam::name);
+        if (formerParam != formerParams.end())
+            param.stepValue = formerParam->stepValue;
+    }
+    return params;
 }
 
 // What is wrong with the parameters in the table; empty if nothing is.
 juce::String CFormulaEditorComponent::checkParams (const std::vector<ParamRow>& rows) const
 {
-    juce::StringArray names;
+    juce::StringArray namesAbove;
     for (const auto& row : rows)
     {
-        const auto number = "参数"_s + juce::String (names.size() + 1);
+        const auto numberedParam = "参数"_s + juce::String (namesAbove.size() + 1);
         if (row.defaultValue > row.maxValue)
-            return number + "缺省值超出范围最大！"_s;
+            return numberedParam + "缺省值超出范围最大！"_s;
         if (row.minValue > row.maxValue)
-            return number + "最小值超出范围最大！"_s;
+            return numberedParam + "最小值超出范围最大！"_s;
         if (row.minValue > row.defaultValue)
-            return number + "缺省值超出范围最小！"_s;
+            return numberedParam + "缺省值超出范围最小！"_s;
 
         constexpr bool ignoreCase = true;
-        const int nameError = names.contains (row.name, ignoreCase) ? formula_errors::repeatedName : checkParamName (row.name.toStdString());
+        const bool isRepeated = namesAbove.contains (row.name, ignoreCase);
+        const int nameError = isRepeated ? formula_errors::repeatedName : checkParamName (row.name.toStdString());
         if (nameError != 0)
-            return number + ": " + juce::String (getFormulaMessage (nameError));
-        names.add (row.name);
+            return numberedParam + ": " + juce::String (getFormulaMessage (nameError));
+        namesAbove.add (row.name);
     }
     return {};
 }
 
 juce::String CFormulaEditorComponent::getSource() const { return document.getAllContent().trim(); }
 
-// Takes the fields over into the formula `working` and compiles it. If something is wrong, the user is told, and the result is false.
-bool CFormulaEditorComponent::buildFormula (bool withName)
+// Makes the draft of the formula from what the user has entered, and compiles it. Returns false if something is wrong, after the user was told what.
+bool CFormulaEditorComponent::buildFormula (bool checksName)
 {
-    const auto nameError = withName ? findNameError() : juce::String();
+    const auto nameError = checksName ? findNameError() : juce::String();
     if (nameError.isNotEmpty())
     {
-        nameTip.showUnder (nameField, nameError);
+        nameTip.showErrorUnder (nameField, nameError);
         nameField.grabKeyboardFocus();
         return false;
     }
 
-    syncParams();
+    syncTableWithSource();
     std::vector<ParamRow> rows;
-    if (! paramTable.readRows (rows))
-        return fail ("请输入合理的参数！"_s);
-    const auto paramError = checkParams (rows);
-    if (paramError.isNotEmpty())
-        return fail (paramError);
-    if (getSource().isEmpty())
-        return fail ("指标算法为空！"_s);
+    const bool isTableComplete = paramTable.readRows (rows);
+    auto error = isTableComplete ? checkParams (rows) : "请输入合理的参数！"_s;
+    if (error.isEmpty() && getSource().isEmpty())
+        error = "指标算法为空！"_s;
+    if (error.isNotEmpty())
+    {
+        testLabel.showError (error);
+        return false;
+    }
 
-    copyFieldsToFormula (rows);
-    const auto compileError = working->checkSource();
+    copyFieldsToDraft (rows);
+    const auto compileError = draft->checkSource();
     if (compileError.isError())
-        return failAtLine (compileError);
-    testLabel.setResult ({});
+    {
+        showCompileError (compileError);
+        return false;
+    }
+    testLabel.showSuccess();
     return true;
 }
 
-void CFormulaEditorComponent::copyFieldsToFormula (const std::vector<ParamRow>& paramRows)
+void CFormulaEditorComponent::copyFieldsToDraft (const std::vector<ParamRow>& paramRows)
 {
-    working->setName (nameField.getText().toStdString());
-    working->setShortcutCode (shortcutField.getText().toStdString());
-    working->setDescription (noteField.getText().toStdString());
-    working->setOnMainChart (isOnMainChart());
+    draft->setName (nameField.getText().toStdString());
+    draft->setShortcutCode (shortcutField.getText().toStdString());
+    draft->setDescription (noteField.getText().toStdString());
+    draft->setOnMainChart (isOnMainChart());
     if (hideCandlesBox.isVisible())
-        working->setHideCandles (hideCandlesBox.getToggleState());
-    working->params = toParams (paramRows);
-    working->setSource (getSource().toStdString());
-    if (auto* trader = dynamic_cast<CTrader*> (working.get()))
-        trader->signalPrice = signalPrices;
+        draft->setHideCandles (hideCandlesBox.getToggleState());
+    draft->params = toParams (paramRows);
+    draft->setSource (getSource().toStdString());
+    if (auto* tradingFormula = dynamic_cast<CTrader*> (draft.get()))
+        tradingFormula->signalPrice = signalPrices;
 }
 
-// Marks the line in which the compiler has found a fault, and tells the user what is wrong with it. Always returns false.
-bool CFormulaEditorComponent::failAtLine (const FormulaError& error)
+// Marks the line in which the compiler has found an error, and tells the user what is wrong.
+void CFormulaEditorComponent::showCompileError (const FormulaError& error)
 {
-    // The compiler got the text without the blank lines in front of it. The editor counts them, too.
+    // The compiler got the source without the blank lines in front of it. The editor counts them, too.
     const auto text = document.getAllContent();
     const int numBlanksInFront = text.length() - text.trimStart().length();
     const int linesInFront = juce::CodeDocument::Position (document, numBlanksInFront).getLineNumber();
@@ -197,42 +197,45 @@ bool CFormulaEditorComponent::failAtLine (const FormulaError& error)
     const int line = error.line < 0 ? unknownLine : error.line + linesInFront;
     codeEditor.highlightLine (line);
     codeEditor.grabKeyboardFocus();
-    return fail (formatCompileMessage (line, error.code));
+    testLabel.showError (formatCompileMessage (line, error.code));
 }
 
-// In a new formula, everything that the user has entered is a change.
+// Whether the user would lose anything if the editor closed now. In a new formula, everything that he has entered is a change.
 bool CFormulaEditorComponent::hasChanges()
 {
-    syncParams();
+    syncTableWithSource();
     std::vector<ParamRow> rows;
-    if (! paramTable.readRows (rows))
-        return true;                                     // he is still writing a row
-    if (stored != nullptr)
-        return differsFrom (*stored);
+    const bool isTableComplete = paramTable.readRows (rows);
+    if (! isTableComplete)
+        return true;
+    if (storedFormula != nullptr)
+        return differsFrom (*storedFormula);
     return ! nameField.isEmpty() || ! noteField.isEmpty() || document.getNumCharacters() > 0 || ! rows.empty() || signalPrices != SignalPrices {};
 }
 
+// Whether the user has entered anything else than what stands in this formula. A row of parameters that he is still typing doesn't count.
 bool CFormulaEditorComponent::differsFrom (const CFormula& formula) const
 {
-    std::vector<ParamRow> rows;
-    paramTable.readRows (rows);
-    const bool withStep = getType() == formula_types::trading;
-    const auto* trader = dynamic_cast<const CTrader*> (&formula);
+    std::vector<ParamRow> completeRows;
+    paramTable.readRows (completeRows);
+    const auto params = keepSteps (toParams (completeRows), formula.params);
+    const auto* tradingFormula = dynamic_cast<const CTrader*> (&formula);
     return nameField.getText() != juce::String (formula.getName())
         || withoutReturns (noteField.getText()) != withoutReturns (juce::String (formula.getDescription()))
         || withoutReturns (getSource()) != withoutReturns (juce::String (formula.getSource()).trim())
-        || ! isSame (toParams (rows), formula.params, withStep)
+        || ! std::ranges::equal (params, formula.params, isSameParam)
         || (getType() == formula_types::indicator && isOnMainChart() != formula.onMainChart)
         || (hideCandlesBox.isVisible() && hideCandlesBox.getToggleState() != formula.hideCandles)
-        || (trader != nullptr && signalPrices != trader->signalPrice);
+        || (tradingFormula != nullptr && signalPrices != tradingFormula->signalPrice);
 }
 
 void CFormulaEditorComponent::previewOnChart()
 {
     if (buildWithoutName() && listener != nullptr)
-        listener->previewFormula (working->clone());
+        listener->previewFormula (draft->clone());
 }
 
+// Closes the editor without saving. The listener takes a preview of the draft off the chart.
 void CFormulaEditorComponent::discardChanges()
 {
     const SafePointer<juce::Component> alive (this);
@@ -242,60 +245,66 @@ void CFormulaEditorComponent::discardChanges()
         endDialog (*this, dialogCancel);
 }
 
+// Saves the formula and closes the editor. If something is wrong, the user is told what, and the editor stays open.
 void CFormulaEditorComponent::saveChanges()
 {
-    // The user may have previewed a change on the chart and then undone it. Discarding also removes the preview.
-    if (stored != nullptr && ! hasChanges())
+    const bool hasNothingToSave = storedFormula != nullptr && ! hasChanges();
+    if (hasNothingToSave)
         return discardChanges();
-    constexpr bool withName = true;
-    if (! buildFormula (withName))
+    constexpr bool checksName = true;
+    if (! buildFormula (checksName))
         return;
+
     const SafePointer<juce::Component> alive (this);
-    const bool isSaved = stored != nullptr ? saveChanged() : saveNew();
-    if (isSaved && alive != nullptr)
+    const bool isNew = storedFormula == nullptr;
+    const auto failure = isNew ? storeNewFormula() : replaceStoredFormula();
+    if (failure.isNotEmpty())
+        showTipDialog (TipKind::failure, { .heading = isNew ? "新建失败"_s : "修改失败"_s, .message = failure });
+    else if (alive != nullptr)
         endDialog (*this, dialogOk);
 }
 
-bool CFormulaEditorComponent::saveNew()
+// Adds the draft to the stored formulas. Returns why this has failed; empty if the formula is saved.
+juce::String CFormulaEditorComponent::storeNewFormula()
 {
     auto& store = *CFormulaMgr::getInstance();
-    FormulaChange change (store);
-    store.addFormula (working);
-    if (! change.save())
-        return tellFailure ("新建失败"_s, juce::String (change.getFailure()));
-    const auto name = juce::String (working->getName());
+    FormulaChange transaction (store);
+    store.addFormula (draft);
+    if (! transaction.save())
+        return juce::String (transaction.getFailure());
     if (listener != nullptr)
-        listener->formulaAdded (working);
-    if (listener != nullptr)                             // the listener may have been deleted during the call above
-        listener->selectFormula (name);
-    return true;
+        listener->formulaAdded (draft);
+    if (listener != nullptr)                             // The listener may have been deleted during formulaAdded().
+        listener->selectFormula (juce::String (draft->getName()));
+    return {};
 }
 
-// Saves the edited copy `working` in place of the formula `stored`. Charts hold `stored`, so it gets the new name, too.
-bool CFormulaEditorComponent::saveChanged()
+// Saves the draft in place of the stored formula. Returns why this has failed; empty if the draft is saved.
+juce::String CFormulaEditorComponent::replaceStoredFormula()
 {
     auto& store = *CFormulaMgr::getInstance();
-    const auto formerName = stored->getName();
-    const auto name = working->getName();
-    FormulaChange change (store);
-    if (! store.renameFormula (formerName, name))
-        return tellFailure ("修改失败"_s, "存在同名指标，请修改！"_s);
+    const auto formerName = storedFormula->getName();
+    const auto name = draft->getName();
+    FormulaChange transaction (store);
+    const bool isRenamed = store.renameFormula (formerName, name);               // Charts that show the stored formula follow its name.
+    if (! isRenamed)
+        return "存在同名指标，请修改！"_s;
 
-    // If the user has undone all his changes to a shipped formula, the formula is stored as it was shipped.
+    // If the user has undone all his changes to a formula that came with the program, it is stored as it was shipped.
     const auto shipped = store.readShippedFormula (formerName);
-    const bool isAsShipped = shipped != nullptr && ! differsFrom (*shipped) && working->getGroupText() == shipped->getGroupText();
-    const auto saved = isAsShipped ? shipped : working;
-    saved->isCommon = stored->isCommon;
-    store.addFormula (saved);
+    const bool isAsShipped = shipped != nullptr && ! differsFrom (*shipped) && draft->getGroupText() == shipped->getGroupText();
+    const auto newFormula = isAsShipped ? shipped : draft;
+    newFormula->isCommon = storedFormula->isCommon;
+    store.addFormula (newFormula);
 
-    // If he has given a shipped formula another name, the shipped one comes back under the old name: other formulas may refer to that name.
+    // Other formulas may refer to a shipped formula by its name. If the user has changed the name, the shipped formula comes back beside his own.
     if (shipped != nullptr && formerName != name)
         store.addFormula (shipped);
 
-    if (! change.save())
-        return tellFailure ("修改失败"_s, juce::String (change.getFailure()));
+    if (! transaction.save())
+        return juce::String (transaction.getFailure());
     renameOnClosedChart (formerName, name);
     if (listener != nullptr)
         listener->formulaRenamed (juce::String (name));
-    return true;
+    return {};
 }

@@ -14,10 +14,10 @@ constexpr uint32_t commonColour = 0xff006fff;
 FormulaNode makeNode (const CFormula& formula, int category)
 {
     return { .text = juce::String (formula.getName()), .level = formulaLevel, .category = category,
-             .isOwn = ! formula.isSystem, .isCommon = formula.isCommon };
+             .isUsersOwn = ! formula.isSystem, .isCommon = formula.isCommon };
 }
 
-// The tree's root with the categories of formulas below it. House indicators are those of our own making.
+// The tree's root with the categories of formulas below it. House indicators are the program's own.
 FormulaNode makeRoot (bool withHouseIndicators)
 {
     FormulaNode root { .text = "指标系统"_s, .open = true };
@@ -29,21 +29,21 @@ FormulaNode makeRoot (bool withHouseIndicators)
 
 std::vector<FormulaNode> makeGroups (const CFormulaMgr& store, int category)
 {
-    auto groups = store.getTreeItems (category);
-    std::sort (groups.begin(), groups.end());
-    std::vector<FormulaNode> nodes;
-    for (const auto& group : groups)
-        nodes.push_back ({ .text = juce::String (group), .level = groupLevel, .category = category,
-                           .isOwn = isEditableGroup (store, juce::String (group), category) });
+    auto groupNames = store.getTreeItems (category);
+    std::sort (groupNames.begin(), groupNames.end());
+    std::vector<FormulaNode> groups;
+    for (const auto& name : groupNames)
+        groups.push_back ({ .text = juce::String (name), .level = groupLevel, .category = category,
+                            .isUsersOwn = isUsersOwnGroup (store, juce::String (name), category) });
     for (const auto& formula : store.getAllFormulas())
     {
         if (formula->categoryId != category)
             continue;
-        const auto group = std::ranges::find (nodes, juce::String (formula->getGroupText()), &FormulaNode::text);
-        if (group != nodes.end())
+        const auto group = std::ranges::find (groups, juce::String (formula->getGroupText()), &FormulaNode::text);
+        if (group != groups.end())
             group->children.push_back (makeNode (*formula, category));
     }
-    return nodes;
+    return groups;
 }
 
 void closeNeighbours (juce::TreeViewItem& item)
@@ -55,7 +55,7 @@ void closeNeighbours (juce::TreeViewItem& item)
 }
 }
 
-// Every formula by category and group. House indicators have no groups, and combinations of conditions aren't shown here.
+// Every formula by category and group. House indicators (the program's own) have no groups. Combinations of conditions aren't shown here.
 FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators)
 {
     auto root = makeRoot (withHouseIndicators);
@@ -63,15 +63,17 @@ FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators)
     for (auto& node : root.children)
     {
         if (node.category == formula_types::house)
-            for (const auto& formula : store.getListedFormulas())
-                node.children.push_back (makeNode (*formula, node.category));
+        {
+            for (const auto& houseIndicator : store.getListedFormulas())
+                node.children.push_back (makeNode (*houseIndicator, node.category));
+        }
         else if (node.category != formula_types::combination)
             node.children = makeGroups (store, node.category);
     }
     return root;
 }
 
-// The formulas that the user has marked as common, by category. Categories without any are left out.
+// The common formulas, which the user has marked for quick use, by category. House indicators (the program's own) are a category of their own.
 FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators)
 {
     auto root = makeRoot (withHouseIndicators);
@@ -88,15 +90,15 @@ FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators)
     return root;
 }
 
-// The user may rename or delete a group that is empty or holds a formula of his own. Groups with nothing but shipped formulas stay as they are.
-bool isEditableGroup (const CFormulaMgr& store, const juce::String& group, int category)
+// A group is the user's own if it is empty or holds a formula of his own. He may rename and delete only such groups.
+bool isUsersOwnGroup (const CFormulaMgr& store, const juce::String& group, int category)
 {
     const auto formulas = store.collectFormulasOfTypeAndGroup (category, group.toStdString());
     return formulas.empty() || std::any_of (formulas.begin(), formulas.end(), [] (const auto& formula) { return ! formula->isSystem; });
 }
 
 CTreeViewItemMain::CTreeViewItemMain (const FormulaNode& node, CListener& newListener)
-    : text (node.text), level (node.level), category (node.category), isOwn (node.isOwn), isCommon (node.isCommon), listener (newListener)
+    : text (node.text), level (node.level), category (node.category), isUsersOwn (node.isUsersOwn), isCommon (node.isCommon), listener (newListener)
 {
     setDrawsInLeftMargin (true);
     for (const auto& child : node.children)
@@ -105,41 +107,41 @@ CTreeViewItemMain::CTreeViewItemMain (const FormulaNode& node, CListener& newLis
 }
 
 // This item, and all items below it in the order of the tree.
-std::vector<CTreeViewItemMain*> CTreeViewItemMain::getBranch()
+std::vector<CTreeViewItemMain*> CTreeViewItemMain::getItemsOfBranch()
 {
-    std::vector<CTreeViewItemMain*> branch { this };
+    std::vector<CTreeViewItemMain*> items { this };
     for (int i = 0; i < getNumSubItems(); ++i)
     {
-        const auto below = static_cast<CTreeViewItemMain*> (getSubItem (i))->getBranch();
-        branch.insert (branch.end(), below.begin(), below.end());
+        const auto itemsBelow = static_cast<CTreeViewItemMain*> (getSubItem (i))->getItemsOfBranch();
+        items.insert (items.end(), itemsBelow.begin(), itemsBelow.end());
     }
-    return branch;
+    return items;
 }
 
 CTreeViewItemMain* CTreeViewItemMain::find (const juce::String& name, int wantedLevel)
 {
-    const auto branch = getBranch();
-    const auto found = std::ranges::find_if (branch, [&] (const auto* item) { return item->level == wantedLevel && item->text == name; });
-    return found != branch.end() ? *found : nullptr;
+    const auto items = getItemsOfBranch();
+    const auto found = std::ranges::find_if (items, [&] (const auto* item) { return item->level == wantedLevel && item->text == name; });
+    return found != items.end() ? *found : nullptr;
 }
 
 // Opens this item and all items in it.
 void CTreeViewItemMain::openAll()
 {
-    for (auto* item : getBranch())
+    for (auto* item : getItemsOfBranch())
         item->setOpen (true);
 }
 
 void CTreeViewItemMain::paintItem (juce::Graphics& g, int width, int height)
 {
-    // Items that can be opened have a picture for that. The others get a pen if they are the user's own formulas, or a sheet of paper.
+    // An item that can't be opened has a picture at its left: a pen for a formula of the user's own, otherwise a sheet of paper.
     if (getNumSubItems() == 0)
     {
-        const auto picture = loadImageFile (level == formulaLevel && isOwn ? "pen" : "tree_empty");
+        const auto picture = loadImageFile (level == formulaLevel && isUsersOwn ? "pen" : "tree_empty");
         g.drawImageAt (picture, -picture.getWidth() - 5, (height - picture.getHeight()) / 2);
     }
-    const uint32_t plainColour = isCommon ? commonColour : formulaColours::text;
-    g.setColour (juce::Colour (isOwn ? formulaColours::own : plainColour));
+    const uint32_t colourOfOthers = isCommon ? commonColour : formulaColours::text;
+    g.setColour (juce::Colour (isUsersOwn ? formulaColours::orange : colourOfOthers));
     g.setFont (makeYaHeiFont (16.0f));
     drawText (g, text, 0, 0, width, height, juce::Justification::centredLeft);
 }
@@ -178,7 +180,7 @@ void CTreeViewItemMain::itemOpennessChanged (bool isNowOpen)
     if (isNowOpen || level == rootLevel)                 // the view closes its root for a moment when the root is set
         return;
     bool wasAnySelected = false;
-    for (auto* item : getBranch())
+    for (auto* item : getItemsOfBranch())
     {
         if (item == this)
             continue;
@@ -198,7 +200,7 @@ FormulaTreeView::FormulaTreeView (CTreeViewItemMain::CListener& newListener) : l
     getViewport()->setWantsKeyboardFocus (false);        // the tree has the keyboard
 }
 
-// When the user reaches the tree by Tab and nothing is selected, the first item is. So he sees where the keyboard is.
+// When the user reaches the tree by the Tab key and nothing is selected, the first item gets selected. So he sees where the keyboard is.
 void FormulaTreeView::focusGained (FocusChangeType cause)
 {
     juce::TreeView::focusGained (cause);
@@ -212,11 +214,11 @@ void FormulaTreeView::show (const FormulaNode& node)
     std::map<juce::String, bool> openByPath;             // an item's path in the tree, and whether the item is open
     const auto selectedPath = getSelected() != nullptr ? getSelected()->getItemIdentifierString() : juce::String();
     if (root != nullptr)
-        for (const auto* item : root->getBranch())
+        for (const auto* item : root->getItemsOfBranch())
             openByPath[item->getItemIdentifierString()] = item->isOpen();
 
     auto newRoot = std::make_unique<CTreeViewItemMain> (node, listener);
-    for (auto* item : newRoot->getBranch())
+    for (auto* item : newRoot->getItemsOfBranch())
     {
         const auto path = item->getItemIdentifierString();
         if (const auto former = openByPath.find (path); former != openByPath.end())
@@ -231,7 +233,7 @@ void FormulaTreeView::show (const FormulaNode& node)
     getViewport()->setViewPosition (place);
 }
 
-// Selects an item and scrolls to it. Only the branches that lead to it are open afterwards.
+// Selects an item and scrolls to it. Only the branches that lead to it are open afterwards. Returns false if there is no such item.
 bool FormulaTreeView::select (const juce::String& name, int level)
 {
     auto* item = root != nullptr ? root->find (name, level) : nullptr;
@@ -243,7 +245,7 @@ bool FormulaTreeView::select (const juce::String& name, int level)
         branch->getParentItem()->setOpen (true);
         closeNeighbours (*branch);
     }
-    callLater (*this, [this] { scrollToKeepItemVisible (getSelected()); });      // what has just been opened has no place yet
+    callLater (*this, [this] { scrollToKeepItemVisible (getSelected()); });      // Items that have just been opened have no place yet.
     return true;
 }
 

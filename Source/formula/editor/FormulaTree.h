@@ -13,7 +13,7 @@ struct FormulaNode
     int level = rootLevel;
     int category = 0;                                    // of formula_types
     bool open = false;
-    bool isOwn = false;                                  // a formula or group of the user
+    bool isUsersOwn = false;                             // a formula or group of the user
     bool isCommon = false;                               // a formula in his list
     std::vector<FormulaNode> children {};
 };
@@ -21,8 +21,7 @@ struct FormulaNode
 FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators);  // every formula by category and group
 FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators); // those marked as common, by category
 
-// Groups that hold shipped formulas alone stay as they are.
-bool isEditableGroup (const CFormulaMgr& store, const juce::String& group, int category);
+bool isUsersOwnGroup (const CFormulaMgr& store, const juce::String& group, int category);
 
 class CTreeViewItemMain final : public juce::TreeViewItem
 {
@@ -42,7 +41,7 @@ public:
     int getLevel() const { return level; }
     int getCategory() const { return category; }
 
-    std::vector<CTreeViewItemMain*> getBranch();         // this item and all below it
+    std::vector<CTreeViewItemMain*> getItemsOfBranch();  // this item and all below it
     CTreeViewItemMain* find (const juce::String& name, int wantedLevel);         // in this branch
     void openAll();                                      // with all items below it, as closing it closes them, too
 
@@ -59,7 +58,7 @@ public:
 private:
     const juce::String text;
     const int level, category;
-    const bool isOwn, isCommon;
+    const bool isUsersOwn, isCommon;
     CListener& listener;
 };
 

@@ -71,11 +71,6 @@ int getPiecesWidth (const juce::Font& font, std::initializer_list<TextPiece> pie
     return width;
 }
 
-CFormulaDrawButton::CFormulaDrawButton (const juce::String& caption, Kind newKind, int width) : juce::TextButton (caption), kind (newKind)
-{
-    setSize (width, 30);
-}
-
 void CFormulaDrawButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
     auto fill = findColour (kind == dismiss ? skin::formula::cancelButton : skin::formula::button);
@@ -105,28 +100,20 @@ void CCheckBox::paintButton (juce::Graphics& g, bool over, bool)
     g.drawImage (loadImageFile (picture), getLocalBounds().toFloat());
 }
 
-// A compiler's message with the number of its line, where the fault is a known one. `line` counts from 0, users count from 1.
-juce::String formatCompileMessage (int line, int code)
-{
-    constexpr int noError = 0, unknownError = -1;
-    const auto text = juce::String (getFormulaMessage (code));
-    const bool isKnown = getFormulaMessage (code) != getFormulaMessage (unknownError);
-    if (code == noError || ! isKnown)
-        return text;
-    return "行"_s + juce::String (line + 1) + ", " + text;
-}
+// What the compiler found wrong with a formula, and in which line. `line` counts from 0, users count from 1.
+juce::String formatCompileMessage (int line, int code) { return "行"_s + juce::String (line + 1) + ", " + juce::String (getFormulaMessage (code)); }
 
-void CTestFormulaLabel::setResult (const juce::String& error)
+void CTestFormulaLabel::showResult (const juce::String& text, bool isSuccess)
 {
-    result = error.isEmpty() ? "正确：编译测试通过"_s : "错误："_s + error;
-    colour = error.isEmpty() ? formulaColours::good : formulaColours::bad;
+    result = text;
+    hasPassed = isSuccess;
     repaint();
 }
 
-// After a change of the formula, "the test has passed" may be wrong and disappears. An error stays, for the user is just mending it.
-void CTestFormulaLabel::textChanged()
+// Once the formula's source has changed, "the test has passed" may be wrong and disappears. An error stays in sight while the user mends it.
+void CTestFormulaLabel::sourceChanged()
 {
-    if (colour == formulaColours::good)
+    if (hasPassed)
         result.clear();
     repaint();
 }
@@ -138,14 +125,8 @@ void CTestFormulaLabel::paint (juce::Graphics& g)
     g.setFont (makeYaHeiFont (15.2f));
     drawPieces (g, { { "提示"_s, formulaColours::text }, { "(测试后方知结果)"_s, formulaColours::faintText } }, area.removeFromTop (getHeight() / 2));
     g.setFont (makeYaHeiFont (16.0f));
-    g.setColour (juce::Colour (colour));
+    g.setColour (juce::Colour (hasPassed ? formulaColours::good : formulaColours::bad));
     drawText (g, result, area, juce::Justification::centredLeft);
-}
-
-void CInputTipLabel::setRemaining (int characters)
-{
-    remaining = characters;
-    repaint();
 }
 
 void CInputTipLabel::paint (juce::Graphics& g)
@@ -157,22 +138,27 @@ void CInputTipLabel::paint (juce::Graphics& g)
     drawPieces (g, pieces, getLocalBounds().withTrimmedLeft (getWidth() - getPiecesWidth (g.getCurrentFont(), pieces) - 14));
 }
 
-// Shows what is wrong with the text in a field, and colours the field red. An empty complaint means that the text is in order: the tip disappears.
-void CInputTipBox::showUnder (juce::TextEditor& field, const juce::String& complaint)
+// Shows what is wrong with the text in a field, and colours the field red. An empty error means that the text is in order: the tip disappears.
+void CInputTipBox::showErrorUnder (juce::TextEditor& field, const juce::String& error)
 {
     using namespace formulaColours;
-    const bool isWrong = complaint.isNotEmpty();
-    text = complaint;
+    const bool isWrong = error.isNotEmpty();
+    text = error;
     field.setColour (juce::TextEditor::outlineColourId, juce::Colour (isWrong ? errorFrame : frame));
     field.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (isWrong ? errorFrame : focusedFrame));
     field.setColour (juce::TextEditor::backgroundColourId, juce::Colour (isWrong ? errorGround : 0xffffffff));
-    field.repaint();                                     // by itself, the field repaints only what is inside its outline
-    // The tip is as large as the field and stands under it. Its pointer reaches up into the field.
-    const auto areaUnderField = field.getBounds().translated (0, field.getHeight());
-    setBounds (areaUnderField.withTop (areaUnderField.getY() - pointerHeight));
+    field.repaint();
+    placeUnder (field);
     setVisible (isWrong);
     toFront (false);
     repaint();
+}
+
+// The tip is as large as the field and stands under it. Its pointer reaches up into the field.
+void CInputTipBox::placeUnder (const juce::TextEditor& field)
+{
+    const auto areaUnderField = field.getBounds().translated (0, field.getHeight());
+    setBounds (areaUnderField.withTop (areaUnderField.getY() - pointerHeight));
 }
 
 void CInputTipBox::paint (juce::Graphics& g)
@@ -191,20 +177,19 @@ void CInputTipBox::paint (juce::Graphics& g)
 // How long the text would be without its marked part, which the next typed character replaces.
 int getUnmarkedLength (const juce::TextEditor& editor) { return editor.getTotalNumChars() - editor.getHighlightedRegion().getLength(); }
 
-// What an input filter returns to refuse a typed text. The editor replaces the marked text in any case: so it is replaced by itself.
-juce::String refuseInput (const juce::TextEditor& editor) { return editor.getHighlightedText(); }
-
+// Refuses blanks and punctuation in the name of a formula or group, and cuts off what is too long. The result takes the place of the marked text.
 juce::String CGroupInputFilter::filterNewText (juce::TextEditor& editor, const juce::String& newInput)
 {
     static const auto forbidden = " `-=[]\\;',./~!@#$%^&*()_+{}:<>?\"|…￥·！—【】、：，。《》？”；’（）“‘\r\n\t"_s;
     if (newInput.containsAnyOf (forbidden))
-        return refuseInput (editor);
+        return editor.getHighlightedText();
 
     // One character too many is let in, so that the field can say that the name is too long.
     const int room = maxNameCharacters + 1 - getUnmarkedLength (editor);
     return newInput.substring (0, std::max (0, room));
 }
 
+// Sets up a field for the name of a formula or of a group. Both kinds of names follow the same rules.
 void setUpNameField (CCustomTextEditor& field)
 {
     field.setFont (makeYaHeiFont (16.0f));
@@ -218,26 +203,23 @@ bool isReservedGroupName (const juce::String& name)
     return name == "指标"_s || std::ranges::any_of (FormulaTypeNames, [&] (const auto& type) { return type.name == name; });
 }
 
-CModifiableTipDlg::CModifiableTipDlg (const juce::String& newQuestionTitle, const juce::String& title,
-                                      juce::Component& newContent, CListener& newListener, int buttons)
-    : CQZCommonDialog (title, &newContent, { .buttons = buttons }), questionTitle (newQuestionTitle), listener (newListener)
-{
-}
+CModifiableTipDlg::CModifiableTipDlg (const juce::String& newQuestionTitle, const juce::String& title, CListener& newContent, int buttons)
+    : CQZCommonDialog (title, &newContent, { .buttons = buttons }), questionTitle (newQuestionTitle), editedContent (newContent) {}
 
 // Before unsaved changes are lost, the user is asked whether to save them. If he closes the question, the dialog stays open.
 void CModifiableTipDlg::closeButtonPressed()
 {
-    if (! listener.hasChanges())
-        return listener.discardChanges();
+    if (! editedContent.hasChanges())
+        return editedContent.discardChanges();
 
     const SafePointer<juce::Component> alive (this);
     const int answer = showTipDialog (TipKind::question, { .title = questionTitle, .message = "当前未保存，是否保存？"_s });
     if (alive == nullptr)
         return;
     if (answer == dialogOk)
-        listener.saveChanges();
+        editedContent.saveChanges();
     else if (answer == dialogCancel)
-        listener.discardChanges();
+        editedContent.discardChanges();
 }
 
 // The toolkit reports a double click on the window itself twice: only the second report counts. Double clicks on the content don't.
@@ -269,25 +251,29 @@ public:
         setTitle (text.heading + text.message + text.highlight + text.tail);     // for screen readers
     }
 
-    // An icon and the heading stand in the middle, and the message below them.
+    // The icon and the heading stand above the middle of the dialog, and the message below them.
     void paint (juce::Graphics& g) override
     {
         FormulaPanel::paint (g);
-        const auto icon = loadImageFile (style.icon);
+        constexpr int gap = 10, lineHeight = 20;
         const auto font = makeYaHeiFont (16.0f);
+        const std::initializer_list<TextPiece> message { { text.message, black }, { text.highlight, formulaColours::orange }, { text.tail, black } };
+        const int messageWidth = std::min (getPiecesWidth (font, message), getWidth() - 2 * gap);
+        const int messageHeight = messageWidth > 0 ? lineHeight : 0;
+
+        const auto icon = loadImageFile (style.icon);
         const auto headingFont = style.hasLargeHeading ? makeYaHeiFont ((float) icon.getHeight() + 4.0f) : font;
-        const std::initializer_list<TextPiece> message { { text.message, black }, { text.highlight, formulaColours::own }, { text.tail, black } };
-        const int messageWidth = std::min (getPiecesWidth (font, message), getWidth() - 20);
-        const int headingWidth = icon.getWidth() + 10 + getTextWidth (headingFont, text.heading);
-        const int roomForMessage = messageWidth > 0 ? 20 : 0;
-        const int headingCentre = getHeight() / 2 - icon.getHeight() / 2 - roomForMessage;
-        const auto heading = juce::Rectangle<int> (headingWidth, icon.getHeight()).withCentre ({ getWidth() / 2, headingCentre });
+        const int headingWidth = icon.getWidth() + gap + getTextWidth (headingFont, text.heading);
+        const int headingBottom = getHeight() / 2 - messageHeight;
+        const juce::Point<int> headingCentre (getWidth() / 2, headingBottom - icon.getHeight() / 2);
+        const auto heading = juce::Rectangle<int> (headingWidth, icon.getHeight()).withCentre (headingCentre);
+
         g.drawImageAt (icon, heading.getX(), heading.getY());
         g.setFont (headingFont);
         g.setColour (juce::Colour (style.headingColour));
-        drawText (g, text.heading, heading.withTrimmedLeft (icon.getWidth() + 10), juce::Justification::centredLeft);
+        drawText (g, text.heading, heading.withTrimmedLeft (icon.getWidth() + gap), juce::Justification::centredLeft);
         g.setFont (font);
-        drawPieces (g, message, { (getWidth() - messageWidth) / 2, heading.getBottom() + 10, messageWidth, 20 });
+        drawPieces (g, message, { (getWidth() - messageWidth) / 2, heading.getBottom() + gap, messageWidth, lineHeight });
     }
 
     void resized() override

@@ -9,7 +9,7 @@
 namespace formulaColours
 {
 constexpr uint32_t text = 0xff333333, faintText = 0xff999999, hint = 0xffcccccc, frame = 0xffa9b0c4, focusedFrame = 0xff1f76c4,
-                   marked = 0xffe5e5e5, markedText = 0xffb4d5f5, listGround = 0xfffafafa, own = 0xffff9000, good = 0xff01d56a, bad = 0xffff2d4b,
+                   marked = 0xffe5e5e5, markedText = 0xffb4d5f5, listGround = 0xfffafafa, orange = 0xffff9000, good = 0xff01d56a, bad = 0xffff2d4b,
                    errorFrame = 0xffff414a, errorGround = 0xfffbeaeb, gridLine = 0xffcccccc, accent = 0xff2289e7;
 }
 
@@ -45,7 +45,8 @@ class CFormulaDrawButton final : public juce::TextButton
 {
 public:
     enum Kind { confirm, dismiss };
-    explicit CFormulaDrawButton (const juce::String& text, Kind kind = confirm, int width = 70);
+    explicit CFormulaDrawButton (const juce::String& caption, Kind newKind = confirm, int width = 70)
+        : juce::TextButton (caption), kind (newKind) { setSize (width, 30); }
     void paintButton (juce::Graphics&, bool over, bool down) override;
 
 private:
@@ -63,14 +64,17 @@ public:
 class CTestFormulaLabel final : public juce::Component
 {
 public:
-    void setResult (const juce::String& error);          // empty: the text passed
-    void textChanged();                                  // drops the result if the former text had passed
+    void showSuccess() { showResult ("正确：编译测试通过"_s, true); }
+    void showError (const juce::String& error) { showResult ("错误："_s + error, false); }
+    void sourceChanged();
     const juce::String& getText() const { return result; }
     void paint (juce::Graphics&) override;
 
 private:
+    void showResult (const juce::String& text, bool isSuccess);
+
     juce::String result;
-    uint32_t colour = formulaColours::text;
+    bool hasPassed = false;
 };
 
 juce::String formatCompileMessage (int line, int code);  // line: from 0, as the compiler counts
@@ -79,7 +83,7 @@ juce::String formatCompileMessage (int line, int code);  // line: from 0, as the
 class CInputTipLabel final : public juce::Component
 {
 public:
-    void setRemaining (int characters);
+    void setRemaining (int characters) { remaining = characters; repaint(); }
     void paint (juce::Graphics&) override;
 
 private:
@@ -91,16 +95,15 @@ class CInputTipBox final : public juce::Component
 {
 public:
     CInputTipBox() { setInterceptsMouseClicks (false, false); }
-    void showUnder (juce::TextEditor& field, const juce::String& text);          // empty: the field is in order
-    const juce::String& getText() const { return text; }
+    void showErrorUnder (juce::TextEditor& field, const juce::String& error);    // empty: the field is in order
+    void placeUnder (const juce::TextEditor& field);
     void paint (juce::Graphics&) override;
 
 private:
     juce::String text;
 };
 
-// Names of formulas and groups: without blanks and punctuation. One character more than allowed gets in, so that the field can say so.
-constexpr int maxNameCharacters = 16;
+constexpr int maxNameCharacters = 16;                    // of a formula or group
 class CGroupInputFilter final : public juce::TextEditor::InputFilter
 {
 public:
@@ -108,8 +111,6 @@ public:
 };
 
 int getUnmarkedLength (const juce::TextEditor& editor);  // of the text without what is marked
-// What a filter gives to change nothing: the editor replaces the marked text in any case.
-juce::String refuseInput (const juce::TextEditor& editor);
 
 void setUpNameField (CCustomTextEditor& field);          // font and filter
 bool isReservedGroupName (const juce::String& name);     // of a category, or of house indicators
@@ -118,16 +119,15 @@ bool isReservedGroupName (const juce::String& name);     // of a category, or of
 class CModifiableTipDlg final : public CQZCommonDialog
 {
 public:
-    class CListener
+    class CListener : public FormulaPanel                // the content of the dialog
     {
     public:
-        virtual ~CListener() = default;
         virtual void saveChanges() = 0;                  // ends the dialog when all is kept
         virtual bool hasChanges() = 0;
         virtual void discardChanges() = 0;               // ends the dialog
     };
 
-    CModifiableTipDlg (const juce::String& questionTitle, const juce::String& title, juce::Component& content, CListener& listener, int buttons);
+    CModifiableTipDlg (const juce::String& questionTitle, const juce::String& title, CListener& content, int buttons);
 
     void closeButtonPressed() override;
     void mouseDoubleClick (const juce::MouseEvent&) override;
@@ -135,7 +135,7 @@ public:
 private:
     const UserChangeBlocker userChangeBlocker;
     const juce::String questionTitle;
-    CListener& listener;
+    CListener& editedContent;
     bool hasSeenFirstReport = false;
 };
 

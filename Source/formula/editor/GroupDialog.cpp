@@ -4,26 +4,27 @@
 
 CNewFormulaGroupComponent::CNewFormulaGroupComponent (GroupNameRequest newRequest) : request (std::move (newRequest))
 {
-    for (auto* child : std::initializer_list<juce::Component*> { &editor, &ok, &cancel })
+    for (auto* child : std::initializer_list<juce::Component*> { &nameField, &ok, &cancel })
         addAndMakeVisible (child);
-    addChildComponent (tip);
-    setUpNameField (editor);
-    editor.setTextToShowWhenEmpty ("请输入新组名称"_s, juce::Colour (formulaColours::faintText));
-    editor.showsHintWhileFocused = true;
-    editor.onTextChange = [this] { tip.showUnder (editor, getName().length() > maxNameCharacters ? "已超出字数限制，请调整！"_s : juce::String()); };
-    editor.onReturnKey = [this] { saveChanges(); };
+    addChildComponent (errorTip);
+    setUpNameField (nameField);
+    nameField.setTextToShowWhenEmpty ("请输入新组名称"_s, juce::Colour (formulaColours::faintText));
+    nameField.showsHintWhileFocused = true;
+    nameField.onTextChange = [this] { errorTip.showErrorUnder (nameField, isNameTooLong() ? "已超出字数限制，请调整！"_s : juce::String()); };
+    nameField.onReturnKey = [this] { saveChanges(); };
     ok.onClick = [this] { saveChanges(); };
     cancel.onClick = [this] { discardChanges(); };
     setSize (358, 168);
 }
 
+// Creates or renames the group and closes the dialog. If the name won't do, the dialog stays open, and the user is told why.
 void CNewFormulaGroupComponent::saveChanges()
 {
     const auto name = getName();
     if (name.isEmpty())
-        return tip.showUnder (editor, "请输入新组名称"_s);
-    if (name.length() > maxNameCharacters)
-        return;
+        return errorTip.showErrorUnder (nameField, "请输入新组名称"_s);
+    if (isNameTooLong())
+        return;                                          // The tip has said so since the name was typed.
     if (name == request.formerName)
         return endDialog (*this, dialogCancel);
     if (isReservedGroupName (name) || request.isTaken (name))
@@ -38,8 +39,8 @@ void CNewFormulaGroupComponent::saveChanges()
 
 void CNewFormulaGroupComponent::resized()
 {
-    editor.setBounds ((getWidth() - 320) / 2, getHeight() / 2 - 30, 320, 30);
-    tip.showUnder (editor, tip.getText());
+    nameField.setBounds ((getWidth() - 320) / 2, getHeight() / 2 - 30, 320, 30);
+    errorTip.placeUnder (nameField);
     cancel.setTopLeftPosition (getWidth() - cancel.getWidth() - 10, getHeight() - cancel.getHeight() - 10);
     ok.setTopLeftPosition (cancel.getX() - ok.getWidth() - 10, cancel.getY());
 }
@@ -51,19 +52,19 @@ void CNewFormulaGroupComponent::paint (juce::Graphics& g)
     g.setFont (makeYaHeiFont (16.0f));
     const juce::Rectangle<int> titleArea (20, 20, getWidth() - 20, 20);
     if (request.isForNewGroup())
-        drawPieces (g, { { "在["_s, black }, { request.category, formulaColours::own }, { "]下新建公式组"_s, black } }, titleArea);
+        drawPieces (g, { { "在["_s, black }, { request.category, formulaColours::orange }, { "]下新建公式组"_s, black } }, titleArea);
     else
-        drawPieces (g, { { "将["_s, black }, { request.formerName, formulaColours::own }, { "]重命名为"_s, black } }, titleArea);
+        drawPieces (g, { { "将["_s, black }, { request.formerName, formulaColours::orange }, { "]重命名为"_s, black } }, titleArea);
     g.setColour (juce::Colour (formulaColours::faintText));
-    drawText (g, "注：只允许输入汉字、字母且最多16个字符"_s, editor.getX(), editor.getBottom() + 10, 320, 20, juce::Justification::centredLeft);
+    drawText (g, "注：只允许输入汉字、字母且最多16个字符"_s, nameField.getX(), nameField.getBottom() + 10, 320, 20, juce::Justification::centredLeft);
 }
 
+// Lets the user name a new group, or rename one. Returns the name that the group has got; empty if the user has cancelled.
 juce::String askGroupName (const GroupNameRequest& request)
 {
     CNewFormulaGroupComponent content (request);
     const auto title = request.isForNewGroup() ? "新建公式组"_s : "修改公式组"_s;
-    const auto& questionTitle = title;                   // of the question whether to save, when the user closes the dialog
-    CModifiableTipDlg::CListener& askedBeforeClosing = content;
-    CModifiableTipDlg dialog (questionTitle, title, content, askedBeforeClosing, juce::DocumentWindow::closeButton);
+    const auto& titleOfSaveQuestion = title;
+    CModifiableTipDlg dialog (titleOfSaveQuestion, title, content, juce::DocumentWindow::closeButton);
     return dialog.runModal() == dialogOk ? content.getName() : juce::String();
 }

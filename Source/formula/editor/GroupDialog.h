@@ -13,16 +13,17 @@ struct GroupNameRequest
     bool isForNewGroup() const { return formerName.isEmpty(); }
 };
 
-class CNewFormulaGroupComponent final : public FormulaPanel, public CModifiableTipDlg::CListener
+class CNewFormulaGroupComponent final : public CModifiableTipDlg::CListener
 {
 public:
     explicit CNewFormulaGroupComponent (GroupNameRequest request);
 
-    juce::String getName() const { return editor.getText(); }
-    void setName (const juce::String& name) { editor.setText (name, true); }
+    juce::String getName() const { return nameField.getText(); }
+    bool isNameTooLong() const { return getName().length() > maxNameCharacters; }
+    void setName (const juce::String& name) { nameField.setText (name, true); }
 
     void saveChanges() override;
-    bool hasChanges() override { return ! editor.isEmpty(); }
+    bool hasChanges() override { return ! nameField.isEmpty(); }
     void discardChanges() override { endDialog (*this, dialogCancel); }
 
     void paint (juce::Graphics&) override;
@@ -30,8 +31,8 @@ public:
 
 private:
     const GroupNameRequest request;
-    CCustomTextEditor editor;
-    CInputTipBox tip;
+    CCustomTextEditor nameField;
+    CInputTipBox errorTip;
     CFormulaDrawButton ok { "确 定"_s }, cancel { "取 消"_s, CFormulaDrawButton::dismiss };
 };
 

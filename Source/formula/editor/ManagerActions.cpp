@@ -10,75 +10,73 @@ constexpr int openAll = 4, closeAll = 5, firstButton = 6;
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
 }
 
-// Called after each attempt to change the stored formulas: tells the user why it failed, and brings the trees up to date. Returns `saved`.
-bool CFormulaMainComponent::endChange (bool saved, const juce::String& failure, const juce::String& reason)
+// Tells the user why the stored formulas and groups couldn't be changed, and shows them as they are. Always returns false.
+bool CFormulaMainComponent::fail (const juce::String& failure, const juce::String& reason)
 {
     const SafePointer<juce::Component> alive (this);
-    if (! saved)
-        showTipDialog (TipKind::failure, { .heading = failure, .message = reason });
+    showTipDialog (TipKind::failure, { .heading = failure, .message = reason });
     if (alive != nullptr)
         refresh();
-    return saved;
+    return false;
 }
 
-bool CFormulaMainComponent::save (FormulaChange& change, const juce::String& failure)
+// Saves a change of the stored formulas or groups, and shows it. Returns false if this has failed, after the user was told why.
+bool CFormulaMainComponent::save (FormulaChange& transaction, const juce::String& failure)
 {
-    const bool saved = change.save();
-    return endChange (saved, failure, juce::String (change.getFailure()));
+    if (! transaction.save())
+        return fail (failure, juce::String (transaction.getFailure()));
+    refresh();
+    return true;
 }
 
-void CFormulaMainComponent::tellOwnerOfChange()
-{
-    if (listener != nullptr)
-        listener->formulasChanged();
-}
-
+// Creates a group in a category. Returns false if this has failed, after the user was told why.
 bool CFormulaMainComponent::createGroup (const juce::String& name, int category)
 {
-    FormulaChange change (store());
+    FormulaChange transaction (store());
     if (! store().addTreeItem (name.toStdString(), category))
-        return endChange (false, "新建失败"_s, "此分类不能添加分组！"_s);
-    return save (change, "新建失败"_s);
+        return fail ("新建失败"_s, "此分类不能添加分组！"_s);
+    return save (transaction, "新建失败"_s);
 }
 
-// The group's shipped formulas become the user's own; the shipped file never changes.
+// Renames a group, also in its formulas, which become the user's own by this. Returns false if this has failed, after the user was told why.
 bool CFormulaMainComponent::renameGroup (const juce::String& name, const juce::String& newName, int category)
 {
-    FormulaChange change (store());
-    const auto members = store().collectFormulasOfTypeAndGroup (category, name.toStdString());
+    FormulaChange transaction (store());
+    const auto formulasOfGroup = store().collectFormulasOfTypeAndGroup (category, name.toStdString());
     if (! store().renameTreeItem (name.toStdString(), newName.toStdString(), category))
-        return endChange (false, "修改失败"_s, "分组已不存在！"_s);
-    for (const auto& formula : members)
+        return fail ("修改失败"_s, "分组已不存在！"_s);
+    for (const auto& formula : formulasOfGroup)
         formula->setGroupText (newName.toStdString());
-    return save (change, "修改失败"_s);
+    return save (transaction, "修改失败"_s);
 }
 
+// Deletes an empty group. Returns false if this has failed, after the user was told why.
 bool CFormulaMainComponent::removeGroup (const juce::String& name, int category)
 {
     if (! store().collectFormulasOfTypeAndGroup (category, name.toStdString()).empty())
-        return endChange (false, "删除失败"_s, "请先删除分类下的指标！"_s);
-    FormulaChange change (store());
+        return fail ("删除失败"_s, "请先删除分类下的指标！"_s);
+    FormulaChange transaction (store());
     if (! store().removeTreeItem (name.toStdString(), category))
-        return endChange (false, "删除失败"_s, "分组已不存在！"_s);
-    return save (change, "删除失败"_s);
+        return fail ("删除失败"_s, "分组已不存在！"_s);
+    return save (transaction, "删除失败"_s);
 }
 
-// Other formulas may refer to a shipped formula. So only the user's changes to it are deleted: it comes back as it was shipped.
+// Deletes a formula. If it came with the program, it returns as it was shipped, because other formulas may refer to it. False: this has failed.
 bool CFormulaMainComponent::removeFormula (const juce::String& name)
 {
-    FormulaChange change (store());
+    FormulaChange transaction (store());
     const auto formula = store().getFormula (name.toStdString());
     if (! store().removeFormula (name.toStdString()))
-        return endChange (false, "删除失败"_s, "指标已不存在！"_s);
+        return fail ("删除失败"_s, "指标已不存在！"_s);
     if (const auto shipped = store().readShippedFormula (name.toStdString()))
     {
         shipped->isCommon = formula->isCommon;
         store().addFormula (shipped);
     }
-    return save (change, "删除失败"_s);
+    return save (transaction, "删除失败"_s);
 }
 
-// Asks for the name of a new group in the selected category. Then the user may add a formula to the group.
+// Asks for the name of a new group in the selected category, which is a type of formulas. Then the user may add a formula to the group.
 void CFormulaMainComponent::askForNewGroup()
 {
     const auto categoryName = getTree().getSelected()->getText();
@@ -96,18 +94,22 @@ void CFormulaMainComponent::askForNewGroup()
 
 void CFormulaMainComponent::askForNewGroupName()
 {
-    const auto formerName = getTree().getSelected()->getText();
-    const int category = getTree().getSelected()->getCategory();
-    const bool wasOpen = getTree().getSelected()->isOpen();
+    const auto* group = getTree().getSelected();
+    const auto formerName = group->getText();
+    const int category = group->getCategory();
+    const bool wasOpen = group->isOpen();
     const SafePointer<juce::Component> alive (this);
     const auto newName = askGroupName ({ .formerName = formerName,
                                          .isTaken = [this] (const juce::String& name) { return isInTree (name); },
                                          .apply = [&] (const juce::String& name) { return renameGroup (formerName, name, category); } });
-    if (alive != nullptr && newName.isNotEmpty() && selectItem (newName, groupLevel))
+    if (alive == nullptr || newName.isEmpty())
+        return;
+    const bool isSelected = selectItem (newName, groupLevel);
+    if (isSelected)
         getTree().getSelected()->setOpen (wasOpen);
 }
 
-// Creates a group in the selected category, or a formula in the selected group.
+// Creates a group in the selected category, which is a type of formulas, or a formula in the selected group.
 void CFormulaMainComponent::createNew()
 {
     const auto* item = getTree().getSelected();
@@ -129,17 +131,18 @@ void CFormulaMainComponent::modify()
     if (formula == nullptr)
         return;
     const SafePointer<juce::Component> alive (this);
-    const bool goesOn = ! formula->isSystem
-                     || showTipDialog (TipKind::question, { .title = "修改指标"_s, .heading = "建议不要修改系统公式算法！"_s, .message = "如已修改，可在编辑时"_s,
-                                                            .highlight = "恢复默认"_s, .tail = "。是否继续？"_s }) == dialogOk;
+    const TipText warning { .title = "修改指标"_s, .heading = "建议不要修改系统公式算法！"_s,
+                            .message = "如已修改，可在编辑时"_s, .highlight = "恢复默认"_s, .tail = "。是否继续？"_s };
+    const bool goesOn = ! formula->isSystem || showTipDialog (TipKind::question, warning) == dialogOk;
     if (goesOn && alive != nullptr)
         showFormulaEditorDialog ({ .formula = formula }, *this);
 }
 
+// Deletes the selected group or formula, if the user confirms that he wants this.
 void CFormulaMainComponent::remove()
 {
     const auto* item = getTree().getSelected();
-    if (item == nullptr || item->getLevel() < groupLevel)
+    if (item == nullptr || item->getLevel() == categoryLevel)
         return;
     const auto name = item->getText();
     const int category = item->getCategory();
@@ -151,22 +154,25 @@ void CFormulaMainComponent::remove()
     const bool isRemoved = isGroup ? removeGroup (name, category) : removeFormula (name);
     if (! isRemoved || alive == nullptr)
         return;
-    if (! isGroup)
-        tellOwnerOfChange();
+    if (! isGroup && listener != nullptr)
+        listener->formulasChanged();
     showTipDialog (TipKind::success, { .heading = "删除成功"_s });
 }
 
-// Adds the selected formula to the user's common formulas, or takes it out.
+// Adds the selected formula to the common formulas, which the user uses often, or takes it out.
 void CFormulaMainComponent::toggleCommon()
 {
     const auto formula = getSelectedFormula();
     if (formula == nullptr)
         return;
-    FormulaChange change (store());
+    FormulaChange transaction (store());
     formula->isCommon = ! formula->isCommon;
-    const bool saved = change.saveCommonList();
-    if (! endChange (saved, "设置失败"_s, juce::String (change.getFailure())))
+    if (! transaction.saveCommonList())
+    {
+        fail ("设置失败"_s, juce::String (transaction.getFailure()));
         return;
+    }
+    refresh();
     if (listener != nullptr)
         listener->commonFlagChanged (*formula, formula->isCommon);
     showTipDialog (TipKind::success, { .heading = "设置成功"_s });
@@ -178,17 +184,17 @@ void CFormulaMainComponent::preview()
         previewFormula (formula);
 }
 
-// Ends the dialog with the selected formula. The owner hears of this choice, and then no longer of the closing.
+// The user has chosen the selected formula: the listener is told, and the window closes.
 void CFormulaMainComponent::confirm()
 {
     const auto formula = getSelectedFormula();
     if (formula == nullptr)
         return;
     const SafePointer<juce::Component> alive (this);
-    const auto owner = listener;
-    listener = nullptr;
-    if (owner != nullptr)
-        owner->formulaChosen (juce::String (formula->getName()));
+    const auto listenerToChoice = listener;
+    listener = nullptr;                                  // Otherwise, the window would also call managerClosed(), as if nothing was chosen.
+    if (listenerToChoice != nullptr)
+        listenerToChoice->formulaChosen (juce::String (formula->getName()));
     if (alive != nullptr)
         endDialog (*this, dialogOk);
 }
@@ -239,46 +245,45 @@ void CFormulaMainComponent::menuItemChosen (int id)
         buttons[(size_t) (id - firstButton)]->triggerClick();
     else if (item != nullptr && id == openAll)
         item->openAll();
-    else if (item != nullptr)
-        item->setOpen (false);
+    else if (item != nullptr && id == closeAll)
+        item->setOpen (false);                           // closes all items below it, too
 }
 
+// The user has saved a new formula. If the chart shows a draft of it as a preview, the saved formula takes the draft's place.
 void CFormulaMainComponent::formulaAdded (const std::shared_ptr<CFormula>& formula)
 {
     refresh();
-    tellOwnerOfChange();
-    showSavedInsteadOfDraft (formula);
+    if (listener != nullptr)
+        listener->formulasChanged();
+    if (hasPreviewedDraft)
+        previewFormula (formula);
 }
 
-// While a formula is edited, the chart may show a draft of it as a preview. Once it is saved, the chart shows the saved formula.
-void CFormulaMainComponent::showSavedInsteadOfDraft (const std::shared_ptr<CFormula>& saved)
-{
-    const bool wasDraftOnChart = isDraftOnChart;
-    isDraftOnChart = false;
-    if (wasDraftOnChart && saved != nullptr)
-        previewFormula (saved);
-}
-
+// The user has saved a changed formula, perhaps under a new name. If the chart shows a draft of it, the saved formula takes the draft's place.
 void CFormulaMainComponent::formulaRenamed (const juce::String& name)
 {
     refresh();
     selectItem (name, formulaLevel);
-    tellOwnerOfChange();
-    showSavedInsteadOfDraft (store().getFormula (name.toStdString()));
+    if (listener != nullptr)
+        listener->formulasChanged();
+    if (hasPreviewedDraft)
+        previewFormula (store().getFormula (name.toStdString()));
 }
 
+// Shows a stored formula on the chart, or the draft of a formula that the user is editing.
 void CFormulaMainComponent::previewFormula (const std::shared_ptr<CFormula>& formula)
 {
     const bool isStored = store().getFormula (formula->getName()) == formula;
-    isDraftOnChart = ! isStored;
+    hasPreviewedDraft = ! isStored;
     juce::String reason;
     if (listener != nullptr && ! listener->previewOnChart (formula, reason))
         showTipDialog (TipKind::failure, { .heading = "预览失败"_s, .message = reason });
 }
 
+// The user has closed the formula editor without saving: a preview of his draft ends.
 void CFormulaMainComponent::editCancelled()
 {
-    isDraftOnChart = false;
+    hasPreviewedDraft = false;
     if (listener != nullptr)
         listener->formulaEditCancelled();
 }

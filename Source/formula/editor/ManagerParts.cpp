@@ -6,26 +6,26 @@
 namespace
 {
 constexpr int tabWidth = 100, slideMilliseconds = 1000;
-constexpr uint32_t noteGround = 0xfff4f7ff, quietText = 0xff3a486d, hoverText = 0xff169dff;
-constexpr int noTab = -1;
+constexpr uint32_t noteGround = 0xfff4f7ff, darkBlue = 0xff3a486d, lightBlue = 0xff169dff;
+constexpr int numTabs = 2, noTab = -1;
 const char* const tabNames[] { "全部", "常用" };
 }
 
-int CHeadLabel::findTab (int x) const { return x >= 0 && x < 2 * tabWidth ? x / tabWidth : noTab; }
+int CHeadLabel::findTab (int x) const { return x >= 0 && x < numTabs * tabWidth ? x / tabWidth : noTab; }
 
 void CHeadLabel::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::formula::tableHeader));
     g.setColour (juce::Colour (formulaColours::frame));
     g.fillRect (0, getHeight() - 1, getWidth(), 1);
-    g.drawRect (0, 0, 2 * tabWidth, getHeight());
+    g.drawRect (0, 0, numTabs * tabWidth, getHeight());
 
     g.setFont (makeYaHeiFont (16.0f));
     const int tabUnderMouse = isMouseOver() ? findTab (getMouseXYRelative().x) : noTab;
-    for (int i = 0; i < 2; ++i)
+    for (int i = 0; i < numTabs; ++i)
     {
         const juce::Rectangle<int> area (i * tabWidth, 0, tabWidth, getHeight());
-        g.setColour (juce::Colour (i == tabUnderMouse ? hoverText : quietText));
+        g.setColour (juce::Colour (i == tabUnderMouse ? lightBlue : darkBlue));
         if (i == tab)
         {
             g.setColour (juce::Colour (formulaColours::accent));
@@ -68,17 +68,17 @@ NoteComponent::NoteComponent()
 int NoteComponent::getNoteWidth() const { return getParentWidth() * 3 / 5 - 11; }
 
 // The note on the selected formula slides in from the right edge, or out again.
-void NoteComponent::slide (bool intoView)
+void NoteComponent::setInView (bool shouldBeInView)
 {
-    if (isOpen == intoView)
+    if (inView == shouldBeInView)
         return;
-    isOpen = intoView;
-    note.setWantsKeyboardFocus (isOpen);                 // Tab skips the note while it is out of sight
+    inView = shouldBeInView;
+    note.setWantsKeyboardFocus (inView);                 // The Tab key skips a note that is out of sight.
     const juce::Rectangle<int> outside (getParentWidth(), 0, getNoteWidth(), getParentHeight());
     const auto inside = outside.translated (-getNoteWidth(), 0);
-    if (isOpen)
+    if (inView)
         setBounds (outside);
-    juce::Desktop::getInstance().getAnimator().animateComponent (this, isOpen ? inside : outside, 1.0f, slideMilliseconds, false, 1.0, 0.0);
+    juce::Desktop::getInstance().getAnimator().animateComponent (this, inView ? inside : outside, 1.0f, slideMilliseconds, false, 1.0, 0.0);
 }
 
 void NoteComponent::resized() { note.setBounds (getLocalBounds().withTrimmedLeft (7).withTrimmedTop (38)); }
@@ -86,7 +86,7 @@ void NoteComponent::resized() { note.setBounds (getLocalBounds().withTrimmedLeft
 void NoteComponent::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colour (noteGround));
-    g.setColour (juce::Colour (quietText));
+    g.setColour (juce::Colour (darkBlue));
     g.fillRect (14, 12, 5, 14);
     g.setColour (juce::Colour (formulaColours::text));
     g.setFont (makeYaHeiFont (17.0f, juce::Font::bold));

@@ -31,8 +31,8 @@ public:
     NoteComponent();
 
     void setNote (const juce::String& text) { note.setText (text, false); }
-    void slide (bool intoView);                          // within its parent
-    bool isInView() const { return isOpen; }
+    void setInView (bool shouldBeInView);                // slides within its parent
+    bool isInView() const { return inView; }
     int getNoteWidth() const;
 
     void paint (juce::Graphics&) override;
@@ -40,5 +40,5 @@ public:
 
 private:
     CCustomTextEditor note;
-    bool isOpen = false;
+    bool inView = false;
 };

@@ -12,10 +12,10 @@ constexpr int buttonHeight = 30;
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
 }
 
-CFormulaMainComponent::CFormulaMainComponent (Use newUse, FormulaMainComponentListener* owner) : use (newUse), listener (owner)
+CFormulaMainComponent::CFormulaMainComponent (Use newUse, FormulaMainComponentListener* newListener) : use (newUse), listener (newListener)
 {
     addAndMakeVisible (head);
-    head.onTabChanged = [this] { viewChanged(); };
+    head.onTabChanged = [this] { tabChanged(); };
     addAndMakeVisible (content);
     CTreeViewItemMain::CListener& treeListener = *this;
     for (auto& tree : trees)
@@ -38,16 +38,15 @@ CFormulaMainComponent::CFormulaMainComponent (Use newUse, FormulaMainComponentLi
         addButton (newButton, "新建"_s, [this] { createNew(); });
         addButton (modifyButton, "修改"_s, [this] { modify(); });
         addButton (deleteButton, "删除"_s, [this] { remove(); });
-    }
-    if (use == Use::manage || use == Use::chooseAndMarkCommon)
-        addButton (commonButton, "设为常用"_s, [this] { toggleCommon(); });
-    if (use == Use::manage)
         addButton (previewButton, "预览图效"_s, [this] { preview(); });
+    }
     else
     {
         addButton (okButton, "确 定"_s, [this] { confirm(); });
         addButton (cancelButton, "取 消"_s, [this] { endDialog (*this, dialogCancel); });
     }
+    if (use == Use::manage || use == Use::chooseAndMarkCommon)
+        addButton (commonButton, "设为常用"_s, [this] { toggleCommon(); });
 
     refresh();
     trees[allFormulas]->setVisible (true);
@@ -60,21 +59,19 @@ CFormulaMainComponent::~CFormulaMainComponent()
         listener->managerClosed();
 }
 
+// Adds a button. If its action disables the button, the button loses the keyboard. In the window to manage formulas, the tree then gets it.
 void CFormulaMainComponent::addButton (Button button, const juce::String& text, std::function<void()> action)
 {
     const auto kind = button == cancelButton ? CFormulaDrawButton::dismiss : CFormulaDrawButton::confirm;
     buttons[button] = std::make_unique<CFormulaDrawButton> (text, kind, 100);
-    auto& added = *buttons[button];
-    added.onClick = [this, act = std::move (action), alive = SafePointer<juce::Component> (&added)]
+    const SafePointer<juce::Component> clickedButton (buttons[button].get());
+    buttons[button]->onClick = [this, action = std::move (action), clickedButton]
     {
-        act();
-        if (alive == nullptr || isChoosing())
-            return;
-        const bool hasLostKeyboard = ! alive->hasKeyboardFocus (false);          // the action has disabled the clicked button
-        if (hasLostKeyboard)
+        action();
+        if (clickedButton != nullptr && use == Use::manage && ! clickedButton->hasKeyboardFocus (false))
             getTree().grabKeyboardFocus();
     };
-    addAndMakeVisible (added);
+    addAndMakeVisible (*buttons[button]);
 }
 
 juce::Button* CFormulaMainComponent::findButton (const juce::String& text) const
@@ -85,26 +82,29 @@ juce::Button* CFormulaMainComponent::findButton (const juce::String& text) const
     return nullptr;
 }
 
-// Shows the formulas as they are stored now.
+// Shows the formulas as they are stored now. House indicators (the program's own) can't serve as a template: only paying users may read their source.
 void CFormulaMainComponent::refresh()
 {
-    const bool withHouse = use != Use::chooseTemplate;   // the text of house indicators belongs to paid account levels
-    trees[allFormulas]->show (makeGroupTree (store(), withHouse));
-    trees[commonFormulas]->show (makeCommonTree (store(), withHouse));
-    trees[commonFormulas]->setVisible (head.getTab() == commonFormulas && trees[commonFormulas]->getRoot()->getNumSubItems() > 0);
+    const bool withHouseIndicators = use != Use::chooseTemplate;
+    trees[allFormulas]->show (makeGroupTree (store(), withHouseIndicators));
+    trees[commonFormulas]->show (makeCommonTree (store(), withHouseIndicators));
+    trees[commonFormulas]->setVisible (head.getTab() == commonFormulas && ! lacksCommonFormulas());
     updateButtons();
     showNote();
     repaint();
 }
 
-void CFormulaMainComponent::viewChanged()
+// The user has selected the tab of all formulas, or that of his common ones. Groups and formulas can be changed only where all of them are shown.
+void CFormulaMainComponent::tabChanged()
 {
-    const bool all = head.getTab() == allFormulas;
+    const bool showsAllFormulas = head.getTab() == allFormulas;
     searchBox.clearKeyword();
-    trees[allFormulas]->setVisible (all);
-    for (const auto button : { newButton, modifyButton, deleteButton })
-        if (buttons[button] != nullptr)
-            buttons[button]->setVisible (all);
+    trees[allFormulas]->setVisible (showsAllFormulas);
+    if (use == Use::manage)
+    {
+        for (const auto button : { newButton, modifyButton, deleteButton })
+            buttons[button]->setVisible (showsAllFormulas);
+    }
     refresh();
 }
 
@@ -119,21 +119,24 @@ bool CFormulaMainComponent::selectItem (const juce::String& name, int level) { r
 // Whether a category, group or formula has this name.
 bool CFormulaMainComponent::isInTree (const juce::String& text) const
 {
-    return std::ranges::any_of (trees[allFormulas]->getRoot()->getBranch(), [&text] (const auto* item) { return item->getText() == text; });
+    return std::ranges::any_of (trees[allFormulas]->getRoot()->getItemsOfBranch(), [&text] (const auto* item) { return item->getText() == text; });
 }
 
+// The formulas in the visible tree whose names contain the keyword.
 juce::StringArray CFormulaMainComponent::findMatches (const juce::String& keyword)
 {
-    std::set<juce::String> shownFormulas;
-    for (const auto* item : getTree().getRoot()->getBranch())
-        if (item->getLevel() == formulaLevel)
-            shownFormulas.insert (item->getText());
-    juce::StringArray matches;
-    for (const auto& formula : store().searchFormulas (keyword.toStdString(), head.getTab() == allFormulas))
+    std::set<juce::String> visibleFormulas;
+    for (const auto* item : getTree().getRoot()->getItemsOfBranch())
     {
-        const juce::String name (formula->getName());
-        if (shownFormulas.contains (name))
-            matches.add (name);
+        if (item->getLevel() == formulaLevel)
+            visibleFormulas.insert (item->getText());
+    }
+    constexpr bool amongAllFormulas = true;
+    juce::StringArray matches;
+    for (const auto& formula : store().searchFormulas (keyword.toStdString(), amongAllFormulas))
+    {
+        if (visibleFormulas.contains (juce::String (formula->getName())))
+            matches.add (juce::String (formula->getName()));
     }
     return matches;
 }
@@ -144,18 +147,20 @@ void CFormulaMainComponent::enable (Button button, bool enabled)
         buttons[button]->setEnabled (enabled);
 }
 
-// Enables the buttons that can act on the selected item. Indicators of our own making ("house") can't be changed.
+// Enables the buttons that can act on the selected item. House indicators (the program's own) and combinations of conditions have no groups.
 void CFormulaMainComponent::updateButtons()
 {
     const auto* item = getTree().getSelected();
     const auto formula = getSelectedFormula();
     const int level = item != nullptr ? item->getLevel() : rootLevel;
     const int category = item != nullptr ? item->getCategory() : 0;
-    const bool canHaveGroups = category != formula_types::house && category != formula_types::combination;
-    const bool isChangeableGroup = level == groupLevel && isEditableGroup (store(), item->getText(), category);
-    enable (newButton, (level == categoryLevel && canHaveGroups) || level == groupLevel);
-    enable (modifyButton, isChangeableGroup || (formula != nullptr && category != formula_types::house));
-    enable (deleteButton, isChangeableGroup || (formula != nullptr && ! formula->isSystem));
+    const bool isHouse = category == formula_types::house;
+    const bool isCategoryWithGroups = level == categoryLevel && ! isHouse && category != formula_types::combination;
+    const bool isUsersGroup = level == groupLevel && isUsersOwnGroup (store(), item->getText(), category);
+    const bool isUsersFormula = formula != nullptr && ! formula->isSystem;
+    enable (newButton, isCategoryWithGroups || level == groupLevel);
+    enable (modifyButton, isUsersGroup || (formula != nullptr && ! isHouse));
+    enable (deleteButton, isUsersGroup || isUsersFormula);
     for (const auto button : { commonButton, previewButton, okButton })
         enable (button, formula != nullptr);
     if (buttons[commonButton] != nullptr)
@@ -168,11 +173,11 @@ void CFormulaMainComponent::showNote()
     const auto formula = getSelectedFormula();
     if (formula != nullptr)
         note.setNote (juce::String (formula->getDescription()));
-    note.slide (formula != nullptr);
+    note.setInView (formula != nullptr);
     placeTrees();
 }
 
-// The trees have the whole width, or what the note on a formula leaves them.
+// Both trees, of which only one is visible, have the whole width, or what the note on a formula leaves them.
 void CFormulaMainComponent::placeTrees()
 {
     const int noteWidth = note.isInView() ? note.getNoteWidth() : 0;
@@ -186,55 +191,51 @@ void CFormulaMainComponent::itemSelected()
     showNote();
 }
 
-// Runs the action when the tree has finished with the current click or key: the action may delete the clicked item.
-void CFormulaMainComponent::later (void (CFormulaMainComponent::*action)())
-{
-    callLater (*this, [this, action] { (this->*action)(); });
-}
-
-// A double click or Return on a formula chooses it, or opens it in the editor.
+// A double click or Return on a formula chooses it, or opens it in the editor, as soon as the tree has finished with this click or key.
 void CFormulaMainComponent::itemActivated()
 {
     if (isChoosing())
-        later (&CFormulaMainComponent::confirm);
+        callLater (*this, [this] { confirm(); });
     else if (head.getTab() == allFormulas && buttons[modifyButton]->isEnabled())
-        later (&CFormulaMainComponent::modify);
+        callLater (*this, [this] { modify(); });
 }
 
 void CFormulaMainComponent::resized()
 {
     auto area = getLocalBounds().reduced (20, 0).withTrimmedTop (20);
     head.setBounds (area.removeFromTop (30));
-    searchBox.setBounds (head.getRight() - 199, head.getY() + 3, 195, 24);
-    auto buttonRow = area.removeFromBottom (buttonHeight + 20).withTrimmedTop (10).withHeight (buttonHeight);
+    searchBox.setBounds (head.getBounds().withTrimmedRight (4).removeFromRight (195).reduced (0, 3));
+    placeButtons (area.removeFromBottom (buttonHeight + 20).withTrimmedTop (10).withHeight (buttonHeight));
     content.setBounds (area.reduced (1));
     if (note.isInView())
         note.setBounds (content.getLocalBounds().removeFromRight (note.getNoteWidth()));
     placeTrees();
+}
 
+// Places the buttons from the ends of the row to its middle. Which buttons there are depends on what the window is used for.
+void CFormulaMainComponent::placeButtons (juce::Rectangle<int> row)
+{
     using Buttons = std::vector<Button>;
-    const auto atLeft = isChoosing() ? Buttons { commonButton } : Buttons { newButton, modifyButton, deleteButton };
-    const auto atRight = isChoosing() ? Buttons { cancelButton, okButton } : Buttons { previewButton, commonButton };
-    for (const auto button : atLeft)
+    const auto fromLeft = isChoosing() ? Buttons { commonButton } : Buttons { newButton, modifyButton, deleteButton };
+    const auto fromRight = isChoosing() ? Buttons { cancelButton, okButton } : Buttons { previewButton, commonButton };
+    constexpr int gap = 10, width = 100;
+    for (const auto button : fromLeft)
     {
-        if (buttons[button] != nullptr)                  // a window that only offers templates marks nothing as common
-            buttons[button]->setBounds (buttonRow.removeFromLeft (100));
-        buttonRow.removeFromLeft (10);
+        if (buttons[button] != nullptr)
+            buttons[button]->setBounds (row.removeFromLeft (width + gap).withTrimmedRight (gap));
     }
-    for (const auto button : atRight)
-    {
-        buttons[button]->setBounds (buttonRow.removeFromRight (100));
-        buttonRow.removeFromRight (10);
-    }
+    for (const auto button : fromRight)
+        buttons[button]->setBounds (row.removeFromRight (width + gap).withTrimmedLeft (gap));
 }
 
 void CFormulaMainComponent::paint (juce::Graphics& g)
 {
     FormulaPanel::paint (g);
     drawFrame (g, content.getBounds().expanded (1));
-    const bool lacksCommonFormulas = head.getTab() == commonFormulas && ! trees[commonFormulas]->isVisible();
-    if (! lacksCommonFormulas)
+    if (head.getTab() != commonFormulas || ! lacksCommonFormulas())
         return;
+
+    // In place of an empty tree, a picture invites the user to add common formulas.
     const auto picture = loadImageFile ("no_common");
     const auto area = picture.getBounds().withCentre (content.getBounds().getCentre());
     g.drawImageAt (picture, area.getX(), area.getY());

@@ -47,22 +47,21 @@ private:
 
     bool isChoosing() const { return use != Use::manage; }
     void addButton (Button button, const juce::String& text, std::function<void()> action);
-    void viewChanged();
+    void tabChanged();
     void refresh();                                      // the trees, after a change
     void updateButtons();
     void enable (Button button, bool enabled);
     void showNote();
     void placeTrees();
+    void placeButtons (juce::Rectangle<int> row);
+    bool lacksCommonFormulas() const { return trees[commonFormulas]->getRoot()->getNumSubItems() == 0; }
     bool isInTree (const juce::String& text) const;
-    bool endChange (bool saved, const juce::String& failure, const juce::String& reason);      // tells a failure; returns saved
-    bool save (FormulaChange& change, const juce::String& failure);
-    void showSavedInsteadOfDraft (const std::shared_ptr<CFormula>& saved);
+    bool save (FormulaChange& transaction, const juce::String& failure);
+    bool fail (const juce::String& failure, const juce::String& reason);         // always false
     void askForNewGroup();
     void askForNewGroupName();
-    void tellOwnerOfChange();
     void fillMenu (PopupMenu& menu);
     void menuItemChosen (int id);
-    void later (void (CFormulaMainComponent::*action)());        // when the tree is done with the mouse or key
 
     void itemSelected() override;
     void itemActivated() override;
@@ -84,5 +83,5 @@ private:
     NoteComponent note;
     CLookComponent searchBox;
     std::array<std::unique_ptr<CFormulaDrawButton>, numButtons> buttons;
-    bool isDraftOnChart = false;
+    bool hasPreviewedDraft = false;
 };

@@ -7,47 +7,45 @@
 
 namespace
 {
-constexpr int headerHeight = 26, rowHeight = 24, nameLength = 21, valueLength = 15, decimals = 6;
-constexpr int nameColumn = 1;                            // the first column numbers the rows
+constexpr int headerHeight = 26, rowHeight = 24, longestName = 21, longestValue = 15, mostDecimals = 6;
 
-struct Column { const char* title; int characters; double ParamRow::*value; };
-constexpr Column columns[] { { "序号", 2, nullptr }, { "参数名", 3, nullptr }, { "缺省", 2, &ParamRow::defaultValue }, { "最大", 2, &ParamRow::maxValue },
-                             { "最小", 2, &ParamRow::minValue }, { "测试步长", 4, &ParamRow::step } };
+enum { numberColumn, nameColumn, defaultColumn, maximumColumn, minimumColumn, stepColumn, allColumns };
+constexpr struct { const char* title; int characters; } columns[] { { "序号", 2 }, { "参数名", 3 }, { "缺省", 2 }, { "最大", 2 }, { "最小", 2 }, { "测试步长", 4 } };
 
 class CParamNameInputFilter final : public juce::TextEditor::InputFilter
 {
 public:
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& newInput) override
     {
-        return newInput.toUpperCase().removeCharacters ("\r\n\t").substring (0, std::max (0, nameLength - getUnmarkedLength (editor)));
+        return newInput.toUpperCase().removeCharacters ("\r\n\t").substring (0, std::max (0, longestName - getUnmarkedLength (editor)));
     }
 };
 
-// Lets a typed character in only if the whole number would still be short enough with it.
 class CParamValueInputFilter final : public juce::TextEditor::InputFilter
 {
 public:
+    // Lets typed characters into a number only if it stays short enough with them. What is returned takes the place of the marked text.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& newInput) override
     {
         if (newInput.isEmpty())
-            return {};                                   // a deletion
+            return {};                                   // The user deletes something.
         const auto typed = newInput.retainCharacters ("0123456789.-");
         const auto marked = editor.getHighlightedRegion();
         const int place = marked.isEmpty() ? editor.getCaretPosition() : marked.getStart();
-        const auto text = editor.getText().replaceSection (place, marked.getLength(), typed);
-        const auto typedDecimals = text.fromFirstOccurrenceOf (".", false, false);
-        const bool tooLong = text.length() > valueLength || typedDecimals.length() > decimals;
-        return tooLong || typed.isEmpty() ? refuseInput (editor) : typed;
+        const auto newNumber = editor.getText().replaceSection (place, marked.getLength(), typed);
+        const int numDecimals = newNumber.fromFirstOccurrenceOf (".", false, false).length();
+        const bool isTooLong = newNumber.length() > longestValue || numDecimals > mostDecimals;
+        return isTooLong || typed.isEmpty() ? editor.getHighlightedText() : typed;
     }
 };
 
-// The number that the user has typed. Unfinished or wrong texts such as "-" and "1.2.3" give none.
-std::optional<double> readNumber (const juce::String& text)
+// Reads the number that the user has typed into a cell. Returns false for unfinished or wrong texts such as "-" and "1.2.3".
+bool readNumber (const juce::TextEditor& cell, double& number)
 {
+    const auto text = cell.getText();
     const auto digits = text.startsWithChar ('-') ? text.substring (1) : text;
-    if (! digits.containsAnyOf ("0123456789") || digits.containsChar ('-') || digits.indexOfChar ('.') != digits.lastIndexOfChar ('.'))
-        return {};
-    return text.getDoubleValue();
+    number = text.getDoubleValue();
+    return digits.containsAnyOf ("0123456789") && ! digits.containsChar ('-') && digits.indexOfChar ('.') == digits.lastIndexOfChar ('.');
 }
 
 juce::String nameOf (const juce::StringArray& typedRow) { return typedRow[0].trim(); }
@@ -88,7 +86,7 @@ public:
     void focusLost (FocusChangeType cause) override
     {
         CCustomTextEditor::focusLost (cause);
-        moveCaretToTop (false);                          // else marked text would still look marked
+        moveCaretToTop (false);                          // This ends the marking of text.
         owner.markRow();
     }
 
@@ -96,7 +94,9 @@ private:
     CParamComponent& owner;
 };
 
-CParamComponent::CParamComponent (int formulaType) : numColumns (formulaType == formula_types::trading ? 6 : 5)
+// Only trading formulas have a column for steps, by which their tests vary a parameter.
+CParamComponent::CParamComponent (int formulaType)
+    : hasStepColumn (formulaType == formula_types::trading), numColumns (hasStepColumn ? allColumns : allColumns - 1)
 {
     for (auto& row : rows)
         for (int column = nameColumn; column < numColumns; ++column)
@@ -124,11 +124,13 @@ bool CParamComponent::isEmpty (const Row& row)
     return std::ranges::all_of (row, [] (const auto& cell) { return cell->isEmpty(); });
 }
 
-CParamComponent::Texts CParamComponent::toTexts (const ParamRow& row) const
+CParamComponent::Texts CParamComponent::toTexts (const ParamRow& param) const
 {
-    Texts texts (row.name);
-    for (int column = 2; column < numColumns; ++column)
-        texts.add (juce::String (formatParamValue (row.*columns[column].value)));
+    Texts texts (param.name);
+    for (const double value : { param.defaultValue, param.maxValue, param.minValue })
+        texts.add (juce::String (formatParamValue (value)));
+    if (hasStepColumn)
+        texts.add (juce::String (formatParamValue (param.step)));
     return texts;
 }
 
@@ -141,7 +143,7 @@ void CParamComponent::setTexts (const std::vector<Texts>& texts)
             const auto text = row < texts.size() ? texts[row][(int) i] : juce::String();
             auto& cell = *rows[row][i];
             if (cell.getText() == text)
-                continue;                                // the user may be typing there: his cursor stays
+                continue;                                // The user may be typing in this cell, and keeps his cursor.
             cell.setText (text, false);
             cell.moveCaretToTop (false);
         }
@@ -169,48 +171,42 @@ std::vector<CParamComponent::Texts> CParamComponent::getTypedRows() const
     return typedRows;
 }
 
-// The formula's text declares the same parameters as this table, and the user may have edited both. What he has changed, added or deleted in the text
-// since it was `formerSource` is taken from there. All other parameters stay as he typed them here.
-void CParamComponent::mergeWithSource (const std::vector<ParamRow>& formerSource, const std::vector<ParamRow>& source)
+// The formula's source declares the same parameters as this table, and the user may have edited both. Parameters that he has changed, added or
+// deleted in the source are taken from the source. All others stay as he has typed them in the table.
+void CParamComponent::mergeWithSource (const std::vector<ParamRow>& formerlyDeclared, const std::vector<ParamRow>& nowDeclared)
 {
     auto typedRows = getTypedRows();
     std::vector<Texts> merged;
-    for (const auto& declared : source)
+    for (const auto& param : nowDeclared)
     {
-        const auto typed = takeOut (typedRows, declared.name);
-        const bool isChangedInSource = ! hasRow (formerSource, declared);
+        const auto typedRow = takeOut (typedRows, param.name);
+        const bool isChangedInSource = ! hasRow (formerlyDeclared, param);
         if (isChangedInSource)
-            merged.push_back (toTexts (declared));
-        else if (typed)
-            merged.push_back (*typed);
+            merged.push_back (toTexts (param));
+        else if (typedRow)
+            merged.push_back (*typedRow);
     }
 
-    for (const auto& undeclared : typedRows)
+    const auto& undeclaredRows = typedRows;
+    for (const auto& row : undeclaredRows)
     {
-        const bool isDeletedInSource = hasName (formerSource, nameOf (undeclared));
+        const bool isDeletedInSource = hasName (formerlyDeclared, nameOf (row));
         if (! isDeletedInSource)
-            merged.push_back (undeclared);
+            merged.push_back (row);
     }
     setTexts (merged);
 }
 
-// The parameter in this row of the table, if the row is complete.
+// The parameter in this row of the table, if the row is complete. Its cells begin with the name.
 std::optional<ParamRow> CParamComponent::readRow (const Row& row) const
 {
-    ParamRow param { .name = row.front()->getText().trim() };
-    if (param.name.isEmpty())
-        return {};
-    for (int column = nameColumn + 1; column < numColumns; ++column)
-    {
-        const auto number = readNumber (row[(size_t) (column - nameColumn)]->getText());
-        if (! number)
-            return {};
-        param.*columns[column].value = *number;
-    }
-    return param;
+    ParamRow param { .name = row[0]->getText().trim() };
+    const bool isComplete = param.name.isNotEmpty() && readNumber (*row[1], param.defaultValue) && readNumber (*row[2], param.maxValue)
+                         && readNumber (*row[3], param.minValue) && (! hasStepColumn || readNumber (*row[4], param.step));
+    return isComplete ? std::optional (param) : std::nullopt;
 }
 
-// Reads the complete rows at the top of the table. Returns false if anything is typed below them.
+// Reads the complete rows at the top of the table. Returns false if there is more in the table: the user is still typing a row.
 bool CParamComponent::readRows (std::vector<ParamRow>& params) const
 {
     auto row = rows.begin();
@@ -250,17 +246,20 @@ int CParamComponent::getColumnLeft (int column) const
     return charactersBefore * getWidth() / allCharacters;
 }
 
-juce::Rectangle<int> CParamComponent::getCell (int row, int column) const
+juce::Rectangle<int> CParamComponent::getCellArea (int row, int column) const
 {
     const int left = getColumnLeft (column);
     return { left, headerHeight + rowHeight * row, getColumnLeft (column + 1) - left, rowHeight };
 }
 
+// Places the cells into which the user types, beginning with the names. They leave the lines above and beside them in view.
 void CParamComponent::resized()
 {
     for (int row = 0; row < numRows; ++row)
+    {
         for (int column = nameColumn; column < numColumns; ++column)
-            rows[(size_t) row][(size_t) (column - nameColumn)]->setBounds (getCell (row, column).withTrimmedTop (1).withTrimmedRight (1));
+            rows[(size_t) row][(size_t) (column - nameColumn)]->setBounds (getCellArea (row, column).withTrimmedTop (1).withTrimmedRight (1));
+    }
 }
 
 void CParamComponent::paint (juce::Graphics& g)
@@ -288,7 +287,7 @@ void CParamComponent::paint (juce::Graphics& g)
     // The numbers of the rows, with lines between the rows.
     for (int row = 0; row < numRows; ++row)
     {
-        const auto numberCell = getCell (row, 0);
+        const auto numberCell = getCellArea (row, numberColumn);
         g.setColour (juce::Colour (formulaColours::faintText));
         drawText (g, juce::String (row + 1), numberCell, juce::Justification::centred);
         g.setColour (juce::Colour (formulaColours::gridLine));

@@ -21,7 +21,7 @@ public:
     ~CParamComponent() override;
 
     void setRows (const std::vector<ParamRow>& params);  // without telling anybody
-    void mergeWithSource (const std::vector<ParamRow>& formerSource, const std::vector<ParamRow>& source);
+    void mergeWithSource (const std::vector<ParamRow>& formerlyDeclared, const std::vector<ParamRow>& nowDeclared);
     bool readRows (std::vector<ParamRow>& params) const; // the complete ones; false: something stands below them
     bool isEditing() const;
 
@@ -36,14 +36,15 @@ private:
     using Texts = juce::StringArray;                     // of a row's cells
 
     int getColumnLeft (int column) const;
-    juce::Rectangle<int> getCell (int row, int column) const;
-    Texts toTexts (const ParamRow& row) const;
+    juce::Rectangle<int> getCellArea (int row, int column) const;
+    Texts toTexts (const ParamRow& param) const;
     std::optional<ParamRow> readRow (const Row& row) const;
     static bool isEmpty (const Row& row);
     std::vector<Texts> getTypedRows() const;
     void setTexts (const std::vector<Texts>& texts);
     void markRow();
 
+    const bool hasStepColumn;
     const int numColumns;
     std::array<Row, numRows> rows;
 };
