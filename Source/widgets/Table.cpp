@@ -5,7 +5,7 @@
 
 namespace
 {
-constexpr int headerHeight = 26, sidewaysStep = 20, wheelRows = 3;
+constexpr int headerHeight = 26, sidewaysStep = 20, wheelSteps = 3;
 constexpr juce::uint32 highlightDuration = 500;          // milliseconds, as the next one
 constexpr int highlightTimerInterval = 50;
 constexpr int rowsBeyondVisible = 2;                     // reported to be ready for the next scroll step
@@ -33,7 +33,7 @@ CTableView::CTableView (Listener* newListener)
     }
     vertical.setSingleStepSize (1);
     horizontal.setSingleStepSize (sidewaysStep);
-    addChildComponent (notice);
+    addChildComponent (placeholder);
     setWantsKeyboardFocus (true);
 }
 
@@ -55,12 +55,12 @@ void CTableView::updateColumns (const std::vector<stTableColumn>& records)
     emptyRowsForNewColumns();
 }
 
-// Rows that were stored for the former columns would show values under the wrong titles.
+// Empties all rows after a change of the columns, as their values would stand under the wrong titles.
 void CTableView::emptyRowsForNewColumns()
 {
     for (auto& row : rows)
         row = {};
-    pricesOnScreen.clear();
+    shownSecurities.clear();
     highlightingColumns.clear();
     for (const auto& column : columns.getAll())
         if (column.record.marksChanges)
@@ -80,7 +80,7 @@ void CTableView::showDividerAbove (int row)
 
 void CTableView::setAllowedColumnFlags (int allowedFlags) { allowedColumnFlags = allowedFlags; }
 
-// The first columns stay where they are, and the others scroll sideways. Without such frozen columns nothing scrolls sideways.
+// Freezes the first columns, so that they stay in sight while the others are scrolled sideways. Without frozen columns, nothing scrolls sideways.
 void CTableView::setScrollBarMode (int numFrozenColumns)
 {
     frozenColumns = juce::jmax (0, numFrozenColumns);
@@ -120,7 +120,7 @@ int CTableView::findColumn (const juce::StringArray& titles) const
     return -1;
 }
 
-// The column for the period that the user has chosen, by which rankings are sorted: how much money has flowed into each share.
+// Returns the id of the column that tells how much money has flowed into each share in the chosen period, or -1 if there is no such column.
 int CTableView::findKeyColumn() const
 {
     for (const auto& column : columns.getAll())
@@ -147,10 +147,7 @@ void CTableView::layOutColumns()
 //==============================================================================
 // Rows
 
-int CTableView::getNumRows() const
-{
-    return columns.isEmpty() ? 0 : (int) rows.size();
-}
+int CTableView::getNumRows() const { return columns.isEmpty() ? 0 : (int) rows.size(); }
 
 // Null where the owner hasn't stored anything yet: then the row's own number is missing, too.
 const TableRow* CTableView::getRow (int row) const
@@ -160,7 +157,7 @@ const TableRow* CTableView::getRow (int row) const
 
 void CTableView::setRowCount (int count)
 {
-    if (count == (int) rows.size() || count < 0)
+    if (count < 0 || count == (int) rows.size())
         return;
     rows.resize ((size_t) count);
     selection.removeRange ({ count, std::numeric_limits<int>::max() });
@@ -169,19 +166,20 @@ void CTableView::setRowCount (int count)
     updateContent();
 }
 
-// Shows new content in its row. Cells whose text is the same as before needn't measure it again.
-void CTableView::store (TableRow row)
+// Shows new content in its row.
+void CTableView::store (TableRow content)
 {
-    if (row.row < 0 || row.row >= (int) rows.size())
+    const int row = content.row;
+    if (row < 0 || row >= (int) rows.size())
         return;
-    const int number = row.row;
-    highlightChanges (row);
-    auto& former = rows[(size_t) number];
-    for (size_t i = 0; i < std::min (row.cells.size(), former.cells.size()); ++i)
-        if (row.cells[i] != nullptr && former.cells[i] != nullptr)
-            row.cells[i]->keepLayoutOf (*former.cells[i]);
-    former = std::move (row);
-    repaintRow (number);
+    highlightChanges (content);
+
+    auto& former = rows[(size_t) row];
+    for (size_t i = 0; i < std::min (content.cells.size(), former.cells.size()); ++i)
+        if (content.cells[i] != nullptr && former.cells[i] != nullptr)
+            content.cells[i]->reuseMeasuredText (*former.cells[i]);
+    former = std::move (content);
+    repaintRow (row);
 }
 
 void CTableView::repaintRow (int row)
@@ -190,7 +188,7 @@ void CTableView::repaintRow (int row)
         body->repaint (body->getRowBounds (row));
 }
 
-// After a change of what can be scrolled: rows, columns, or where the list is scrolled to.
+// Brings the table up to date after its number of rows, its columns or its scroll position have changed.
 void CTableView::updateContent()
 {
     arrange();
@@ -201,72 +199,66 @@ void CTableView::updateContent()
 
 void CTableView::setNotice (const juce::String& text)
 {
-    notice.text = text;
-    notice.setVisible (text.isNotEmpty());
-    notice.repaint();
+    placeholder.text = text;
+    placeholder.setVisible (text.isNotEmpty());
+    placeholder.repaint();
 }
 
 //==============================================================================
 // Highlights of changed prices
 
-// Compares a row that is about to be shown with what was shown of its security, and highlights the prices that have changed.
-void CTableView::highlightChanges (const TableRow& row)
+// Compares new content of a row with what was shown of the same security before, and highlights the prices that have changed.
+void CTableView::highlightChanges (const TableRow& content)
 {
-    if (highlightingColumns.empty() || row.code.isEmpty() || ! getVisibleRange().contains (row.row))
+    if (highlightingColumns.empty() || content.code.isEmpty() || ! getVisibleRange().contains (content.row))
         return;
 
-    // A list that changes its order brings new codes, even while it isn't scrolled.
-    if ((int) pricesOnScreen.size() > std::max (64, 2 * getVisibleRange().getLength()))
-        forgetHiddenPrices();
+    // In a list whose order changes, more and more securities have been on screen.
+    const int mostToRemember = std::max (64, 2 * getVisibleRange().getLength());
+    if ((int) shownSecurities.size() > mostToRemember)
+        forgetHiddenSecurities();
 
-    const auto [found, isNew] = pricesOnScreen.try_emplace (row.code);
-    auto& shown = found->second;
-    shown.row = row.row;
-    shown.texts.resize (highlightingColumns.size());
-    shown.highlightEnds.resize (highlightingColumns.size());
-
+    auto& shown = shownSecurities[content.code];
+    shown.row = content.row;
+    shown.prices.resize (highlightingColumns.size());
     for (size_t i = 0; i < highlightingColumns.size(); ++i)
     {
-        const size_t index = (size_t) highlightingColumns[i] - 1;        // cells stand in the order of the columns' ids, which begin with 1
-        if (index >= row.cells.size() || row.cells[index] == nullptr)
+        const auto* cell = content.findCell (highlightingColumns[i]);
+        if (cell == nullptr)
             continue;
-        const auto& text = row.cells[index]->text;
-        auto& former = shown.texts[i];
-        if (text == former)
-            continue;
-        if (! isNew && isPriceChange (former, text))
+        auto& price = shown.prices[i];
+        if (isPriceChange (price.text, cell->text))
         {
-            shown.highlightEnds[i] = juce::Time::getMillisecondCounter() + highlightDuration;
-            shown.lastHighlightEnd = shown.highlightEnds[i];
+            price.highlightEnd = juce::Time::getMillisecondCounter() + highlightDuration;
             if (! isTimerRunning())
                 startTimer (highlightTimerInterval);
         }
-        former = text;
+        price.text = cell->text;
     }
 }
 
-// What to highlight in a row. Null where there is nothing, as mostly: the timer runs only while a price is highlighted.
-const CTableView::ShownPrices* CTableView::findHighlights (const TableRow& row, juce::uint32 now) const
+// Finds a security on screen, to see which of its prices are highlighted. Null while no price in the whole table is highlighted.
+const CTableView::ShownSecurity* CTableView::findShownSecurity (const juce::String& code) const
 {
-    if (! isTimerRunning())
+    if (! isTimerRunning())                              // it runs as long as any price is highlighted
         return nullptr;
-    const auto found = pricesOnScreen.find (row.code);
-    return found != pricesOnScreen.end() && found->second.lastHighlightEnd > now ? &found->second : nullptr;
+    const auto found = shownSecurities.find (code);
+    return found != shownSecurities.end() ? &found->second : nullptr;
 }
 
 // Whether the price of this security in this column has changed so lately that it is still highlighted.
-bool CTableView::isHighlighted (const ShownPrices& shown, int columnId, juce::uint32 now) const
+bool CTableView::isHighlighted (const ShownSecurity& shown, int columnId, juce::uint32 now) const
 {
     for (size_t i = 0; i < highlightingColumns.size(); ++i)
         if (highlightingColumns[i] == columnId)
-            return shown.highlightEnds[i] > now;
+            return shown.prices[i].highlightEnd > now;
     return false;
 }
 
-// Keeps only the prices of securities that are on screen: one that comes back after a while isn't to be highlighted as changed.
-void CTableView::forgetHiddenPrices()
+// Forgets the prices of securities that aren't on screen any more. When such a security comes back later, its new prices aren't highlighted.
+void CTableView::forgetHiddenSecurities()
 {
-    std::erase_if (pricesOnScreen, [this, visible = getVisibleRange()] (const auto& entry)
+    std::erase_if (shownSecurities, [this, visible = getVisibleRange()] (const auto& entry)
     {
         const auto& [code, shown] = entry;
         const auto* row = getRow (shown.row);
@@ -274,29 +266,22 @@ void CTableView::forgetHiddenPrices()
     });
 }
 
-// Takes the highlight from changed prices when its time is over. Runs as long as any price is highlighted.
+// Ends the highlight of each price whose time is over. The timer runs as long as any price is highlighted.
 void CTableView::timerCallback()
 {
     const auto now = juce::Time::getMillisecondCounter();
     bool isAnyLeft = false;
-    for (auto& [code, shown] : pricesOnScreen)
-    {
-        if (shown.lastHighlightEnd == 0)
-            continue;
-        bool hasEnded = false;
-        for (auto& highlightEnd : shown.highlightEnds)
-            if (highlightEnd != 0 && highlightEnd <= now)
+    for (auto& [code, shown] : shownSecurities)
+        for (auto& price : shown.prices)
+        {
+            if (price.highlightEnd > now)
+                isAnyLeft = true;
+            else if (price.highlightEnd != 0)
             {
-                highlightEnd = 0;
-                hasEnded = true;
+                price.highlightEnd = 0;
+                repaintRow (shown.row);
             }
-        if (hasEnded)
-            repaintRow (shown.row);
-        if (shown.lastHighlightEnd <= now)
-            shown.lastHighlightEnd = 0;
-        else
-            isAnyLeft = true;
-    }
+        }
     if (! isAnyLeft)
         stopTimer();
 }
@@ -322,7 +307,7 @@ void CTableView::selectRow (int row, bool scrollTo)
     setSelection (onlyThisRow, row);
 }
 
-// The current row is the one from which the arrow keys go on.
+// Selects other rows. The arrow keys will go on from the current row. The listener is told even if the same rows were selected before.
 void CTableView::setSelection (const juce::SparseSet<int>& newSelection, int current)
 {
     if (newSelection != selection)
@@ -338,7 +323,8 @@ void CTableView::setSelection (const juce::SparseSet<int>& newSelection, int cur
 // Marks the same securities as before after they have moved to other rows. The listener isn't told, as nothing else was selected.
 void CTableView::restoreSelection (const juce::SparseSet<int>& rowsNow, int current, int anchor)
 {
-    const auto former = std::exchange (selection, rowsNow);
+    const auto former = selection;
+    selection = rowsNow;
     currentRow = current;
     anchorRow = selection.contains (anchor) ? anchor : current;
     const auto visible = getVisibleRange();
@@ -347,34 +333,40 @@ void CTableView::restoreSelection (const juce::SparseSet<int>& rowsNow, int curr
             repaintRow (row);
 }
 
-// Selects a row that was clicked, or gone to by a key: with Shift all rows from the one where the choice began, with Ctrl this one besides
-// the others, or no longer if it was selected.
+// Selects a row that the user has clicked, or reached with a key. With Shift, all rows from the anchor to this row are selected: the anchor is where
+// the choice began. With Ctrl, the other selected rows stay selected.
 void CTableView::chooseRow (int row, const juce::ModifierKeys& modifiers)
 {
     if (modifiers.isShiftDown() && anchorRow >= 0)
     {
-        juce::SparseSet<int> chosen;
-        chosen.addRange ({ juce::jmin (anchorRow, row), juce::jmax (anchorRow, row) + 1 });
-        return setSelection (chosen, row);
+        juce::SparseSet<int> rowsFromAnchor;
+        rowsFromAnchor.addRange ({ juce::jmin (anchorRow, row), juce::jmax (anchorRow, row) + 1 });
+        setSelection (rowsFromAnchor, row);
     }
-    if (! modifiers.isCommandDown())
-        return selectRow (row, false);                   // no scrolling: the last row may be cut off, and the rest of a double click must meet it
-
-    auto chosen = selection;
-    anchorRow = row;
-    if (chosen.contains (row))
+    else if (modifiers.isCommandDown())
+        toggleRow (row);
+    else
     {
-        chosen.removeRange ({ row, row + 1 });
-        return setSelection (chosen, chosen.isEmpty() ? noRow : chosen[0]);
+        constexpr bool scrollsToRow = false;             // the second click of a double click must still hit the row
+        selectRow (row, scrollsToRow);
     }
-    chosen.addRange ({ row, row + 1 });
-    setSelection (chosen, row);
 }
 
-void CTableView::setRowDragEnabled (bool enabled)
+// Adds a row to the selected ones, or takes it out if it is selected already.
+void CTableView::toggleRow (int row)
 {
-    rowDragEnabled = enabled;
+    anchorRow = row;
+    auto rowsNow = selection;
+    if (! selection.contains (row))
+    {
+        rowsNow.addRange ({ row, row + 1 });
+        return setSelection (rowsNow, row);
+    }
+    rowsNow.removeRange ({ row, row + 1 });
+    setSelection (rowsNow, rowsNow.isEmpty() ? noRow : rowsNow[0]);
 }
+
+void CTableView::setRowDragEnabled (bool enabled) { rowDragEnabled = enabled; }
 
 // Escape lets go of a row or column that is being dragged, Return opens the selected row, and the arrow and page keys move the selection.
 bool CTableView::keyPressed (const juce::KeyPress& key)
@@ -399,10 +391,11 @@ bool CTableView::openSelectedRow()
     return true;
 }
 
-// The row to which a key leads from the selected one; nothing for keys that don't move. It may lie beyond the ends of the list.
+// The row to which a key leads from the current row. It may lie beyond the ends of the list. Other keys lead nowhere.
 std::optional<int> CTableView::findTargetOfKey (int keyCode) const
 {
-    const int lastRow = getNumRows() - 1, rowsOfPage = juce::jmax (1, getNumWholeRows() - 1);
+    const int lastRow = getNumRows() - 1;
+    const int rowsOfPage = juce::jmax (1, getNumWholeRows() - 1);        // one row of the former page stays in sight
     const bool isAnySelected = currentRow >= 0;
     const struct { int keyCode, target; } moves[] {
         { juce::KeyPress::upKey,       isAnySelected ? currentRow - 1 : lastRow },
@@ -417,7 +410,7 @@ std::optional<int> CTableView::findTargetOfKey (int keyCode) const
     return {};
 }
 
-// Moves the selection by an arrow or page key, with Shift only its end. False for other keys.
+// Selects the row to which an arrow or page key leads. With Shift, all rows on the way there are selected. Returns false for other keys.
 bool CTableView::moveByKey (const juce::KeyPress& key)
 {
     const auto target = findTargetOfKey (key.getKeyCode());
@@ -427,26 +420,23 @@ bool CTableView::moveByKey (const juce::KeyPress& key)
         return true;
 
     const int row = juce::jlimit (0, getNumRows() - 1, *target);
-    const bool isSelectedAlone = row == currentRow && selection.size() == 1;
     if (key.getModifiers().isShiftDown() && anchorRow >= 0)
     {
         chooseRow (row, key.getModifiers());
         scrollIntoView (row);
+        return true;
     }
-    else if (isSelectedAlone)
-        scrollIntoView (row);                            // it may have been scrolled away
-    else
-        selectRow (row, true);
+    scrollIntoView (row);
+    const bool isSelectedAlone = row == currentRow && selection.size() == 1;
+    if (! isSelectedAlone)
+        chooseRow (row, {});
     return true;
 }
 
 //==============================================================================
 // Scrolling
 
-int CTableView::getNumWholeRows() const
-{
-    return body->getHeight() / rowHeight;
-}
+int CTableView::getNumWholeRows() const { return body->getHeight() / rowHeight; }
 
 // The rows on screen, and a few below them, so that these are there already when the list is scrolled on.
 juce::Range<int> CTableView::getVisibleRange() const
@@ -496,35 +486,36 @@ void CTableView::scrollSideways (int pixels)
     layOutColumns();
 }
 
-// Places the titles, the rows and the scroll bars. Each bar shows only if it is needed, but takes room from the other direction, so that the
-// other bar may be needed, too.
+// Places the titles, the rows and the scroll bars that are needed. One scroll bar takes room from the rows, so that the other may be needed, too.
 void CTableView::arrange()
 {
-    const auto area = getLocalBounds().reduced (1);
+    constexpr int frame = 1;
+    const auto area = getLocalBounds().reduced (frame);
     auto rowArea = area.withTrimmedTop (headerHeight);
-    columns.layOut (area.getWidth(), frozenColumns, sidewaysPosition);   // for their total width; once more when the bars have their room
 
     const int heightOfRows = getNumRows() * rowHeight;
-    const bool isTooHighAnyway = heightOfRows > rowArea.getHeight();
-    const int widthForColumns = rowArea.getWidth() - (isTooHighAnyway ? scrollBarThickness : 0);
-    const bool isTooWide = scrollsSideways() && columns.getTotalWidth() > widthForColumns;
-    const bool isTooHigh = isTooHighAnyway || (isTooWide && heightOfRows > rowArea.getHeight() - scrollBarThickness);
+    const int widthBesideBar = rowArea.getWidth() - (heightOfRows > rowArea.getHeight() ? scrollBarThickness : 0);
+    const bool isTooWide = scrollsSideways() && columns.getTotalWidth() > widthBesideBar;
+    const int heightAboveBar = rowArea.getHeight() - (isTooWide ? scrollBarThickness : 0);
+    const bool isTooHigh = heightOfRows > heightAboveBar;
 
     if (isTooHigh != vertical.isVisible())
-        header->repaint();                               // its last title ends where the rows do, beside the bar
+        header->repaint();                               // the last title ends at the vertical scroll bar
     vertical.setVisible (isTooHigh);
     horizontal.setVisible (isTooWide);
-    const auto side = isTooHigh ? rowArea.removeFromRight (scrollBarThickness) : juce::Rectangle<int>();
-    const auto bottom = isTooWide ? rowArea.removeFromBottom (scrollBarThickness) : juce::Rectangle<int>();
-    vertical.setBounds (side.withHeight (rowArea.getHeight()));
-    horizontal.setBounds (bottom);
+    if (isTooHigh)
+        rowArea.removeFromRight (scrollBarThickness);
+    if (isTooWide)
+        rowArea.removeFromBottom (scrollBarThickness);
+    vertical.setBounds (rowArea.getRight(), rowArea.getY(), scrollBarThickness, rowArea.getHeight());
+    horizontal.setBounds (rowArea.getX(), rowArea.getBottom(), rowArea.getWidth(), scrollBarThickness);
     header->setBounds (area.withHeight (headerHeight));
     body->setBounds (rowArea);
-    notice.setBounds (rowArea);
+    placeholder.setBounds (rowArea);
     updateScrollBars();
 }
 
-// Keeps what is scrolled to within the list, which may have become shorter or narrower, and shows it on the scroll bars.
+// Shows on the scroll bars what part of the table is in sight. The table may have become smaller, so that it can't be scrolled as far as before.
 void CTableView::updateScrollBars()
 {
     const int numRows = getNumRows(), numWhole = getNumWholeRows(), width = body->getWidth();
@@ -553,18 +544,19 @@ void CTableView::mouseWheelMove (const juce::MouseEvent& event, const juce::Mous
     if (delta == 0.0f)
         return;
 
-    const int direction = (delta > 0) != wheel.isReversed ? -1 : 1;
+    const bool isTowardsBeginning = (delta > 0) != wheel.isReversed;
+    const int numSteps = isTowardsBeginning ? -wheelSteps : wheelSteps;
     if (! isWheelSideways && ! event.mods.isShiftDown())
-        scrollToRow (firstVisibleRow + direction * wheelRows);
+        scrollToRow (firstVisibleRow + numSteps);
     else if (scrollsSideways())
-        scrollSideways (sidewaysPosition + direction * wheelRows * sidewaysStep);
+        scrollSideways (sidewaysPosition + numSteps * sidewaysStep);
 }
 
-// Tells the owner which rows are on screen, so that he stores their content.
+// Asks the listener to store the content of the rows that are on screen.
 void CTableView::requestVisibleRows()
 {
     cancelPendingUpdate();
-    forgetHiddenPrices();
+    forgetHiddenSecurities();
     reportedRange = getVisibleRange();
     if (listener != nullptr)
         listener->visibleRangeChanged (reportedRange.getStart(), reportedRange.getEnd());
@@ -602,19 +594,17 @@ void CTableView::setRowHeight (int height)
     updateContent();
 }
 
+// A selected row that was in sight stays in sight, even if a chart unfolds below the list.
 void CTableView::resized()
 {
     const bool wasSelectionInSight = currentRow >= 0 && body->getRowBounds (currentRow).intersects (body->getLocalBounds());
     layOutColumns();
     if (wasSelectionInSight && getNumWholeRows() > 0)
-        scrollIntoView (currentRow);                     // a chart that unfolds below the list doesn't hide the selected row
+        scrollIntoView (currentRow);
     requestVisibleRowsLater();
 }
 
-void CTableView::paint (juce::Graphics& g)
-{
-    g.fillAll (findColour (skin::list::row));
-}
+void CTableView::paint (juce::Graphics& g) { g.fillAll (findColour (skin::list::row)); }
 
 void CTableView::paintOverChildren (juce::Graphics& g)
 {
@@ -623,10 +613,7 @@ void CTableView::paintOverChildren (juce::Graphics& g)
 }
 
 //==============================================================================
-CTableController::CTableController (CTableView::Listener* listener) : view (listener)
-{
-    addAndMakeVisible (view);
-}
+CTableController::CTableController (CTableView::Listener* listener) : view (listener) { addAndMakeVisible (view); }
 
 void CTableController::setRowCount (int count)                     { view.setRowCount (count); }
 int  CTableController::getRowCount() const                         { return (int) view.rows.size(); }

@@ -90,12 +90,15 @@ private:
     friend class TableHeader;
     friend class TableBody;
 
-    struct ShownPrices                                   // of a security on screen: a price that changes is highlighted for a moment
+    struct ShownPrice                                    // highlighted for a moment after it has changed
+    {
+        juce::String text {};
+        juce::uint32 highlightEnd = 0;                   // 0: not highlighted
+    };
+    struct ShownSecurity
     {
         int row = -1;
-        std::vector<juce::String> texts;                 // one for each of highlightingColumns
-        std::vector<juce::uint32> highlightEnds;         // the same; 0: not highlighted
-        juce::uint32 lastHighlightEnd = 0;               // the latest of them
+        std::vector<ShownPrice> prices {};               // one for each of highlightingColumns
     };
 
     void setRowCount (int count);
@@ -111,11 +114,12 @@ private:
     void updateScrollBars();
     void scrollIntoView (int row);
     void repaintRow (int row);
-    void highlightChanges (const TableRow& row);
-    const ShownPrices* findHighlights (const TableRow& row, juce::uint32 now) const;     // null: none of its prices is highlighted
-    bool isHighlighted (const ShownPrices& shown, int columnId, juce::uint32 now) const;
-    void forgetHiddenPrices();
+    void highlightChanges (const TableRow& content);
+    const ShownSecurity* findShownSecurity (const juce::String& code) const;     // null while no price in the table is highlighted
+    bool isHighlighted (const ShownSecurity& shown, int columnId, juce::uint32 now) const;
+    void forgetHiddenSecurities();
     void chooseRow (int row, const juce::ModifierKeys& modifiers);
+    void toggleRow (int row);
     bool openSelectedRow();
     std::optional<int> findTargetOfKey (int keyCode) const;
     bool moveByKey (const juce::KeyPress& key);
@@ -133,7 +137,7 @@ private:
     int frozenColumns = 0;
 
     std::vector<TableRow> rows;
-    std::unordered_map<juce::String, ShownPrices> pricesOnScreen;
+    std::unordered_map<juce::String, ShownSecurity> shownSecurities;     // by their codes
     juce::SparseSet<int> selection;
     int currentRow = -1, anchorRow = -1;
     int firstVisibleRow = 0, sidewaysPosition = 0;       // what is scrolled to: a row, and pixels from the first column
@@ -145,7 +149,7 @@ private:
     std::unique_ptr<TableHeader> header;
     std::unique_ptr<TableBody> body;
     juce::ScrollBar vertical { true }, horizontal { false };
-    emptyData_Component notice;
+    emptyData_Component placeholder;                     // a text in place of rows
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CTableView)
 };

@@ -8,10 +8,7 @@ constexpr float fontHeight = 16.0f, highlightAlpha = 0.2f;
 constexpr int dragThreshold = 5, autoScrollInterval = 60;
 }
 
-TableBody::TableBody (CTableView& owner) : table (owner), font (makeYaHeiFont (fontHeight))
-{
-    setOpaque (true);
-}
+TableBody::TableBody (CTableView& owner) : table (owner), font (makeYaHeiFont (fontHeight)) { setOpaque (true); }
 
 void TableBody::lookAndFeelChanged()
 {
@@ -24,13 +21,13 @@ juce::Rectangle<int> TableBody::getRowBounds (int row) const
     return { 0, (row - table.firstVisibleRow) * table.rowHeight, getWidth(), table.rowHeight };
 }
 
-// Paints the rows that need it. Columns that scroll sideways come first, and only right of the frozen ones.
+// Paints the rows within the clip region. Columns that scroll sideways are painted only beside the frozen columns.
 void TableBody::paint (juce::Graphics& g)
 {
     const auto clip = g.getClipBounds();
-    const int height = table.rowHeight;
-    const juce::Range<int> rows (table.firstVisibleRow + clip.getY() / height,
-                                 juce::jmin (table.getNumRows(), table.firstVisibleRow + (clip.getBottom() + height - 1) / height));
+    const int first = table.firstVisibleRow + clip.getY() / table.rowHeight;
+    const int end = table.firstVisibleRow + (clip.getBottom() + table.rowHeight - 1) / table.rowHeight;
+    const juce::Range<int> rows (first, juce::jmin (table.getNumRows(), end));
 
     g.fillAll (findColour (skin::list::row));
     paintRowLines (g, rows);
@@ -45,7 +42,7 @@ void TableBody::paint (juce::Graphics& g)
     paintDropMark (g);
 }
 
-// Fills the selected rows, and draws the line below each row: brighter under the mouse and where two parts of the list meet.
+// Fills the selected rows, and draws a line below each row. The line is brighter under the mouse, and where two parts of the list meet.
 void TableBody::paintRowLines (juce::Graphics& g, juce::Range<int> rows)
 {
     const auto line = findColour (skin::list::grid), lineUnderMouse = findColour (skin::list::lineHover),
@@ -58,64 +55,71 @@ void TableBody::paintRowLines (juce::Graphics& g, juce::Range<int> rows)
             g.setColour (selected);
             g.fillRect (area);
         }
-        const bool isAboveDivider = row + 1 == table.rowBelowDivider;
-        g.setColour (row == hoveredRow ? lineUnderMouse : isAboveDivider ? divider : line);
+        g.setColour (line);
+        if (row == hoveredRow)
+            g.setColour (lineUnderMouse);
+        else if (row + 1 == table.rowBelowDivider)
+            g.setColour (divider);
         g.fillRect (area.removeFromBottom (1));
     }
 }
 
-// While a row is dragged, a line shows between which rows it would go. There is none where it would stay in its place.
+// While a row is dragged, draws a line between the two rows where the dragged row would go. No line shows where it would stay in its place.
 void TableBody::paintDropMark (juce::Graphics& g)
 {
-    const bool isDragged = draggedRow >= 0 && dropRow >= 0;
-    const bool staysInPlace = dropRow == draggedRow || dropRow == draggedRow + 1;        // dropped right above or below itself
-    if (! isDragged || staysInPlace)
+    const bool isRowDragged = draggedRow >= 0 && rowBelowDrop >= 0;
+    const bool isOverOwnPlace = rowBelowDrop == draggedRow || rowBelowDrop == draggedRow + 1;
+    if (! isRowDragged || isOverOwnPlace)
         return;
     g.setColour (findColour (skin::list::lineHover));
-    g.fillRect (getRowBounds (dropRow).withHeight (2).translated (0, -1));
+    g.fillRect (getRowBounds (rowBelowDrop).withHeight (2).translated (0, -1));
 }
 
-// Paints the cells of some rows: of the frozen columns, or of those that scroll sideways and may be hidden behind them in part.
+// Paints the cells of some rows, either those in the frozen columns or those in the columns that scroll sideways.
 void TableBody::paintCells (juce::Graphics& g, juce::Range<int> rows, ColumnKind kind, juce::uint32 now)
 {
-    const auto clip = g.getClipBounds();
     const bool paintsFrozen = kind == ColumnKind::frozen;
+    const auto clip = g.getClipBounds().getHorizontalRange();
     for (int row = rows.getStart(); row < rows.getEnd(); ++row)
     {
         const auto* content = table.getRow (row);
-        if (content == nullptr)                          // not there yet
+        if (content == nullptr)                          // the listener hasn't stored the row yet
             continue;
-        const auto* highlights = table.findHighlights (*content, now);
-        const auto area = getRowBounds (row).withTrimmedBottom (1);
-
+        const auto* security = table.findShownSecurity (content->code);
         for (const auto& place : table.columns.getPlaces())
         {
-            const size_t index = (size_t) place.column->id - 1;
-            const bool isInClip = place.getRight() > clip.getX() && place.x < clip.getRight();
-            if (place.frozen != paintsFrozen || ! isInClip || index >= content->cells.size() || content->cells[index] == nullptr)
+            const int columnId = place.column->id;
+            const auto* cell = content->findCell (columnId);
+            if (cell == nullptr || place.frozen != paintsFrozen || ! clip.intersects ({ place.x, place.getRight() }))
                 continue;
-
-            const auto& cell = *content->cells[index];
-            const auto part = table.columns.getReadablePart (place);
-            if (part.isEmpty())
-                continue;
-            const auto cellArea = area.withX (part.getStart()).withWidth (part.getLength());
-            if (highlights != nullptr && table.isHighlighted (*highlights, place.column->id, now))
-            {
-                g.setColour (cell.textColour.withMultipliedAlpha (highlightAlpha));
-                g.fillRect (cellArea);
-            }
-            const bool isPartlyHidden = part.getLength() < place.column->width;
-            if (place.holdsNumbers() && isPartlyHidden && ! cell.fits (font, part.getLength()))
-            {
-                g.setColour (cell.textColour);           // cut off, the number would read as another one
-                g.setFont (font);
-                drawText (g, "…"_s, cellArea.reduced (4, 0), juce::Justification::centredRight, false);
-                continue;
-            }
-            cell.paint (g, cellArea, font, juce::Justification (place.column->record.justification));
+            const bool isHighlighted = security != nullptr && table.isHighlighted (*security, columnId, now);
+            paintCell (g, row, place, *cell, isHighlighted);
         }
     }
+}
+
+// Paints the part of a cell that can be seen. Dots take the place of a number that doesn't fit: the rest of it would look like another number.
+void TableBody::paintCell (juce::Graphics& g, int row, const TableColumns::Place& place, const CCellBase& cell, bool isHighlighted)
+{
+    const auto part = table.columns.getReadablePart (place);
+    if (part.isEmpty())
+        return;
+    const auto area = getRowBounds (row).withTrimmedBottom (1).withX (part.getStart()).withWidth (part.getLength());
+    if (isHighlighted)
+    {
+        g.setColour (cell.textColour.withMultipliedAlpha (highlightAlpha));
+        g.fillRect (area);
+    }
+
+    const bool isPartlyHidden = part.getLength() < place.column->width;
+    if (place.holdsNumbers() && isPartlyHidden && ! cell.fits (font, part.getLength()))
+    {
+        g.setColour (cell.textColour);
+        g.setFont (font);
+        drawText (g, "…"_s, area.reduced (4, 0), juce::Justification::centredRight, false);
+    }
+    else
+        cell.paint (g, area, font, juce::Justification (place.column->record.justification));
 }
 
 int TableBody::getRowAt (int y) const
@@ -145,7 +149,7 @@ int TableBody::getColumnAt (int x) const
 }
 
 // Before which row a dragged one would go if it were dropped here: the nearest line between two rows counts.
-int TableBody::getDropRow (int y) const
+int TableBody::findRowBelowDrop (int y) const
 {
     return juce::jlimit (0, table.getNumRows(), table.firstVisibleRow + (y + table.rowHeight / 2) / table.rowHeight);
 }
@@ -176,12 +180,13 @@ void TableBody::mouseExit (const juce::MouseEvent&)
     codeOfPressedRow.clear();                            // a click after the mouse has come back is for the row that is under it by then
 }
 
+// Lets the table scroll. The next click is for the row that has come under the mouse, even if it follows the last click quickly.
 void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    const bool mayBeDragging = event.mods.isAnyMouseButtonDown();
-    if (! mayBeDragging)
-        codeOfPressedRow.clear();                        // a click after scrolling is for the row that has come under the mouse
-    Component::mouseWheelMove (event, wheel);            // the table scrolls
+    const bool isRowHeld = event.mods.isAnyMouseButtonDown();
+    if (! isRowHeld)
+        codeOfPressedRow.clear();
+    juce::Component::mouseWheelMove (event, wheel);
 }
 
 // Selects the row and tells the listener, who may open a menu for the right button.
@@ -193,19 +198,18 @@ void TableBody::mouseDown (const juce::MouseEvent& event)
 
     if (row < 0)
     {
-        const bool hasPressedRowLeft = codeOfPressedRow.isNotEmpty();    // between the clicks of a double click
-        if (! hasPressedRowLeft && table.listener != nullptr)
+        const bool hasPressedRowLeftList = codeOfPressedRow.isNotEmpty();        // between the two clicks of a double click
+        if (! hasPressedRowLeftList && table.listener != nullptr)
             table.listener->backgroundClicked (event);
         return;
     }
 
+    draggedRow = noRow;
     const juce::Component::SafePointer<CTableView> tableIfAlive (&table);
     const bool isRightButton = event.mods.isPopupMenu();
-    draggedRow = noRow;
-    if (! isRightButton)
-        table.chooseRow (row, event.mods);
-    else if (! table.selection.contains (row))           // a menu is for all selected rows, if it is opened on one of them
-        table.chooseRow (row, {});
+    const bool isMenuForSelectedRows = isRightButton && table.selection.contains (row);
+    if (! isMenuForSelectedRows)
+        table.chooseRow (row, isRightButton ? juce::ModifierKeys() : event.mods);
 
     if (tableIfAlive == nullptr || table.listener == nullptr)    // the listener may have closed the list
         return;
@@ -235,16 +239,17 @@ void TableBody::mouseDrag (const juce::MouseEvent& event)
     if (draggedRow < 0)
         return;
 
-    // Beyond the edges the list scrolls under the held row.
+    // The list scrolls while the row is held beyond the upper or lower edge. The toolkit repeats this call even if the mouse keeps still.
     beginDragAutoRepeat (autoScrollInterval);
     if (event.y < 0)
         table.scrollToRow (table.firstVisibleRow - 1);
     else if (event.y >= getHeight())
         table.scrollToRow (table.firstVisibleRow + 1);
-    dropRow = getDropRow (juce::jlimit (0, getHeight(), event.y));
+    rowBelowDrop = findRowBelowDrop (juce::jlimit (0, getHeight(), event.y));
     repaint();
 }
 
+// The dragged row stays where it was, and isn't dragged again until the mouse button is released. Returns false if no row is dragged.
 bool TableBody::cancelDrag()
 {
     if (draggedRow < 0)
@@ -255,18 +260,20 @@ bool TableBody::cancelDrag()
     return true;
 }
 
-// Drops the dragged row, if there is one. If rows were added or removed meanwhile, its new place would be a wrong one: it stays.
+// Drops the dragged row, if there is one. If rows were added or removed meanwhile, the dragged row stays where it was.
 void TableBody::mouseUp (const juce::MouseEvent&)
 {
+    const int droppedRow = draggedRow, rowBelow = rowBelowDrop;
+    draggedRow = noRow;
+    rowBelowDrop = noRow;
     isDragCancelled = false;
-    const int heldRow = std::exchange (draggedRow, noRow), rowBelowDrop = std::exchange (dropRow, noRow);
-    if (heldRow < 0 || rowBelowDrop < 0)
+    if (droppedRow < 0 || rowBelow < 0)
         return;
 
     repaint();
-    const int from = findPressedRow (heldRow);
-    codeOfPressedRow.clear();                            // the next press, however soon it comes, is for the row that lies there by then
-    const int to = rowBelowDrop > from ? rowBelowDrop - 1 : rowBelowDrop;        // counted without the row itself
+    const int from = findPressedRow (droppedRow);
+    const int to = rowBelow > from ? rowBelow - 1 : rowBelow;            // the rows behind the former place move up
+    codeOfPressedRow.clear();                            // a click that follows quickly is no double click on the dropped row
     const bool hasSameLength = table.getNumRows() == numRowsAtDragStart;
     if (from >= 0 && to != from && hasSameLength && table.listener != nullptr)
         table.listener->rowMoved (from, to);

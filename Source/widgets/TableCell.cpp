@@ -8,7 +8,7 @@ constexpr int padding = 4, gapBetweenCells = 4;
 constexpr int dotSize = 6, tickSize = 14, tagHeight = 18;
 constexpr float tagCorner = 3.0f;
 
-// How much wider a cell's decoration makes its text: a dot stands before it, a tag lies behind it. A tick stands alone.
+// The room that a decoration needs beside the cell's text. A dot stands before the text, and a tag surrounds the text.
 constexpr int getDecorationWidth (CCellBase::Decoration decoration)
 {
     if (decoration == CCellBase::dot)
@@ -34,8 +34,8 @@ const TextRun& CCellBase::getMeasuredText (const juce::Font& font, int maxWidth)
     return *measuredText;
 }
 
-// For a cell that takes the place of another one: if both have the same text, it needn't be measured again.
-void CCellBase::keepLayoutOf (const CCellBase& former)
+// This cell takes the place of a former one. If both have the same text, the text needn't be measured again.
+void CCellBase::reuseMeasuredText (const CCellBase& former)
 {
     if (measuredText == nullptr && text == former.text)
         measuredText = former.measuredText;
@@ -45,8 +45,8 @@ int CCellBase::getPreferredWidth (const juce::Font& font) const
 {
     if (decoration == tick)
         return tickSize;
-    constexpr int uncut = 10000;
-    return (int) std::ceil (getMeasuredText (font, uncut).getWidth()) + getDecorationWidth (decoration);
+    constexpr int unlimited = 10000;
+    return (int) std::ceil (getMeasuredText (font, unlimited).getWidth()) + getDecorationWidth (decoration);
 }
 
 bool CCellBase::fits (const juce::Font& font, int width) const { return text.isEmpty() || getPreferredWidth (font) <= width - padding; }
@@ -101,26 +101,32 @@ void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce:
 // Paints as many of the texts as fit side by side, but always the first one, which is cut if it is too long.
 void CCellMultiText::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce::Font& font, juce::Justification justification) const
 {
-    CCellBase::paint (g, area, font, justification);     // background and border, and a text of its own
+    CCellBase::paint (g, area, font, justification);     // the background and the border
 
     const int available = area.getWidth() - 2 * padding;
-    int totalWidth = 0;
+    int widthOfShown = 0;
     size_t numShown = 0;
     for (const auto& cell : cells)
     {
-        const bool isFirst = numShown == 0;
-        const int widthWithCell = totalWidth + (isFirst ? 0 : gapBetweenCells) + cell.getPreferredWidth (font);
-        if (widthWithCell > available && ! isFirst)
+        const int cellStart = numShown == 0 ? 0 : widthOfShown + gapBetweenCells;
+        const int cellEnd = cellStart + cell.getPreferredWidth (font);
+        if (cellEnd > available && numShown > 0)
             break;
-        totalWidth = juce::jmin (widthWithCell, available);
+        widthOfShown = juce::jmin (cellEnd, available);
         ++numShown;
     }
 
-    auto rest = justification.appliedToRectangle (juce::Rectangle<int> (totalWidth, area.getHeight()), area.reduced (padding, 0));
+    auto rest = justification.appliedToRectangle (juce::Rectangle<int> (widthOfShown, area.getHeight()), area.reduced (padding, 0));
     for (size_t i = 0; i < numShown; ++i)
     {
-        const auto cellArea = rest.removeFromLeft (cells[i].getPreferredWidth (font));
-        cells[i].paint (g, cellArea.expanded (padding, 0), font, juce::Justification::centredLeft);
+        const auto textArea = rest.removeFromLeft (cells[i].getPreferredWidth (font));
+        const auto cellArea = textArea.expanded (padding, 0);
+        cells[i].paint (g, cellArea, font, juce::Justification::centredLeft);
         rest.removeFromLeft (gapBetweenCells);
     }
+}
+
+const CCellBase* TableRow::findCell (int columnId) const
+{
+    return columnId <= (int) cells.size() ? cells[(size_t) columnId - 1].get() : nullptr;
 }

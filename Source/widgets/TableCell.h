@@ -16,7 +16,7 @@ struct CCellBase
     virtual void paint (juce::Graphics&, juce::Rectangle<int> area, const juce::Font&, juce::Justification) const;
 
     bool fits (const juce::Font& font, int width) const; // the whole text
-    void keepLayoutOf (const CCellBase& former);         // saves measuring a text that has not changed
+    void reuseMeasuredText (const CCellBase& former);    // if both have the same text
 
     juce::String text;
     int value = 0;
@@ -44,4 +44,6 @@ struct TableRow
     int row = -1;
     juce::String code {};                                // the security, so that its changed prices are found again
     std::vector<std::shared_ptr<CCellBase>> cells {};    // in the order of the columns' ids
+
+    const CCellBase* findCell (int columnId) const;      // null: nothing stands there
 };

@@ -1,16 +1,17 @@
 #include "widgets/TableColumns.h"
 
+// Replaces all columns. Their ids are 1, 2, 3 and so on. Of a column's flags, such as visible or sortable, only the allowed ones are kept.
 void TableColumns::set (const std::vector<stTableColumn>& records, int allowedFlags)
 {
     columns.clear();
     order.clear();
     for (const auto& record : records)
     {
-        Column column { record, (int) columns.size() + 1, record.width, record.flags & allowedFlags, record.title };
-        if (record.key == "XuHao")                       // the serial number speaks for itself
-            column.shownTitle.clear();
-        order.push_back (column.id);
-        columns.push_back (std::move (column));
+        const int id = (int) columns.size() + 1;
+        const bool holdsRowNumbers = record.key == "XuHao";              // these need no title
+        columns.push_back ({ .record = record, .id = id, .width = record.width, .flags = record.flags & allowedFlags,
+                             .shownTitle = holdsRowNumbers ? juce::String() : record.title });
+        order.push_back (id);
     }
 }
 
@@ -30,34 +31,33 @@ const TableColumns::Column* TableColumns::find (int id) const
     return id >= 1 && id <= (int) columns.size() ? &columns[(size_t) id - 1] : nullptr;
 }
 
+
 void TableColumns::setWidth (int id, int newWidth)
 {
-    if (find (id) == nullptr)
+    auto* column = findToChange (id);
+    if (column == nullptr)
         return;
-    auto& column = columns[(size_t) id - 1];
-    column.width = juce::jmax (column.record.minWidth, newWidth);
-    const bool hasLimit = column.record.maxWidth > 0;
-    if (hasLimit)
-        column.width = juce::jmin (column.width, column.record.maxWidth);
+    column->width = juce::jmax (column->record.minWidth, newWidth);
+    const bool hasLargestWidth = column->record.maxWidth > 0;
+    if (hasLargestWidth)
+        column->width = juce::jmin (column->width, column->record.maxWidth);
 }
 
-// The user's choices are kept with the page: they are told by a width that differs from that of the column's record.
+// Sets a width that doesn't count as the user's choice. A width counts as his choice if it differs from the width in the column's record.
 void TableColumns::setDefaultWidth (int id, int newWidth)
 {
     setWidth (id, newWidth);
-    if (find (id) != nullptr)
-        columns[(size_t) id - 1].record.width = find (id)->width;
+    if (auto* column = findToChange (id))
+        column->record.width = column->width;
 }
 
 void TableColumns::setFlag (int id, Flag flag, bool on)
 {
-    if (find (id) == nullptr)
-        return;
-    auto& flags = columns[(size_t) id - 1].flags;
-    flags = on ? flags | flag : flags & ~flag;
+    if (auto* column = findToChange (id))
+        column->flags = on ? column->flags | flag : column->flags & ~flag;
 }
 
-// In the title of this column, and of no other. 0: in none.
+// Shows an arrow in the title of the column by which the list is sorted, and in no other title. With the id 0, no title has an arrow.
 void TableColumns::showSortArrow (int id, bool descending)
 {
     for (auto& column : columns)
@@ -68,59 +68,61 @@ void TableColumns::showSortArrow (int id, bool descending)
     }
 }
 
-// The position counts only visible columns. Hidden ones keep their place: the column goes right before the visible one that is there now.
+// Moves a column to another place. The position tells how many visible columns shall stand before it.
 void TableColumns::move (int id, int position)
 {
-    const auto from = std::find (order.begin(), order.end(), id);
-    if (from == order.end())
+    if (std::erase (order, id) == 0)
         return;
-    order.erase (from);
 
-    auto to = order.begin();
+    auto next = order.begin();
     int numVisibleBefore = 0;
-    for (; to != order.end(); ++to)
+    for (; next != order.end(); ++next)
     {
-        const bool isVisible = find (*to)->has (visible);
+        const bool isVisible = find (*next)->has (visible);
         if (isVisible && numVisibleBefore == position)
             break;
-        numVisibleBefore += isVisible;
+        if (isVisible)
+            ++numVisibleBefore;
     }
-    order.insert (to, id);
+    order.insert (next, id);
 }
 
-// Places the visible columns from left to right. The first ones, of which there are numFrozen, stand still; the others are moved left by the
-// scroll position. If the frozen ones took more than half of the width, little would be left to scroll: then all columns scroll.
+// The width of the first columns together, as far as they are visible.
+int TableColumns::getWidthOfFirst (size_t numColumns) const
+{
+    int sum = 0;
+    for (size_t i = 0; i < std::min (numColumns, order.size()); ++i)
+        if (const auto* column = find (order[i]); column->has (visible))
+            sum += column->width;
+    return sum;
+}
+
+// Places the visible columns from left to right. The first columns are frozen: they stand still while the others are scrolled sideways. If the frozen
+// columns needed more than half of the width, little would be left for the others, so that no column is frozen then.
 void TableColumns::layOut (int availableWidth, int numFrozen, int scrollPosition)
 {
     width = availableWidth;
-    places.clear();
-    totalWidth = 0;
-    frozenWidth = 0;
-
-    for (size_t i = 0; i < order.size(); ++i)
-        if (const auto* column = find (order[i]); column->has (visible))
-        {
-            places.push_back ({ column, totalWidth, (int) i < numFrozen });
-            totalWidth += column->width;
-            if (places.back().frozen)
-                frozenWidth = totalWidth;
-        }
-
+    frozenWidth = getWidthOfFirst ((size_t) numFrozen);
     const bool areFrozenTooWide = frozenWidth > availableWidth / 2;
     if (areFrozenTooWide)
         frozenWidth = 0;
 
+    places.clear();
     const int scrolledBy = juce::jlimit (0, getScrollRange(), scrollPosition);
-    for (auto& place : places)
+    int x = 0;
+    for (size_t i = 0; i < order.size(); ++i)
     {
-        place.frozen = place.frozen && ! areFrozenTooWide;
-        if (! place.frozen)
-            place.x -= scrolledBy;
+        const auto* column = find (order[i]);
+        const bool isFrozen = (int) i < numFrozen && ! areFrozenTooWide;
+        if (! column->has (visible))
+            continue;
+        places.push_back ({ column, isFrozen ? x : x - scrolledBy, isFrozen });
+        x += column->width;
     }
 }
 
-// The part of a column that isn't hidden behind the frozen columns or beyond the right edge. Less than half of a number can't be read, and
-// would look like another one: then the part is empty.
+// The part of a column that isn't hidden behind the frozen columns or beyond the right edge. If less than half of a number can be seen, the part is
+// empty: the rest of the number would look like another number.
 juce::Range<int> TableColumns::getReadablePart (const Place& place) const
 {
     const juce::Range<int> inSight (place.frozen ? 0 : frozenWidth, width);
@@ -129,10 +131,7 @@ juce::Range<int> TableColumns::getReadablePart (const Place& place) const
     return place.holdsNumbers() && isLessThanHalf ? juce::Range<int>() : part;
 }
 
-int TableColumns::getScrollRange() const
-{
-    return juce::jmax (0, totalWidth - width);
-}
+int TableColumns::getScrollRange() const { return juce::jmax (0, getTotalWidth() - width); }
 
 const TableColumns::Place* TableColumns::findPlace (int id) const
 {
@@ -142,7 +141,7 @@ const TableColumns::Place* TableColumns::findPlace (int id) const
     return nullptr;
 }
 
-// The column that can be seen here. Where others are scrolled behind the frozen columns, that is a frozen one.
+// The column that can be seen at x. Columns that are scrolled behind the frozen ones can't be seen there.
 const TableColumns::Place* TableColumns::findPlaceAt (int x) const
 {
     for (const auto& place : places)

@@ -53,7 +53,7 @@ public:
     juce::Range<int> getReadablePart (const Place& place) const;          // the part in sight; of a column of numbers at least half, or nothing
     int  getFrozenWidth() const { return frozenWidth; }
     int  getScrollRange() const;                         // how far it can be scrolled sideways
-    int  getTotalWidth() const { return totalWidth; }
+    int  getTotalWidth() const { return getWidthOfFirst (order.size()); }
     const Place* findPlace (int id) const;
     const Place* findPlaceAt (int x) const;
 
@@ -63,8 +63,11 @@ public:
     bool isEmpty() const { return columns.empty(); }
 
 private:
+    Column* findToChange (int id) { return const_cast<Column*> (find (id)); }
+    int getWidthOfFirst (size_t numColumns) const;       // of those that are visible
+
     std::vector<Column> columns;
     std::vector<int> order;
     std::vector<Place> places;
-    int frozenWidth = 0, totalWidth = 0, width = 0;
+    int frozenWidth = 0, width = 0;
 };

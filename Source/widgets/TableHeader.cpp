@@ -4,21 +4,20 @@
 
 namespace
 {
-constexpr int edgeWidth = 4, titlePadding = 4, dragThreshold = 5;
-constexpr float fontHeight = 16.0f, arrowWidth = 7.0f, arrowHeight = 9.0f;
+constexpr int edgeWidth = 4, titlePadding = 4, arrowWidth = 7, arrowHeight = 9, arrowGap = 2, dragThreshold = 5;
+constexpr float fontHeight = 16.0f;
 
-void drawSortArrow (juce::Graphics& g, juce::Rectangle<float> area, bool down)
+void drawSortArrow (juce::Graphics& g, juce::Rectangle<float> area, bool pointsDown)
 {
-    const float tip = down ? area.getBottom() : area.getY();
-    const float start = down ? area.getY() : area.getBottom();
-    g.drawArrow ({ area.getCentreX(), start, area.getCentreX(), tip }, 1.2f, area.getWidth(), area.getHeight() * 0.5f);
+    constexpr float lineThickness = 1.2f;
+    const float x = area.getCentreX();
+    const auto line = pointsDown ? juce::Line<float> (x, area.getY(), x, area.getBottom())
+                                 : juce::Line<float> (x, area.getBottom(), x, area.getY());
+    g.drawArrow (line, lineThickness, area.getWidth(), area.getHeight() * 0.5f);
 }
 }
 
-TableHeader::TableHeader (CTableView& owner) : table (owner), font (makeYaHeiFont (fontHeight))
-{
-    setOpaque (true);
-}
+TableHeader::TableHeader (CTableView& owner) : table (owner), font (makeYaHeiFont (fontHeight)) { setOpaque (true); }
 
 void TableHeader::lookAndFeelChanged()
 {
@@ -26,43 +25,44 @@ void TableHeader::lookAndFeelChanged()
     repaint();
 }
 
-// Writes a column's title, with an arrow if the list is sorted by it. The title of a dragged column lies over the others.
+// Writes the title of a column, with an arrow if the list is sorted by the column.
 void TableHeader::paintTitle (juce::Graphics& g, const TableColumns::Place& place, bool highlighted)
 {
     const auto& column = *place.column;
-    const bool isDragged = highlighted && action == Action::move;
-    const auto part = isDragged ? juce::Range<int> (place.x, place.getRight()) : table.columns.getReadablePart (place);
+    const bool isOverOtherTitles = highlighted && action == Action::move;
+    const auto part = isOverOtherTitles ? juce::Range<int> (place.x, place.getRight()) : table.columns.getReadablePart (place);
     if (part.isEmpty())
         return;
     auto area = juce::Rectangle<int> (part.getStart(), 0, part.getLength(), getHeight() - 1).reduced (titlePadding, 0);
 
     g.setColour (findColour (highlighted ? skin::list::textHover : skin::list::text));
-    if (column.has (TableColumns::sortedDescending) || column.has (TableColumns::sortedAscending))
+    const bool isDescending = column.has (TableColumns::sortedDescending);
+    if (isDescending || column.has (TableColumns::sortedAscending))
     {
-        drawSortArrow (g, area.removeFromRight ((int) arrowWidth).toFloat().withSizeKeepingCentre (arrowWidth, arrowHeight),
-                       column.has (TableColumns::sortedDescending));
-        area.removeFromRight (2);
+        const auto arrowArea = area.removeFromRight (arrowWidth).toFloat().withSizeKeepingCentre (arrowWidth, arrowHeight);
+        drawSortArrow (g, arrowArea, isDescending);
+        area.removeFromRight (arrowGap);
     }
     g.setFont (font);
     drawText (g, column.shownTitle, area, column.record.justification);
 }
 
-// Paints the titles. Those of columns that scroll sideways come first, and only right of the frozen ones.
+// Paints the titles of the columns. Those that scroll sideways are painted only beside the frozen ones.
 void TableHeader::paint (juce::Graphics& g)
 {
+    const auto paintTitles = [this, &g] (bool ofFrozenColumns)
+    {
+        for (const auto& place : table.columns.getPlaces())
+            if (place.frozen == ofFrozenColumns)
+                paintTitle (g, place, place.column->id == hoveredColumn);
+    };
     g.fillAll (findColour (skin::list::header));
-
-    const auto& columns = table.columns;
     {
         juce::Graphics::ScopedSaveState state (g);
-        g.reduceClipRegion (getLocalBounds().withTrimmedLeft (columns.getFrozenWidth()));
-        for (const auto& place : columns.getPlaces())
-            if (! place.frozen)
-                paintTitle (g, place, place.column->id == hoveredColumn);
+        g.reduceClipRegion (getLocalBounds().withTrimmedLeft (table.columns.getFrozenWidth()));
+        paintTitles (false);
     }
-    for (const auto& place : columns.getPlaces())
-        if (place.frozen)
-            paintTitle (g, place, place.column->id == hoveredColumn);
+    paintTitles (true);
 
     g.setColour (findColour (skin::list::headerLine));
     g.fillRect (getLocalBounds().removeFromBottom (1));
@@ -77,26 +77,27 @@ void TableHeader::paintDraggedColumn (juce::Graphics& g)
     if (dragged == nullptr)                              // the columns were replaced meanwhile
         return;
 
-    int numColumnsBefore = getDropPosition (mouseX), lineX = 0;
+    const int dropPosition = getDropPosition (mouseX);
+    int numColumnsBefore = 0, lineX = 0;
     for (const auto& other : table.columns.getPlaces())
-    {
-        if (other.column->id == pressedColumn || numColumnsBefore == 0)
-            continue;
-        lineX = other.getRight();
-        --numColumnsBefore;
-    }
+        if (other.column->id != pressedColumn && numColumnsBefore < dropPosition)
+        {
+            lineX = other.getRight();
+            ++numColumnsBefore;
+        }
     g.setColour (findColour (skin::list::textHover));
     g.fillRect (lineX - 1, 0, 2, getHeight());
 
     const int width = dragged->column->width;
-    const TableColumns::Place underMouse { dragged->column, mouseX - width / 2, false };
-    g.setColour (findColour (skin::list::header).withAlpha (0.85f));
+    const TableColumns::Place underMouse { .column = dragged->column, .x = mouseX - width / 2, .frozen = false };
+    constexpr float opacity = 0.85f;
+    g.setColour (findColour (skin::list::header).withAlpha (opacity));
     g.fillRect (underMouse.x, 0, width, getHeight());
     paintTitle (g, underMouse, true);
 }
 
-// The column that can be made wider or narrower from here, at its right edge; 0: none. Of two edges that are as close as that, the right one
-// counts: so a very narrow column can be made wider again.
+// Returns the id of the column whose right edge is at x, if the user may change the width of this column, and otherwise 0. If several edges are near,
+// the rightmost one counts, so that the user can also widen a very narrow column.
 int TableHeader::findResizableAt (int x) const
 {
     const auto& places = table.columns.getPlaces();
@@ -117,10 +118,10 @@ int TableHeader::getDropPosition (int x) const
     int position = 0;
     for (const auto& place : table.columns.getPlaces())
     {
-        const bool isHidden = isOverFrozenColumns && ! place.frozen;             // scrolled away behind the frozen columns
-        const bool isCutOff = place.getRight() > table.body->getWidth();         // after this one, the dropped column would be out of sight
+        const bool isHiddenBehindFrozen = isOverFrozenColumns && ! place.frozen;
+        const bool isCutOffAtRight = place.getRight() > table.body->getWidth();  // behind such a column, the dropped one would be out of sight
         const int middle = place.x + place.column->width / 2;
-        if (place.column->id != pressedColumn && ! isHidden && ! isCutOff && middle < x)
+        if (place.column->id != pressedColumn && ! isHiddenBehindFrozen && ! isCutOffAtRight && middle < x)
             ++position;
     }
     return position;
@@ -143,12 +144,9 @@ void TableHeader::mouseMove (const juce::MouseEvent& event)
     setHovered (place != nullptr && place->column->has (TableColumns::sortable) ? place->column->id : 0);
 }
 
-void TableHeader::mouseExit (const juce::MouseEvent&)
-{
-    setHovered (0);
-}
+void TableHeader::mouseExit (const juce::MouseEvent&) { setHovered (0); }
 
-// At a column's edge, the column gets another width. Elsewhere it is a click as long as the mouse keeps still, and otherwise moves the column.
+// A press on the edge of a column changes the column's width. A press elsewhere is a click, unless the mouse is moved: the column is dragged then.
 void TableHeader::mouseDown (const juce::MouseEvent& event)
 {
     action = Action::none;
@@ -158,11 +156,12 @@ void TableHeader::mouseDown (const juce::MouseEvent& event)
         return;
     }
 
-    pressedColumn = findResizableAt (event.x);
-    if (pressedColumn != 0)
+    const int resizableColumn = findResizableAt (event.x);
+    if (resizableColumn != 0)
     {
         action = Action::resize;
-        widthBeforeResizing = table.columns.find (pressedColumn)->width;
+        pressedColumn = resizableColumn;
+        widthBeforeResizing = table.columns.find (resizableColumn)->width;
     }
     else if (const auto* place = table.columns.findPlaceAt (event.x))
     {
@@ -171,7 +170,7 @@ void TableHeader::mouseDown (const juce::MouseEvent& event)
     }
 }
 
-// Gives the held column another width, or moves it, depending on where it was pressed.
+// Gives the pressed column another width if it was pressed at its edge. Otherwise drags the column, once the mouse has moved far enough.
 void TableHeader::mouseDrag (const juce::MouseEvent& event)
 {
     const auto* column = table.columns.find (pressedColumn);
@@ -187,7 +186,7 @@ void TableHeader::mouseDrag (const juce::MouseEvent& event)
     const bool isFarEnough = std::abs (event.getDistanceFromDragStartX()) > dragThreshold;
     if (action == Action::click && column->has (TableColumns::draggable) && isFarEnough)
         action = Action::move;
-    mouseX = event.x;
+    mouseX = event.x;                                    // the dragged title is painted there
     if (action == Action::move)
         repaint();
 }
@@ -195,7 +194,8 @@ void TableHeader::mouseDrag (const juce::MouseEvent& event)
 // Drops a column that was dragged, or sorts the list by the one that was clicked: the largest first, and the smallest first at the next click.
 void TableHeader::mouseUp (const juce::MouseEvent& event)
 {
-    const auto finished = std::exchange (action, Action::none);
+    const auto finished = action;
+    action = Action::none;
     const auto* column = table.columns.find (pressedColumn);
     if (column == nullptr || finished == Action::none || finished == Action::resize)
         return;
@@ -217,10 +217,11 @@ void TableHeader::mouseUp (const juce::MouseEvent& event)
     }
 }
 
-// Escape was pressed: the column that is held keeps its place and its former width. False: none is held.
+// The column that the user is dragging or resizing gets back its place and its width. Returns false if there is no such column.
 bool TableHeader::cancelDrag()
 {
-    const auto cancelled = std::exchange (action, Action::none);
+    const auto cancelled = action;
+    action = Action::none;
     if (cancelled == Action::resize)
     {
         table.columns.setWidth (pressedColumn, widthBeforeResizing);

@@ -64,16 +64,17 @@ private:
     int  findPressedRow (int rowThen) const;
     int  getMeantRow (const juce::MouseEvent&) const;
     int  getColumnAt (int x) const;                      // -1 right of the last one
-    int  getDropRow (int y) const;                       // the dragged row goes before this one
+    int  findRowBelowDrop (int y) const;                 // the dragged row goes right above that row
     void setHovered (int row);
     void paintRowLines (juce::Graphics&, juce::Range<int> rows);
     void paintCells (juce::Graphics&, juce::Range<int> rows, ColumnKind kind, juce::uint32 now);
+    void paintCell (juce::Graphics&, int row, const TableColumns::Place&, const CCellBase&, bool isHighlighted);
     void paintDropMark (juce::Graphics&);
 
     CTableView& table;
     juce::Font font;
     int hoveredRow = noRow;
     juce::String codeOfPressedRow;                       // where the last double click or drag began; empty: elsewhere, or the row has none
-    int draggedRow = noRow, dropRow = noRow, numRowsAtDragStart = 0;
+    int draggedRow = noRow, rowBelowDrop = noRow, numRowsAtDragStart = 0;
     bool isDragCancelled = false;                        // until the button is released
 };
