@@ -8,7 +8,7 @@ namespace
 {
 using Pixel = juce::PixelARGB;
 
-// Everything comes to the toolkit in pixels of the picture. So it needs no transform, and what it may paint on is known here, too.
+// Paints on a picture. The toolkit gets all places in pixels of the picture, and so needs no transform.
 class QuickRenderer final : public GlyphRenderer
 {
     using Toolkit = juce::LowLevelGraphicsSoftwareRenderer;
@@ -20,7 +20,7 @@ public:
         states.push_back ({ juce::AffineTransform::translation (origin), clip, target.getFormat() != juce::Image::SingleChannel });
     }
 
-    juce::AffineTransform getTransformToPicture() const { return state().toPicture; }
+    juce::AffineTransform getTransformToPixels() const { return state().toPixels; }
 
     void saveState() override
     {
@@ -32,7 +32,7 @@ public:
         Toolkit::restoreState();
         states.pop_back();
     }
-    // The toolkit paints a layer into a picture of its own and mixes that in at the end: until then nothing may be written past it.
+    // The toolkit paints a layer into a picture of its own. Until the layer has ended, nothing may be written straight into this picture.
     void beginTransparencyLayer (float opacity) override
     {
         Toolkit::beginTransparencyLayer (opacity);
@@ -48,18 +48,18 @@ public:
     void setOrigin (juce::Point<int> origin) override { addTransform (juce::AffineTransform::translation (origin)); }
     void addTransform (const juce::AffineTransform& transform) override
     {
-        state().toPicture = transform.followedBy (state().toPicture);
-        state().glyphShapes = nullptr;                   // they are of the former size
-        const bool isGradientOrPicture = ! state().fill.isColour();
-        if (isGradientOrPicture)                         // it moves with the transform
-            Toolkit::setFill (state().fill.transformed (state().toPicture));
+        state().toPixels = transform.followedBy (state().toPixels);
+        state().glyphShapes = nullptr;                   // these have the former size
+        const bool movesWithTransform = ! state().fill.isColour();       // as a gradient does
+        if (movesWithTransform)
+            setFill (state().fill);
     }
-    float getPhysicalPixelScaleFactor() CONST_SINCE_JUCE_8 override { return std::sqrt (std::abs (state().toPicture.getDeterminant())); }
+    float getPhysicalPixelScaleFactor() CONST_SINCE_JUCE_8 override { return std::sqrt (std::abs (state().toPixels.getDeterminant())); }
 
     void setFill (const juce::FillType& fill) override
     {
         state().fill = fill;
-        Toolkit::setFill (fill.isColour() ? fill : fill.transformed (state().toPicture));
+        Toolkit::setFill (fill.isColour() ? fill : fill.transformed (state().toPixels));
     }
     void setOpacity (float opacity) override
     {
@@ -68,19 +68,20 @@ public:
     }
     void setFont (const juce::Font& font) override
     {
-        state().glyphShapes = nullptr;                   // they are of the former font
+        state().glyphShapes = nullptr;                   // these are of the former font
         Toolkit::setFont (font);
     }
 
-    // From now on, only the area is painted on. The toolkit doesn't tell its own clip region: what is written without it needs another one.
+    // From now on, nothing is painted outside of the area.
     bool clipToRectangle (const juce::Rectangle<int>& area) override
     {
         if (isRotated())
             return clipToRectangleList (area);
-        state().clipForDirectWriting.clipTo (toPixels (area));
-        return Toolkit::clipToRectangle (toPixels (area));
+        const auto areaInPixels = getWholePixels (area);
+        state().clipForDirectWriting.clipTo (areaInPixels);
+        return Toolkit::clipToRectangle (areaInPixels);
     }
-    // From now on, only the areas are painted on. If they are rotated, they aren't rectangles of pixels any more, but a path.
+    // From now on, nothing is painted outside of the areas. Rotated areas don't consist of whole pixels: the toolkit keeps to their outline.
     bool clipToRectangleList (const juce::RectangleList<int>& areas) override
     {
         if (isRotated())
@@ -90,17 +91,16 @@ public:
         }
         juce::RectangleList<int> rectangles;
         for (const auto& area : areas)
-            rectangles.add (toPixels (area));
+            rectangles.add (getWholePixels (area));
         state().clipForDirectWriting.clipTo (rectangles);
         return Toolkit::clipToRectangleList (rectangles);
     }
-    // Spares the painting of an area that something else will cover. It may be painted nonetheless, as where it is rotated: that only
-    // takes longer. Pixels that the area covers in part are painted, too.
+    // Spares the painting of an area that something else will cover. Rotated areas, and pixels at the edge of the area, may be painted nonetheless.
     void excludeClipRectangle (const juce::Rectangle<int>& area) override
     {
         if (isRotated())
             return;
-        const auto exact = area.toFloat().transformedBy (state().toPicture);
+        const auto exact = area.toFloat().transformedBy (state().toPixels);
         const auto wholePixels = juce::Rectangle<int>::leftTopRightBottom ((int) std::ceil (exact.getX()), (int) std::ceil (exact.getY()),
                                                                            (int) std::floor (exact.getRight()), (int) std::floor (exact.getBottom()));
         state().clipForDirectWriting.subtract (wholePixels);
@@ -108,26 +108,26 @@ public:
     }
     void clipToPath (const juce::Path& path, const juce::AffineTransform& transform) override
     {
-        state().allowsDirectWriting = false;             // only the toolkit can keep to a region that isn't made of rectangles
-        Toolkit::clipToPath (path, transform.followedBy (state().toPicture));
+        state().allowsDirectWriting = false;             // only the toolkit can keep to an outline
+        Toolkit::clipToPath (path, transform.followedBy (state().toPixels));
     }
     void clipToImageAlpha (const juce::Image& image, const juce::AffineTransform& transform) override
     {
-        state().allowsDirectWriting = false;             // only the toolkit can keep to a region that isn't made of rectangles
-        Toolkit::clipToImageAlpha (image, transform.followedBy (state().toPicture));
+        state().allowsDirectWriting = false;             // only the toolkit can keep to an outline
+        Toolkit::clipToImageAlpha (image, transform.followedBy (state().toPixels));
     }
     bool clipRegionIntersects (const juce::Rectangle<int>& area) override
     {
-        return Toolkit::clipRegionIntersects (area.transformedBy (state().toPicture));
+        return Toolkit::clipRegionIntersects (area.transformedBy (state().toPixels));
     }
-    juce::Rectangle<int> getClipBounds() const override { return Toolkit::getClipBounds().transformedBy (state().toPicture.inverted()); }
+    juce::Rectangle<int> getClipBounds() const override { return Toolkit::getClipBounds().transformedBy (state().toPixels.inverted()); }
 
-    // An opaque colour is written straight into the picture: a first row, and copies of it below. The toolkit paints the others.
+    // Fills an area. An opaque colour is written straight into the pixels. The toolkit paints everything else.
     void fillRect (const juce::Rectangle<int>& area, bool replace) override
     {
         if (isRotated())
             return fillRect (area.toFloat());
-        const auto areaInPixels = toPixels (area);
+        const auto areaInPixels = getWholePixels (area);
         const auto colour = getColour();
         if (! canWritePixels() || colour.getAlpha() != 255)
             return Toolkit::fillRect (areaInPixels, replace);
@@ -145,20 +145,20 @@ public:
     void fillRect (const juce::Rectangle<float>& area) override
     {
         if (isRotated())
-            return fillRectList (area);
-        Toolkit::fillRect (area.transformedBy (state().toPicture));
+            return fillRectList (area);                  // this fills a path
+        Toolkit::fillRect (area.transformedBy (state().toPixels));
     }
     void fillRectList (const juce::RectangleList<float>& areas) override
     {
-        if (isRotated())
+        if (isRotated())                                 // the toolkit can fill only upright rectangles
             return fillPath (areas.toPath(), {});
         auto transformed = areas;
-        transformed.transformAll (state().toPicture);
+        transformed.transformAll (state().toPixels);
         Toolkit::fillRectList (transformed);
     }
     void fillPath (const juce::Path& path, const juce::AffineTransform& transform) override
     {
-        Toolkit::fillPath (path, transform.followedBy (state().toPicture));
+        Toolkit::fillPath (path, transform.followedBy (state().toPixels));
     }
     void drawLine (const juce::Line<float>& line) override
     {
@@ -167,22 +167,22 @@ public:
         fillPath (path, {});
     }
 
-    // On a screen with a scale, a picture looks sharper when it is painted from its copy of twice the size. Not every picture has one.
+    // Draws an image. Some images have a copy of twice their size, which looks sharper on a screen with a scale.
     void drawImage (const juce::Image& image, const juce::AffineTransform& transform) override
     {
-        const auto toPicture = transform.followedBy (state().toPicture);
-        const auto doubleSize = getPhysicalPixelScaleFactor() > 1 ? getDoubleSizeCopy (image) : juce::Image();
-        if (doubleSize.isValid())
-            Toolkit::drawImage (doubleSize, juce::AffineTransform::scale (0.5f).followedBy (toPicture));
+        const auto toPixels = transform.followedBy (state().toPixels);
+        const auto doubleSizeCopy = getPhysicalPixelScaleFactor() > 1 ? getDoubleSizeCopy (image) : juce::Image();
+        if (doubleSizeCopy.isValid())
+            Toolkit::drawImage (doubleSizeCopy, juce::AffineTransform::scale (0.5f).followedBy (toPixels));
         else
-            Toolkit::drawImage (image, toPicture);
+            Toolkit::drawImage (image, toPixels);
     }
 
-    // Puts a picture of the same kind and scale at a place that is given in pixels. One without transparent parts is just copied.
+    // Draws an image at a place that is given in pixels. If nothing shines through the image, its pixels are just copied.
     void drawPixelByPixel (const juce::Image& source, juce::Point<int> place, bool isSourceOpaque)
     {
-        const bool isOpaque = isSourceOpaque && getColour().getAlpha() == 255;
-        if (! isOpaque || ! canWritePixels())
+        const bool shinesThrough = ! isSourceOpaque || getColour().getAlpha() < 255;
+        if (shinesThrough || ! canWritePixels())
             return Toolkit::drawImage (source, juce::AffineTransform::translation (place));
         const juce::Image::BitmapData from (source, juce::Image::BitmapData::readOnly);
         for (const auto& clipRectangle : state().clipForDirectWriting)
@@ -194,46 +194,46 @@ public:
         }
     }
 
-    // Writes a character straight into the picture, from its shape, which is computed once for each font and size.
+    // Draws a character. Its shape is computed once for each font and size, and then written straight into the picture.
     void drawGlyph (int glyph, const juce::AffineTransform& transform) override
     {
         if (! transform.isOnlyTranslation() || ! canWriteTexts())
             return fillGlyphOutline (glyph, transform);
 
-        const auto& toPicture = state().toPicture;
+        const auto& toPixels = state().toPixels;
         auto& glyphShapes = state().glyphShapes;
         if (glyphShapes == nullptr)
-            glyphShapes = GlyphShapes::of (getFont(), toPicture.mat00, toPicture.mat11);
+            glyphShapes = GlyphShapes::of (getFont(), toPixels.mat00, toPixels.mat11);
         const auto& shape = glyphShapes->get (glyph);
         if (shape.levels.empty())                        // a blank, or a coloured picture
-            return GlyphRenderer::drawGlyph (glyph, transform.followedBy (toPicture));
+            return GlyphRenderer::drawGlyph (glyph, transform.followedBy (toPixels));
 
-        // Each pixel is divided into columns, and the character begins at the nearest of them.
-        constexpr float halfColumn = 0.5f / GlyphShapes::columnsPerPixel;
-        const auto place = juce::Point<float> (transform.mat02, transform.mat12).transformedBy (toPicture).translated (halfColumn, 0);
-        const float firstPixel = std::floor (place.x);
-        const int firstColumn = (int) ((place.x - firstPixel) * GlyphShapes::columnsPerPixel);
+        // A pixel is divided into several columns. The character begins at the column that is nearest to its place.
+        constexpr int columnsPerPixel = GlyphShapes::columnsPerPixel;
+        const auto place = juce::Point<float> (transform.getTranslationX(), transform.getTranslationY()).transformedBy (toPixels);
+        const float nearestColumn = std::floor (place.x * columnsPerPixel + 0.5f);
+        const float firstPixel = std::floor (nearestColumn / columnsPerPixel);
+        const int firstColumn = (int) (nearestColumn - firstPixel * columnsPerPixel);
         for (const auto& clipRectangle : state().clipForDirectWriting)
             writeShape (shape, { (int) firstPixel, juce::roundToInt (place.y) }, firstColumn, clipRectangle);
     }
 
-    // Draws a line that consists of straight pieces. False, with nothing drawn: it has curves, or only the toolkit can paint here.
+    // Draws a line of straight pieces. Returns false, without having drawn anything, if the line has curves, or if only the toolkit can paint here.
     bool strokeThinLine (const juce::Path& path, float thickness)
     {
         if (! canWritePixels())
             return false;
-        const auto toPicture = state().toPicture;
+        const auto toPixels = state().toPixels;
         const float thicknessInPixels = thickness * getPhysicalPixelScaleFactor();
 
-        // All pieces are measured before the first one is drawn: otherwise drawing would wait for each square root and division.
         std::vector<LinePiece> pieces;
         juce::Point<float> end;
         for (juce::Path::Iterator element (path); element.next();)
         {
             const auto start = end;
-            end = juce::Point<float> (element.x1, element.y1).transformedBy (toPicture);
+            end = juce::Point<float> (element.x1, element.y1).transformedBy (toPixels);
             if (element.elementType == juce::Path::Iterator::lineTo)
-                pieces.push_back (measure (start, end, thicknessInPixels));
+                pieces.push_back (makeLinePiece (start, end, thicknessInPixels));
             else if (element.elementType != juce::Path::Iterator::startNewSubPath)
                 return false;
         }
@@ -248,7 +248,7 @@ public:
 private:
     struct State
     {
-        juce::AffineTransform toPicture;                 // from the coordinates of whoever paints
+        juce::AffineTransform toPixels;                 // from the coordinates of whoever paints
         juce::RectangleList<int> clipForDirectWriting;   // the same as the toolkit's clip region, while that consists of rectangles
         bool allowsDirectWriting;                        // else only the toolkit may change the picture
         juce::FillType fill;
@@ -266,15 +266,15 @@ private:
     // Also when mirrored. Then the sides of a rectangle aren't those of a rectangle of pixels.
     bool isRotated() const
     {
-        const auto& transform = state().toPicture;
+        const auto& transform = state().toPixels;
         return transform.mat01 != 0 || transform.mat10 != 0 || transform.mat00 < 0 || transform.mat11 < 0;       // NOLINT: never computed
     }
 
-    // The whole pixels that are painted for an area. With a scale such as 1.25 its edges may lie within a pixel: each moves to the nearest
-    // one, the same for both neighbours, so that the later one never covers a thin line of the earlier.
-    juce::Rectangle<int> toPixels (juce::Rectangle<int> area) const
+    // The whole pixels that are painted for an area. With a scale such as 1.25, an edge may lie within a pixel, and moves to the nearest side of that
+    // pixel. Areas that touch each other still do so then. A line of one pixel keeps its thickness wherever it stands.
+    juce::Rectangle<int> getWholePixels (juce::Rectangle<int> area) const
     {
-        const auto exact = area.toFloat().transformedBy (state().toPicture);
+        const auto exact = area.toFloat().transformedBy (state().toPixels);
         const auto nearest = [] (float edge) { return (int) std::ceil (edge - 0.5f); };
         const int left = nearest (exact.getX()), top = nearest (exact.getY());
         const bool isVerticalLine = area.getWidth() == 1, isHorizontalLine = area.getHeight() == 1;
@@ -300,114 +300,114 @@ private:
     // The channels of a pixel with 16 bits for each, so that all are multiplied at once. From the top: alpha, green, red, blue.
     static juce::uint64 spreadChannels (Pixel pixel) { return pixel.getEvenBytes() | (juce::uint64) pixel.getOddBytes() << 32; }
 
-    // Paints a colour over a pixel, of which it covers 0 to 256 parts. The colour's channels are spread, with 16 bits for each: from the top
-    // alpha, green, red, blue. The results are those of Pixel::blend, but the sums need no limit: no channel exceeds its colour's alpha.
+    // The reverse of spreadChannels: alpha and green return to their places between red and blue.
+    static Pixel joinChannels (juce::uint64 spread) { return std::bit_cast<Pixel> ((juce::uint32) (spread | spread >> 24)); }
+
+    // Paints a colour over a pixel. `covered` tells how much of the pixel the colour covers, from 0 to 256 for all of it. The colour comes from
+    // spreadChannels, which leaves room beside each channel, so that all channels are computed at once.
     static void mixIn (juce::uint64 colour, juce::uint32 covered, Pixel& pixel)
     {
-        constexpr juce::uint64 eightBitsOfEach = 0xff00ff00ff00ff;
-        const auto added = colour * covered >> 8 & eightBitsOfEach;
+        constexpr juce::uint64 channels = 0xff00ff00ff00ff;
+        const auto added = (colour * covered >> 8) & channels;
         const auto addedAlpha = added >> 48;
-        const auto sum = added + (spreadChannels (pixel) * (256 - addedAlpha) >> 8 & eightBitsOfEach);
-        pixel = std::bit_cast<Pixel> ((juce::uint32) (sum | sum >> 24)); // alpha and green go back between red and blue
+        const auto kept = (spreadChannels (pixel) * (256 - addedAlpha) >> 8) & channels;
+        pixel = joinChannels (added + kept);
     }
 
-    // A straight piece of a line, drawn step by step: a step is a column of pixels where the piece is flat, and a row where it is steep.
-    // Each step gets as much colour as the piece covers of it. Pieces that meet share no step.
+    // A straight piece of a line is drawn strip by strip. A strip is a column of pixels if the piece is flat, and a row if the piece is steep.
     struct LinePiece
     {
         bool isFlat;
-        int firstStep, endStep;
-        // Across the step, in parts of a pixel, of which it has onePixel:
-        int thickness, shiftOfEachStep;
-        juce::int64 firstEdge;                           // where the first step begins to be covered
+        int firstStrip, endStrip;
+        // Places along a strip are whole numbers, as these are quicker than floats. A pixel is onePixel long:
+        juce::int64 startInFirstStrip;
+        int shiftInEachStrip, thickness;
     };
-    static constexpr int partBits = 24, onePixel = 1 << partBits;        // whole numbers are quicker here than floats
+    static constexpr int pixelBits = 24, onePixel = 1 << pixelBits;
 
-    // Prepares a straight piece of a line to be drawn step by step: a step is a column of pixels where the piece is flat, and a row where it is
-    // steep. In the first step the line covers a stretch that begins at firstEdge. Further on, the stretch is shifted with each step. These lengths
-    // are whole numbers, of which a pixel has onePixel.
-    static LinePiece measure (juce::Point<float> start, juce::Point<float> end, float thickness)
+    // Prepares a straight piece of a line, which is drawn strip by strip. A strip is a column of pixels if the piece is flat, and a row if the piece
+    // is steep. From each strip to the next one, the coloured part is shifted a little.
+    static LinePiece makeLinePiece (juce::Point<float> start, juce::Point<float> end, float thickness)
     {
         const bool isFlat = std::abs (end.x - start.x) >= std::abs (end.y - start.y);
-        if (! isFlat)                                    // from here on, x runs along the piece, and y across it
+        if (! isFlat)                                    // from here on, x tells the strip, and y the place along the strip
         {
             std::swap (start.x, start.y);
             std::swap (end.x, end.y);
         }
         if (start.x > end.x)
             std::swap (start, end);
-        const bool hasLength = start.x != end.x;         // NOLINT: however short
-        if (! hasLength || ! std::isfinite (start.x + start.y + end.x + end.y))
+        const float length = end.x - start.x;
+        const bool isDrawable = length > 0 && std::isfinite (start.x + start.y + end.x + end.y);
+        if (! isDrawable)
             return {};
 
-        // A pixel belongs to the piece that covers its middle.
-        constexpr float beyondEveryPicture = 1e6f;
-        const auto findStep = [beyondEveryPicture] (float place) { return (int) std::ceil (std::clamp (place - 0.5f, 0.0f, beyondEveryPicture)); };
-        const int firstStep = findStep (start.x);
-        const float slope = (end.y - start.y) / (end.x - start.x);
-        const float thicknessAcross = thickness * std::sqrt (1 + slope * slope); // a slanted line covers more of a column or row
-        const float firstEdge = start.y + slope * ((float) firstStep + 0.5f - start.x) - thicknessAcross / 2;
-        return { .isFlat = isFlat, .firstStep = firstStep, .endStep = findStep (end.x),
-                 .thickness = (int) (thicknessAcross * onePixel), .shiftOfEachStep = (int) (slope * onePixel),
-                 .firstEdge = (juce::int64) (std::clamp (firstEdge, -beyondEveryPicture, beyondEveryPicture) * onePixel) };
+        constexpr float farAway = 1e6f;                  // beyond every picture
+        const auto findStripFrom = [] (float x) { return (int) std::ceil (juce::jlimit (0.0f, farAway, x - 0.5f)); };
+        const int firstStrip = findStripFrom (start.x);
+        const float slope = (end.y - start.y) / length;
+        const float thicknessAlongStrip = thickness * std::sqrt (1 + slope * slope);
+        const float startInFirstStrip = start.y + slope * ((float) firstStrip + 0.5f - start.x) - thicknessAlongStrip / 2;
+        return { .isFlat = isFlat, .firstStrip = firstStrip, .endStrip = findStripFrom (end.x),
+                 .startInFirstStrip = (juce::int64) (juce::jlimit (-farAway, farAway, startInFirstStrip) * onePixel),
+                 .shiftInEachStrip = (int) (slope * onePixel), .thickness = (int) (thicknessAlongStrip * onePixel) };
     }
 
-    // Draws a straight piece of a line within a rectangle, step by step: a step is a column of pixels where the piece is flat, and a row where
-    // it is steep. Lengths across the step are whole numbers: onePixel stands for a pixel, and the bits above partBits are its place.
+    // Draws a straight piece of a line within a rectangle, strip by strip. A strip is a column of pixels if the piece is flat, and a row if the piece
+    // is steep. In each strip, the coloured part may begin and end within a pixel.
     void writePiece (const LinePiece& piece, juce::uint64 colour, juce::Rectangle<int> clipRectangle) const
     {
-        const bool isFlat = piece.isFlat;
-        const auto steps = isFlat ? clipRectangle.getHorizontalRange() : clipRectangle.getVerticalRange(),
-                   places = isFlat ? clipRectangle.getVerticalRange() : clipRectangle.getHorizontalRange();
-        const int end = std::min (piece.endStep, steps.getEnd());
-        for (int step = std::max (piece.firstStep, steps.getStart()); step < end; ++step)
+        const auto columns = clipRectangle.getHorizontalRange(), rows = clipRectangle.getVerticalRange();
+        const auto strips = (piece.isFlat ? columns : rows).getIntersectionWith ({ piece.firstStrip, piece.endStrip });
+        const auto pixelsOfStrip = piece.isFlat ? rows : columns;
+        for (int strip = strips.getStart(); strip < strips.getEnd(); ++strip)
         {
-            const auto edge = piece.firstEdge + (juce::int64) (step - piece.firstStep) * piece.shiftOfEachStep;
-            int room = onePixel - (int) (edge & (onePixel - 1));         // in the pixel where the line begins; the next ones are free
-            int rest = piece.thickness;                                  // not yet drawn in this step
-            for (int place = (int) (edge >> partBits); rest > 0; ++place)
+            const auto start = piece.startInFirstStrip + (juce::int64) (strip - piece.firstStrip) * piece.shiftInEachStrip;
+            int pixel = (int) (start >> pixelBits);
+            int roomInPixel = onePixel - (int) (start & (onePixel - 1));
+            for (int rest = piece.thickness; rest > 0; ++pixel)
             {
-                const int covered = std::min (room, rest);
-                if (places.contains (place))
-                    mixIn (colour, (juce::uint32) covered >> (partBits - 8), *pixelAt (isFlat ? step : place, isFlat ? place : step));
+                const int covered = std::min (rest, roomInPixel);
+                if (pixelsOfStrip.contains (pixel))
+                    mixIn (colour, (juce::uint32) covered / (onePixel / 256), piece.isFlat ? *pixelAt (strip, pixel) : *pixelAt (pixel, strip));
                 rest -= covered;
-                room = onePixel;
+                roomInPixel = onePixel;
             }
         }
     }
 
-    // Light letters on dark ground would look thinner than dark ones on light ground, so that their soft edges are strengthened. In bold ones,
-    // which are thick enough, as much would fill the gaps between the lines. 256 means edges as they are.
+    // How strong the soft edges of letters shall be: 256 leaves them as they are. Light letters on dark ground would look thinner than dark letters
+    // on light ground, and so get stronger edges. Bold letters get less of that, as their gaps would be filled.
     int getStrengthOfEdges() const
     {
         const float moreForWhite = state().glyphShapes->isBold ? 0.4f : 0.8f;
         return juce::roundToInt (256 * (1 + moreForWhite * std::max (0.0f, 2 * state().fill.colour.getBrightness() - 1)));
     }
 
-    // Writes a character into the pixels of a rectangle. Its shape tells how much is covered of each column, of which a pixel has several. The
-    // character begins at firstColumn of its first pixel, so that it may reach into one pixel more than its shape has.
+    // Writes a character into the pixels of a rectangle. A pixel is divided into several columns, and the character begins at firstColumn of its
+    // first pixel. The shape has a level for each column, which tells how much of the column is covered: from 0 to 255 for all of it.
     void writeShape (const GlyphShapes::Shape& shape, juce::Point<int> place, int firstColumn, juce::Rectangle<int> clipRectangle) const
     {
-        constexpr int columns = GlyphShapes::columnsPerPixel;
-        const auto area = shape.pixels + place, drawn = area.withWidth (area.getWidth() + 1).getIntersection (clipRectangle);
+        constexpr int columnsPerPixel = GlyphShapes::columnsPerPixel;
+        const auto area = shape.pixels + place;
+        const auto reached = area.withWidth (area.getWidth() + 1);       // the last columns may lie in the next pixel
+        const auto drawn = reached.getIntersection (clipRectangle);
+        const int strength = getStrengthOfEdges(), columnsOfRow = area.getWidth() * columnsPerPixel;
         const auto colour = spreadChannels (getColour());
-        const int strength = getStrengthOfEdges();       // 256: the levels stay as they are
-        const int columnsOfRow = area.getWidth() * columns;
         for (int y = drawn.getY(); y < drawn.getBottom(); ++y)
         {
             const auto* levels = shape.levels.data() + (y - area.getY()) * columnsOfRow;
             for (int x = drawn.getX(); x < drawn.getRight(); ++x)
             {
-                // The pixel is covered as its columns are on average.
-                const int first = (x - area.getX()) * columns - firstColumn;
+                const int columnsBefore = (x - area.getX()) * columnsPerPixel - firstColumn;
                 int sum = 0;
-                for (int i = std::max (0, first); i < std::min (columnsOfRow, first + columns); ++i)
+                for (int i = std::max (0, columnsBefore); i < std::min (columnsOfRow, columnsBefore + columnsPerPixel); ++i)
                     sum += std::min (255, levels[i] * strength >> 8);
-                const auto covered = (juce::uint32) (sum / columns);     // 255: all of it
+                const auto averageLevel = (juce::uint32) (sum / columnsPerPixel);
                 if (pixels.pixelFormat == juce::Image::RGB)
-                    reinterpret_cast<juce::PixelRGB*> (pixels.getPixelPointer (x, y))->blend (getColour(), covered);
-                else if (covered > 0)
-                    mixIn (colour, covered + 1, *pixelAt (x, y));        // which counts to 256
+                    reinterpret_cast<juce::PixelRGB*> (pixels.getPixelPointer (x, y))->blend (getColour(), averageLevel);
+                else if (averageLevel > 0)
+                    mixIn (colour, averageLevel + 1, *pixelAt (x, y));   // 256 is all of the pixel
             }
         }
     }
@@ -416,62 +416,61 @@ private:
     std::vector<State> states;
 };
 
-// A component's picture of itself. Its pixels are those that the component covers in the window, even if the component begins between
-// two of them. With others, texts would be soft, and what changes would leave traces beside the area that the window paints anew.
+// A component keeps a picture of itself. Pixels of the picture are the same as those of the window, even if the component begins between two pixels.
+// Otherwise texts would look soft, and whatever changes would leave traces.
 class PaintedContentCache final : public juce::CachedComponentImage
 {
 public:
     explicit PaintedContentCache (juce::Component& component) : owner (component) {}
 
-    // Shows the component in its window, from the picture that was kept of it. Only what has changed is painted anew.
+    // Shows the component in its window, from the picture that was kept of the component. Only what has changed since then is painted anew.
     void paint (juce::Graphics& g) override
     {
-        auto* renderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
         const bool isMostlyNew = hasMostlyChanged (g.getClipBounds());
         upToDateAreas.subtract (changedAreas);
         changedAreas.clear();
 
-        // A picture would be out of date at once while everything keeps changing, as when a chart is scrolled.
+        // While a chart is scrolled, everything keeps changing: a picture would be out of date at once.
+        auto* windowRenderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
         const bool hidesWhatIsBelow = owner.isOpaque() && owner.getAlpha() >= 1;
-        if (isMostlyNew && renderer != nullptr && hidesWhatIsBelow)
+        if (isMostlyNew && windowRenderer != nullptr && hidesWhatIsBelow)
             return owner.paintEntireComponent (g, true);
 
-        const auto toWindow = renderer != nullptr
-                            ? renderer->getTransformToPicture()
-                            : juce::AffineTransform::scale (g.getInternalContext().getPhysicalPixelScaleFactor());
+        g.setColour (juce::Colours::black.withAlpha (owner.getAlpha())); // a picture takes only the opacity of this colour
+        if (windowRenderer == nullptr)                   // a snapshot is made of the component
+        {
+            updatePicture (juce::AffineTransform::scale (g.getInternalContext().getPhysicalPixelScaleFactor()));
+            return g.drawImageTransformed (keptPicture, toKeptPicture.inverted());
+        }
+        const auto toWindow = windowRenderer->getTransformToPixels();
         updatePicture (toWindow);
-        g.setColour (juce::Colours::black.withAlpha (owner.getAlpha())); // only its opacity counts for a picture
-        if (renderer != nullptr)
-            renderer->drawPixelByPixel (picture, getPlaceInWindow (toWindow).roundToInt(), owner.isOpaque());
-        else
-            g.drawImageTransformed (picture, toPicture.inverted());
+        windowRenderer->drawPixelByPixel (keptPicture, getPlaceInWindow (toWindow).roundToInt(), owner.isOpaque());
     }
 
     bool invalidateAll() override { changedAreas = owner.getLocalBounds(); return true; }
     bool invalidate (const juce::Rectangle<int>& area) override { changedAreas.add (area); return true; }
-    void releaseResources() override { picture = {}; }
+    void releaseResources() override { keptPicture = {}; }
 
 private:
-    // Whether all that is to be painted has changed, or more than half of the component in one piece.
+    // Whether all of the area has changed, or a single change covers more than half of the component.
     bool hasMostlyChanged (juce::Rectangle<int> areaToPaint) const
     {
-        const auto isMoreThanHalf = [whole = owner.getLocalBounds()] (juce::Rectangle<int> area)
-        {
-            return 2 * area.getWidth() * area.getHeight() > whole.getWidth() * whole.getHeight();
-        };
-        return changedAreas.containsRectangle (areaToPaint) || std::any_of (changedAreas.begin(), changedAreas.end(), isMoreThanHalf);
+        const int half = owner.getWidth() * owner.getHeight() / 2;
+        const auto isLarge = [half] (juce::Rectangle<int> area) { return area.getWidth() * area.getHeight() > half; };
+        return changedAreas.containsRectangle (areaToPaint) || std::any_of (changedAreas.begin(), changedAreas.end(), isLarge);
     }
 
-    // Paints what is missing in the picture, or all of it where the component has another size or covers other pixels of the window.
+    // Paints what is out of date in the kept picture. A new picture is begun if the component has another size, scale or place within a pixel now.
     void updatePicture (const juce::AffineTransform& toWindow)
     {
         const auto whole = owner.getLocalBounds();
-        if (! hasPixelsOfWindow (toWindow) || picture.getBounds() != whole.transformedBy (toPicture))
+        if (! hasPixelsOfWindow (toWindow) || keptPicture.getBounds() != whole.transformedBy (toKeptPicture))
         {
-            const float firstColumn = std::floor (toWindow.mat02), firstRow = std::floor (toWindow.mat12);       // of the window's pixels
-            toPicture = toWindow.translated (-firstColumn, -firstRow);
-            const auto size = whole.transformedBy (toPicture);
-            picture = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), true, juce::SoftwareImageType());
+            const juce::Point<float> place (toWindow.getTranslationX(), toWindow.getTranslationY());
+            const juce::Point<float> firstPixel (std::floor (place.x), std::floor (place.y));
+            toKeptPicture = toWindow.translated (-firstPixel);
+            const auto size = whole.transformedBy (toKeptPicture);
+            keptPicture = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), true, juce::SoftwareImageType());
             upToDateAreas.clear();
         }
         if (! upToDateAreas.containsRectangle (whole))
@@ -479,41 +478,42 @@ private:
         upToDateAreas = whole;
     }
 
-    // Where the picture's corner lies in the window, in pixels.
+    // Where the upper left corner of the kept picture lies in the window, in pixels.
     juce::Point<float> getPlaceInWindow (const juce::AffineTransform& toWindow) const
     {
-        return { toWindow.mat02 - toPicture.mat02, toWindow.mat12 - toPicture.mat12 };
+        return { toWindow.getTranslationX() - toKeptPicture.getTranslationX(), toWindow.getTranslationY() - toKeptPicture.getTranslationY() };
     }
 
-    // Whether the kept picture can be copied into the window pixel by pixel: it has the same scale, and begins where a pixel begins.
+    // Whether the kept picture can be copied into the window pixel by pixel: both have the same scale, and the picture begins where a pixel begins.
     bool hasPixelsOfWindow (const juce::AffineTransform& toWindow) const
     {
-        constexpr float rounding = 0.01f;                // more than what computed places differ by
+        constexpr float roundingError = 0.01f;
         const auto place = getPlaceInWindow (toWindow);
-        const bool hasSameScale = toWindow.mat00 == toPicture.mat00 && toWindow.mat11 == toPicture.mat11;        // NOLINT: copied, not computed
-        return hasSameScale && place.getDistanceFrom (place.roundToInt().toFloat()) < rounding;
+        const bool hasSameScale = toWindow.mat00 == toKeptPicture.mat00 && toWindow.mat11 == toKeptPicture.mat11;        // NOLINT
+        return hasSameScale && place.getDistanceFrom (place.roundToInt().toFloat()) < roundingError;
     }
 
-    // Paints the component into its picture, except where that is still up to date.
+    // Paints the component into the kept picture, except for the areas that are still up to date.
     void paintOutdatedAreas()
     {
-        QuickRenderer renderer (picture, {}, picture.getBounds());
+        QuickRenderer renderer (keptPicture, {}, keptPicture.getBounds());
         juce::Graphics g (renderer);
-        g.addTransform (toPicture);
+        g.addTransform (toKeptPicture);
         for (const auto& area : upToDateAreas)
             g.excludeClipRegion (area);
-        if (! owner.isOpaque())                          // else the former content would shine through
+        if (! owner.isOpaque())                          // the former content would shine through the new one
         {
+            constexpr bool replacesPixels = true;
             renderer.setFill (juce::Colours::transparentBlack);
-            renderer.fillRect (owner.getLocalBounds(), true);
+            renderer.fillRect (owner.getLocalBounds(), replacesPixels);
             renderer.setFill (juce::Colours::black);
         }
         owner.paintEntireComponent (g, true);
     }
 
     juce::Component& owner;
-    juce::Image picture;
-    juce::AffineTransform toPicture;                             // from the component's coordinates
+    juce::Image keptPicture;
+    juce::AffineTransform toKeptPicture;                         // from the component's coordinates
     juce::RectangleList<int> upToDateAreas, changedAreas;        // the latter since the window was painted
 };
 }
@@ -528,10 +528,10 @@ void cachePaintedContent (juce::Component& component)
     component.setCachedComponentImage (new PaintedContentCache (component));     // which the component deletes
 }
 
-// Strokes a path as the toolkit does. Thin lines without curves take a fraction of its time, as in a chart.
+// Strokes a path as the toolkit does. Thin lines without curves, such as those of charts, take only a fraction of the toolkit's time.
 void strokeLine (juce::Graphics& g, const juce::Path& path, const juce::PathStrokeType& stroke)
 {
-    constexpr float widestThinLine = 1.5f;               // a wider one would show at its corners that it is made of pieces
+    constexpr float widestThinLine = 1.5f;               // the pieces of a wider line could be told apart at its corners
     auto* renderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
     const bool isThin = stroke.getStrokeThickness() <= widestThinLine;
     const bool isDrawn = isThin && renderer != nullptr && renderer->strokeThinLine (path, stroke.getStrokeThickness());

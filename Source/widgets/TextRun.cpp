@@ -5,47 +5,47 @@
 
 // Measures a line of text. If it is wider than allowed, dots take the place of its end.
 TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, float maxWidth)
-    : text (textToShow), font (fontToUse), limit (maxWidth)
+    : text (textToShow), font (fontToUse), allowedWidth (maxWidth)
 {
-    juce::Array<int> numbers;
-    juce::Array<float> starts;                           // of the glyphs; the last one is the text's end
-    getGlyphs (font, text, numbers, starts);
+    juce::Array<int> glyphNumbers;
+    juce::Array<float> starts;                           // of the characters, and at last the end of the text
+    getGlyphs (font, text, glyphNumbers, starts);
 
-    fullWidth = width = starts.getLast();
-    const int numShown = fullWidth > maxWidth ? endWithDots (starts) : numbers.size();
+    uncutWidth = starts.getLast();
+    shownWidth = uncutWidth;
+    int numShown = glyphNumbers.size();
+    if (uncutWidth > allowedWidth)
+        numShown = endWithDots (starts);
 
-    auto letter = text.getCharPointer();
-    for (int i = 0; i < numShown; ++i, ++letter)
-        if (! letter.isWhitespace())
-            glyphs.push_back ({ numbers[i], starts[i] });
+    auto character = text.getCharPointer();
+    for (int i = 0; i < numShown; ++i, ++character)
+        if (! character.isWhitespace())
+            glyphs.push_back ({ glyphNumbers[i], starts[i] });
 }
 
-// Adds dots for a text that is too wide, and gives how many of its characters fit before them. A very narrow place has no room for dots either.
+// Adds "…" to a text that is too wide, unless not even these dots fit. Returns how many characters of the text stay before the dots.
 int TextRun::endWithDots (const juce::Array<float>& starts)
 {
     juce::Array<int> dots;
-    juce::Array<float> dotStarts;
-    getGlyphs (font, "…"_s, dots, dotStarts);
-    const float dotsWidth = dotStarts.getLast();
+    juce::Array<float> startAndEnd;
+    getGlyphs (font, "…"_s, dots, startAndEnd);
+    const float dotsWidth = startAndEnd.getLast();
 
     int numShown = starts.size() - 1;
-    while (numShown > 0 && starts[numShown] + dotsWidth > limit)
+    while (numShown > 0 && starts[numShown] + dotsWidth > allowedWidth)
         --numShown;
 
-    const float dotsStart = starts[numShown];
-    if (dotsWidth <= limit)
-        for (int i = 0; i < dots.size(); ++i)
-            glyphs.push_back ({ dots[i], dotsStart + dotStarts[i] });
-    width = dotsStart + dotsWidth;
+    if (dotsWidth <= allowedWidth)
+        glyphs.push_back ({ dots[0], starts[numShown] });
+    shownWidth = starts[numShown] + dotsWidth;
     return numShown;
 }
 
-// Whether this text would look the same as it was measured: a text that fits does so in any wider place, but a cut one only in one as wide.
+// Whether another text would look exactly like this one: the same text in the same font, not cut or cut at the same width.
 bool TextRun::matches (const juce::String& otherText, const juce::Font& otherFont, float maxWidth) const
 {
-    const bool wasCut = fullWidth > limit;
-    const bool isCutAlike = wasCut ? limit == maxWidth : fullWidth <= maxWidth;
-    return isCutAlike && text == otherText && font == otherFont;
+    const bool areBothUncut = uncutWidth <= allowedWidth && uncutWidth <= maxWidth;
+    return (areBothUncut || maxWidth == allowedWidth) && text == otherText && font == otherFont;
 }
 
 void TextRun::draw (juce::Graphics& g, juce::Rectangle<float> area, juce::Justification justification) const
@@ -53,7 +53,7 @@ void TextRun::draw (juce::Graphics& g, juce::Rectangle<float> area, juce::Justif
     if (glyphs.empty())
         return;
 
-    const auto place = justification.appliedToRectangle (juce::Rectangle<float> (width, font.getHeight()), area);
+    const auto place = justification.appliedToRectangle (juce::Rectangle<float> (shownWidth, font.getHeight()), area);
     const float baseline = place.getY() + font.getAscent();
 
     g.setFont (font);
@@ -61,7 +61,7 @@ void TextRun::draw (juce::Graphics& g, juce::Rectangle<float> area, juce::Justif
         drawGlyph (g, glyph.number, { place.getX() + glyph.x, baseline });
 }
 
-// Draws a part of a line whose parts have different colours or fonts. The area then begins where the text ends: there the next part stands.
+// Draws a text at the left of the area, and takes the text's room from the area: the next text begins where this one ends.
 void drawTextAndAdvance (juce::Graphics& g, const juce::String& text, const juce::Font& font, juce::Colour colour, juce::Rectangle<float>& area)
 {
     const TextRun run (text, font, std::numeric_limits<float>::max());

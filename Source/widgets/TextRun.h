@@ -12,7 +12,7 @@ public:
     TextRun (const juce::String& text, const juce::Font& font, float maxWidth);   // cut with "..." when longer
 
     bool  matches (const juce::String& text, const juce::Font& font, float maxWidth) const;
-    float getWidth() const { return width; }
+    float getWidth() const { return shownWidth; }
 
     // In the colour that is set; changes the font.
     void draw (juce::Graphics&, juce::Rectangle<float> area, juce::Justification) const;
@@ -20,13 +20,13 @@ public:
 private:
     struct Glyph { int number; float x; };
 
-    juce::String text;
-    juce::Font font;
     int endWithDots (const juce::Array<float>& starts);
 
+    juce::String text;
+    juce::Font font;
     std::vector<Glyph> glyphs;
-    float width = 0, fullWidth = 0, limit = 0;           // full: without being cut
+    float shownWidth = 0, uncutWidth = 0, allowedWidth = 0;
 };
 
-// One part of a line whose parts have different colours or fonts: takes its room from the left of the area.
+// Draws a text at the left of the area, and takes the text's room from the area: the next text begins where this one ends.
 void drawTextAndAdvance (juce::Graphics&, const juce::String& text, const juce::Font&, juce::Colour, juce::Rectangle<float>& area);

@@ -49,7 +49,7 @@ static Character measure (const juce::Font& font, const juce::String& character)
     constexpr float height = 100;
     juce::Array<int> glyphs;
     juce::Array<float> places;
-    if (const auto face = font.getTypefacePtr())         // null: a name that only the skins know, before there is a skin
+    if (const auto face = font.getTypefacePtr())         // missing while the skin that knows the font isn't loaded yet
         face->getGlyphPositions (font.getMetricsKind(), character, glyphs, places, height);
     return glyphs.isEmpty() ? Character() : Character { glyphs[0], places.getLast() / height };
 }
@@ -102,18 +102,19 @@ void drawGlyph (juce::Graphics& g, int glyph, juce::Point<float> place)
 
 #endif
 
-// The outline of a character in a font of height 1: whoever draws it scales it to the font's size. A bold font has the same outlines as a
-// regular one here, as the Chinese faces have no bold style.
+// The outline of a character in a font of height 1, which the caller scales to the size that is needed. The outline is never bold, as the Chinese
+// faces have no bold style.
 juce::Path getUnitHeightOutline (const juce::Font& font, int glyph)
 {
+    const juce::PositionedGlyph glyphAtOrigin (font, 0, glyph, 0, 0, 0, false);
     juce::Path outline;
-    juce::PositionedGlyph (font, 0, glyph, 0, 0, 0, false).createPath (outline);
+    glyphAtOrigin.createPath (outline);
     outline.applyTransform (juce::AffineTransform::scale (1 / (font.getHeight() * font.getHorizontalScale()), 1 / font.getHeight()));
     return outline;
 }
 
-// Finds the glyph of each character of a line, and where it begins. The last place is the end of the line. Each character is measured once for
-// its face, in heights of the font, so that this is quick in any size.
+// Finds the glyph of each character of a text, and the place where the glyph begins. After all of them, the end of the text is added to the places.
+// Each character of a typeface is measured only once, whatever the size of the font.
 void getGlyphs (const juce::Font& font, const juce::String& text, juce::Array<int>& glyphs, juce::Array<float>& places)
 {
     auto* known = KnownCharacters::getInstance();
