@@ -324,10 +324,10 @@ void CMyStockTabBarComponent::showGroupTabMenu (int index)
     }
 }
 
-int CMyStockTabBarComponent::getExtraWidth() const { return addGroupWidth + addStockWidth + rightMargin; }
+int CMyStockTabBarComponent::getWidthOfAddedButtons() const { return addGroupWidth + addStockWidth + rightMargin; }
 
 // Places the buttons "+" and 添加自选股 behind the tabs.
-void CMyStockTabBarComponent::placeExtras (juce::Rectangle<int> areaBehindTabs)
+void CMyStockTabBarComponent::placeAddedButtons (juce::Rectangle<int> areaBehindTabs)
 {
     addGroupButton->setBounds (areaBehindTabs.removeFromLeft (addGroupWidth));
     addStockButton->setBounds (areaBehindTabs.withTrimmedRight (rightMargin).removeFromRight (addStockWidth));

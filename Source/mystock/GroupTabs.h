@@ -21,8 +21,8 @@ public:
 protected:
     void tellListener (int index) override;
     void handleTabClick (int index) override;
-    int  getExtraWidth() const override;
-    void placeExtras (juce::Rectangle<int> areaBehindTabs) override;
+    int  getWidthOfAddedButtons() const override;
+    void placeAddedButtons (juce::Rectangle<int> areaBehindTabs) override;
 
 private:
     class AddGroupButton;

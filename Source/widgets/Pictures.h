@@ -20,12 +20,14 @@ inline juce::Image findPicture (int id)
     return pictures.empty() ? juce::Image() : pictures[0];
 }
 
-// Scaled to the button's size. The picture for the mouse over the button also shows while that is held down.
-inline void setPictures (juce::ImageButton& button, const juce::Image& normal, const juce::Image& over)
+// Gives a button its usual picture, and another one for the mouse over it. Both are scaled to the button's size.
+inline void setPictures (juce::ImageButton& button, const juce::Image& normal, const juce::Image& underMouse)
 {
+    constexpr bool resizesButton = false, scalesPictures = true, keepsProportions = true;
     constexpr float opaque = 1.0f;
     const juce::Colour noOverlay;
-    button.setImages (false, true, true, normal, opaque, noOverlay, over, opaque, noOverlay, over, opaque, noOverlay);
+    button.setImages (resizesButton, scalesPictures, keepsProportions,
+                      normal, opaque, noOverlay, underMouse, opaque, noOverlay, underMouse, opaque, noOverlay);
 }
 
 inline void setPictures (juce::ImageButton& button, int id)

@@ -17,29 +17,24 @@ const juce::String& getFailureText()
     return text;
 }
 
-// Says that the data couldn't be had, in the middle of where they would stand. Without a colour, the text has the skin's.
+// Writes into an area that its data couldn't be fetched. A transparent colour stands for the skin's text colour.
 void drawFailure (juce::Graphics& g, juce::Rectangle<int> area, juce::Colour colour)
 {
     g.setColour (colour.isTransparent() ? getSkinColour (skin::list::text) : colour);
     g.setFont (makeYaHeiFont (18.0f));
-    drawText (g, getFailureText(), area, juce::Justification::centred, true);
+    drawText (g, getFailureText(), area, juce::Justification::centred);
 }
 
 //======================================================================================================================
 emptyData_Component::emptyData_Component() : emptyData_Component (emptyPicture) {}
 
 emptyData_Component::emptyData_Component (int newPictureId)
-    : text ("没有您所需要的数据"_s), pictureId (newPictureId), font (makeYaHeiFont (18.0f))
+    : text ("没有您所需要的数据"_s), pictureId (newPictureId), picture (findPicture (newPictureId)), font (makeYaHeiFont (18.0f))
 {
     setInterceptsMouseClicks (false, false);
-    emptyData_Component::lookAndFeelChanged();
 }
 
-void emptyData_Component::lookAndFeelChanged()
-{
-    if (const auto loaded = findPicture (pictureId); loaded.isValid())
-        picture = loaded;
-}
+void emptyData_Component::lookAndFeelChanged() { picture = findPicture (pictureId); }
 
 // The text stands below the picture, which is left out where there isn't enough room.
 void emptyData_Component::paint (juce::Graphics& g)
@@ -57,17 +52,12 @@ void emptyData_Component::paint (juce::Graphics& g)
 emptyData_ComponentEx::emptyData_ComponentEx (int kind) : emptyData_Component (kind == nothingFound ? nothingFoundPicture : emptyPicture) {}
 
 //======================================================================================================================
-Loading_Component::Loading_Component() : text ("努力加载中..."_s), font (makeYaHeiFont (18.0f))
+Loading_Component::Loading_Component() : text ("努力加载中..."_s), spinner (findPicture (spinnerPicture)), font (makeYaHeiFont (18.0f))
 {
     setInterceptsMouseClicks (false, false);
-    Loading_Component::lookAndFeelChanged();
 }
 
-void Loading_Component::lookAndFeelChanged()
-{
-    if (const auto loaded = findPicture (spinnerPicture); loaded.isValid())
-        spinner = loaded;
-}
+void Loading_Component::lookAndFeelChanged() { spinner = findPicture (spinnerPicture); }
 
 // Shows the spinner, and turns it a little ten times a second.
 void Loading_Component::startLoading()
@@ -84,34 +74,35 @@ void Loading_Component::stopLoading()
     setVisible (false);
 }
 
-// Turns the spinner by a tenth of a full turn. It is back at its beginning after ten of these steps, a second later.
+// Turns the spinner by a tenth of a full turn.
 void Loading_Component::timerCallback()
 {
-    constexpr float step = 0.2f;
-    const bool isLastPosition = halfTurns > 8.5f * step;
-    halfTurns = isLastPosition ? 0.0f : halfTurns + step;
+    constexpr float fullTurn = 2.0f, step = fullTurn / 10;
+    halfTurns += step;
+    const bool isTurnComplete = halfTurns > fullTurn - step / 2;         // the sum of the steps isn't exact
+    if (isTurnComplete)
+        halfTurns = 0;
     repaint();
 }
 
-// The spinner, with the text beside or below it. A text is placed by the left end of its base line.
+// Paints the spinner, and the text beside or below the spinner.
 void Loading_Component::paint (juce::Graphics& g)
 {
+    constexpr float spinnerLeft = -50, middleOfLowerText = -20, baseLineOfLowerText = 70;        // from the centre of the component
     const auto centre = getLocalBounds().getCentre().toFloat();
-    const juce::Rectangle<float> spinnerArea (centre.x - 50, centre.y, (float) spinner.getWidth(), (float) spinner.getHeight());
+    const auto spinnerArea = spinner.getBounds().toFloat().withPosition (centre.x + spinnerLeft, centre.y);
     if (spinner.isValid())
     {
         const auto toPlace = juce::AffineTransform::translation (spinnerArea.getPosition());
-        const float turnedBy = halfTurns * juce::MathConstants<float>::pi;
-        g.drawImageTransformed (spinner, toPlace.rotated (turnedBy, spinnerArea.getCentreX(), spinnerArea.getCentreY()));
+        const float angle = halfTurns * juce::MathConstants<float>::pi;
+        g.drawImageTransformed (spinner, toPlace.rotated (angle, spinnerArea.getCentreX(), spinnerArea.getCentreY()));
     }
 
+    const auto besideSpinner = spinnerArea.getTopRight().translated (15, 30);
+    const float lowerTextStart = std::floor (centre.x + middleOfLowerText - (float) getTextWidth (font, text) * 0.5f);
     g.setColour (findColour (skin::selection::text));
     g.setFont (font);
-    const auto besideSpinner = spinnerArea.getTopRight().translated (15, 30);
-    if (! textBelowSpinner)
-        return drawText (g, text, besideSpinner);
-    const float middleOfText = centre.x - 20, baseLine = spinnerArea.getY() + 70;
-    drawText (g, text, { std::floor (middleOfText - (float) getTextWidth (font, text) * 0.5f), baseLine });
+    drawText (g, text, textBelowSpinner ? juce::Point<float> (lowerTextStart, centre.y + baseLineOfLowerText) : besideSpinner);
 }
 
 //======================================================================================================================
@@ -120,19 +111,20 @@ TipComponent::TipComponent (const juce::String& newText) : text (newText), font 
 // Shows the text beside the target for a moment, in a small window that takes no clicks.
 void TipComponent::showTip (juce::Component* newTarget, const juce::String& newText)
 {
+    constexpr int height = 25, textMargin = 3, duration = 1500, followingInterval = 25;          // the last two in milliseconds
     if (newTarget == nullptr || newText.isEmpty())
         return;
     target = newTarget;
     text = newText;
-    remainingTime = 1500;                                // milliseconds
+    remainingTime = duration;
 
     addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresMouseClicks);
     setAlwaysOnTop (true);
-    setSize (getTextWidth (font, text) + 6, 25);
+    setSize (getTextWidth (font, text) + 2 * textMargin, height);
     followTarget();
     setVisible (true);
     repaint();
-    startTimer (25);
+    startTimer (followingInterval);
 }
 
 // Below the target, over whose lower left corner the tip lies a little.
@@ -167,7 +159,7 @@ void TipComponent::paint (juce::Graphics& g)
 namespace
 {
 constexpr float longestTipLine = 300.0f;
-constexpr int tipLineHeight = 20, tipMargin = 6;
+constexpr int tipLineHeight = 20, tipMargin = 6, tipFrame = 1;
 }
 
 TipComponentEx::TipComponentEx (const juce::String& text) : font (makeYaHeiFont (16.0f))
@@ -184,22 +176,24 @@ void TipComponentEx::setText (const juce::String& text)
     int width = 0;
     for (auto& line : lines)
         width = std::max (width, getTextWidth (font, line));
-    setSize (width + 2 * tipMargin + 2, lines.size() * tipLineHeight + 2 * tipMargin);
+    setSize (width + 2 * (tipMargin + tipFrame), lines.size() * tipLineHeight + 2 * tipMargin);
     repaint();
 }
 
-// Shows the tip below its anchor, but always within the window. From then on, a timer looks whether the anchor can still be seen.
+// Shows the tip below its anchor, but always within the window. A timer hides the tip when the anchor can't be seen any more.
 void TipComponentEx::showTip (juce::Component& newAnchor, const juce::String& text)
 {
+    constexpr int gap = 4, checkInterval = 100;          // the latter in milliseconds
     anchor = &newAnchor;
     setText (text);
 
     auto* window = newAnchor.getTopLevelComponent();
     window->addChildComponent (this);
-    const auto belowAnchor = window->getLocalArea (&newAnchor, newAnchor.getLocalBounds()).getBottomLeft().translated (0, 4);
-    setBounds (getBounds().withPosition (belowAnchor).constrainedWithin (window->getLocalBounds()));
+    const auto anchorArea = window->getLocalArea (&newAnchor, newAnchor.getLocalBounds());
+    const auto belowAnchor = getBounds().withPosition (anchorArea.getX(), anchorArea.getBottom() + gap);
+    setBounds (belowAnchor.constrainedWithin (window->getLocalBounds()));
     setVisible (true);
-    startTimer (100);
+    startTimer (checkInterval);
 }
 
 void TipComponentEx::visibilityChanged()
@@ -234,6 +228,7 @@ QuestionComponent::QuestionComponent (const juce::String& newTip) : juce::Button
 
 void QuestionComponent::setTipText (const juce::String& newTip) { tipText = newTip; }
 
+// Explains what the question mark stands beside, as long as the mouse is over the mark.
 void QuestionComponent::mouseEnter (const juce::MouseEvent& event)
 {
     juce::Button::mouseEnter (event);
@@ -270,15 +265,12 @@ const juce::String& getRiskNotice()
 CWarmPrompt::CWarmPrompt() : font (makeYaHeiFont (16.0f)), link ("查看老师资质"_s)
 {
     link.setFont (makeYaHeiFont (16.0f, juce::Font::underlined));
-    link.onClick = [this]
-    {
-        runCallback (onClick);
-    };
+    link.onClick = [this] { runCallback (onClick); };
     addAndMakeVisible (link);
-    CWarmPrompt::lookAndFeelChanged();
+    updateLinkColours();
 }
 
-void CWarmPrompt::lookAndFeelChanged()
+void CWarmPrompt::updateLinkColours()
 {
     link.setColour (skin::link::text, getSkinColour (skin::selection::text));
     link.setColour (skin::link::textHover, juce::Colour (0xff169dff));
@@ -291,10 +283,11 @@ void CWarmPrompt::paint (juce::Graphics& g)
     drawText (g, getRiskNotice(), getLocalBounds(), juce::Justification::centred);
 }
 
-// The link stands right of the notice, which is in the middle. Without an action for it there is no link.
+// Places the link to the right of the risk notice, which stands in the middle. The link shows only if a click on it does something.
 void CWarmPrompt::resized()
 {
     link.setVisible (onClick != nullptr);
-    const int noticeWidth = getTextWidth (font, getRiskNotice()), noticeRight = getWidth() - (getWidth() - noticeWidth) / 2;
-    link.setBounds (noticeRight + 20, 13, getTextWidth (link.getFont(), link.getButtonText()) + 12, 20);
+    const int besideNotice = (getWidth() - getTextWidth (font, getRiskNotice())) / 2;
+    constexpr int gap = 20, top = 13, height = 20, textMargins = 12;
+    link.setBounds (getWidth() - besideNotice + gap, top, getTextWidth (link.getFont(), link.getButtonText()) + textMargins, height);
 }

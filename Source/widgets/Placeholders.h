@@ -129,9 +129,11 @@ public:
 
     void paint (juce::Graphics&) override;
     void resized() override;
-    void lookAndFeelChanged() override;
+    void lookAndFeelChanged() override { updateLinkColours(); }
 
 private:
+    void updateLinkColours();
+
     juce::Font font;
     CLinkButton link;
 };

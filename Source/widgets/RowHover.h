@@ -33,10 +33,10 @@ private:
     {
         if (newRow == row)
             return;
-        const int formerRow = std::exchange (row, newRow);
-        for (const int changed : { formerRow, newRow })
+        for (const int changed : { row, newRow })
             if (changed >= 0)
                 list.repaintRow (changed);
+        row = newRow;
     }
 
     juce::ListBox& list;

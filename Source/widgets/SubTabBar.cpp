@@ -24,10 +24,10 @@ int subTabBarComponent::setTabs (const std::vector<TabItem>& items)
     return -1;
 }
 
-// Turns on exactly the tabs with these ids. If some of them were off, the first of those is scrolled into view.
+// Turns on exactly the tabs with these ids, and scrolls to those that were off before. The first of them comes last, so that it stays in view.
 void subTabBarComponent::updateToggles (const juce::StringArray& ids)
 {
-    for (int i = getNumTabs(); --i >= 0;)                // backwards, as the last one that is scrolled into view stays there
+    for (int i = getNumTabs() - 1; i >= 0; --i)
     {
         const bool wasOn = isTabOn (i);
         setTabOn (i, ids.contains (getTab (i).id));
@@ -47,7 +47,7 @@ juce::StringArray subTabBarComponent::getToggledTexts() const
     return texts;
 }
 
-// A click turns a tab on, but never off: the owner does that when another one replaces it.
+// A click turns a tab on, but never off. Only the owner turns tabs off, by updateToggles.
 void subTabBarComponent::handleTabClick (int index)
 {
     if (isTabOn (index))
@@ -58,40 +58,41 @@ void subTabBarComponent::handleTabClick (int index)
     tellListener (index);
 }
 
-// Tells the owner which texts have come on since the last time, and with the first of them, which one it has replaced. That is known only if
-// exactly one went off. While none has come on, nothing is told: the next one may still replace what went off.
+// Tells the owner which tabs were turned on since the last time. If exactly one tab was turned off meanwhile, the first new tab has replaced that
+// tab. When tabs were only turned off, the owner is told nothing yet, as another tab may still replace them.
 void subTabBarComponent::handleAsyncUpdate()
 {
     const auto textsOn = getToggledTexts();
-    const auto cameOn = without (textsOn, reportedTexts), wentOff = without (reportedTexts, textsOn);
-    if (cameOn.isEmpty())
+    const auto turnedOn = without (textsOn, reportedTexts), turnedOff = without (reportedTexts, textsOn);
+    if (turnedOn.isEmpty())
         return;
 
     reportedTexts = textsOn;
-    const auto replaced = wentOff.size() == 1 ? wentOff[0] : juce::String();
-    for (const auto& text : cameOn)
-        runCallback (onSelectionChanged, text, text == cameOn[0] ? replaced : juce::String());
+    auto replaced = turnedOff.size() == 1 ? turnedOff[0] : juce::String();
+    for (const auto& text : turnedOn)
+    {
+        runCallback (onSelectionChanged, text, replaced);
+        replaced.clear();
+    }
 }
 
-// The colours of a tab's button in each state, and where the skin has them.
+// Tells for each colour of a tab's button which colour of the skin it is.
 std::vector<CTabBarComponent::ColourMapping> subTabBarComponent::getTabColours() const
 {
-    return { { skin::button::fill, skin::indicatorTabs::entry },
-             { skin::button::fillHover, skin::indicatorTabs::entryHover },
-             { skin::button::fillOn, skin::indicatorTabs::entryOn },
-             { skin::button::text, skin::indicatorTabs::entryText },
-             { skin::button::textHover, skin::indicatorTabs::entryTextHover },
-             { skin::button::textOn, skin::indicatorTabs::entryTextOn } };
+    using namespace skin;
+    return { { button::fill, indicatorTabs::entry },           { button::text, indicatorTabs::entryText },
+             { button::fillHover, indicatorTabs::entryHover }, { button::textHover, indicatorTabs::entryTextHover },
+             { button::fillOn, indicatorTabs::entryOn },       { button::textOn, indicatorTabs::entryTextOn } };
 }
 
-// Underlines the tabs that are on, as far as they aren't scrolled away.
+// Underlines the tabs that are on. The bounds of a tab that is scrolled away are empty.
 void subTabBarComponent::paintOverChildren (juce::Graphics& g)
 {
     constexpr int underlineInset = 10;
     g.setColour (findColour (skin::indicatorTabs::frameOn));
     for (int i = 0; i < getNumTabs(); ++i)
-        if (const auto bounds = getTabBounds (i); isTabOn (i) && ! bounds.isEmpty())
-            g.fillRect (bounds.reduced (underlineInset, 0).withY (getHeight() - 2).withHeight (1));
+        if (isTabOn (i))
+            g.fillRect (getTabBounds (i).reduced (underlineInset, 0).withY (getHeight() - 2).withHeight (1));
 }
 
 //======================================================================================================================
@@ -99,11 +100,7 @@ void subTabBarComponent::paintOverChildren (juce::Graphics& g)
 BtnContent::BtnContent()
 {
     tabBar.setListener (this);
-    tabBar.onSelectionChanged = [this] (auto& selected, auto& replaced)
-    {
-        if (onSelectionChanged)
-            onSelectionChanged (selected, replaced);
-    };
+    tabBar.onSelectionChanged = [this] (auto& selected, auto& replaced) { runCallback (onSelectionChanged, selected, replaced); };
     extraButton.setFont (makeYaHeiFont (18.0f));
     extraButton.setWantsKeyboardFocus (false);
     extraButton.onClick = [this]
@@ -113,10 +110,10 @@ BtnContent::BtnContent()
     };
     addAndMakeVisible (tabBar);
     addChildComponent (extraButton);
-    BtnContent::lookAndFeelChanged();
+    updateButtonColours();
 }
 
-// Without an extra text there is no button behind the tabs.
+// Shows these tabs, and behind them a button with the extra text. Without such a text there is no button.
 void BtnContent::setContent (const std::vector<TabItem>& items, const juce::String& extraText, const juce::Image& image, const juce::Image& imageOver)
 {
     tabBar.setTabs (items);
@@ -135,10 +132,14 @@ void BtnContent::tabChanged (const TabEvent& tab)
 
 void BtnContent::resized()
 {
+    constexpr int gap = 1;
     auto area = getLocalBounds();
     if (extraButton.isVisible())
+    {
         extraButton.setBounds (area.removeFromRight (extraButton.getPreferredWidth()));
-    tabBar.setBounds (extraButton.isVisible() ? area.withTrimmedRight (1) : area);
+        area.removeFromRight (gap);
+    }
+    tabBar.setBounds (area);
 }
 
 void BtnContent::paint (juce::Graphics& g)
@@ -149,19 +150,14 @@ void BtnContent::paint (juce::Graphics& g)
     g.fillRect (0, 0, getWidth(), 1);
 }
 
-// The button behind the tabs looks like 学指标 and 换指标 in the chart's title, which have colours of their own in each skin.
-void BtnContent::lookAndFeelChanged()
+// The button behind the tabs has the colours of 学指标 and 换指标 in the chart's title.
+void BtnContent::updateButtonColours()
 {
     constexpr struct { int buttonId, skinId; } colours[] = {
-        { juce::TextButton::textColourOnId, skin::learnButton::textOn },
-        { skin::button::fill, skin::learnButton::fill },
-        { skin::button::fillHover, skin::learnButton::fillHover },
-        { skin::button::fillOn, skin::learnButton::fillOn },
-        { skin::button::text, skin::learnButton::text },
-        { skin::button::textHover, skin::learnButton::textHover },
-        { skin::button::frame, skin::learnButton::frame }
+        { skin::button::fill, skin::learnButton::fill },           { skin::button::text, skin::learnButton::text },
+        { skin::button::fillHover, skin::learnButton::fillHover }, { skin::button::textHover, skin::learnButton::textHover },
+        { skin::button::fillOn, skin::learnButton::fillOn },       { skin::button::frame, skin::learnButton::frame }
     };
     for (const auto& [buttonId, skinId] : colours)
         extraButton.setColour (buttonId, findColour (skinId));
-    extraButton.setColour (skin::button::frameOn, juce::Colours::transparentBlack);
 }

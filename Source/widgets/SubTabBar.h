@@ -58,9 +58,10 @@ public:
 
     void paint (juce::Graphics&) override;
     void resized() override;
-    void lookAndFeelChanged() override;
+    void lookAndFeelChanged() override { updateButtonColours(); }
 
 private:
+    void updateButtonColours();
     void tabChanged (const TabEvent& tab) override;
 
     subTabBarComponent tabBar;

@@ -11,7 +11,7 @@ namespace
 {
 constexpr int margin = 10, overhang = 3;                 // tabs are taller than the bar, which cuts them
 constexpr int scrollButtonWidth = 16, minimizeButtonSize = 20, popupArrowWidth = 14, iconGap = 4;
-constexpr int mostFormerTabs = 10;
+constexpr int longestTabHistory = 10;
 constexpr float fontHeight = 18.0f;
 
 // A tab with a picture before its caption, or a badge after it.
@@ -34,7 +34,7 @@ public:
         CHvButton::lookAndFeelChanged();
     }
 
-    // Between the icon at the left and the badge at the right, the caption stands in the middle.
+    // Draws the icon at the left, the badge at the right, and the caption in the middle between them.
     void drawText (juce::Graphics& g, bool over, bool down) override
     {
         g.setOpacity (1.0f);
@@ -59,9 +59,10 @@ struct CTabBarComponent::Tab
     std::unique_ptr<CArrowButton> arrow;
     int width = 0;                                       // with the arrow
 
+    // A tab whose item has a menu gets an arrow that opens the menu.
     explicit Tab (const TabItem& newItem) : item (newItem), button (newItem)
     {
-        if (item.menu)
+        if (item.hasMenu)
             arrow = std::make_unique<CArrowButton> (item.id, ArrowDirection::down);
         measure();
     }
@@ -80,7 +81,7 @@ struct CTabBarComponent::Tab
             arrow->setVisible (isVisible);
     }
 
-    // The arrow that opens a menu has the right end of the tab.
+    // Places the tab on its bar, which cuts off the overhang above and below. The arrow that opens a menu stands at the right end of the tab.
     void place (int x, int barHeight)
     {
         juce::Rectangle<int> area (x, -overhang, width, barHeight + 2 * overhang);
@@ -96,25 +97,25 @@ struct CTabBarComponent::Tab
     }
 };
 
-// A thin arrow that points to the other side while the button is on.
 class CTabBarComponent::SmallButton : public juce::Button
 {
 public:
     explicit SmallButton (ArrowDirection pointsTo) : juce::Button ({}), direction (pointsTo) { setWantsKeyboardFocus (false); }
 
+    // Draws a thin arrow. While the button is on, the arrow points to the opposite side.
     void paintButton (juce::Graphics& g, bool over, bool) override
     {
-        g.fillAll (findColour (skin::tabBar::background));
-        juce::Path pointsRight;
-        pointsRight.startNewSubPath (-2.5f, -4.0f);
-        pointsRight.lineTo (1.5f, 0.0f);
-        pointsRight.lineTo (-2.5f, 4.0f);
+        juce::Path arrowToRight;
+        arrowToRight.startNewSubPath (-2.5f, -4.0f);
+        arrowToRight.lineTo (1.5f, 0.0f);
+        arrowToRight.lineTo (-2.5f, 4.0f);
 
-        const float turns = (float) direction * 0.25f + (getToggleState() ? 0.5f : 0.0f);        // each direction is a quarter turn further
-        const auto centre = getLocalBounds().toFloat().getCentre();
-        g.setColour (findColour (over && isEnabled() ? skin::tabBar::textHover : skin::tabBar::text).withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
-        g.strokePath (pointsRight, juce::PathStrokeType (1.5f),
-                      juce::AffineTransform::rotation (turns * juce::MathConstants<float>::twoPi).translated (centre));
+        const int quarterTurns = (int) direction + (getToggleState() ? 2 : 0);
+        const auto turned = juce::AffineTransform::rotation ((float) quarterTurns * juce::MathConstants<float>::halfPi);
+        const auto colour = findColour (over && isEnabled() ? skin::tabBar::textHover : skin::tabBar::text);
+        g.fillAll (findColour (skin::tabBar::background));
+        g.setColour (colour.withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
+        g.strokePath (arrowToRight, juce::PathStrokeType (1.5f), turned.translated (getLocalBounds().toFloat().getCentre()));
     }
 
 private:
@@ -122,8 +123,7 @@ private:
 };
 
 //==============================================================================
-// The buttons at the right end scroll the tabs, and hide the panel's content or show it again. On the latter, the second click of a double click
-// would undo the first.
+// At the right end of the bar, two buttons scroll the tabs, and a third one hides the content of the panel or shows it again.
 CTabBarComponent::CTabBarComponent (TabBarListener* newListener)
     : listener (newListener), scrollLeft (std::make_unique<SmallButton> (ArrowDirection::left)),
       scrollRight (std::make_unique<SmallButton> (ArrowDirection::right)),
@@ -131,11 +131,7 @@ CTabBarComponent::CTabBarComponent (TabBarListener* newListener)
 {
     scrollLeft->onClick = [this] { scrollBy (-1); };
     scrollRight->onClick = [this] { scrollBy (1); };
-    minimizeButton->onClick = [this]
-    {
-        minimizeButton->setToggleState (! minimizeButton->getToggleState(), juce::dontSendNotification);
-        handleMinimizeClick();
-    };
+    minimizeButton->onClick = [this] { toggleContent(); };
     for (auto* button : { scrollLeft.get(), scrollRight.get(), minimizeButton.get() })
         addChildComponent (button);
 }
@@ -175,7 +171,7 @@ void CTabBarComponent::appendTab (const TabItem& item)
 void CTabBarComponent::loadTabs (const juce::var& description)
 {
     height = description.getProperty ("height", height);
-    position = description.getProperty ("position", position);
+    position = description.getProperty ("position", position);           // above or below the content of the panel
     reportsClicksOnCurrentTab = description.getProperty ("reclick", reportsClicksOnCurrentTab);
     minimizeButton->setToggleState (description.getProperty ("minimized", false), juce::dontSendNotification);
 
@@ -183,7 +179,7 @@ void CTabBarComponent::loadTabs (const juce::var& description)
     if (const auto* list = description.getProperty ("item", {}).getArray())
         for (const auto& item : *list)
             items.push_back ({ .id = item["id"].toString(), .text = item["text"].toString(), .icon = item["icon"].toString(),
-                               .groupId = item["groupid"], .menu = item["menu"] });
+                               .groupId = item["groupid"], .hasMenu = item["menu"] });
     recreateTabs (items);
 
     const int current = findTab (description.getProperty ("current", {}).toString());
@@ -195,8 +191,8 @@ void CTabBarComponent::loadTabs (const juce::var& description)
 void CTabBarComponent::recreateTabs (const std::vector<TabItem>& items)
 {
     tabs.clear();
-    formerTabIds.clear();
-    firstShown = 0;
+    tabHistory.clear();
+    firstVisibleTab = 0;
     for (const auto& item : items)
         appendTab (item);
 }
@@ -207,18 +203,15 @@ void CTabBarComponent::replaceTabs (const std::vector<TabItem>& items)
     resized();
 }
 
-// The colours of a tab's button in each state, and where the skin has them.
+// Tells for each colour of a tab's button which colour of the skin it is.
 std::vector<CTabBarComponent::ColourMapping> CTabBarComponent::getTabColours() const
 {
-    return { { skin::button::fill, skin::tabBar::tab },
-             { skin::button::fillHover, skin::tabBar::tabHover },
-             { skin::button::fillOn, skin::tabBar::tabOn },
-             { skin::button::text, skin::tabBar::text },
-             { skin::button::textHover, skin::tabBar::textHover },
-             { skin::button::textOn, skin::tabBar::textOn } };
+    return { { skin::button::fill, skin::tabBar::tab },           { skin::button::text, skin::tabBar::text },
+             { skin::button::fillHover, skin::tabBar::tabHover }, { skin::button::textHover, skin::tabBar::textHover },
+             { skin::button::fillOn, skin::tabBar::tabOn },       { skin::button::textOn, skin::tabBar::textOn } };
 }
 
-// Replaces all tabs. The first one that the user may use becomes the current one; gives its index.
+// Replaces all tabs, and returns which one is current now: the first tab that the user may use, or the very first if he may use none.
 int CTabBarComponent::setTabs (const std::vector<TabItem>& items)
 {
     recreateTabs (items);
@@ -231,12 +224,14 @@ int CTabBarComponent::setTabs (const std::vector<TabItem>& items)
     return current;
 }
 
-// False: the tab has no caption, or one with the same caption or id is there already.
+// Adds a tab, unless it has no caption, or the bar already has a tab with the same caption or id. Returns whether the tab was added.
 bool CTabBarComponent::addTab (const TabItem& item)
 {
-    const bool isThere = std::any_of (tabs.begin(), tabs.end(), [&item] (const auto& tab)
-                                      { return tab->button.getButtonText() == item.text || (item.id.isNotEmpty() && tab->item.id == item.id); });
-    if (item.text.isEmpty() || isThere)
+    const auto isSame = [&item] (const auto& tab)
+    {
+        return tab->button.getButtonText() == item.text || (item.id.isNotEmpty() && tab->item.id == item.id);
+    };
+    if (item.text.isEmpty() || std::any_of (tabs.begin(), tabs.end(), isSame))
         return false;
     appendTab (item);
     layOutTabs();
@@ -261,10 +256,7 @@ void CTabBarComponent::changeTab (int index, const juce::String& id, const juce:
     setTabText (index, text);
 }
 
-int CTabBarComponent::getNumTabs() const
-{
-    return (int) tabs.size();
-}
+int CTabBarComponent::getNumTabs() const { return (int) tabs.size(); }
 
 int CTabBarComponent::findTab (const juce::String& id) const
 {
@@ -342,13 +334,13 @@ void CTabBarComponent::turnOffCurrentTab()
         setTabOn (current, false);
 }
 
-// Goes back to the tab that was current before, as Escape does on many pages. False: there is none.
+// Goes back to the tab that was current before. Returns false if there is none.
 bool CTabBarComponent::selectPreviousTab()
 {
-    while (! formerTabIds.isEmpty())
+    while (! tabHistory.isEmpty())
     {
-        const int index = findTab (formerTabIds[formerTabIds.size() - 1]);
-        formerTabIds.remove (formerTabIds.size() - 1);
+        const int index = findTab (tabHistory[tabHistory.size() - 1]);
+        tabHistory.remove (tabHistory.size() - 1);
         if (index < 0)                                   // that tab was removed meanwhile
             continue;
         markAsCurrent (index);
@@ -358,7 +350,7 @@ bool CTabBarComponent::selectPreviousTab()
     return false;
 }
 
-// The tabs that were current before are remembered: selectPreviousTab leads back to them.
+// Makes the clicked tab the current one. The tab that was current before is remembered, so that selectPreviousTab leads back to it.
 void CTabBarComponent::handleTabClick (int index)
 {
     const int former = getCurrentIndex();
@@ -367,8 +359,9 @@ void CTabBarComponent::handleTabClick (int index)
 
     if (index != former && former >= 0)
     {
-        formerTabIds.add (getTab (former).id);
-        formerTabIds.removeRange (0, formerTabIds.size() - mostFormerTabs);
+        tabHistory.add (getTab (former).id);
+        if (tabHistory.size() > longestTabHistory)
+            tabHistory.remove (0);
     }
     markAsCurrent (index);
     tellListener (index);
@@ -380,26 +373,33 @@ void CTabBarComponent::tellListener (int index)
         listener->tabChanged (makeEvent (index));
 }
 
+// Hides the content of the panel, or shows it again.
+void CTabBarComponent::toggleContent()
+{
+    minimizeButton->setToggleState (! minimizeButton->getToggleState(), juce::dontSendNotification);
+    handleMinimizeClick();
+}
+
 void CTabBarComponent::handleMinimizeClick()
 {
     if (listener != nullptr)
         listener->tabChanged ({ *this, 0, {}, "minimized" });
 }
 
-// A tab was clicked, or the arrow in it that opens a menu.
+// The user has clicked a tab, or the arrow in a tab that opens a menu. If the content of the panel is hidden, it shows again for the chosen tab.
 void CTabBarComponent::buttonClicked (juce::Button* button)
 {
     for (size_t i = 0; i < tabs.size(); ++i)
     {
+        if (button == tabs[i]->arrow.get())
+            return handleArrowClick ((int) i);
         if (button == &tabs[i]->button)
         {
             const bool isContentHidden = minimizeButton->getToggleState();
             if (isContentHidden)
-                minimizeButton->onClick();               // shows it: the user wants to see what he chose
+                toggleContent();
             return handleTabClick ((int) i);
         }
-        if (button == tabs[i]->arrow.get())
-            return handleArrowClick ((int) i);
     }
 }
 
@@ -435,104 +435,93 @@ void CTabBarComponent::restoreTabTexts()
         setTabText (i, getTab (i).text);
 }
 
-void CTabBarComponent::renameCurrentTab (const juce::String& text)
-{
-    setTabText (getCurrentIndex(), text);
-}
+void CTabBarComponent::renameCurrentTab (const juce::String& text) { setTabText (getCurrentIndex(), text); }
 
 //==============================================================================
 // Layout
 
-// The width of the tabs from one to the other, without the latter, and with the gaps between them.
-int CTabBarComponent::getWidthOfTabs (int from, int to) const
+// The width of the tabs from `first` to the one before `end`, with the gaps between them.
+int CTabBarComponent::getWidthOfTabs (int first, int end) const
 {
     int width = 0;
-    for (int i = from; i < to; ++i)
-        width += tabs[(size_t) i]->width + (i > from ? getGapBefore (i) : 0);
+    for (int i = first; i < end; ++i)
+        width += tabs[(size_t) i]->width + (i > first ? getGapBefore (i) : 0);
     return width;
 }
 
-// The width that tabs can have on the bar. If not all of them fit, the buttons that scroll them need room, too.
+// The width that the bar has for its tabs. If not all tabs fit, the buttons that scroll them need room, too.
 int CTabBarComponent::getRoomForTabs() const
 {
-    const int room = getWidth() - getExtraWidth() - (minimizeButton->isVisible() ? minimizeButtonSize : 0);
-    const bool fits = getWidthOfTabs (0, getNumTabs()) <= room;
-    return fits ? room : juce::jmax (0, room - 2 * scrollButtonWidth);
+    const int room = getWidth() - getWidthOfAddedButtons() - (minimizeButton->isVisible() ? minimizeButtonSize : 0);
+    const bool doAllFit = getWidthOfTabs (0, getNumTabs()) <= room;
+    return doAllFit ? room : juce::jmax (0, room - 2 * scrollButtonWidth);
 }
 
-// Scrolls the bar, as little as possible, until this tab can be seen.
+// Scrolls the bar as little as possible until the whole tab can be seen, and places all tabs. The index may be -1, which stands for no tab.
 void CTabBarComponent::keepInView (int index)
 {
-    const int room = getRoomForTabs();
-    const bool hasSize = getWidth() > 0;
-    if (index >= 0 && hasSize)
+    const bool isBarPlaced = getWidth() > 0;
+    if (index >= 0 && isBarPlaced)
     {
-        firstShown = juce::jmin (firstShown, index);
-        while (firstShown < index && getWidthOfTabs (firstShown, index + 1) > room)
-            ++firstShown;
+        const int room = getRoomForTabs();
+        firstVisibleTab = juce::jmin (firstVisibleTab, index);
+        while (firstVisibleTab < index && getWidthOfTabs (firstVisibleTab, index + 1) > room)
+            ++firstVisibleTab;
     }
     layOutTabs();
 }
 
 void CTabBarComponent::scrollBy (int numTabs)
 {
-    firstShown = juce::jlimit (0, juce::jmax (0, getNumTabs() - 1), firstShown + numTabs);
+    firstVisibleTab = juce::jlimit (0, juce::jmax (0, getNumTabs() - 1), firstVisibleTab + numTabs);
     layOutTabs();
 }
 
-// From left to right: the tabs, the buttons that scroll them if they are too long, what a derived bar adds, and the button that hides the content.
+// Places the tabs, two buttons that scroll the tabs if not all fit, the buttons that a derived bar adds, and the button that hides the content.
 void CTabBarComponent::layOutTabs()
 {
     auto area = getLocalBounds();
     if (minimizeButton->isVisible())
         minimizeButton->setBounds (area.removeFromRight (minimizeButtonSize));
-    const int extrasEnd = area.getRight();
-    area.removeFromRight (getExtraWidth());
+    const int addedButtonsEnd = area.getRight();
+    area.removeFromRight (getWidthOfAddedButtons());
 
-    const bool isTooLong = getWidthOfTabs (0, getNumTabs()) > area.getWidth();
-    scrollLeft->setVisible (isTooLong);
-    scrollRight->setVisible (isTooLong);
-    if (isTooLong)
-        placeScrollButtons (area);
-    else
-        firstShown = 0;
+    const bool hasScrollButtons = getWidthOfTabs (0, getNumTabs()) > area.getWidth();
+    scrollLeft->setVisible (hasScrollButtons);
+    scrollRight->setVisible (hasScrollButtons);
+    if (hasScrollButtons)
+    {
+        scrollRight->setBounds (area.removeFromRight (scrollButtonWidth));
+        scrollLeft->setBounds (area.removeFromRight (scrollButtonWidth));
+    }
 
-    const int tabsEnd = placeTabs (area.getRight());
-    const int extrasStart = isTooLong ? scrollRight->getRight() : tabsEnd;
-    placeExtras ({ extrasStart, 0, extrasEnd - extrasStart, getHeight() });
+    const int tabsEnd = placeTabs (area.getWidth());
+    const int addedButtonsStart = hasScrollButtons ? scrollRight->getRight() : tabsEnd;
+    placeAddedButtons ({ addedButtonsStart, 0, addedButtonsEnd - addedButtonsStart, getHeight() });
     repaint();
 }
 
-// Takes the room of the buttons from the area of the tabs. If the last tab can be seen, the bar is scrolled back as far as it stays in sight.
-void CTabBarComponent::placeScrollButtons (juce::Rectangle<int>& area)
+// Scrolls back as long as there is room behind the last tab, shows the tabs that fit, and hides the others. Returns where the shown tabs end.
+int CTabBarComponent::placeTabs (int room)
 {
-    scrollRight->setBounds (area.removeFromRight (scrollButtonWidth));
-    scrollLeft->setBounds (area.removeFromRight (scrollButtonWidth));
-    while (firstShown > 0 && getWidthOfTabs (firstShown - 1, getNumTabs()) <= area.getWidth())
-        --firstShown;
-    scrollLeft->setEnabled (firstShown > 0);
-    scrollRight->setEnabled (getWidthOfTabs (firstShown, getNumTabs()) > area.getWidth());
-}
+    while (firstVisibleTab > 0 && getWidthOfTabs (firstVisibleTab - 1, getNumTabs()) <= room)
+        --firstVisibleTab;
+    scrollLeft->setEnabled (firstVisibleTab > 0);
+    scrollRight->setEnabled (getWidthOfTabs (firstVisibleTab, getNumTabs()) > room);
 
-// Places the tabs side by side, from the one to which the bar is scrolled to the last one that fits. The others are hidden. Gives where the tabs end.
-int CTabBarComponent::placeTabs (int rightEnd)
-{
-    int x = 0;
-    bool isFull = false;
+    int tabsEnd = 0;
     for (int i = 0; i < getNumTabs(); ++i)
     {
         auto& tab = *tabs[(size_t) i];
-        const int gap = i > firstShown ? getGapBefore (i) : 0;
-        if (i > firstShown && x + gap + tab.width > rightEnd)
-            isFull = true;                               // none after the first that doesn't fit
-        const bool isShown = i >= firstShown && ! isFull;
+        const int end = getWidthOfTabs (firstVisibleTab, i + 1);
+        const bool isShown = i == firstVisibleTab || (i > firstVisibleTab && end <= room);
         tab.setVisible (isShown);
         if (! isShown)
             continue;
-        tab.place (x + gap, getHeight());
-        x += gap + tab.width;
+        tab.place (end - tab.width, getHeight());
+        tabsEnd = end;
     }
-    return x;
+    return tabsEnd;
 }
 
 void CTabBarComponent::resized()
@@ -554,31 +543,20 @@ void CTabBarComponent::lookAndFeelChanged()
             tab->button.setColour (buttonId, findColour (skinId));
 }
 
-void CTabBarComponent::paint (juce::Graphics& g)
-{
-    g.fillAll (findColour (skin::tabBar::background));
-}
+void CTabBarComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::tabBar::background)); }
 
 //==============================================================================
-void CTabBarButtonWithPopupMenu::tellListener (int index)
+void CTabBarButtonWithPopupMenu::tellClick (const TabEvent& event, TabClickKind kind)
 {
     if (listener != nullptr)
-        listener->tabClicked (makeEvent (index), TabClickKind::tab);
+        listener->tabClicked (event, kind);
 }
 
-void CTabBarButtonWithPopupMenu::handleArrowClick (int index)
-{
-    if (listener != nullptr)
-        listener->tabClicked (makeEvent (index), TabClickKind::popupArrow);
-}
+void CTabBarButtonWithPopupMenu::tellListener (int index)     { tellClick (makeEvent (index), TabClickKind::tab); }
+void CTabBarButtonWithPopupMenu::handleArrowClick (int index) { tellClick (makeEvent (index), TabClickKind::popupArrow); }
+void CTabBarButtonWithPopupMenu::handleMinimizeClick()        { tellClick ({ *this, -1, {}, "minimized" }, TabClickKind::tab); }
 
-void CTabBarButtonWithPopupMenu::handleMinimizeClick()
-{
-    if (listener != nullptr)
-        listener->tabClicked ({ *this, -1, {}, "minimized" }, TabClickKind::tab);
-}
-
-// After a watch list got another name.
+// Gives the tab of a renamed watch list the list's new name.
 void CTabBarButtonWithPopupMenu::renameTab (const juce::String& oldText, const juce::String& newText)
 {
     for (int i = 0; i < getNumTabs(); ++i)
@@ -616,18 +594,16 @@ void CGroupTabBarComponent::paint (juce::Graphics& g)
     g.setColour (findColour (skin::tabBar::text).withMultipliedAlpha (0.4f));
     for (int i = 1; i < getNumTabs(); ++i)
     {
+        constexpr int inset = 4;
         const int x = getTabBounds (i).getX(), gap = getGapBefore (i);
-        const bool isFirstOrHidden = x == 0;
-        if (gap > 0 && ! isFirstOrHidden)
-            g.fillRect (x - gap / 2, 4, 1, getHeight() - 8);
+        const bool hasTabBefore = x > 0;                 // hidden tabs have no bounds
+        if (gap > 0 && hasTabBefore)
+            g.fillRect (x - gap / 2, inset, 1, getHeight() - 2 * inset);
     }
 }
 
 //==============================================================================
-void CTabBarWithBorderLine::paint (juce::Graphics& g)
-{
-    g.fillAll (findColour (skin::tabBar::tab));
-}
+void CTabBarWithBorderLine::paint (juce::Graphics& g) { g.fillAll (findColour (skin::tabBar::tab)); }
 
 void CTabBarWithBorderLine::paintOverChildren (juce::Graphics& g)
 {

@@ -15,7 +15,7 @@ struct TabItem
 {
     juce::String id {}, text {}, icon {};                // icon: a picture's name in the skin folder
     int groupId = 0;                                     // tabs with the same number above 0 exclude each other
-    bool menu = false;                                   // an arrow that opens a menu
+    bool hasMenu = false;                                // opened by an arrow at the right end of the tab
     juce::Image badge {};                                // after the caption
 };
 
@@ -72,8 +72,8 @@ protected:
     virtual void handleMinimizeClick();
     virtual void markAsCurrent (int index);                      // turns the others off, reports nothing
     virtual int  getGapBefore (int /*index*/) const { return 0; }
-    virtual int  getExtraWidth() const { return 0; }             // kept free behind the tabs
-    virtual void placeExtras (juce::Rectangle<int> /*rest*/) {}  // after the tabs were laid out
+    virtual int  getWidthOfAddedButtons() const { return 0; }    // of a derived bar, behind the tabs
+    virtual void placeAddedButtons (juce::Rectangle<int> /*areaBehindTabs*/) {}
 
     struct ColourMapping { int buttonId, skinId; };      // of CHvButton, of the skin
     virtual std::vector<ColourMapping> getTabColours() const;
@@ -96,17 +96,17 @@ private:
 
     void recreateTabs (const std::vector<TabItem>& items);       // without placing them
     void appendTab (const TabItem& item);
+    void toggleContent();
     void layOutTabs();
     void scrollBy (int numTabs);
-    void placeScrollButtons (juce::Rectangle<int>& area);
-    int  placeTabs (int rightEnd);
+    int  placeTabs (int room);
     int  getRoomForTabs() const;                                 // beside the buttons at the right end
-    int  getWidthOfTabs (int from, int to) const;
+    int  getWidthOfTabs (int first, int end) const;
 
     std::vector<std::unique_ptr<Tab>> tabs;
-    juce::StringArray formerTabIds;                              // that were current before, the latest last
+    juce::StringArray tabHistory;                                // ids of tabs that were current before, the latest last
     std::unique_ptr<SmallButton> scrollLeft, scrollRight, minimizeButton;
-    int firstShown = 0;
+    int firstVisibleTab = 0;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CTabBarComponent)
 };
@@ -123,6 +123,9 @@ protected:
     void tellListener (int index) override;
     void handleArrowClick (int index) override;
     void handleMinimizeClick() override;
+
+private:
+    void tellClick (const TabEvent& event, TabClickKind kind);
 };
 
 // Groups of tabs, one of each group on. Every click reports, since they open menus.

@@ -5,6 +5,8 @@
 
 namespace
 {
+constexpr int indent = 4;
+
 // A value that stays empty, whatever it is set to.
 struct EmptyValue final : juce::Value::ValueSource
 {
@@ -23,19 +25,18 @@ juce::MouseEvent moveOntoLine (const juce::TextEditor& editor, const juce::Mouse
 CCustomTextEditor::CCustomTextEditor (const juce::String& name, juce::juce_wchar hiddenBy)
     : juce::TextEditor (name, hiddenBy)
 {
-    // The toolkit also keeps the text in a value. A moment after setText, it would put it from there into the editor again, over what was typed
-    // meanwhile.
+    // The toolkit also keeps the text in a value. A moment after setText, the toolkit would write this value over what the user has typed meanwhile.
     getTextValue().referTo (juce::Value (new EmptyValue));
     setFont (makeYaHeiFont (18.0f));
     setJustification (juce::Justification::centredLeft);
-    setIndents (4, 0);                                   // the toolkit's own would put the line below the middle
+    setIndents (indent, 0);
 }
 
 void CCustomTextEditor::showSeveralLines()
 {
     setMultiLine (true);
     setJustification (juce::Justification::topLeft);
-    setIndents (4, 4);
+    setIndents (indent, indent);
 }
 
 void CCustomTextEditor::mouseDown (const juce::MouseEvent& event)        { TextEditor::mouseDown (moveOntoLine (*this, event)); }
@@ -43,19 +44,19 @@ void CCustomTextEditor::mouseDrag (const juce::MouseEvent& event)        { TextE
 void CCustomTextEditor::mouseUp (const juce::MouseEvent& event)          { TextEditor::mouseUp (moveOntoLine (*this, event)); }
 void CCustomTextEditor::mouseDoubleClick (const juce::MouseEvent& event) { TextEditor::mouseDoubleClick (moveOntoLine (*this, event)); }
 
-// From marked text, ← and → lead to its ends. The toolkit would go on from its cursor, which stands at the beginning after Ctrl+A.
+// While text is marked, ← moves the cursor to the beginning of that text, and → to its end.
 bool CCustomTextEditor::keyPressed (const juce::KeyPress& key)
 {
     const auto marked = getHighlightedRegion();
     const bool isLeft = key == juce::KeyPress::leftKey, isRight = key == juce::KeyPress::rightKey;
     if (marked.isEmpty() || isReadOnly() || (! isLeft && ! isRight))
-        return TextEditor::keyPressed (key);
+        return juce::TextEditor::keyPressed (key);
     setCaretPosition (isLeft ? marked.getStart() : marked.getEnd());
     return true;
 }
 
-// Copied text often has line ends or tabs around it, and characters without a width in it. In a field of one line, such as that of a password,
-// nobody would see them and know why it is refused: there they are left out.
+// Pasted text often has line ends or tabs around it, and characters without a width within it. In a field of one line the user can't see them,
+// and his password would be refused for no visible reason. So they are left out there.
 void CCustomTextEditor::insertTextAtCaret (const juce::String& text)
 {
     if (isMultiLine())
@@ -72,7 +73,7 @@ void CCustomTextEditor::addPopupMenuItems (juce::PopupMenu& menu, const juce::Mo
         TextEditor::addPopupMenuItems (menu, event);
 }
 
-// The toolkit takes away the hint of an empty field as soon as one can type there. Fields that keep it draw it themselves.
+// The toolkit hides the hint of an empty field while the field has the keyboard. Some fields go on showing their hint: it is drawn here.
 void CCustomTextEditor::paintOverChildren (juce::Graphics& g)
 {
     juce::TextEditor::paintOverChildren (g);
@@ -84,7 +85,7 @@ void CCustomTextEditor::paintOverChildren (juce::Graphics& g)
               getLocalBounds().withTrimmedLeft (getLeftIndent()).withTrimmedTop (getTopIndent()), juce::Justification::centredLeft);
 }
 
-// The listener sees each key first. It may close the search, and this editor with it, as for Return.
+// Shows each key to the listener first. The listener may close the search, which deletes this editor.
 bool CSearchEditor::keyPressed (const juce::KeyPress& key)
 {
     const juce::Component::SafePointer<CSearchEditor> thisIfAlive (this);

@@ -4,9 +4,9 @@
 
 namespace
 {
-juce::String getPictureName (int type)
+juce::String getPictureName (int buttonType)
 {
-    switch (type)
+    switch (buttonType)
     {
         case juce::DocumentWindow::minimiseButton: return "system_menu_minimize";
         case juce::DocumentWindow::maximiseButton: return "system_menu_maximize";
@@ -15,11 +15,11 @@ juce::String getPictureName (int type)
 }
 }
 
-LookAndFeelBase_DocumentWindowButton::LookAndFeelBase_DocumentWindowButton (const LookAndFeelBase& look, int type) : juce::Button ({})
+// Loads the pictures of a title bar's button. In a maximised window, the maximise button makes the window smaller again, and looks different.
+LookAndFeelBase_DocumentWindowButton::LookAndFeelBase_DocumentWindowButton (const LookAndFeelBase& look, int buttonType) : juce::Button ({})
 {
-    const auto name = getPictureName (type);
-    const bool canRestore = type == juce::DocumentWindow::maximiseButton;        // then it looks different in a maximised window
-    const auto nameWhenMaximised = canRestore ? name + "_reduce" : name;
+    const auto name = getPictureName (buttonType);
+    const auto nameWhenMaximised = buttonType == juce::DocumentWindow::maximiseButton ? name + "_reduce" : name;
     normalPicture = look.loadPicture (name + "_normal");
     activePicture = look.loadPicture (name);
     maximisedNormalPicture = look.loadPicture (nameWhenMaximised + "_normal");
@@ -38,11 +38,11 @@ void LookAndFeelBase_DocumentWindowButton::paintButton (juce::Graphics& g, bool 
         g.drawImage (picture, getLocalBounds().toFloat());
 }
 
-// In these windows the close button has only one picture: it looks the same while it is pressed.
-LookAndFeel_S3_DocumentWindowButton::LookAndFeel_S3_DocumentWindowButton (const LookAndFeelBase& look, int type)
-    : LookAndFeelBase_DocumentWindowButton (look, type)
+// In windows of this look, the close button always has the same picture, also while it is pressed.
+LookAndFeel_S3_DocumentWindowButton::LookAndFeel_S3_DocumentWindowButton (const LookAndFeelBase& look, int buttonType)
+    : LookAndFeelBase_DocumentWindowButton (look, buttonType)
 {
-    if (type == juce::DocumentWindow::closeButton)
+    if (buttonType == juce::DocumentWindow::closeButton)
         activePicture = maximisedActivePicture = normalPicture;
 }
 
@@ -52,7 +52,7 @@ void LookAndFeel_S3_DocumentWindowButton::paintButton (juce::Graphics& g, bool, 
     LookAndFeelBase_DocumentWindowButton::paintButton (g, false, down);
 }
 
-// Side by side, each as wide as high, with the close button at the window's corner.
+// Places the buttons side by side in the title bar. Each is as wide as high, and the close button stands at the window's corner.
 void placeTitleBarButtons (juce::Rectangle<int> titleBar, int size, const TitleBarButtons& buttons, bool onLeft)
 {
     auto row = titleBar.withSizeKeepingCentre (titleBar.getWidth(), size);

@@ -8,7 +8,7 @@ class LookAndFeelBase;
 class LookAndFeelBase_DocumentWindowButton : public juce::Button
 {
 public:
-    LookAndFeelBase_DocumentWindowButton (const LookAndFeelBase& look, int type);    // type: of juce::DocumentWindow
+    LookAndFeelBase_DocumentWindowButton (const LookAndFeelBase& look, int buttonType);      // of juce::DocumentWindow
 
     void paintButton (juce::Graphics&, bool over, bool down) override;
 
@@ -21,7 +21,7 @@ protected:
 class LookAndFeel_S3_DocumentWindowButton : public LookAndFeelBase_DocumentWindowButton
 {
 public:
-    LookAndFeel_S3_DocumentWindowButton (const LookAndFeelBase& look, int type);
+    LookAndFeel_S3_DocumentWindowButton (const LookAndFeelBase& look, int buttonType);
 
     void paintButton (juce::Graphics&, bool over, bool down) override;
 };

@@ -12,12 +12,25 @@ namespace
 constexpr int imageGap = 4, secondTextGap = 2, captionGap = 2;
 constexpr int radioPictures = 48, checkPictures = 49, crossPictures = 61;
 
-// In their own size, opaque and without a colour over them.
-void setButtonImages (juce::ImageButton& button, const juce::Image& off, const juce::Image& over, const juce::Image& on)
+// Gives a button one picture for when it is off, and one for when it is on or pressed. Both keep their own size.
+void setUnscaledPictures (juce::ImageButton& button, const juce::Image& off, const juce::Image& on)
 {
+    constexpr bool resizesButton = false, scalesPictures = false, keepsProportions = true;
     constexpr float opaque = 1.0f;
     const juce::Colour noOverlay;
-    button.setImages (false, false, true, off, opaque, noOverlay, over, opaque, noOverlay, on, opaque, noOverlay);
+    button.setImages (resizesButton, scalesPictures, keepsProportions, off, opaque, noOverlay, off, opaque, noOverlay, on, opaque, noOverlay);
+}
+
+// The picture that names a kind of choice, such as 技术 or 资金. 0: there is no such kind.
+int findKindPicture (const juce::String& kind)
+{
+    static constexpr struct { const char* kind; int picture; } kinds[] = {
+        { "技术", 108 }, { "上涨状态", 109 }, { "下跌状态", 110 }, { "震荡状态", 111 }, { "资金", 112 }, { "组合", 113 }
+    };
+    for (const auto& entry : kinds)
+        if (kind == juce::CharPointer_UTF8 (entry.kind))
+            return entry.picture;
+    return 0;
 }
 }
 
@@ -26,7 +39,7 @@ CToggleButton::CToggleButton (const juce::String& caption, const juce::String& n
     : juce::ToggleButton (caption), secondText (newSecondText), key (newKey)
 {
     setFont (makeYaHeiFont (17.0f));
-    CToggleButton::lookAndFeelChanged();
+    loadPictures();
 }
 
 CToggleButton::CToggleButton (const ToggleImages& newImages, const juce::String& caption)
@@ -35,13 +48,14 @@ CToggleButton::CToggleButton (const ToggleImages& newImages, const juce::String&
     setFont (makeYaHeiFont (17.0f));
 }
 
-// Takes the pictures of the new skin, unless the owner has given some of his own.
-void CToggleButton::lookAndFeelChanged()
+// Takes the pictures of the present skin, unless the owner has given others.
+void CToggleButton::loadPictures()
 {
-    if (hasImagesOfOwner)
+    const auto pictures = findPictures (checkPictures);
+    if (hasImagesOfOwner || pictures.empty())
         return;
-    if (const auto loaded = findPictures (checkPictures); ! loaded.empty())
-        images = { .on = loaded[2], .off = loaded[0], .offOver = loaded[1] };
+    const auto &off = pictures[0], &offUnderMouse = pictures[1], &on = pictures[2];
+    images = { on, off, offUnderMouse };
 }
 
 // The space bar ticks the box. So does Return, unless the owner has another use for it.
@@ -56,10 +70,11 @@ bool CToggleButton::keyPressed (const juce::KeyPress& pressed)
     return true;
 }
 
+// Sets the font of the caption. The second text behind the caption is somewhat smaller.
 void CToggleButton::setFont (const juce::Font& newFont)
 {
     font = newFont;
-    secondFont = font.withHeight (font.getHeight() * 0.8f);
+    fontOfSecondText = font.withHeight (font.getHeight() * 0.8f);
     repaint();
 }
 
@@ -67,7 +82,7 @@ void CToggleButton::setFont (const juce::Font& newFont)
 int CToggleButton::getSuitWidth() const
 {
     const int width = images.off.getWidth() + imageGap + getTextWidth (font, getButtonText()) + 1;
-    return secondText.isEmpty() ? width : width + secondTextGap + getTextWidth (secondFont, secondText);
+    return secondText.isEmpty() ? width : width + secondTextGap + getTextWidth (fontOfSecondText, secondText);
 }
 
 void CToggleButton::paintButton (juce::Graphics& g, bool over, bool)
@@ -83,7 +98,7 @@ void CToggleButton::paintButton (juce::Graphics& g, bool over, bool)
     drawText (g, getButtonText(), textArea, juce::Justification::centredLeft);
     if (secondText.isNotEmpty())
     {
-        g.setFont (secondFont);
+        g.setFont (fontOfSecondText);
         drawText (g, secondText, textArea, juce::Justification::bottomRight);
     }
 }
@@ -91,19 +106,21 @@ void CToggleButton::paintButton (juce::Graphics& g, bool over, bool)
 //======================================================================================================================
 struct CRadioButton::Caption : juce::Label
 {
+    // The text beside the mark of a radio button.
     explicit Caption (const juce::String& text) : juce::Label ({}, text)
     {
         setBorderSize ({});
         setJustificationType (juce::Justification::centredLeft);
         setFont (makeYaHeiFont (17.0f));
-        setMinimumHorizontalScale (1.0f);
+        setMinimumHorizontalScale (1.0f);                // a long text is cut rather than squeezed
         updateColour();
     }
 
     void mouseUp (const juce::MouseEvent& event) override
     {
         juce::Label::mouseUp (event);
-        if (contains (event.getPosition()) && onClick != nullptr)
+        const bool isReleasedOverCaption = contains (event.getPosition());
+        if (isReleasedOverCaption && onClick != nullptr)
             onClick();
     }
 
@@ -125,32 +142,36 @@ struct CRadioButton::Caption : juce::Label
     bool isUnderMouse = false;
 };
 
-// The mark is a button of its own beside the caption. A click on the caption does what one on the mark does.
-CRadioButton::CRadioButton (int groupId, bool on, const juce::String& text)
+// The mark is a button of its own beside the caption. A click on the caption does what a click on the mark does.
+CRadioButton::CRadioButton (int groupId, bool isOnAtFirst, const juce::String& text)
     : mark (std::make_unique<juce::ImageButton>()), caption (std::make_unique<Caption> (text))
 {
-    const auto showSkinsPictures = [this]
-    {
-        if (const auto images = findPictures (radioPictures); ! images.empty())
-        {
-            const auto &off = images[0], &chosen = images[1];
-            setButtonImages (*mark, off, off, chosen);
-            markSize = chosen.getWidth();
-        }
-    };
-    showSkinsPictures();
-    caption->onNewSkin = showSkinsPictures;
+    loadMarkPictures();
     mark->setClickingTogglesState (true);
     mark->setRadioGroupId (groupId, juce::dontSendNotification);
-    mark->setToggleState (on, juce::dontSendNotification);
+    mark->setToggleState (isOnAtFirst, juce::dontSendNotification);
     mark->onClick = [this]
     {
-        if (mark->getToggleState())
+        const bool isChosen = mark->getToggleState();    // otherwise another button of the group was chosen in its place
+        if (isChosen)
             runCallback (onClick);
     };
     caption->onClick = [this] { mark->triggerClick(); };
+    caption->onNewSkin = [this] { loadMarkPictures(); };
+
+    // The caption lights up while the mouse is over either part.
     mark->addMouseListener (this, true);
     caption->addMouseListener (this, true);
+}
+
+void CRadioButton::loadMarkPictures()
+{
+    const auto pictures = findPictures (radioPictures);
+    if (pictures.empty())
+        return;
+    const auto &off = pictures[0], &on = pictures[1];
+    setUnscaledPictures (*mark, off, on);
+    markSize = on.getWidth();
 }
 
 CRadioButton::~CRadioButton()
@@ -212,30 +233,21 @@ void CRadioButton::mouseExit (const juce::MouseEvent&)
 }
 
 //======================================================================================================================
-// The kind is named by a picture after the caption. A text that names no kind leaves that place empty.
-CImgRadioButton::CImgRadioButton (int groupId, bool on, const juce::String& text, const juce::String& kind)
-    : CRadioButton (groupId, on, text)
+// A picture after the caption names the kind of the choice. The picture's place stays empty if there is no such kind.
+CImgRadioButton::CImgRadioButton (int groupId, bool isOnAtFirst, const juce::String& text, const juce::String& kind)
+    : CRadioButton (groupId, isOnAtFirst, text)
 {
-    static constexpr struct { const char* kind; int pictureId; } kinds[] = {
-        { "技术", 108 }, { "上涨状态", 109 }, { "下跌状态", 110 }, { "震荡状态", 111 }, { "资金", 112 }, { "组合", 113 }
-    };
+    kindPicture.id = findKindPicture (kind);
     kindPicture.setImagePlacement (juce::RectanglePlacement::centred);
-    for (auto& entry : kinds)
-        if (kind == juce::CharPointer_UTF8 (entry.kind))
-            if (const auto images = findPictures (entry.pictureId); ! images.empty())
-            {
-                kindPicture.id = entry.pictureId;
-                kindPicture.setImage (images[0]);
-                kindWidth = images[0].getWidth();
-                kindHeight = images[0].getHeight();
-            }
+    if (const auto picture = findPicture (kindPicture.id); picture.isValid())
+    {
+        kindPicture.setImage (picture);
+        kindWidth = picture.getWidth();
+        kindHeight = picture.getHeight();
+    }
 }
 
-void CImgRadioButton::KindPicture::lookAndFeelChanged()  // each skin has its own picture
-{
-    if (const auto images = findPictures (id); ! images.empty())
-        setImage (images[0]);
-}
+void CImgRadioButton::KindPicture::lookAndFeelChanged() { setImage (findPicture (id)); }
 
 void CImgRadioButton::addToParent (juce::Component* parent)
 {
@@ -244,11 +256,11 @@ void CImgRadioButton::addToParent (juce::Component* parent)
         parent->addAndMakeVisible (kindPicture);
 }
 
+// Places the mark and the caption, and behind them the picture that names the kind of the choice.
 void CImgRadioButton::setBounds (int x, int y, int width, int height)
 {
-    const int widthOfButton = width - captionGap - kindWidth;
-    CRadioButton::setBounds (x, y, widthOfButton, height);
-    kindPicture.setBounds (x + widthOfButton + captionGap, y + height - kindHeight, kindWidth, kindHeight);
+    CRadioButton::setBounds (x, y, width - captionGap - kindWidth, height);
+    kindPicture.setBounds (x + width - kindWidth, y + height - kindHeight, kindWidth, kindHeight);
 }
 
 int CImgRadioButton::getPreferredWidth() const { return CRadioButton::getPreferredWidth() + kindWidth + captionGap; }
@@ -260,7 +272,7 @@ juce::Rectangle<int> CImgRadioButton::getBounds() const
 }
 
 //======================================================================================================================
-// A caption with a cross, which shows while the mouse is over them. A click on it asks the owner to take the caption away.
+// A caption with a cross before it. The cross shows while the mouse is over the caption. A click on the cross asks the owner to remove both.
 COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : captionButton (caption, CHvButton::horizontalText)
 {
     captionButton.setFont (makeYaHeiFont (20.0f));
@@ -271,15 +283,12 @@ COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : 
     addMouseListener (this, true);
     addAndMakeVisible (captionButton);
 
-    if (const auto images = findPictures (crossPictures); ! images.empty())
+    if (const auto picture = findPicture (crossPictures); picture.isValid())
     {
-        setButtonImages (cross, images[0], images[0], images[0]);
-        crossWidth = images[0].getWidth();
+        setUnscaledPictures (cross, picture, picture);
+        crossWidth = picture.getWidth();
     }
-    cross.onClick = [this]
-    {
-        runCallback (onOff, captionButton.getButtonText());
-    };
+    cross.onClick = [this] { runCallback (onOff, captionButton.getButtonText()); };
     addChildComponent (cross);
 }
 

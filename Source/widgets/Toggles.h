@@ -35,14 +35,16 @@ public:
     void setSuitBounds (int x, int y, int width, int height) override { setBounds (x, y, width, height); }
     void paintButton (juce::Graphics&, bool over, bool down) override;
     bool keyPressed (const juce::KeyPress&) override;    // the space bar ticks it
-    void lookAndFeelChanged() override;
+    void lookAndFeelChanged() override { loadPictures(); }
 
     std::function<void()> onReturnKey;                   // empty: Return ticks it, too
 
 private:
+    void loadPictures();
+
     ToggleImages images;
     bool hasImagesOfOwner = false;                       // else they are the skin's
-    juce::Font font, secondFont;
+    juce::Font font, fontOfSecondText;
     juce::String secondText, key;
 };
 
@@ -50,7 +52,7 @@ private:
 class CRadioButton : private juce::MouseListener
 {
 public:
-    CRadioButton (int groupId, bool on, const juce::String& caption);
+    CRadioButton (int groupId, bool isOnAtFirst, const juce::String& caption);
     ~CRadioButton() override;
 
     std::function<void()> onClick;                       // after a click that leaves it on
@@ -72,6 +74,7 @@ public:
 private:
     struct Caption;
 
+    void loadMarkPictures();
     void mouseEnter (const juce::MouseEvent&) override;
     void mouseExit (const juce::MouseEvent&) override;
 
@@ -84,7 +87,7 @@ private:
 class CImgRadioButton : public CRadioButton, public CSuitSize
 {
 public:
-    CImgRadioButton (int groupId, bool on, const juce::String& caption, const juce::String& kind);
+    CImgRadioButton (int groupId, bool isOnAtFirst, const juce::String& caption, const juce::String& kind);
 
     void addToParent (juce::Component* parent) override;
     void setBounds (int x, int y, int width, int height) override;

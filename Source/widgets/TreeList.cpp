@@ -7,9 +7,10 @@
 namespace
 {
 constexpr int groupLevel = 2, entryLevel = 3;
-constexpr int indent = 15, entryIndent = 40;
+constexpr int indent = 15, entryIndent = 40, scrollBarThickness = 13;
+constexpr bool deselectsOthers = true;
 
-// Calls the function for an item and all below it, until the function returns true. Gives whether it did.
+// Calls the function for a row and all rows below it in the tree, until the function returns true. Returns whether it did so.
 template <typename Function> bool visitItems (juce::TreeViewItem& item, Function&& function)
 {
     if (auto* row = dynamic_cast<CTreeListItem*> (&item); row != nullptr && function (*row))
@@ -40,7 +41,7 @@ CTreeList* CTreeListItem::getList() const { return dynamic_cast<CTreeList*> (get
 
 int CTreeListItem::getItemHeight() const { return getList() != nullptr ? getList()->rowHeight : 0; }
 
-void CTreeListItem::openAsStored() { setOpenness (node["open"] ? Openness::opennessOpen : Openness::opennessClosed); }
+void CTreeListItem::takeOpennessFromNode() { setOpenness (node["open"] ? Openness::opennessOpen : Openness::opennessClosed); }
 
 void CTreeListItem::itemOpennessChanged (bool isNowOpen)
 {
@@ -50,7 +51,7 @@ void CTreeListItem::itemOpennessChanged (bool isNowOpen)
         clearSubItems();
 }
 
-// Makes a row for each child of this row's node. The rows exist only while this one is open.
+// Makes a row for each child of this row's node.
 void CTreeListItem::rebuildSubItems()
 {
     clearSubItems();
@@ -59,11 +60,11 @@ void CTreeListItem::rebuildSubItems()
         {
             auto& added = *item;
             addSubItem (item.release());
-            added.openAsStored();
+            added.takeOpennessFromNode();
         }
 }
 
-// The owner has added, removed or moved nodes somewhere in the tree: the rows follow.
+// The owner has added, removed or moved children of a node. If this row stands for the node, the rows below this row are made anew.
 void CTreeListItem::childrenChanged (const juce::ValueTree& parent)
 {
     if (parent != node)
@@ -90,17 +91,20 @@ void CTreeListItem::paintItem (juce::Graphics& g, int width, int height)
         g.fillAll (list->findColour (skin::selection::accent));
     else if (isGroup)
         g.fillAll (list->findColour (skin::selection::treeGroup));
+
+    const float fontHeight = isEntry ? list->fontHeight * 0.9f : list->fontHeight;
+    const int textStart = isEntry ? entryIndent : indent;
     g.setColour (isHighlighted ? juce::Colours::white : list->findColour (skin::selection::treeText));
-    g.setFont (makeYaHeiFont (list->fontHeight * (isEntry ? 0.9f : 1.0f)));
-    drawText (g, getText(), juce::Rectangle<int> (width, height).withTrimmedLeft (isEntry ? entryIndent : indent), juce::Justification::centredLeft);
+    g.setFont (makeYaHeiFont (fontHeight));
+    drawText (g, getText(), juce::Rectangle<int> (width, height).withTrimmedLeft (textStart), juce::Justification::centredLeft);
 }
 
-// A click opens or closes a group, unless it is one that always stays as it is.
+// A click opens or closes a group, unless the group always stays as it is.
 void CTreeListItem::itemClicked (const juce::MouseEvent& event)
 {
     auto* list = getList();
-    const bool canFold = getLevel() != entryLevel && ! isFixState();
-    if (canFold)
+    const bool mayOpenOrClose = getLevel() != entryLevel && ! isFixState();
+    if (mayOpenOrClose)
     {
         setOpen (! isOpen());
         if (list != nullptr && list->allowsOnlyOneOpenGroup && getLevel() == groupLevel)
@@ -113,15 +117,15 @@ void CTreeListItem::itemClicked (const juce::MouseEvent& event)
         list->listener->itemClicked (event, *this);
 }
 
-// For the toolkit, a double click opens or closes the row. Some groups always stay as they are.
+// The toolkit opens or closes the row, unless this is a group that always stays as it is.
 void CTreeListItem::itemDoubleClicked (const juce::MouseEvent& event)
 {
-    const bool canFold = ! isFixState();
-    if (canFold)
+    const bool mayOpenOrClose = ! isFixState();
+    if (mayOpenOrClose)
         juce::TreeViewItem::itemDoubleClicked (event);
 }
 
-// In a list that allows only one open group, the others close as soon as a group is selected, by the keyboard too.
+// Tells the listener. In a list that allows only one open group, a selected group closes all other groups.
 void CTreeListItem::itemSelectionChanged (bool isNowSelected)
 {
     auto* list = getList();
@@ -139,7 +143,7 @@ CTreeList::CTreeList()
     setRootItemVisible (false);
     setOpenCloseButtonsVisible (false);
     setIndentSize (0);                                   // rows indent themselves
-    getViewport()->setScrollBarThickness (13);
+    getViewport()->setScrollBarThickness (scrollBarThickness);
     getViewport()->setWantsKeyboardFocus (false);        // the tree has the keyboard
     addMouseListener (&mouseOverRows, true);
 }
@@ -164,7 +168,7 @@ juce::String CTreeList::getSelectedText() const
     return item != nullptr ? item->getText() : juce::String();
 }
 
-// Selects the first row with this text. False: there is none, or it is in a closed group.
+// Selects the first row with this text. Returns false if there is no such row, or if it is in a closed group.
 bool CTreeList::selectItemByText (const juce::String& text)
 {
     if (root == nullptr)
@@ -174,7 +178,7 @@ bool CTreeList::selectItemByText (const juce::String& text)
         const bool isInvisibleRoot = &item == root.get();
         if (isInvisibleRoot || item.getText() != text)
             return false;
-        item.setSelected (true, true);
+        item.setSelected (true, deselectsOthers);
         return true;
     });
 }
@@ -185,7 +189,7 @@ void CTreeList::selectFirstLeaf()
     while (item != nullptr && item->getNumSubItems() > 0)
         item = item->getSubItem (0);
     if (item != nullptr)
-        item->setSelected (true, true);
+        item->setSelected (true, deselectsOthers);
 }
 
 // Closes all groups but this one, and those that always stay as they are.
@@ -195,10 +199,10 @@ void CTreeList::closeOtherGroups (const CTreeListItem& openGroup)
         return;
     visitItems (*root, [&] (CTreeListItem& item)
     {
-        const bool canFold = ! item.isFixState();
-        if (&item != &openGroup && item.getLevel() == groupLevel && canFold)
+        const bool mayClose = ! item.isFixState();
+        if (&item != &openGroup && item.getLevel() == groupLevel && mayClose)
             item.setOpen (false);
-        return false;                                    // go on with the next item
+        return false;                                    // go on with the next row
     });
 }
 

@@ -41,7 +41,7 @@ public:
 private:
     friend class CTreeList;
 
-    void openAsStored();                                 // only when the row is fully constructed and in the tree
+    void takeOpennessFromNode();                         // only when the row is fully constructed and in the tree
     void rebuildSubItems();
     void childrenChanged (const juce::ValueTree& parent);
     void valueTreePropertyChanged (juce::ValueTree& changed, const juce::Identifier&) override;

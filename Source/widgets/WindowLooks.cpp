@@ -13,7 +13,7 @@
 // The title bar is the same in both skins, but a page that is still loading shows the skin's background.
 LookAndFeel_S3::LookAndFeel_S3() { LookAndFeel_S3::setSkin (CLookAndFeelMgr::getInstance()->getStyle()); }
 
-// These windows have a red title bar in both skins.
+// Windows of this look have a red title bar in both skins.
 void LookAndFeel_S3::setSkin (Skin skin)
 {
     LookAndFeelBase::setSkin (skin);
@@ -23,23 +23,21 @@ void LookAndFeel_S3::setSkin (Skin skin)
     setColour (juce::ScrollBar::trackColourId, juce::Colour (0xffe1e1e1));
 }
 
-// A picture of the title bar, from the dark skin whichever is on: the bar looks the same in both. Screens with a scale show its copy of twice
-// the size.
+// Loads a picture of the title bar. It always comes from the dark skin, as the bar looks the same in both skins. Screens with a scale show the
+// picture's copy of twice the size.
 juce::Image LookAndFeel_S3::loadPicture (const juce::String& name) const
 {
     const auto file = platform::fileInRunFolder ("res/" + name + ".png");
-    auto picture = readWebImage (file);                  // which reads all files of pictures, not only those of the web
+    auto picture = readWebImage (file);                  // this reads any kind of picture
     if (! picture.isValid())
-        return loadImageFile (name);                     // which reports a missing picture
+        return loadImageFile (name);                     // this also reports the missing file
     linkDoubleSizeCopy (picture, file);
     return picture;
 }
 
-void LookAndFeel_S3::drawDocumentWindowTitleBar (juce::DocumentWindow& window, juce::Graphics& g, int width, int height, int,
+void LookAndFeel_S3::drawDocumentWindowTitleBar (juce::DocumentWindow& window, juce::Graphics& g, int, int height, int,
                                                  int titleSpaceWidth, const juce::Image*, bool titleTextOnLeft)
 {
-    if (width * height == 0)
-        return;
     g.fillAll (findColour (skin::window::titleBar));
     g.setColour (findColour (skin::window::titleText));
     drawTitle (window, g, height, titleSpaceWidth, titleTextOnLeft);
@@ -48,12 +46,12 @@ void LookAndFeel_S3::drawDocumentWindowTitleBar (juce::DocumentWindow& window, j
 // The window's name at the left of the bar, or in the middle of the room between the buttons.
 void LookAndFeel_S3::drawTitle (juce::DocumentWindow& window, juce::Graphics& g, int height, int titleSpaceWidth, bool titleTextOnLeft)
 {
-    constexpr int margin = 20;
+    constexpr int margin = 20, textInset = 2;
     const auto font = makeYaHeiFont (22.0f);
     const int width = std::min (getTextWidth (font, window.getName()), titleSpaceWidth);
     const int x = titleTextOnLeft ? margin : std::max (margin, (titleSpaceWidth - width) / 2);
     g.setFont (font);
-    drawText (g, window.getName(), juce::Rectangle<int> (x + 2, 0, width, height), juce::Justification::centredLeft);
+    drawText (g, window.getName(), juce::Rectangle<int> (x + textInset, 0, width, height), juce::Justification::centredLeft);
 }
 
 juce::Button* LookAndFeel_S3::createDocumentWindowButton (int buttonType)
@@ -65,7 +63,8 @@ void LookAndFeel_S3::positionDocumentWindowButtons (juce::DocumentWindow&, int t
                                                     int titleBarHeight, juce::Button* minimise, juce::Button* maximise, juce::Button* close,
                                                     bool buttonsOnLeft)
 {
-    placeTitleBarButtons ({ titleBarX, titleBarY, titleBarWidth, titleBarHeight }, std::min (titleBarHeight, 30),
+    constexpr int largestButton = 30;
+    placeTitleBarButtons ({ titleBarX, titleBarY, titleBarWidth, titleBarHeight }, std::min (titleBarHeight, largestButton),
                           { minimise, maximise, close }, buttonsOnLeft);
 }
 
@@ -76,8 +75,6 @@ void LookAndFeel_ImageTitleBar::setTitlePicture (const juce::Image& picture) { t
 void LookAndFeel_ImageTitleBar::drawDocumentWindowTitleBar (juce::DocumentWindow& window, juce::Graphics& g, int width, int height, int,
                                                             int titleSpaceWidth, const juce::Image*, bool titleTextOnLeft)
 {
-    if (width * height == 0)
-        return;
     if (titlePicture.isValid())
         g.drawImage (titlePicture, juce::Rectangle<int> (width, height).toFloat());
     else
@@ -87,20 +84,21 @@ void LookAndFeel_ImageTitleBar::drawDocumentWindowTitleBar (juce::DocumentWindow
 }
 
 //======================================================================================================================
-// A soft shadow, for which the window has to be transparent in part. Where the desktop can't do that, the border has the colour of the title.
+// Surrounds the window with a soft shadow. Where the desktop can't show transparent windows, the border has the colour of the title bar instead.
 void LookAndFeel_S4::drawResizableWindowBorder (juce::Graphics& g, int width, int height, const juce::BorderSize<int>& border,
                                                 juce::ResizableWindow& window)
 {
-    if (! juce::Desktop::canUseSemiTransparentWindows())
-    {
-        g.setColour (findColour (skin::window::titleBar));
-        for (int i = 0; i < border.getTop(); ++i)
-            g.drawRect (i, i, width - 2 * i, height - 2 * i);
-        return LookAndFeelBase::drawResizableWindowBorder (g, width, height, border, window);
-    }
     const int thickness = border.getTop();
-    const auto middleOfBorder = window.getLocalBounds().reduced (thickness / 2); // from where the shadow spreads to both sides
-    juce::DropShadow (juce::Colour (0xff3a4052).withAlpha (0.3f), thickness, {}).drawForRectangle (g, middleOfBorder);
+    if (juce::Desktop::canUseSemiTransparentWindows())
+    {
+        const auto middleOfBorder = window.getLocalBounds().reduced (thickness / 2);     // the shadow spreads to both sides
+        juce::DropShadow (juce::Colour (0xff3a4052).withAlpha (0.3f), thickness, {}).drawForRectangle (g, middleOfBorder);
+        return;
+    }
+    g.setColour (findColour (skin::window::titleBar));
+    for (int i = 0; i < thickness; ++i)
+        g.drawRect (i, i, width - 2 * i, height - 2 * i);
+    LookAndFeelBase::drawResizableWindowBorder (g, width, height, border, window);
 }
 
 //======================================================================================================================
