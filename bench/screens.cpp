@@ -81,8 +81,7 @@ int main()
         std::printf ("%s\n", name);
         const auto painter = places >= 0 ? inChild (paint, places) : 0;
         const auto watcher = inChild ([] (int argument) { std::this_thread::sleep_for (300ms); watch (argument); }, 0);
-        auto server = platform::ScreenServer::start ({ .path = door, .password = "secret12",
-                                                       .open = [] { return platform::openDisplay ({}, false); } });
+        auto server = platform::ScreenServer::start ({ .socketPath = door, .password = "secret12", .screen = platform::openDisplay ({}, false) });
         if (server == nullptr)
             return std::fputs ("There is no display\n", stderr), 1;
         std::this_thread::sleep_for (1300ms);

@@ -47,12 +47,12 @@ void CSunLoginClient::start (std::function<void (const juce::String&, const juce
     const std::string ownDisplay;                        // An empty name means the display on which the program runs.
     constexpr bool withMouseAndKeys = true;
     server = platform::ScreenServer::start ({
-        .path = address,
+        .socketPath = address,
         .password = password,
-        .open = [ownDisplay] { return platform::openDisplay (ownDisplay, withMouseAndKeys); },
-        .endsWithVisitor = true,
-        .patience = longestWaitForAdviser,
-        .onVisitor = toMessageThread (*this, [number = latestSession] (CSunLoginClient& self) { self.adviserCame (number); }),
+        .screen = platform::openDisplay (ownDisplay, withMouseAndKeys),
+        .endsWithViewer = true,
+        .longestWaitForViewer = longestWaitForAdviser,
+        .onViewerCame = toMessageThread (*this, [number = latestSession] (CSunLoginClient& self) { self.adviserCame (number); }),
         .onEnd = toMessageThread (*this, [number = latestSession] (CSunLoginClient& self) { self.serverEnded (number); }) });
 
     if (server != nullptr)

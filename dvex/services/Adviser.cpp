@@ -20,23 +20,23 @@ namespace
 constexpr auto roomFolder = "market/rooms";
 
 // The room of a remote control shows nothing: it only tells that the adviser is there.
-struct NoPicture final : platform::ScreenSource
+struct NoPicture final : platform::SharedScreen
 {
     int getWidth() const override { return 16; }
     int getHeight() const override { return 16; }
-    const uint32_t* getPixels() const override { return points.data(); }
+    uint32_t* getPixels() override { return points.data(); }
     platform::ScreenArea refresh() override { return {}; }
 
     std::vector<uint32_t> points = std::vector<uint32_t> (16 * 16);
 };
 
 // Takes the place of the adviser's screen in a demonstration: a made-up chart that gets a new candle every tenth of a second.
-class RunningChart final : public platform::ScreenSource
+class RunningChart final : public platform::SharedScreen
 {
 public:
     int getWidth() const override { return width; }
     int getHeight() const override { return height; }
-    const uint32_t* getPixels() const override { return points.data(); }
+    uint32_t* getPixels() override { return points.data(); }
 
     // Adds a candle for each tenth of a second that has passed since the last picture.
     platform::ScreenArea refresh() override
@@ -104,7 +104,7 @@ private:
 };
 
 // What the user sees in a room. Only demonstrations have a picture: the display that is named, or else a made-up chart.
-std::unique_ptr<platform::ScreenSource> openPicture (Adviser::Request request, const std::string& display)
+std::unique_ptr<platform::SharedScreen> openPicture (Adviser::Request request, const std::string& display)
 {
     if (request == Adviser::Request::control)
         return std::make_unique<NoPicture>();
@@ -177,8 +177,8 @@ bool Adviser::openRoom (Request request, const Room& room, const std::string& di
 {
     closeRooms (request, room.phone);
     runtime::makeFolder (roomFolder, 0700);
-    auto server = platform::ScreenServer::start ({ .path = std::string (roomFolder) + "/" + room.id, .password = room.token,
-                                                   .open = [=] { return openPicture (request, display); } });
+    auto server = platform::ScreenServer::start ({ .socketPath = std::string (roomFolder) + "/" + room.id, .password = room.token,
+                                                   .screen = openPicture (request, display) });
     if (server == nullptr)
         return false;
     const std::lock_guard lock (mutex);

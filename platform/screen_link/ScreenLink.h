@@ -1,8 +1,8 @@
-// A screen shared with one other process of the same user: picture one way, mouse and keys the other. Each side has a
-// thread of its own, and neither ever makes its owner wait. Built into the program and into the market data library.
+// A screen that one program shows to another program of the same user: the picture goes one way, mouse and keys go the other way. Each side has a
+// thread of its own, and neither side makes its owner wait. Built into the program and into the market data library.
 #pragma once
 
-#include <atomic>
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -15,80 +15,88 @@ namespace platform
 {
 struct ScreenArea { int x = 0, y = 0, width = 0, height = 0; };
 
-struct PointerShape { int width = 0, height = 0, hotX = 0, hotY = 0; std::vector<uint32_t> pixels {}; };   // ARGB
+// The smallest area that holds both areas. An empty area doesn't count.
+inline ScreenArea unite (const ScreenArea& first, const ScreenArea& second)
+{
+    if (first.width == 0)
+        return second;
+    if (second.width == 0)
+        return first;
+    const int left = std::min (first.x, second.x), right = std::max (first.x + first.width, second.x + second.width);
+    const int top = std::min (first.y, second.y), bottom = std::max (first.y + first.height, second.y + second.height);
+    return { left, top, right - left, bottom - top };
+}
 
-// What is shown. Made and used on the server's thread only.
-class ScreenSource
+struct PointerShape { uint16_t width = 0, height = 0, hotX = 0, hotY = 0; std::vector<uint32_t> pixels {}; };      // ARGB
+
+// What a server shows. Only the server's thread uses this once it runs.
+class SharedScreen
 {
 public:
-    virtual ~ScreenSource() = default;                   // lets go of all that the visitor held down
+    virtual ~SharedScreen() = default;                   // releases all buttons and keys that the viewer holds down
 
-    virtual ScreenArea refresh() = 0;                    // brings the picture up to date and says what changed
-    virtual int getWidth() const = 0;                    // 0: the screen is lost
+    virtual ScreenArea refresh() = 0;                    // brings the picture up to date and returns the part that has changed
+    virtual bool isLost() const { return false; }        // the screen can't be shown any more
+    virtual int getWidth() const = 0;
     virtual int getHeight() const = 0;
-    virtual int getRowLength() const { return getWidth(); }                      // in pixels
-    // 0x00rrggbb, in place until the size changes. They must be writable: the server draws the mouse pointer into them while it sends a picture.
-    virtual const uint32_t* getPixels() const = 0;
+    virtual uint32_t* getPixels() = 0;                   // 0x00rrggbb, in place until the size changes; the server draws the mouse pointer there
 
     virtual std::optional<PointerShape> takePointerShape() { return {}; }        // only when it has changed
-    virtual void getPointer (int& /*x*/, int& /*y*/) {}
+    virtual void readPointerPlace (int& /*x*/, int& /*y*/) {}
     virtual void movePointer (int /*x*/, int /*y*/, int /*buttons*/) {}          // bit 0: the left button
-    virtual void pressKey (uint32_t /*symbol*/, bool /*down*/) {}                // X key symbols
+    virtual void pressKey (uint32_t /*symbol*/, bool /*isDown*/) {}              // X key symbols
 };
 
-std::unique_ptr<ScreenSource> openDisplay (const std::string& name, bool control);     // an X display; "" the program's own; null: none
+std::unique_ptr<SharedScreen> openDisplay (const std::string& name, bool withMouseAndKeys);      // "": the program's own X display
 
-struct ScreenDoor
+struct ScreenServerSettings
 {
-    std::string path;                                    // of the socket, which only this user can open
-    std::string password;                                // eight characters count
-    std::function<std::unique_ptr<ScreenSource>()> open;
-    bool endsWithVisitor = false;                        // otherwise others may follow, one at a time
-    int  patience = 0;                                   // seconds without any visitor until it closes; 0: for good
-    std::function<void()> onVisitor {};                  // both come from the server's thread
+    std::string socketPath;                              // at which viewers connect; only this user can
+    std::string password;                                // of which eight characters count
+    std::unique_ptr<SharedScreen> screen;
+    bool endsWithViewer = false;                         // false: others may follow, one at a time
+    int  longestWaitForViewer = 0;                       // seconds; 0: the server waits for ever
+    std::function<void()> onViewerCame {};               // this and onEnd are called on the server's thread
     std::function<void()> onEnd {};                      // the server has ended by itself, not by its owner
 };
 
 class ScreenServer
 {
 public:
-    static std::unique_ptr<ScreenServer> start (ScreenDoor door);                // null: there is no screen or no socket
-    ~ScreenServer();                                     // waits for its thread, not for the visitor
+    static std::unique_ptr<ScreenServer> start (ScreenServerSettings settings);
+    ~ScreenServer();                                     // doesn't wait for the viewer
 
 private:
-    ScreenServer (ScreenDoor door, int socket, std::unique_ptr<ScreenSource> source);
-    void run();
+    ScreenServer (ScreenServerSettings settings, int listeningSocket);
+    void run (const std::stop_token& stopToken);
 
-    const ScreenDoor door;
-    const int doorSocket;
-    std::unique_ptr<ScreenSource> source;
-    std::atomic<bool> closing { false };
-    std::atomic<int> visitorLineCopy { -1 };             // a copy of the visitor's descriptor, to cut the line from any thread; -1: nobody is there
-    std::thread thread;
+    ScreenServerSettings settings;
+    const int listeningSocket;
+    std::jthread thread;
 };
 
-struct ScreenEvents                                      // all come from the viewer's thread
+struct ScreenEvents                                      // all are called on the viewer's thread
 {
     std::function<void (const uint32_t* pixels, int width, int height, ScreenArea changed)> onPicture;   // 0x00rrggbb
-    std::function<void (bool hadPicture)> onEnd {};      // the line has gone, or was never there
+    std::function<void (bool hadPicture)> onEnd {};      // the connection has ended, or there was none
 };
 
 class ScreenViewer
 {
 public:
-    ScreenViewer (std::string path, std::string password, ScreenEvents events);
-    ~ScreenViewer();                                     // at once, also when the other side hangs
+    ScreenViewer (std::string socketPath, std::string password, ScreenEvents events);
+    ~ScreenViewer();                                     // doesn't wait for the server
 
     void movePointer (int x, int y, int buttons);
-    void pressKey (uint32_t symbol, bool down);
+    void pressKey (uint32_t symbol, bool isDown);
 
 private:
-    struct Line;
-    const std::shared_ptr<Line> line;
-    std::thread thread;
+    struct Session;
+    const std::unique_ptr<Session> session;
+    std::jthread thread;
 };
 
 uint32_t keySymbolOf (char32_t character);               // what pressKey takes for a character
-void setScreenLinkLog (void (*sink) (const char* line)); // null: silence. For the whole process
+void setScreenLinkLog (void (*writeLine) (const char* line));    // of all servers and viewers in this process; null: no log
 
 } // namespace platform

@@ -1,14 +1,14 @@
 #include <poll.h>
-#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
-#include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstdarg>
 #include <cstdlib>
 #include <cstring>
 
+#include "platform/screen_link/DisconnectOnStop.h"
 #include "platform/screen_link/ScreenLink.h"
 
 #include <rfb/rfb.h>
@@ -21,232 +21,117 @@ namespace
 using Clock = std::chrono::steady_clock;
 constexpr int bitsPerColour = 8, coloursPerPixel = 3, bytesPerPixel = 4;
 
-// Makes the socket at which visitors arrive; -1: it can't be made. No other user can open it at any moment: bind makes its file with the rights
-// that the socket itself has by then.
-int makeDoor (const std::string& path)
+// Makes the socket at which viewers connect; -1: that isn't possible. Only this user can connect, since the rights are set before the socket listens.
+int makeListeningSocket (const std::string& path)
 {
-    sockaddr_un place { AF_UNIX, {} };
-    if (path.size() >= sizeof place.sun_path)
+    sockaddr_un address { AF_UNIX, {} };
+    if (path.size() >= sizeof address.sun_path)
         return -1;
-    std::memcpy (place.sun_path, path.c_str(), path.size() + 1);
-    const int door = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    path.copy (address.sun_path, path.size());
+    unlink (path.c_str());                               // A server that crashed may have left its socket there.
+    const int listeningSocket = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     constexpr mode_t onlyThisUser = 0600;
-    unlink (path.c_str());
-    fchmod (door, onlyThisUser);
-    if (door >= 0 && bind (door, reinterpret_cast<sockaddr*> (&place), sizeof place) == 0
-        && chmod (path.c_str(), onlyThisUser) == 0 && listen (door, 2) == 0)
-        return door;
-    if (door >= 0)
-        close (door);
+    constexpr int longestQueue = 2;
+    if (bind (listeningSocket, reinterpret_cast<const sockaddr*> (&address), sizeof address) == 0
+        && chmod (path.c_str(), onlyThisUser) == 0 && listen (listeningSocket, longestQueue) == 0)
+        return listeningSocket;
+    close (listeningSocket);
     return -1;
 }
 
-// Lets in who knocks if that is a process of the same user; -1: it isn't.
-int acceptOwnUser (int door)
+// Waits a moment for a viewer to connect; -1: nobody has connected.
+int acceptConnection (int listeningSocket)
 {
-    const int line = accept4 (door, nullptr, nullptr, SOCK_CLOEXEC);
-    ucred peer {};
-    socklen_t size = sizeof peer;
-    if (line >= 0 && getsockopt (line, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == getuid())
-        return line;
-    if (line >= 0)
-        close (line);
-    return -1;
+    constexpr int longestWait = 50;                      // milliseconds
+    pollfd newViewer { listeningSocket, POLLIN, 0 };
+    if (poll (&newViewer, 1, longestWait) <= 0)
+        return -1;
+    return accept4 (listeningSocket, nullptr, nullptr, SOCK_CLOEXEC);
 }
 
-ScreenSource& sourceOf (rfbClientPtr client) { return *static_cast<ScreenSource*> (client->screen->screenData); }
-
-// Gives the visitor the shape of the mouse pointer, and a mask of one bit per point, which says where something is to be painted.
-void setPointerShape (rfbScreenInfoPtr screen, const PointerShape& shape)
+// Makes the mask of a mouse pointer: a bit for each point, which is set where the pointer can be seen. The caller frees the mask with free().
+unsigned char* makePointerMask (const PointerShape& shape)
 {
-    const auto width = static_cast<size_t> (shape.width), height = static_cast<size_t> (shape.height);
-    const auto points = width * height, maskBytesPerRow = (width + 7) / 8;
-    // The library frees all three.
-    auto* cursor = static_cast<rfbCursorPtr> (std::calloc (1, sizeof (rfbCursor)));
-    auto* pixels = static_cast<uint32_t*> (std::malloc (std::max<size_t> (points, 1) * bytesPerPixel));
-    auto* mask = static_cast<unsigned char*> (std::calloc (std::max<size_t> (maskBytesPerRow, 1), std::max<size_t> (height, 1)));
-    for (size_t i = 0; i < points; ++i)
+    const size_t width = shape.width, height = shape.height, bytesPerRow = (width + 7) / 8;
+    auto* mask = static_cast<unsigned char*> (std::calloc (bytesPerRow, height));
+    for (size_t y = 0; y < height; ++y)
     {
-        const auto x = i % width, y = i / width;
-        pixels[i] = shape.pixels[i];
-        const auto opacity = pixels[i] >> 24;            // of 255
-        const bool canBeSeen = opacity > 1;
-        if (canBeSeen)
-            mask[y * maskBytesPerRow + x / 8] |= static_cast<unsigned char> (0x80 >> (x % 8));
+        for (size_t x = 0; x < width; ++x)
+        {
+            constexpr uint32_t hardlyVisible = 1;        // of 255
+            const auto opacity = shape.pixels[y * width + x] >> 24;
+            const auto bitOfPoint = static_cast<unsigned char> (0x80 >> (x % 8));
+            if (opacity > hardlyVisible)
+                mask[y * bytesPerRow + x / 8] |= bitOfPoint;
+        }
     }
-    cursor->width = static_cast<unsigned short> (shape.width), cursor->height = static_cast<unsigned short> (shape.height);
-    cursor->xhot = static_cast<unsigned short> (shape.hotX), cursor->yhot = static_cast<unsigned short> (shape.hotY);
-    cursor->cleanup = cursor->cleanupRichSource = cursor->cleanupMask = TRUE;
-    cursor->richSource = reinterpret_cast<unsigned char*> (pixels);
-    cursor->mask = mask;
-    rfbSetCursor (screen, cursor);
+    return mask;
 }
 
-void setColourOrder (rfbScreenInfoPtr screen)
+// Gives the mouse pointer a new shape in the viewer's picture.
+void setPointerShape (rfbScreenInfoPtr vncServer, const PointerShape& shape)
 {
-    screen->serverFormat.redShift = 16, screen->serverFormat.greenShift = 8, screen->serverFormat.blueShift = 0;
+    auto* pixels = static_cast<uint32_t*> (std::calloc (shape.pixels.size(), bytesPerPixel));
+    std::copy (shape.pixels.begin(), shape.pixels.end(), pixels);
+
+    auto* pointer = static_cast<rfbCursorPtr> (std::calloc (1, sizeof (rfbCursor)));
+    pointer->width = shape.width;
+    pointer->height = shape.height;
+    pointer->xhot = shape.hotX;
+    pointer->yhot = shape.hotY;
+    pointer->richSource = reinterpret_cast<unsigned char*> (pixels);
+    pointer->mask = makePointerMask (shape);
+    pointer->cleanup = pointer->cleanupRichSource = pointer->cleanupMask = TRUE;         // The VNC library frees all this memory.
+    rfbSetCursor (vncServer, pointer);
 }
 
-char* pixelsOf (const ScreenSource& source) { return const_cast<char*> (reinterpret_cast<const char*> (source.getPixels())); }
+char* pixelsOf (SharedScreen& screen) { return reinterpret_cast<char*> (screen.getPixels()); }
+SharedScreen& screenOf (rfbClientPtr viewer) { return *static_cast<SharedScreen*> (viewer->screen->screenData); }
 
-// Source and passwords must stay as long as the screen does.
-rfbScreenInfoPtr makeScreen (ScreenSource& source, char** passwords)
+// Prepares the VNC library to show a screen. The screen and the passwords must exist as long as the result does.
+rfbScreenInfoPtr makeVncServer (SharedScreen& screen, char** passwords)
 {
-    auto* screen = rfbGetScreen (nullptr, nullptr, source.getWidth(), source.getHeight(), bitsPerColour, coloursPerPixel, bytesPerPixel);
-    screen->screenData = &source;
-    screen->frameBuffer = pixelsOf (source);
-    screen->paddedWidthInBytes = source.getRowLength() * bytesPerPixel;
-    setColourOrder (screen);
-    screen->port = screen->ipv6port = 0;                 // no network
-    screen->autoPort = FALSE;
-    screen->permitFileTransfer = FALSE;
-    screen->deferUpdateTime = 5;
-    screen->desktopName = "screen";
-    screen->authPasswdData = passwords;
-    screen->passwordCheck = rfbCheckPasswordByList;
-    screen->ptrAddEvent = [] (int buttons, int x, int y, rfbClientPtr client)
+    auto* vncServer = rfbGetScreen (nullptr, nullptr, screen.getWidth(), screen.getHeight(), bitsPerColour, coloursPerPixel, bytesPerPixel);
+    vncServer->screenData = &screen;
+    vncServer->frameBuffer = pixelsOf (screen);
+    constexpr int noNetwork = 0;
+    vncServer->port = noNetwork;
+    vncServer->ipv6port = noNetwork;
+    vncServer->authPasswdData = passwords;
+    vncServer->passwordCheck = rfbCheckPasswordByList;
+    vncServer->ptrAddEvent = [] (int buttons, int x, int y, rfbClientPtr viewer)
     {
-        sourceOf (client).movePointer (x, y, buttons);
-        rfbDefaultPtrAddEvent (buttons, x, y, client);
+        screenOf (viewer).movePointer (x, y, buttons);
+        rfbDefaultPtrAddEvent (buttons, x, y, viewer);   // moves the pointer in the viewer's picture
     };
-    screen->kbdAddEvent = [] (rfbBool down, rfbKeySym symbol, rfbClientPtr client) { sourceOf (client).pressKey (symbol, down != 0); };
-    rfbInitServer (screen);
-    return screen;
+    vncServer->kbdAddEvent = [] (rfbBool isDown, rfbKeySym symbol, rfbClientPtr viewer) { screenOf (viewer).pressKey (symbol, isDown != 0); };
+    rfbInitServer (vncServer);
+    return vncServer;
 }
 
-void closeCopy (std::atomic<int>& lineCopy)
+// Passes on what has changed on the screen: the picture, its size, and the shape and place of the mouse pointer.
+void passOnChanges (rfbScreenInfoPtr vncServer, SharedScreen& screen)
 {
-    if (const int line = lineCopy.exchange (-1); line >= 0)
-        close (line);
-}
-
-// Waits a moment for somebody at the door. False: nobody came in. The library closes the line itself once the visitor has gone, so other threads
-// that want to end it need a copy.
-bool admitVisitor (rfbScreenInfoPtr screen, int door, std::atomic<int>& lineCopy)
-{
-    pollfd knock { door, POLLIN, 0 };
-    if (poll (&knock, 1, 50) <= 0)
-        return false;
-    const int line = acceptOwnUser (door);
-    if (line < 0)
-        return false;
-    lineCopy = dup (line);
-    if (rfbNewClient (screen, line) != nullptr)
-        return true;
-    closeCopy (lineCopy);
-    return false;
-}
-
-// Takes over what has changed at the source. False: it has ended.
-bool refreshScreen (rfbScreenInfoPtr screen, ScreenSource& source)
-{
-    const int formerWidth = source.getWidth(), formerHeight = source.getHeight();
-    const auto changed = source.refresh();
-    if (source.getWidth() == 0)
-        return false;
-    if (formerWidth != source.getWidth() || formerHeight != source.getHeight())
-    {
-        rfbNewFramebuffer (screen, pixelsOf (source), source.getWidth(), source.getHeight(), bitsPerColour, coloursPerPixel, bytesPerPixel);
-        screen->paddedWidthInBytes = source.getRowLength() * bytesPerPixel;
-        setColourOrder (screen);
-        for (auto* client = screen->clientHead; client != nullptr; client = client->next)
-            screen->setTranslateFunction (client);
-    }
+    const int formerWidth = screen.getWidth(), formerHeight = screen.getHeight();
+    const auto changed = screen.refresh();
+    if (screen.isLost())
+        return;
+    if (formerWidth != screen.getWidth() || formerHeight != screen.getHeight())
+        rfbNewFramebuffer (vncServer, pixelsOf (screen), screen.getWidth(), screen.getHeight(), bitsPerColour, coloursPerPixel, bytesPerPixel);
     if (changed.width > 0)
-        rfbMarkRectAsModified (screen, changed.x, changed.y, changed.x + changed.width, changed.y + changed.height);
-    if (const auto shape = source.takePointerShape())
-        setPointerShape (screen, *shape);
-    source.getPointer (screen->cursorX, screen->cursorY);
-    return true;
-}
+        rfbMarkRectAsModified (vncServer, changed.x, changed.y, changed.x + changed.width, changed.y + changed.height);
+    if (const auto newShape = screen.takePointerShape())
+        setPointerShape (vncServer, *newShape);
+    screen.readPointerPlace (vncServer->cursorX, vncServer->cursorY);
 }
 
-std::unique_ptr<ScreenServer> ScreenServer::start (ScreenDoor door)
+std::atomic<void (*) (const char*)> writeLineToLog { nullptr };
+
+// Takes the messages of the VNC library, which come as for printf and end with a line feed.
+void writeMessageToLog (const char* format, ...)
 {
-    auto source = door.open();
-    if (source == nullptr)
-        return nullptr;
-    const int socket = makeDoor (door.path);
-    return socket < 0 ? nullptr : std::unique_ptr<ScreenServer> (new ScreenServer (std::move (door), socket, std::move (source)));
-}
-
-ScreenServer::ScreenServer (ScreenDoor itsDoor, int socket, std::unique_ptr<ScreenSource> itsSource)
-    : door (std::move (itsDoor)), doorSocket (socket), source (std::move (itsSource)), thread ([this] { run(); })
-{
-}
-
-ScreenServer::~ScreenServer()
-{
-    closing = true;
-    unlink (door.path.c_str());                          // first: whoever loses the line then knows that it is over
-    if (const int line = visitorLineCopy.exchange (-1); line >= 0)
-    {
-        shutdown (line, SHUT_RDWR);                      // wakes the thread, whatever it waits for
-        close (line);
-    }
-    thread.join();
-}
-
-// Shows the screen to one visitor after the other, on a thread of its own, until the owner or the visitor ends it, or nobody comes.
-void ScreenServer::run()
-{
-    auto password = door.password;
-    char* passwords[] { password.data(), nullptr };
-    auto* screen = makeScreen (*source, passwords);
-
-    bool isSomebodyThere = false;                        // on the line, perhaps without the right password
-    bool hadVisitor = false;                             // who knew the password
-    const auto opened = Clock::now();
-    while (! closing)
-    {
-        const bool hasJustLeft = isSomebodyThere && screen->clientHead == nullptr;
-        if (hasJustLeft)
-        {
-            isSomebodyThere = false;
-            closeCopy (visitorLineCopy);
-            if (hadVisitor && door.endsWithVisitor)
-                break;
-        }
-        if (! hadVisitor && door.patience > 0 && Clock::now() - opened > std::chrono::seconds (door.patience))
-            break;
-
-        if (! isSomebodyThere)
-            isSomebodyThere = admitVisitor (screen, doorSocket, visitorLineCopy);
-        if (! isSomebodyThere)
-            continue;
-        if (! refreshScreen (screen, *source))
-            break;
-        constexpr long longestWait = 16000;              // microseconds, for mouse and keys of the visitor
-        rfbProcessEvents (screen, longestWait);
-
-        if (! hadVisitor && screen->clientHead != nullptr && screen->clientHead->state == rfbClientRec::RFB_NORMAL)
-        {
-            hadVisitor = true;
-            if (door.onVisitor)
-                door.onVisitor();
-        }
-    }
-
-    screen->frameBuffer = nullptr;                       // belongs to the source
-    rfbShutdownServer (screen, TRUE);
-    rfbScreenCleanup (screen);
-    source = nullptr;
-    closeCopy (visitorLineCopy);
-    close (doorSocket);
-    unlink (door.path.c_str());
-    if (! closing && door.onEnd)
-        door.onEnd();
-}
-
-//======================================================================================================================
-namespace
-{
-std::atomic<void (*) (const char*)> logSink { nullptr };
-
-void writeLine (const char* format, ...)
-{
-    const auto sink = logSink.load();
-    if (sink == nullptr)
+    const auto writeLine = writeLineToLog.load();
+    if (writeLine == nullptr)
         return;
     char line[512];
     va_list arguments;
@@ -254,15 +139,96 @@ void writeLine (const char* format, ...)
     vsnprintf (line, sizeof line, format, arguments);
     va_end (arguments);
     line[strcspn (line, "\n")] = 0;
-    sink (line);
+    writeLine (line);
 }
 }
 
-void setScreenLinkLog (void (*sink) (const char* line))
+// Shows a screen, from now on, to viewers who know the password; null: there is no screen, or no socket can be made.
+std::unique_ptr<ScreenServer> ScreenServer::start (ScreenServerSettings settings)
 {
-    logSink = sink;
-    rfbLog = rfbErr = writeLine;
-    rfbClientLog = rfbClientErr = writeLine;
+    if (settings.screen == nullptr)
+        return nullptr;
+    const int listeningSocket = makeListeningSocket (settings.socketPath);
+    if (listeningSocket < 0)
+        return nullptr;
+    return std::unique_ptr<ScreenServer> (new ScreenServer (std::move (settings), listeningSocket));
+}
+
+ScreenServer::ScreenServer (ScreenServerSettings itsSettings, int itsSocket)
+    : settings (std::move (itsSettings)), listeningSocket (itsSocket), thread ([this] (const std::stop_token& stopToken) { run (stopToken); })
+{
+}
+
+// Removes the socket before the thread stops and the connection ends. So a viewer who loses the connection sees that the server won't come back.
+ScreenServer::~ScreenServer() { unlink (settings.socketPath.c_str()); }
+
+// Shows the screen to one viewer after another, on the server's own thread, until the server is destroyed or the screen is lost. The settings may let
+// this end earlier: when the first viewer leaves, or when nobody comes for a long time.
+void ScreenServer::run (const std::stop_token& stopToken)
+{
+    auto& screen = *settings.screen;
+    char* passwords[] { settings.password.data(), nullptr };
+    auto* vncServer = makeVncServer (screen, passwords);
+
+    const auto startTime = Clock::now();
+    bool hadViewer = false;                              // who knew the password
+    bool isConnected = false;                            // perhaps to somebody who doesn't know the password
+    std::optional<DisconnectOnStop> disconnectOnStop;
+    while (! stopToken.stop_requested())
+    {
+        const bool hasDisconnected = isConnected && vncServer->clientHead == nullptr;
+        if (hasDisconnected)
+        {
+            isConnected = false;
+            disconnectOnStop.reset();
+            if (hadViewer && settings.endsWithViewer)
+                break;
+        }
+        const bool mayWaitForEver = hadViewer || settings.longestWaitForViewer == 0;
+        if (! mayWaitForEver && Clock::now() - startTime > std::chrono::seconds (settings.longestWaitForViewer))
+            break;
+
+        if (! isConnected)
+        {
+            const int connection = acceptConnection (listeningSocket);
+            if (connection < 0)
+                continue;
+            isConnected = true;
+            disconnectOnStop.emplace (connection, stopToken);
+            rfbNewClient (vncServer, connection);
+        }
+        passOnChanges (vncServer, screen);
+        if (screen.isLost())
+            break;
+        constexpr long longestWaitForInput = 16000;      // microseconds
+        rfbProcessEvents (vncServer, longestWaitForInput);
+
+        const bool isPasswordRight = vncServer->clientHead != nullptr && vncServer->clientHead->state == rfbClientRec::RFB_NORMAL;
+        if (isPasswordRight && ! hadViewer)
+        {
+            hadViewer = true;
+            if (settings.onViewerCame)
+                settings.onViewerCame();
+        }
+    }
+
+    vncServer->frameBuffer = nullptr;                    // The pixels belong to the screen.
+    rfbShutdownServer (vncServer, TRUE);
+    rfbScreenCleanup (vncServer);
+    settings.screen = nullptr;
+    disconnectOnStop.reset();
+    close (listeningSocket);
+    unlink (settings.socketPath.c_str());
+    if (! stopToken.stop_requested() && settings.onEnd)
+        settings.onEnd();
+}
+
+// From now on, this function gets all messages of the VNC library, from servers and viewers; null: nobody gets them.
+void setScreenLinkLog (void (*writeLine) (const char* line))
+{
+    writeLineToLog = writeLine;
+    rfbLog = rfbErr = writeMessageToLog;
+    rfbClientLog = rfbClientErr = writeMessageToLog;
 }
 
 } // namespace platform

@@ -1,189 +1,163 @@
-#include <sys/socket.h>
 #include <sys/un.h>
-#include <unistd.h>
 
 #include <cstring>
 #include <mutex>
 #include <utility>
 
+#include "platform/screen_link/DisconnectOnStop.h"
 #include "platform/screen_link/ScreenLink.h"
 
 #include <rfb/rfbclient.h>
 
 namespace platform
 {
-namespace
+// Connects to the server at this socket; -1: there is no server, or it belongs to another user. If the server is busy, this doesn't wait for it.
+static int connectTo (const std::string& socketPath)
 {
-constexpr unsigned longestSilence = 10;                  // seconds, in the middle of a message
-
-// Connects with the server at this socket, if that is a process of the same user; -1: it isn't, or there is none.
-int connectTo (const std::string& path)
-{
-    sockaddr_un place { AF_UNIX, {} };
-    if (path.size() >= sizeof place.sun_path)
+    sockaddr_un address { AF_UNIX, {} };
+    if (socketPath.size() >= sizeof address.sun_path)
         return -1;
-    std::memcpy (place.sun_path, path.c_str(), path.size() + 1);
-    const int line = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);        // a full queue is no reason to wait
-    ucred peer {};
-    socklen_t size = sizeof peer;
-    if (line >= 0 && connect (line, reinterpret_cast<sockaddr*> (&place), sizeof place) == 0
-        && getsockopt (line, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == getuid())
-        return line;
-    if (line >= 0)
-        close (line);
+    socketPath.copy (address.sun_path, socketPath.size());
+    const int connection = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    ucred server {};
+    socklen_t size = sizeof server;
+    if (connect (connection, reinterpret_cast<const sockaddr*> (&address), sizeof address) == 0
+        && getsockopt (connection, SOL_SOCKET, SO_PEERCRED, &server, &size) == 0 && server.uid == getuid())
+        return connection;
+    close (connection);
     return -1;
 }
-}
 
-struct ScreenViewer::Line
+// What the viewer's thread does and knows.
+struct ScreenViewer::Session
 {
-    using Task = std::function<void (rfbClient*)>;
+    using Message = std::function<void (rfbClient*)>;    // sends one event of the mouse or a key
 
-    Line (std::string itsPath, std::string itsPassword, ScreenEvents itsEvents)
-        : path (std::move (itsPath)), password (std::move (itsPassword)), events (std::move (itsEvents)) {}
+    Session (std::string itsPath, std::string itsPassword, ScreenEvents itsEvents)
+        : socketPath (std::move (itsPath)), password (std::move (itsPassword)), events (std::move (itsEvents)) {}
 
-    static Line& of (rfbClient* client) { return *static_cast<Line*> (rfbClientGetClientData (client, nullptr)); }
+    static Session& sessionOf (rfbClient* vncClient) { return *static_cast<Session*> (rfbClientGetClientData (vncClient, nullptr)); }
 
-    void later (Task task)
+    void sendLater (Message message)
     {
         const std::lock_guard lock (mutex);
-        tasks.push_back (std::move (task));
+        unsentMessages.push_back (std::move (message));
     }
 
-    std::vector<Task> takeTasks()
+    std::vector<Message> takeUnsentMessages()
     {
         const std::lock_guard lock (mutex);
-        return std::exchange (tasks, {});
+        return std::exchange (unsentMessages, {});
     }
 
-    // All that the viewer's thread does. Its owner cuts the line by a copy of the connection, which stays valid until it is closed here.
-    void run()
+    // Connects to the server and follows its screen until one of the two sides ends the connection.
+    void run (const std::stop_token& stopToken)
     {
-        const int connection = connectTo (path);
+        const int connection = connectTo (socketPath);
         if (connection >= 0)
         {
-            {
-                const std::lock_guard lock (mutex);
-                connectionCopy = dup (connection);
-                if (closing)
-                    shutdown (connection, SHUT_RDWR);
-            }
-            talkAndClose (connection);
-            const std::lock_guard lock (mutex);
-            close (std::exchange (connectionCopy, -1));
+            const DisconnectOnStop disconnectOnStop (connection, stopToken);
+            followScreen (connection, stopToken);
         }
-        if (! closing && events.onEnd)
+        if (! stopToken.stop_requested() && events.onEnd)
             events.onEnd (hadPicture);
     }
 
-    void talkAndClose (int connection)
+    // Receives pictures and sends what the user does with mouse and keys. In the end, the VNC library closes the connection.
+    void followScreen (int connection, const std::stop_token& stopToken)
     {
-        auto* client = makeClient (connection);
-        if (! rfbInitClient (client, nullptr, nullptr))  // closes the connection when it fails
+        auto* vncClient = makeVncClient (connection);
+        if (! rfbInitClient (vncClient, nullptr, nullptr))
             return;
-        constexpr unsigned longestWait = 10000;          // microseconds, until tasks get their turn
-        while (! closing)
+        while (! stopToken.stop_requested())
         {
-            const int waiting = WaitForMessage (client, longestWait);
-            if (waiting < 0 || (waiting > 0 && ! HandleRFBServerMessage (client)))
+            constexpr unsigned longestWait = 10000;      // microseconds
+            const int messageCount = WaitForMessage (vncClient, longestWait);
+            if (messageCount < 0)
                 break;
-            for (const auto& task : takeTasks())
-                task (client);
+            if (messageCount > 0 && ! HandleRFBServerMessage (vncClient))
+                break;
+            for (const auto& message : takeUnsentMessages())
+                message (vncClient);
         }
-        client->frameBuffer = nullptr;                   // ours
-        rfbClientCleanup (client);                       // closes the connection, too
+        vncClient->frameBuffer = nullptr;                // This memory belongs to `picture`.
+        rfbClientCleanup (vncClient);
     }
 
-    rfbClient* makeClient (int connection)
+    // Prepares the VNC library to use this connection, and to call this session when it needs the password or has received something.
+    rfbClient* makeVncClient (int connection)
     {
-        constexpr int bitsPerColour = 8, coloursPerPixel = 3, bytesPerPixel = 4;             // as the server has them
-        auto* client = rfbGetClient (bitsPerColour, coloursPerPixel, bytesPerPixel);
-        rfbClientSetClientData (client, nullptr, this);
-        client->sock = connection;
-        client->listenSpecified = TRUE;                  // is connected already
-        client->canHandleNewFBSize = TRUE;
-        client->readTimeout = longestSilence;
-        client->appData.encodingsString = "copyrect raw";        // no compression: both sides are on the same machine
-        client->format.redShift = 16, client->format.greenShift = 8, client->format.blueShift = 0;
-        client->GetPassword = [] (rfbClient* c) { return strdup (of (c).password.c_str()); };
-        client->MallocFrameBuffer = [] (rfbClient* c) -> rfbBool
+        constexpr int bitsPerColour = 8, coloursPerPixel = 3, bytesPerPixel = 4;
+        auto* vncClient = rfbGetClient (bitsPerColour, coloursPerPixel, bytesPerPixel);
+        vncClient->appData.encodingsString = "copyrect raw";     // without compression, since both sides are on the same computer
+
+        constexpr unsigned longestPauseInMessage = 10;           // seconds
+        vncClient->readTimeout = longestPauseInMessage;
+        vncClient->sock = connection;
+        vncClient->listenSpecified = TRUE;               // Otherwise, the library would look for a server itself.
+        vncClient->canHandleNewFBSize = TRUE;
+
+        rfbClientSetClientData (vncClient, nullptr, this);
+        vncClient->GetPassword = [] (rfbClient* client) { return strdup (sessionOf (client).password.c_str()); };
+        vncClient->MallocFrameBuffer = [] (rfbClient* client) -> rfbBool
         {
-            c->frameBuffer = reinterpret_cast<uint8_t*> (of (c).makePicture (c->width, c->height));
+            client->frameBuffer = reinterpret_cast<uint8_t*> (sessionOf (client).makePicture (client->width, client->height));
             return TRUE;
         };
-        client->GotFrameBufferUpdate = [] (rfbClient* c, int x, int y, int w, int h) { of (c).addChange ({ x, y, w, h }); };
-        client->FinishedFrameBufferUpdate = [] (rfbClient* c) { of (c).showChange (c->width, c->height); };
-        return client;
+        vncClient->GotFrameBufferUpdate = [] (rfbClient* client, int x, int y, int width, int height)
+        {
+            auto& session = sessionOf (client);
+            session.changedArea = unite (session.changedArea, { x, y, width, height });
+        };
+        vncClient->FinishedFrameBufferUpdate = [] (rfbClient* client) { sessionOf (client).showChanges (client->width, client->height); };
+        return vncClient;
     }
 
+    // Makes a black picture of this size, in which the VNC library then paints what it receives.
     uint32_t* makePicture (int width, int height)
     {
         picture.assign (static_cast<size_t> (width) * static_cast<size_t> (height), 0);
-        changed = { 0, 0, width, height };
+        changedArea = { 0, 0, width, height };
         return picture.data();
     }
 
-    // The server sends a change in several parts: what is shown in the end is the smallest area that holds them all.
-    void addChange (ScreenArea part)
+    // Passes the picture on, with the area that has changed since the last call.
+    void showChanges (int width, int height)
     {
-        if (changed.width == 0)
-        {
-            changed = part;
-            return;
-        }
-        const int right = std::max (changed.x + changed.width, part.x + part.width);
-        const int bottom = std::max (changed.y + changed.height, part.y + part.height);
-        changed.x = std::min (changed.x, part.x);
-        changed.y = std::min (changed.y, part.y);
-        changed.width = right - changed.x;
-        changed.height = bottom - changed.y;
-    }
-
-    void showChange (int width, int height)
-    {
-        const auto area = std::exchange (changed, {});
-        if (area.width == 0 || closing)
+        if (changedArea.width == 0)
             return;
         hadPicture = true;
-        events.onPicture (picture.data(), width, height, area);
+        events.onPicture (picture.data(), width, height, changedArea);
+        changedArea = {};
     }
 
-    const std::string path, password;
+    const std::string socketPath, password;
     const ScreenEvents events;
-    std::atomic<bool> closing { false };
-    bool hadPicture = false;                             // only the thread uses this and the next two
-    std::vector<uint32_t> picture;
-    ScreenArea changed;
+    std::mutex mutex;                                    // for unsentMessages
+    std::vector<Message> unsentMessages;
 
-    std::mutex mutex;
-    int connectionCopy = -1;                             // to cut the line from any thread
-    std::vector<Task> tasks;
+    // Only the viewer's thread uses these.
+    bool hadPicture = false;
+    std::vector<uint32_t> picture;
+    ScreenArea changedArea;                              // since the picture was last passed on
 };
 
-ScreenViewer::ScreenViewer (std::string path, std::string password, ScreenEvents events)
-    : line (std::make_shared<Line> (std::move (path), std::move (password), std::move (events))), thread ([kept = line] { kept->run(); })
+ScreenViewer::ScreenViewer (std::string socketPath, std::string password, ScreenEvents events)
+    : session (std::make_unique<Session> (std::move (socketPath), std::move (password), std::move (events))),
+      thread ([this] (const std::stop_token& stopToken) { session->run (stopToken); })
 {
 }
 
-ScreenViewer::~ScreenViewer()
-{
-    line->closing = true;
-    {
-        const std::lock_guard lock (line->mutex);
-        if (line->connectionCopy >= 0)
-            shutdown (line->connectionCopy, SHUT_RDWR);  // wakes the thread, whatever it waits for
-    }
-    thread.join();
-}
+ScreenViewer::~ScreenViewer() = default;
 
 void ScreenViewer::movePointer (int x, int y, int buttons)
 {
-    line->later ([=] (rfbClient* client) { SendPointerEvent (client, x, y, buttons); });
+    session->sendLater ([=] (rfbClient* vncClient) { SendPointerEvent (vncClient, x, y, buttons); });
 }
 
-void ScreenViewer::pressKey (uint32_t symbol, bool down)
+void ScreenViewer::pressKey (uint32_t symbol, bool isDown)
 {
-    line->later ([=] (rfbClient* client) { SendKeyEvent (client, symbol, down ? TRUE : FALSE); });
+    session->sendLater ([=] (rfbClient* vncClient) { SendKeyEvent (vncClient, symbol, isDown ? TRUE : FALSE); });
 }
 
 } // namespace platform

@@ -1,4 +1,4 @@
-// An X display as a source: the X server writes the picture into shared memory and says what changed.
+// An X display as a shared screen: the X server writes the picture into memory that it shares with the program, and tells what has changed.
 #include <sys/ipc.h>
 #include <sys/shm.h>
 
@@ -9,8 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
-#include <mutex>
-#include <utility>
+#include <set>
 
 #include "platform/screen_link/ScreenLink.h"
 
@@ -28,29 +27,26 @@ namespace platform
 {
 namespace
 {
-constexpr int buttonCount = 7;                           // with those of the wheel
+std::atomic<Display*> foreignDisplay { nullptr };
 
-std::atomic<Display*> otherDisplay { nullptr };
-XIOErrorHandler formerHandler = nullptr;
-
-// Another display than the program's own may end at any moment. Xlib would then end the program: instead, only the connection is lost, and the flag
-// says so.
+// Lets the program survive the end of another display than its own. Usually, the X library ends the program when a display ends. For this display, it
+// only sets `isLost` instead.
 void surviveEndOf (Display* display, std::atomic<bool>& isLost)
 {
-    otherDisplay = display;
-    static std::once_flag installed;
-    std::call_once (installed, []
+    foreignDisplay = display;
+    static const XIOErrorHandler usualHandler = XSetIOErrorHandler ([] (Display* lostDisplay)
     {
-        formerHandler = XSetIOErrorHandler ([] (Display* broken) { return broken == otherDisplay ? 0 : formerHandler (broken); });
+        return lostDisplay == foreignDisplay ? 0 : usualHandler (lostDisplay);
     });
     XSetIOErrorExitHandler (display, [] (Display*, void* flag) { *static_cast<std::atomic<bool>*> (flag) = true; }, &isLost);
 }
 
-// In a Wayland session the screen of X stays black: each window has a picture of its own, and these are put together here. Windows of
-// Wayland's own programs are missing.
+// In a Wayland session, the screen of the X server stays black, and each window has a picture of its own. This class puts these pictures together.
+// Windows of programs that don't use X are missing.
 class WindowPictures
 {
 public:
+    // Makes a picture of the screen's size, into which the windows are painted.
     WindowPictures (Display* itsDisplay, int itsWidth, int itsHeight) : display (itsDisplay), width (itsWidth), height (itsHeight)
     {
         const int screen = DefaultScreen (display);
@@ -65,17 +61,14 @@ public:
         XFreePixmap (display, pixmap);
     }
 
-    WindowPictures (const WindowPictures&) = delete;
-    WindowPictures& operator= (const WindowPictures&) = delete;
-
-    // Paints all windows, one over the other.
-    Pixmap paint()
+    // Paints all windows of the screen, from the lowest to the highest.
+    Pixmap paintWindows()
     {
-        clear();
-        Window parent = 0, *windows = nullptr;
-        unsigned count = 0;
-        XQueryTree (display, DefaultRootWindow (display), &parent, &parent, &windows, &count);
-        for (unsigned i = 0; i < count; ++i)             // the lowest first. One that closes meanwhile is an error, which the toolkit ignores
+        paintBlack();
+        Window root = 0, parent = 0, *windows = nullptr;
+        unsigned windowCount = 0;
+        XQueryTree (display, DefaultRootWindow (display), &root, &parent, &windows, &windowCount);
+        for (unsigned i = 0; i < windowCount; ++i)
             paint (windows[i]);
         if (windows != nullptr)
             XFree (windows);
@@ -83,107 +76,103 @@ public:
     }
 
 private:
-    void clear()
+    void paintBlack()
     {
         const XRenderColor black { 0, 0, 0, 0xffff };
         XRenderFillRectangle (display, PictOpSrc, picture, &black, 0, 0, static_cast<unsigned> (width), static_cast<unsigned> (height));
     }
 
-    // Over what has been painted so far.
+    // Paints a window, if it can be seen, over the windows below it.
     void paint (Window window)
     {
-        XWindowAttributes place;
-        if (XGetWindowAttributes (display, window, &place) == 0 || place.map_state != IsViewable)
+        XWindowAttributes attributes;
+        if (XGetWindowAttributes (display, window, &attributes) == 0 || attributes.map_state != IsViewable)
             return;
-        const bool isInvisible = place.c_class == InputOnly;
-        const bool coversScreen = place.width >= width && place.height >= height;
+
+        // GNOME hides minimised windows by an invisible window above them, which covers the screen.
+        const bool isInvisible = attributes.c_class == InputOnly;
+        const bool coversScreen = attributes.width >= width && attributes.height >= height;
         if (isInvisible && coversScreen)
-            clear();                                     // GNOME puts minimised windows below such a one: all painted so far are minimised
+            paintBlack();
         if (isInvisible)
             return;
-        const auto* format = XRenderFindVisualFormat (display, place.visual);
+
+        const auto* format = XRenderFindVisualFormat (display, attributes.visual);
         if (format == nullptr)
             return;
-        XRenderPictureAttributes withContent {};
-        withContent.subwindow_mode = IncludeInferiors;
-        const auto source = XRenderCreatePicture (display, window, format, CPSubwindowMode, &withContent);
-        XRenderComposite (display, PictOpOver, source, 0, picture, 0, 0, 0, 0, place.x, place.y,
-                          static_cast<unsigned> (place.width), static_cast<unsigned> (place.height));
-        XRenderFreePicture (display, source);
+        XRenderPictureAttributes withChildWindows {};
+        withChildWindows.subwindow_mode = IncludeInferiors;
+        const auto windowPicture = XRenderCreatePicture (display, window, format, CPSubwindowMode, &withChildWindows);
+        XRenderComposite (display, PictOpOver, windowPicture, 0, picture, 0, 0, 0, 0, attributes.x, attributes.y,
+                          static_cast<unsigned> (attributes.width), static_cast<unsigned> (attributes.height));
+        XRenderFreePicture (display, windowPicture);
     }
 
     Display* const display;
     const int width, height;
     Pixmap pixmap = 0;
-    Picture picture = 0;
+    Picture picture = 0;                                 // paints into the pixmap
 };
 
-class XScreen final : public ScreenSource
+class XScreen final : public SharedScreen
 {
 public:
-    // isOther: it isn't the program's own display.
-    XScreen (Display* itsDisplay, bool mayControl, bool isOther) : display (itsDisplay), root (DefaultRootWindow (itsDisplay)), control (mayControl),
-        isWayland (! isOther && std::getenv ("WAYLAND_DISPLAY") != nullptr)
+    XScreen (Display* itsDisplay, bool isOwnDisplay, bool withMouseAndKeys) : display (itsDisplay), root (DefaultRootWindow (itsDisplay)),
+        takesMouseAndKeys (withMouseAndKeys), isWayland (isOwnDisplay && std::getenv ("WAYLAND_DISPLAY") != nullptr)
     {
-        if (isOther)
-            surviveEndOf (display, isLost);
+        if (! isOwnDisplay)
+            surviveEndOf (display, lost);
     }
 
     ~XScreen() override
     {
-        releaseAll();
+        releaseMouseAndKeys();
         endPicture();
         XCloseDisplay (display);
     }
 
+    // Has the X server report all changes of the screen from now on, and takes the first picture. False: the X server can't do all that is needed.
     bool start()
     {
-        int error = 0, major = 0, minor = 0;
-        if (! XShmQueryExtension (display) || ! XDamageQueryExtension (display, &damageEvent, &error)
-            || ! XFixesQueryExtension (display, &fixesEvent, &error)
-            || (control && ! XTestQueryExtension (display, &error, &error, &major, &minor)))
+        int unused = 0;
+        if (! XShmQueryExtension (display) || ! XDamageQueryExtension (display, &firstDamageEvent, &unused)
+            || ! XFixesQueryExtension (display, &firstFixesEvent, &unused)
+            || (takesMouseAndKeys && ! XTestQueryExtension (display, &unused, &unused, &unused, &unused)))
             return false;
+        constexpr long changesOfSize = StructureNotifyMask;
+        XSelectInput (display, root, changesOfSize);
         XFixesSelectCursorInput (display, root, XFixesDisplayCursorNotifyMask);
-        XSelectInput (display, root, StructureNotifyMask);                       // for changes of the screen's size
         damage = XDamageCreate (display, root, XDamageReportBoundingBox);
         return takePicture (DisplayWidth (display, DefaultScreen (display)), DisplayHeight (display, DefaultScreen (display)));
     }
 
+    bool isLost() const override { return lost; }
     int getWidth() const override { return width; }
     int getHeight() const override { return height; }
-    int getRowLength() const override { return image->bytes_per_line / 4; }
-    const uint32_t* getPixels() const override { return reinterpret_cast<const uint32_t*> (memory.shmaddr); }
+    uint32_t* getPixels() override { return reinterpret_cast<uint32_t*> (memory.shmaddr); }
 
-    // Brings the picture up to date. The X server tells what has changed on the screen since the last call.
+    // Brings the picture up to date, and returns the area that has changed since the last call.
     ScreenArea refresh() override
     {
-        const auto [damaged, newWidth, newHeight] = readEvents();
-        if (isLost)
-        {
-            width = height = 0;
+        const auto [changedArea, newWidth, newHeight] = readEvents();
+        if (lost)
             return {};
-        }
         if (newWidth != width || newHeight != height)
         {
             endPicture();
-            if (! takePicture (newWidth, newHeight))
-                width = height = 0;                      // nothing can be shown any more
+            lost = ! takePicture (newWidth, newHeight);
             return { 0, 0, width, height };
         }
-        if (windows != nullptr)
+        if (isWayland)
             return refreshWindows();
-
-        const int left = std::max (damaged.left, 0), right = std::min (damaged.right, width);
-        const int top = std::max (damaged.top, 0), bottom = std::min (damaged.bottom, height);
-        if (top >= bottom || left >= right)
+        if (changedArea.width == 0)
             return {};
-        XDamageSubtract (display, damage, None, None);
-        image->data = memory.shmaddr + top * image->bytes_per_line;              // only the rows that changed
-        image->height = bottom - top;
-        XShmGetImage (display, root, image, 0, top, AllPlanes);
-        return { left, top, right - left, bottom - top };
+        XDamageSubtract (display, damage, None, None);   // Otherwise, the X server wouldn't report the next change of this area.
+        copyRows (root, changedArea.y, changedArea.y + changedArea.height);
+        return changedArea;
     }
 
+    // The shape of the mouse pointer, if it has changed since the last call.
     std::optional<PointerShape> takePointerShape() override
     {
         if (! hasNewPointerShape)
@@ -193,106 +182,114 @@ public:
         if (shape == nullptr)
             return {};
         PointerShape result { shape->width, shape->height, shape->xhot, shape->yhot };
-        result.pixels.assign (shape->pixels, shape->pixels + shape->width * shape->height);      // each pixel comes as a long
+        result.pixels.assign (shape->pixels, shape->pixels + shape->width * shape->height);
         XFree (shape);
         return result;
     }
 
-    void getPointer (int& x, int& y) override
+    void readPointerPlace (int& x, int& y) override
     {
-        Window window;
-        int inWindow;
-        unsigned state;
-        XQueryPointer (display, root, &window, &window, &x, &y, &inWindow, &inWindow, &state);
+        Window unusedWindow;
+        int unusedPlace;
+        unsigned unusedButtons;
+        XQueryPointer (display, root, &unusedWindow, &unusedWindow, &x, &y, &unusedPlace, &unusedPlace, &unusedButtons);
     }
 
+    // Moves the mouse pointer to this place, and holds down those buttons that the viewer holds down.
     void movePointer (int x, int y, int buttons) override
     {
-        if (! control)
+        if (! takesMouseAndKeys)
             return;
-        XTestFakeMotionEvent (display, -1, x, y, 0);
-        const int changedButtons = buttons ^ heldButtons;        // one bit for each button
-        for (int i = 0; i < buttonCount; ++i)
-            if ((changedButtons >> i) & 1)
-                XTestFakeButtonEvent (display, static_cast<unsigned> (i + 1), (buttons >> i) & 1, 0);
-        heldButtons = buttons;
+        constexpr int currentScreen = -1;
+        XTestFakeMotionEvent (display, currentScreen, x, y, 0);
+        holdButtons (buttons);
         XFlush (display);
     }
 
-    // The visitor has pressed or released a key, which is named by what it means to him: his keyboard may have it elsewhere.
-    void pressKey (uint32_t symbol, bool down) override
+    // The viewer has pressed or released a key. The key is known by its symbol, such as "a" or Return, since it may lie elsewhere on this keyboard.
+    void pressKey (uint32_t symbol, bool isDown) override
     {
-        if (! control)
+        if (! takesMouseAndKeys)
             return;
-        const auto held = heldKeys.find (symbol);
-        if (held == heldKeys.end())
+        const auto heldKey = heldKeys.find (symbol);
+        const bool wasDown = heldKey != heldKeys.end();
+        if (isDown && wasDown)
         {
-            if (down)
-                press (symbol);
-        }
-        else if (down)
-        {
-            XTestFakeKeyEvent (display, held->second.code, True, 0);             // a held key repeats
+            XTestFakeKeyEvent (display, heldKey->second.code, True, 0);          // A key that is held down repeats.
             XFlush (display);
         }
-        else
+        else if (isDown)
+            press (symbol);
+        else if (wasDown)
         {
-            release (held->second);
-            heldKeys.erase (held);
+            release (heldKey->second);
+            heldKeys.erase (heldKey);
         }
     }
 
 private:
-    struct Held { KeyCode code; bool withShift; };
-    struct Edges { int left, right, top, bottom; };
-    struct ScreenNews { Edges damaged; int width, height; };
+    struct HeldKey { KeyCode code; bool withShift; };
+    struct ScreenChanges { ScreenArea changedArea; int width, height; };
 
-    // Reads what the X server has told since the last call. `damaged` is the smallest area that holds all changes: a later one needn't contain an
-    // earlier one.
-    ScreenNews readEvents()
+    // Reads what the X server has reported since the last call: the area that has changed, and the present size of the screen.
+    ScreenChanges readEvents()
     {
-        ScreenNews news { { width, 0, height, 0 }, width, height };
+        ScreenChanges changes { {}, width, height };
         while (XPending (display) > 0)
         {
             XEvent event;
             XNextEvent (display, &event);
-            if (event.type == damageEvent + XDamageNotify)
+            if (event.type == firstDamageEvent + XDamageNotify)
             {
                 const auto area = reinterpret_cast<XDamageNotifyEvent&> (event).area;
-                auto& [left, right, top, bottom] = news.damaged;
-                left = std::min<int> (left, area.x), right = std::max<int> (right, area.x + area.width);
-                top = std::min<int> (top, area.y), bottom = std::max<int> (bottom, area.y + area.height);
+                changes.changedArea = unite (changes.changedArea, { area.x, area.y, area.width, area.height });
             }
-            else if (event.type == fixesEvent + XFixesCursorNotify)
+            else if (event.type == firstFixesEvent + XFixesCursorNotify)
                 hasNewPointerShape = true;
             else if (event.type == ConfigureNotify && event.xconfigure.window == root)
-                news.width = event.xconfigure.width, news.height = event.xconfigure.height;
+            {
+                changes.width = event.xconfigure.width;
+                changes.height = event.xconfigure.height;
+            }
             else if (event.type == MappingNotify)
                 XRefreshKeyboardMapping (&event.xmapping);
         }
-        return news;
+        return changes;
     }
 
+    // Holds down exactly these mouse buttons, one for each bit. Bit 0 is the left button.
+    void holdButtons (int buttons)
+    {
+        constexpr int buttonCount = 7;                   // with those of the wheel
+        for (int i = 0; i < buttonCount; ++i)
+        {
+            const bool wasDown = (heldButtons >> i) & 1, isDown = (buttons >> i) & 1;
+            if (isDown != wasDown)
+                XTestFakeButtonEvent (display, static_cast<unsigned> (i + 1), isDown, 0);
+        }
+        heldButtons = buttons;
+    }
+
+    // Presses the key that types this symbol, and Shift if this keyboard needs that.
     void press (uint32_t symbol)
     {
-        Held key { XKeysymToKeycode (display, symbol), false };
-        if (key.code == 0)
-            key.code = lendKey (symbol);
-        if (key.code == 0)
+        auto code = XKeysymToKeycode (display, symbol);
+        if (code == 0)
+            code = giveToSpareKey (symbol);
+        if (code == 0)
             return;
 
-        // A character that needs Shift on this keyboard gets it, also when it needs none on the visitor's.
-        const bool shiftHeld = heldKeys.contains (XK_Shift_L) || heldKeys.contains (XK_Shift_R);
-        const auto plain = XkbKeycodeToKeysym (display, key.code, 0, 0), shifted = XkbKeycodeToKeysym (display, key.code, 0, 1);
-        key.withShift = ! shiftHeld && symbol != plain && symbol == shifted;
-        if (key.withShift)
+        const bool isShiftDown = heldKeys.contains (XK_Shift_L) || heldKeys.contains (XK_Shift_R);
+        const auto symbolWithoutShift = XkbKeycodeToKeysym (display, code, 0, 0), symbolWithShift = XkbKeycodeToKeysym (display, code, 0, 1);
+        const bool needsShift = ! isShiftDown && symbol != symbolWithoutShift && symbol == symbolWithShift;
+        if (needsShift)
             XTestFakeKeyEvent (display, XKeysymToKeycode (display, XK_Shift_L), True, 0);
-        XTestFakeKeyEvent (display, key.code, True, 0);
+        XTestFakeKeyEvent (display, code, True, 0);
         XFlush (display);
-        heldKeys.emplace (symbol, key);
+        heldKeys.emplace (symbol, HeldKey { code, needsShift });
     }
 
-    void release (const Held& key)
+    void release (const HeldKey& key)
     {
         XTestFakeKeyEvent (display, key.code, False, 0);
         if (key.withShift)
@@ -300,68 +297,82 @@ private:
         XFlush (display);
     }
 
-    // Gives a character that the keyboard doesn't have (a Chinese one) to a key that has no meaning; 0: there is no such key. Several take turns,
-    // because a program may look up what a key means only after the next character has come.
-    KeyCode lendKey (uint32_t symbol)
+    // Lets a key without any meaning type a character that the keyboard lacks, such as a Chinese one; 0: there is no such key. The next character
+    // gets another key, because programs may look up what a key types only after the next key has been pressed.
+    KeyCode giveToSpareKey (uint32_t symbol)
     {
         if (spareKeys.empty())
             spareKeys = findSpareKeys();
         if (spareKeys.empty())
             return 0;
-        const auto key = spareKeys[timesLent % spareKeys.size()];
-        ++timesLent;
-        setKey (key, symbol);
+        const auto key = spareKeys.front();
+        std::rotate (spareKeys.begin(), spareKeys.begin() + 1, spareKeys.end());
+        setSymbol (key, symbol);
+        changedKeys.insert (key);
         XSync (display, False);
         return key;
     }
 
+    // Finds some keys that type nothing on this keyboard.
     std::vector<KeyCode> findSpareKeys() const
     {
-        constexpr size_t mostKeys = 12;
+        constexpr size_t enoughKeys = 12;
         std::vector<KeyCode> found;
-        int first = 0, last = 0, meaningsPerKey = 0;
-        XDisplayKeycodes (display, &first, &last);
-        auto* meanings = XGetKeyboardMapping (display, static_cast<KeyCode> (first), last - first + 1, &meaningsPerKey);
-        for (int key = last; key >= first && found.size() < mostKeys; --key)
+        int firstKey = 0, lastKey = 0, symbolsPerKey = 0;
+        XDisplayKeycodes (display, &firstKey, &lastKey);
+        auto* symbols = XGetKeyboardMapping (display, static_cast<KeyCode> (firstKey), lastKey - firstKey + 1, &symbolsPerKey);
+        for (int key = lastKey; key >= firstKey && found.size() < enoughKeys; --key)
         {
-            const auto* ofKey = meanings + (key - first) * meaningsPerKey;
-            if (std::all_of (ofKey, ofKey + meaningsPerKey, [] (KeySym meaning) { return meaning == NoSymbol; }))
+            const auto* symbolsOfKey = symbols + (key - firstKey) * symbolsPerKey;
+            const bool typesNothing = std::all_of (symbolsOfKey, symbolsOfKey + symbolsPerKey, [] (KeySym symbol) { return symbol == NoSymbol; });
+            if (typesNothing)
                 found.push_back (static_cast<KeyCode> (key));
         }
-        XFree (meanings);
+        XFree (symbols);
         return found;
     }
 
-    void setKey (KeyCode key, KeySym symbol)
+    // From now on, the key types this symbol, with and without Shift.
+    void setSymbol (KeyCode key, KeySym symbol)
     {
-        std::array both { symbol, symbol };              // without Shift and with it
-        XChangeKeyboardMapping (display, key, 2, both.data(), 1);
+        std::array symbols { symbol, symbol };
+        XChangeKeyboardMapping (display, key, static_cast<int> (symbols.size()), symbols.data(), 1);
     }
 
-    // Leaves mouse and keyboard as if the visitor had never been there.
-    void releaseAll()
+    // Leaves the mouse and the keyboard as they were before the viewer came.
+    void releaseMouseAndKeys()
     {
         for (const auto& [symbol, key] : heldKeys)
             release (key);
         heldKeys.clear();
-        for (int i = 0; i < buttonCount; ++i)
-            if ((heldButtons >> i) & 1)
-                XTestFakeButtonEvent (display, static_cast<unsigned> (i + 1), False, 0);
-        heldButtons = 0;
-        const auto lentKeys = std::min (timesLent, spareKeys.size());            // the first ones, and all once they have taken turns
-        for (size_t i = 0; i < lentKeys; ++i)
-            setKey (spareKeys[i], NoSymbol);
+        holdButtons (0);
+        for (const auto key : changedKeys)
+            setSymbol (key, NoSymbol);
+        changedKeys.clear();
         XSync (display, False);
     }
 
-    // Takes the first picture of a screen of this size, into memory that the X server shares with the program. False: that isn't possible.
+    // Takes the first picture of a screen of this size. False: the X server can't share memory for that.
     bool takePicture (int newWidth, int newHeight)
     {
-        width = newWidth, height = newHeight;
+        width = newWidth;
+        height = newHeight;
+        if (! shareMemory())
+            return false;
+        if (isWayland)
+            windowPictures = std::make_unique<WindowPictures> (display, width, height);
+        copyRows (isWayland ? windowPictures->paintWindows() : root, 0, height);
+        return true;
+    }
+
+    // Makes room for a picture in memory that the X server shares with the program. False: that isn't possible.
+    bool shareMemory()
+    {
         const int screen = DefaultScreen (display);
         image = XShmCreateImage (display, DefaultVisual (display, screen), static_cast<unsigned> (DefaultDepth (display, screen)),
                                  ZPixmap, nullptr, &memory, static_cast<unsigned> (width), static_cast<unsigned> (height));
-        if (image == nullptr || image->bits_per_pixel != 32)
+        constexpr int bitsPerPixel = 32;
+        if (image == nullptr || image->bits_per_pixel != bitsPerPixel)
             return false;
         memory.shmid = shmget (IPC_PRIVATE, static_cast<size_t> (image->bytes_per_line) * static_cast<size_t> (height), IPC_CREAT | 0600);
         if (memory.shmid < 0)
@@ -369,45 +380,54 @@ private:
         auto* const address = shmat (memory.shmid, nullptr, 0);
         if (address == reinterpret_cast<void*> (-1))
             return false;
-        memory.shmaddr = image->data = static_cast<char*> (address);
+        memory.shmaddr = static_cast<char*> (address);
         XShmAttach (display, &memory);
         XSync (display, False);
-        shmctl (memory.shmid, IPC_RMID, nullptr);        // the memory goes with its last user
-        if (isWayland)
-            windows = std::make_unique<WindowPictures> (display, width, height);
-        XShmGetImage (display, windows != nullptr ? windows->paint() : root, image, 0, 0, AllPlanes);
+        shmctl (memory.shmid, IPC_RMID, nullptr);        // The system frees the memory as soon as neither side uses it any more.
         return true;
     }
 
-    // In a Wayland session, nothing tells which windows have changed. So all are painted anew, ten times a second at most, and compared with the last
-    // picture row by row.
+    // Has the X server copy these rows into the shared memory, from the screen or from the windows that were put together.
+    void copyRows (Drawable source, int top, int bottom)
+    {
+        image->data = memory.shmaddr + top * image->bytes_per_line;
+        image->height = bottom - top;
+        XShmGetImage (display, source, image, 0, top, AllPlanes);
+    }
+
+    // Does what refresh() does, in a Wayland session. There, nothing tells which windows have changed. So all windows are painted anew, at most ten
+    // times a second, and each row of the picture is compared with the same row of the former picture.
     ScreenArea refreshWindows()
     {
-        constexpr auto pause = std::chrono::milliseconds (100);
+        constexpr auto shortestPause = std::chrono::milliseconds (100);
         const auto now = std::chrono::steady_clock::now();
-        if (now - lastPainted < pause)
+        if (now - lastPainted < shortestPause)
             return {};
         lastPainted = now;
 
         const auto rowSize = static_cast<size_t> (image->bytes_per_line);
-        const std::vector<char> former (memory.shmaddr, memory.shmaddr + rowSize * static_cast<size_t> (height));
-        XShmGetImage (display, windows->paint(), image, 0, 0, AllPlanes);
-        const auto isSameRow = [&] (int row)
+        const std::vector<char> formerPicture (memory.shmaddr, memory.shmaddr + rowSize * static_cast<size_t> (height));
+        copyRows (windowPictures->paintWindows(), 0, height);
+        const auto hasChanged = [&] (int row)
         {
-            return std::memcmp (&former[rowSize * static_cast<size_t> (row)],
-                                memory.shmaddr + rowSize * static_cast<size_t> (row), rowSize) == 0;
+            const auto start = rowSize * static_cast<size_t> (row);
+            return std::memcmp (&formerPicture[start], memory.shmaddr + start, rowSize) != 0;
         };
+
         int top = 0, bottom = height;
-        while (top < bottom && isSameRow (top))
+        while (top < bottom && ! hasChanged (top))
             ++top;
-        while (top < bottom && isSameRow (bottom - 1))
+        while (top < bottom && ! hasChanged (bottom - 1))
             --bottom;
-        return { 0, top, top < bottom ? width : 0, bottom - top };
+        if (top == bottom)
+            return {};
+        return { 0, top, width, bottom - top };
     }
 
+    // Frees all that takePicture() has made.
     void endPicture()
     {
-        windows = nullptr;
+        windowPictures = nullptr;
         if (image == nullptr)
             return;
         if (memory.shmaddr != nullptr)
@@ -416,7 +436,7 @@ private:
             XSync (display, False);
             shmdt (memory.shmaddr);
         }
-        image->data = nullptr;                           // or XDestroyImage would free the shared memory
+        image->data = nullptr;                           // Otherwise, XDestroyImage would free the shared memory.
         XDestroyImage (image);
         image = nullptr;
         memory = {};
@@ -424,41 +444,49 @@ private:
 
     Display* const display;
     const Window root;
-    const bool control, isWayland;
-    std::unique_ptr<WindowPictures> windows;
-    std::chrono::steady_clock::time_point lastPainted;
-    std::atomic<bool> isLost { false };
-    int width = 0, height = 0, damageEvent = 0, fixesEvent = 0;
+    const bool takesMouseAndKeys, isWayland;
+    std::atomic<bool> lost { false };
+    int firstDamageEvent = 0, firstFixesEvent = 0;       // numbers that the X server has given to the events of these extensions
     Damage damage = 0;
+
+    int width = 0, height = 0;
     XShmSegmentInfo memory {};
     XImage* image = nullptr;
+    std::unique_ptr<WindowPictures> windowPictures;
+    std::chrono::steady_clock::time_point lastPainted;
     bool hasNewPointerShape = true;
 
     int heldButtons = 0;
-    std::map<uint32_t, Held> heldKeys;                   // by symbol
-    std::vector<KeyCode> spareKeys;                      // which lendKey gives to characters
-    size_t timesLent = 0;
+    std::map<uint32_t, HeldKey> heldKeys;                // by symbol
+    std::vector<KeyCode> spareKeys;                      // the one that was used longest ago is the first
+    std::set<KeyCode> changedKeys;                       // spare keys that type something at present
 };
 }
 
-std::unique_ptr<ScreenSource> openDisplay (const std::string& name, bool control)
+// Opens an X display, so that a viewer can see it. An empty name means the program's own display. Null: the display can't be shown.
+std::unique_ptr<SharedScreen> openDisplay (const std::string& name, bool withMouseAndKeys)
 {
-    auto* display = XOpenDisplay (name.empty() ? nullptr : name.c_str());
+    const bool isOwnDisplay = name.empty();
+    auto* display = XOpenDisplay (isOwnDisplay ? nullptr : name.c_str());
     if (display == nullptr)
         return nullptr;
-    auto screen = std::make_unique<XScreen> (display, control, ! name.empty());
-    return screen->start() ? std::move (screen) : nullptr;
+    auto screen = std::make_unique<XScreen> (display, isOwnDisplay, withMouseAndKeys);
+    if (! screen->start())
+        return nullptr;
+    return screen;
 }
 
+// The X key symbol of the key that types this character.
 uint32_t keySymbolOf (char32_t character)
 {
+    constexpr char32_t escape = 27, firstOutsideLatin1 = 0x100, unicodeSymbols = 0x1000000;
     switch (character)
     {
         case '\n': case '\r': return XK_Return;
-        case '\t': return XK_Tab;
-        case '\b': return XK_BackSpace;
-        case 27:   return XK_Escape;
-        default:   return character < 0x100 ? character : 0x1000000 + character; // X's rule for Latin-1 and for the rest of Unicode
+        case '\t':            return XK_Tab;
+        case '\b':            return XK_BackSpace;
+        case escape:          return XK_Escape;
+        default:              return character < firstOutsideLatin1 ? character : unicodeSymbols + character;
     }
 }
 

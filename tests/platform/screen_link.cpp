@@ -46,14 +46,14 @@ private:
     std::vector<std::string> lines;
 };
 
-struct Painting final : ScreenSource                     // 40 x 30, grey, with one point that turns red when it is clicked
+struct Painting final : SharedScreen                     // 40 x 30, grey, with one point that turns red when it is clicked
 {
     explicit Painting (Log& itsLog) : log (itsLog), pixels (40 * 30, 0x808080) {}
     ~Painting() override { log.add ("released"); }
 
     int getWidth() const override { return 40; }
     int getHeight() const override { return 30; }
-    const uint32_t* getPixels() const override { return pixels.data(); }
+    uint32_t* getPixels() override { return pixels.data(); }
     ScreenArea refresh() override { return std::exchange (changed, {}); }
     void movePointer (int x, int y, int buttons) override
     {
@@ -71,10 +71,10 @@ struct ScreenLink : testing::Test
 {
     void SetUp() override { setScreenLinkLog (nullptr); }
 
-    ScreenDoor door()
+    ScreenServerSettings settings()
     {
-        return { .path = path, .password = "secret12", .open = [this] { return std::make_unique<Painting> (log); }, .endsWithVisitor = true,
-                 .onVisitor = [this] { log.add ("visitor"); }, .onEnd = [this] { log.add ("server ended"); } };
+        return { .socketPath = path, .password = "secret12", .screen = std::make_unique<Painting> (log), .endsWithViewer = true,
+                 .onViewerCame = [this] { log.add ("visitor"); }, .onEnd = [this] { log.add ("server ended"); } };
     }
 
     ScreenEvents events()
@@ -93,7 +93,7 @@ struct ScreenLink : testing::Test
 
 TEST_F (ScreenLink, ShowsThePictureAndTakesMouseAndKeys)
 {
-    auto server = ScreenServer::start (door());
+    auto server = ScreenServer::start (settings());
     ASSERT_NE (server, nullptr);
     struct stat file {};
     ASSERT_EQ (stat (path.c_str(), &file), 0);
@@ -115,9 +115,9 @@ TEST_F (ScreenLink, ShowsThePictureAndTakesMouseAndKeys)
 
 TEST_F (ScreenLink, OnlyThePasswordOpensTheDoorAndItClosesUnused)
 {
-    auto closing = door();
-    closing.patience = 1;
-    auto server = ScreenServer::start (closing);
+    auto closing = settings();
+    closing.longestWaitForViewer = 1;
+    auto server = ScreenServer::start (std::move (closing));
     ScreenViewer stranger (path, "secret13", events());
     EXPECT_TRUE (log.waitFor ("never there"));
     EXPECT_TRUE (log.waitFor ("server ended"));
@@ -126,7 +126,7 @@ TEST_F (ScreenLink, OnlyThePasswordOpensTheDoorAndItClosesUnused)
 
 TEST_F (ScreenLink, TheViewerHearsOfTheEnd)
 {
-    auto server = ScreenServer::start (door());
+    auto server = ScreenServer::start (settings());
     ScreenViewer viewer (path, "secret12", events());
     EXPECT_TRUE (log.waitFor ("grey"));
     server = nullptr;
@@ -155,7 +155,7 @@ TEST_F (ScreenLink, NobodyWaitsForASideThatHangs)
 
     // A visitor that connects and never says a word.
     const int mute = socket (AF_UNIX, SOCK_STREAM, 0);
-    auto server = ScreenServer::start (door());
+    auto server = ScreenServer::start (settings());
     ASSERT_EQ (connect (mute, reinterpret_cast<sockaddr*> (&place), sizeof place), 0);
     std::this_thread::sleep_for (200ms);
     const auto end = std::chrono::steady_clock::now();

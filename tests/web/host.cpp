@@ -484,7 +484,7 @@ TEST (Host, TheWayBackLeadsFromAnyPageToThePlaceInTheList)
         const auto showsList = [&]
         {
             screen->refresh();
-            return (screen->getPixels()[centre.y * screen->getRowLength() + centre.x] & 0xffffff) == 0x1d1f23;
+            return (screen->getPixels()[centre.y * screen->getWidth() + centre.x] & 0xffffff) == 0x1d1f23;
         };
         EXPECT_TRUE (waitUntil (showsList)) << address;
     }
@@ -573,7 +573,7 @@ TEST (Host, APageThatOpensHasItsGroundAtOnce)
     const auto place = shown.browser->getScreenBounds().getCentre();
     const auto shows = [&] (uint32_t colour)
     {
-        return waitUntil ([&] { screen->refresh(); return (screen->getPixels()[place.y * screen->getRowLength() + place.x] & 0xffffff) == colour; });
+        return waitUntil ([&] { screen->refresh(); return (screen->getPixels()[place.y * screen->getWidth() + place.x] & 0xffffff) == colour; });
     };
 
     shown.browser->setVisible (false);
