@@ -116,7 +116,7 @@ Result readTextFile (const juce::File& file, juce::String& text)
 Result readWorkbook (const juce::File& file, juce::String& text)
 {
     const auto result = platform::readWorkbook (file, text);
-    if (result == platform::WorkbookResult::locked)
+    if (result == platform::WorkbookResult::cannotOpenFile)
         return Result::inUse;
     return result == platform::WorkbookResult::done ? wasRead : Result::unreadable;
 }

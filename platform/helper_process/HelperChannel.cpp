@@ -11,74 +11,81 @@ namespace platform
 {
 namespace
 {
-struct Head { uint32_t length, browserId; uint64_t window; };
+struct MessageHead { uint32_t textLength, browserId; uint64_t window; };         // The text follows.
 constexpr uint32_t longestText = 64'000'000;
 }
 
 HelperChannel::HelperChannel (int itsDescriptor) : descriptor (itsDescriptor)
 {
     fcntl (descriptor, F_SETFL, fcntl (descriptor, F_GETFL) | O_NONBLOCK);
-    fcntl (descriptor, F_SETFD, FD_CLOEXEC);             // else the processes of web pages would keep the line open after their host has ended
+    fcntl (descriptor, F_SETFD, FD_CLOEXEC);             // Otherwise, child processes would keep the channel open after this program has ended.
 }
 
 HelperChannel::~HelperChannel() { close (descriptor); }
 
+// Sends a message as soon as the other program takes it. A text that is longer than the other program would accept isn't sent.
 void HelperChannel::send (const ChannelMessage& message)
 {
     if (message.text.size() > longestText)
         return;
-    const Head head { static_cast<uint32_t> (message.text.size()), message.browserId, message.window };
+    const MessageHead head { static_cast<uint32_t> (message.text.size()), message.browserId, message.window };
     outgoing.append (reinterpret_cast<const char*> (&head), sizeof head).append (message.text);
     flush();
 }
 
-// Sends as much as the other side takes without waiting. The rest stays for the next call (hasUnsent).
+// Sends as much as the other program takes without waiting. The next call sends the rest.
 void HelperChannel::flush()
 {
-    while (sent < outgoing.size())
+    while (sentBytes < outgoing.size())
     {
-        const auto count = ::send (descriptor, outgoing.data() + sent, outgoing.size() - sent, MSG_NOSIGNAL);
-        if (count < 0 && errno == EINTR)
-            continue;
-        if (count < 0 && errno == EAGAIN)
-            return;                                      // the other side has to read first
-        if (count < 0)
-            break;                                       // the other side has gone, which receive() reports: nothing can be sent any more
-        sent += static_cast<size_t> (count);
+        const auto count = ::send (descriptor, outgoing.data() + sentBytes, outgoing.size() - sentBytes, MSG_NOSIGNAL);
+        if (count >= 0)
+            sentBytes += static_cast<size_t> (count);
+        else if (errno == EAGAIN)
+            return;                                      // The other program must read first.
+        else if (errno != EINTR)
+            break;                                       // The other program has ended, so the rest is dropped.
     }
     outgoing.clear();
-    sent = 0;
+    sentBytes = 0;
 }
 
-// Adds the messages that are here in full. False: the other side has gone or talks nonsense.
-bool HelperChannel::receive (std::vector<ChannelMessage>& arrived)
+// Appends the messages that have arrived completely. False: the other program has ended, or what it sends makes no sense.
+bool HelperChannel::receive (std::vector<ChannelMessage>& messages)
 {
-    bool open = true;
-    for (char buffer[65536]; open;)
+    const bool isOtherProgramRunning = readIncomingBytes();
+
+    size_t position = 0;
+    MessageHead head {};
+    while (incoming.size() - position >= sizeof head)
+    {
+        std::memcpy (&head, incoming.data() + position, sizeof head);
+        if (head.textLength > longestText)
+            return false;
+        const size_t messageSize = sizeof head + head.textLength;
+        if (incoming.size() - position < messageSize)
+            break;
+        messages.push_back ({ head.browserId, head.window, incoming.substr (position + sizeof head, head.textLength) });
+        position += messageSize;
+    }
+    incoming.erase (0, position);
+    return isOtherProgramRunning;
+}
+
+// Reads all that the other program has sent so far. False: the other program has ended.
+bool HelperChannel::readIncomingBytes()
+{
+    char buffer[65536];
+    while (true)
     {
         const auto count = recv (descriptor, buffer, sizeof buffer, 0);
         if (count > 0)
             incoming.append (buffer, static_cast<size_t> (count));
         else if (count < 0 && errno == EAGAIN)
-            break;
+            return true;
         else if (count == 0 || errno != EINTR)
-            open = false;
-    }
-
-    size_t at = 0;                                       // each message: a Head, and a text of the length that it names
-    Head head {};
-    while (incoming.size() - at >= sizeof head)
-    {
-        std::memcpy (&head, incoming.data() + at, sizeof head);
-        if (head.length > longestText)
             return false;
-        if (incoming.size() - at < sizeof head + head.length)
-            break;
-        arrived.push_back ({ head.browserId, head.window, incoming.substr (at + sizeof head, head.length) });
-        at += sizeof head + head.length;
     }
-    incoming.erase (0, at);
-    return open;
 }
 
 } // namespace platform

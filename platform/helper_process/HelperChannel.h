@@ -1,5 +1,5 @@
-// Helpers are programs that this one starts, such as browser hosts, and the line to each of them: one socket pair, made before the helper starts,
-// so nobody else can speak on it, and the end of either side shows at the other one. Built into both programs; needs nothing but the system.
+// Helpers are programs that this program starts, such as browser hosts. Each helper has a channel: a pair of sockets that exists before the helper
+// starts, so no third program can speak on it, and either side notices when the other side ends. Built into both programs, so it doesn't use JUCE.
 #pragma once
 
 #include <cstdint>
@@ -12,15 +12,15 @@ namespace platform
 struct ChannelMessage
 {
     uint32_t    browserId = 0;
-    uint64_t    window = 0;               // the helper's own
-    std::string text;                     // whole, whatever it holds
+    uint64_t    window = 0;               // of the helper
+    std::string text;
 };
 
-// One end. Sending never waits: what the other side doesn't take yet is kept and goes out with the next flush.
+// One end of a channel. Sending never waits: what the other side doesn't take yet is kept until the next flush.
 class HelperChannel
 {
 public:
-    explicit HelperChannel (int descriptor);             // owns it
+    explicit HelperChannel (int descriptor);             // which the channel closes at the end
     ~HelperChannel();
     HelperChannel (const HelperChannel&) = delete;
 
@@ -28,31 +28,32 @@ public:
     void send (const ChannelMessage& message);
     void flush();
     bool hasUnsent() const { return ! outgoing.empty(); }
-    bool receive (std::vector<ChannelMessage>& arrived); // false: the other side has gone or talks nonsense
+    bool receive (std::vector<ChannelMessage>& messages);        // false: the other program has ended, or what it sends makes no sense
 
 private:
+    bool readIncomingBytes();
+
     const int descriptor;
     std::string outgoing, incoming;
-    size_t sent = 0;
+    size_t sentBytes = 0;                                // of `outgoing`
 };
 
-constexpr int helperDescriptor = 3;                      // the helper's end of the channel
+constexpr int helperDescriptor = 3;                      // at which each helper finds its end of the channel
 constexpr auto pressProperty = "_TARNWICK_PRESS";        // of the screen: time and place of the latest press in the program's own windows
 
-// A helper, with the program's end of the channel. Destroying this closes the line, which ends the helper.
+// A helper, with the program's end of the channel. The helper ends when this object is destroyed, because that closes the channel.
 class HelperProcess
 {
 public:
-    static std::unique_ptr<HelperProcess> start (const std::string& program, const std::vector<std::string>& arguments); // null: not started
+    static std::unique_ptr<HelperProcess> start (const std::string& program, const std::vector<std::string>& arguments);
     ~HelperProcess();
 
     HelperChannel channel;
 
 private:
-    struct Child;
-    HelperProcess (int descriptor, std::shared_ptr<Child> child);
+    HelperProcess (int descriptor, int processId);
 
-    const std::shared_ptr<Child> child;
+    const int processId;
 };
 
 } // namespace platform

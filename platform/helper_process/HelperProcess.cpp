@@ -1,7 +1,5 @@
 #include <csignal>
 #include <chrono>
-#include <condition_variable>
-#include <mutex>
 #include <thread>
 
 #include <spawn.h>
@@ -13,71 +11,54 @@
 
 namespace platform
 {
-struct HelperProcess::Child
-{
-    // Waits on a thread of its own until the process has ended. Nobody else gets its number before waitpid has been called, which happens under the
-    // lock: otherwise ~HelperProcess could kill another process that has this number by then.
-    static void followUntilEnd (std::shared_ptr<Child> child)
-    {
-        std::thread ([child]
-        {
-            siginfo_t info;
-            while (waitid (P_PID, static_cast<id_t> (child->id), &info, WEXITED | WNOWAIT) != 0 && errno == EINTR) {}
-            const std::lock_guard lock (child->mutex);
-            waitpid (child->id, nullptr, 0);
-            child->ended = true;
-            child->change.notify_all();
-        }).detach();
-    }
-
-    pid_t id = 0;
-    std::mutex mutex;
-    std::condition_variable change;
-    bool ended = false;
-};
-
-// Starts a program that talks with this one over a line of its own; null: it couldn't be started.
+// Starts a program as a helper, to which a channel leads; null: the program can't be started.
 std::unique_ptr<HelperProcess> HelperProcess::start (const std::string& program, const std::vector<std::string>& arguments)
 {
-    int ends[2];
-    if (socketpair (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
+    int channelEnds[2];
+    if (socketpair (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, channelEnds) != 0)
         return nullptr;
-    const auto [ownEnd, helperEnd] = ends;
+    const auto [ownEnd, helperEnd] = channelEnds;
 
-    std::vector<char*> words { const_cast<char*> (program.c_str()) };
+    std::vector<char*> commandLine { const_cast<char*> (program.c_str()) };
     for (const auto& argument : arguments)
-        words.push_back (const_cast<char*> (argument.c_str()));
-    words.push_back (nullptr);
+        commandLine.push_back (const_cast<char*> (argument.c_str()));
+    commandLine.push_back (nullptr);
 
-    posix_spawn_file_actions_t actions;
-    posix_spawn_file_actions_init (&actions);
-    posix_spawn_file_actions_adddup2 (&actions, helperEnd, helperDescriptor);
-    posix_spawn_file_actions_addclosefrom_np (&actions, helperDescriptor + 1);
+    // The helper gets its end of the channel as helperDescriptor, and no other files or sockets of this program.
+    posix_spawn_file_actions_t descriptorChanges;
+    posix_spawn_file_actions_init (&descriptorChanges);
+    posix_spawn_file_actions_adddup2 (&descriptorChanges, helperEnd, helperDescriptor);
+    posix_spawn_file_actions_addclosefrom_np (&descriptorChanges, helperDescriptor + 1);
 
-    auto child = std::make_shared<Child>();
-    const int error = posix_spawn (&child->id, program.c_str(), &actions, nullptr, words.data(), environ);
-    posix_spawn_file_actions_destroy (&actions);
+    pid_t processId = 0;
+    const int error = posix_spawn (&processId, program.c_str(), &descriptorChanges, nullptr, commandLine.data(), environ);
+    posix_spawn_file_actions_destroy (&descriptorChanges);
     close (helperEnd);
     if (error != 0)
     {
         close (ownEnd);
         return nullptr;
     }
-
-    Child::followUntilEnd (child);
-    return std::unique_ptr<HelperProcess> (new HelperProcess (ownEnd, std::move (child)));
+    return std::unique_ptr<HelperProcess> (new HelperProcess (ownEnd, processId));
 }
 
-HelperProcess::HelperProcess (int descriptor, std::shared_ptr<Child> itsChild) : channel (descriptor), child (std::move (itsChild)) {}
+HelperProcess::HelperProcess (int descriptor, int itsProcessId) : channel (descriptor), processId (itsProcessId) {}
 
-// The closed line ends the helper; one that hangs is ended after two seconds.
+// The helper ends by itself once the channel is closed. If it still runs two seconds later, it is killed. Nobody waits for this.
 HelperProcess::~HelperProcess()
 {
-    std::thread ([child = child]
+    std::thread ([processId = processId]
     {
-        std::unique_lock lock (child->mutex);
-        if (! child->change.wait_for (lock, std::chrono::seconds (2), [&] { return child->ended; }))
-            kill (child->id, SIGKILL);
+        const auto latestEnd = std::chrono::steady_clock::now() + std::chrono::seconds (2);
+        while (std::chrono::steady_clock::now() < latestEnd)
+        {
+            const bool hasEnded = waitpid (processId, nullptr, WNOHANG) != 0;
+            if (hasEnded)
+                return;
+            std::this_thread::sleep_for (std::chrono::milliseconds (20));
+        }
+        kill (processId, SIGKILL);
+        waitpid (processId, nullptr, 0);
     }).detach();
 }
 

@@ -1,25 +1,17 @@
 #include "platform/text_recognition/TextRecognition.h"
 
-#include <cstdlib>
-
 #include <dlfcn.h>
-
-#include "platform/text_recognition/engine/Engine.h"
 
 namespace platform
 {
-// The function that reads texts in pictures; null: its library isn't installed. The library lies beside the program, whose own search path finds
-// it, and stays loaded.
+// Finds the function that reads text in pictures, in a library beside the program; null: the library isn't installed.
 static auto findEngine()
 {
-    static const auto function = []
-    {
-        void* const library = dlopen ("libtext_recognition.so", RTLD_NOW | RTLD_LOCAL);
-        return library != nullptr ? reinterpret_cast<decltype (&recognizePicture)> (dlsym (library, "recognizePicture")) : nullptr;
-    }();
-    return function;
+    static void* const library = dlopen ("libtext_recognition.so", RTLD_NOW | RTLD_LOCAL);
+    return library != nullptr ? reinterpret_cast<decltype (&recognizePicture)> (dlsym (library, "recognizePicture")) : nullptr;
 }
 
+// Reads the Chinese text in a picture. This takes seconds, so `isCancelled` is asked again and again.
 RecognitionResult recognizeText (const juce::File& picture, const juce::File& languageFolder,
                                  const std::function<bool()>& isCancelled, juce::String& text)
 {
@@ -27,18 +19,9 @@ RecognitionResult recognizeText (const juce::File& picture, const juce::File& la
     if (recognize == nullptr)
         return RecognitionResult::unavailable;
 
-    const auto askWhetherCancelled = [] (void* context) { return (*static_cast<const std::function<bool()>*> (context))(); };
-    int failure = recognitionOk;
-    char* const found = recognize (picture.getFullPathName().toRawUTF8(), languageFolder.getFullPathName().toRawUTF8(),
-                                   askWhetherCancelled, const_cast<std::function<bool()>*> (&isCancelled), &failure);
-    text = juce::String::fromUTF8 (found != nullptr ? found : "");
-    std::free (found);
-    switch (failure)
-    {
-        case recognitionOk:        return RecognitionResult::done;
-        case languageMissing:      return RecognitionResult::unavailable;
-        case recognitionCancelled: return RecognitionResult::cancelled;
-        default:                   return RecognitionResult::unreadable;
-    }
+    std::string utf8Text;
+    const auto result = recognize (picture.getFullPathName().toStdString(), languageFolder.getFullPathName().toStdString(), isCancelled, utf8Text);
+    text = juce::String::fromUTF8 (utf8Text.c_str());
+    return result;
 }
 }

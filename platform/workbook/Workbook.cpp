@@ -7,27 +7,30 @@
 
 namespace platform
 {
-// A process of its own reads the workbook, because a damaged one may end whoever reads it, and sends the text of all cells.
+// Reads the text of all cells of a workbook. This happens in a helper process, because the library for workbooks may crash when a file is damaged.
 WorkbookResult readWorkbook (const juce::File& file, juce::String& text)
 {
-    constexpr int patience = 20000;                      // milliseconds without a word
     text = {};
     if (! file.hasReadAccess())
-        return WorkbookResult::locked;
-    const auto reader = HelperProcess::start (fileInRunFolder ("read_workbook").getFullPathName().toStdString(),
-                                              { file.getFullPathName().toStdString() });
-    if (reader == nullptr)
-        return WorkbookResult::damaged;
+        return WorkbookResult::cannotOpenFile;
+    const auto program = fileInRunFolder ("read_workbook").getFullPathName().toStdString();
+    const auto helper = HelperProcess::start (program, { file.getFullPathName().toStdString() });
+    if (helper == nullptr)
+        return WorkbookResult::unreadable;
 
-    std::vector<ChannelMessage> arrived;
-    for (bool isReading = true; isReading && arrived.empty();)
+    // The helper sends the whole text in one message.
+    std::vector<ChannelMessage> messages;
+    bool isHelperWorking = true;
+    while (isHelperWorking && messages.empty())
     {
-        pollfd waiting { reader->channel.getDescriptor(), POLLIN, 0 };
-        isReading = poll (&waiting, 1, patience) > 0 && reader->channel.receive (arrived);
+        constexpr int longestSilence = 20000;            // milliseconds
+        pollfd channel { helper->channel.getDescriptor(), POLLIN, 0 };
+        const bool hasSentSomething = poll (&channel, 1, longestSilence) > 0;
+        isHelperWorking = hasSentSomething && helper->channel.receive (messages);
     }
-    if (arrived.empty())
-        return WorkbookResult::damaged;
-    text = juce::String::fromUTF8 (arrived[0].text.data(), static_cast<int> (arrived[0].text.size()));
+    if (messages.empty())
+        return WorkbookResult::unreadable;
+    text = juce::String::fromUTF8 (messages[0].text.data(), static_cast<int> (messages[0].text.size()));
     return WorkbookResult::done;
 }
 }

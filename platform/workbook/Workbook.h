@@ -5,7 +5,7 @@
 
 namespace platform
 {
-enum class WorkbookResult { done, locked, damaged };     // locked: the file can't be opened
+enum class WorkbookResult { done, cannotOpenFile, unreadable };
 
 // The cells of all sheets, one per line, row by row. Numbers without their decimals.
 WorkbookResult readWorkbook (const juce::File& file, juce::String& text);

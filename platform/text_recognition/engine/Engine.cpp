@@ -1,6 +1,5 @@
 #include "Engine.h"
 
-#include <cstring>
 #include <memory>
 
 #include <leptonica/allheaders.h>
@@ -8,69 +7,68 @@
 #include <tesseract/baseapi.h>
 #include <tesseract/ocrclass.h>
 
+using platform::RecognitionResult;
+
 namespace
 {
-struct Cancelling { bool (*isCancelled) (void*); void* context; };
-
 struct PictureDeleter { void operator() (Pix* picture) const { pixDestroy (&picture); } };
 using Picture = std::unique_ptr<Pix, PictureDeleter>;
 
-// Light text on a dark ground, as in the program's own lists, is read much better the other way round. Small text is enlarged.
-Picture prepare (Picture picture)
+// Makes a picture easier to read for the text recognition, which expects large dark letters on a light ground.
+Picture improve (Picture picture)
 {
     Picture grey (pixConvertTo8 (picture.get(), 0));
     if (grey == nullptr)
         return picture;
+
     constexpr int everyFourthPixel = 4;
-    l_float32 brightness = 255;
-    pixGetAverageMasked (grey.get(), nullptr, 0, 0, everyFourthPixel, L_MEAN_ABSVAL, &brightness);
-    const bool isDark = brightness < 110;
-    if (isDark)
+    constexpr l_float32 darkGround = 110, white = 255;
+    l_float32 averageBrightness = white;
+    pixGetAverageMasked (grey.get(), nullptr, 0, 0, everyFourthPixel, L_MEAN_ABSVAL, &averageBrightness);
+    if (averageBrightness < darkGround)
         pixInvert (grey.get(), grey.get());
-    const bool isSmall = pixGetWidth (grey.get()) < 1600 && pixGetHeight (grey.get()) < 2400;
-    if (isSmall)
-        if (Picture larger (pixScale (grey.get(), 2.0f, 2.0f)); larger != nullptr)
-            return larger;
-    return grey;
+
+    constexpr int widthOfLargePicture = 1600, heightOfLargePicture = 2400;
+    if (pixGetWidth (grey.get()) >= widthOfLargePicture || pixGetHeight (grey.get()) >= heightOfLargePicture)
+        return grey;
+    Picture enlarged (pixScale (grey.get(), 2.0f, 2.0f));
+    if (enlarged == nullptr)
+        return grey;
+    return enlarged;
 }
 }
 
-// Returns the text in a picture, to be freed with free(); null: there is none to be had, and `failure` says why. It is set before each step to what
-// it means if that step fails.
-char* recognizePicture (const char* path, const char* languageFolder, bool (*isCancelled) (void*), void* context, int* failure)
+// Reads the Chinese text in a picture. This takes seconds, so `isCancelled` is asked again and again.
+RecognitionResult recognizePicture (const std::string& pictureFile, const std::string& languageFolder,
+                                    std::function<bool()> isCancelled, std::string& text)
 {
-    // The engine's threads wait for each other by spinning: on a busy machine, a single one is many times faster.
+    // One thread is much faster than several on a busy machine, because the engine's threads use up processor time while they wait for each other.
     omp_set_max_active_levels (0);
-
-    *failure = pictureUnreadable;
     setMsgSeverity (L_SEVERITY_NONE);
-    Picture picture (pixRead (path));
+    Picture picture (pixRead (pictureFile.c_str()));
     if (picture == nullptr)
-        return nullptr;
-    picture = prepare (std::move (picture));
+        return RecognitionResult::unreadable;
+    picture = improve (std::move (picture));
 
     tesseract::TessBaseAPI engine;
-    *failure = languageMissing;
-    if (engine.Init (languageFolder, "chi_sim") != 0)
-        return nullptr;
+    const bool isLanguageInstalled = engine.Init (languageFolder.c_str(), "chi_sim") == 0;
+    if (! isLanguageInstalled)
+        return RecognitionResult::unavailable;
     engine.SetVariable ("debug_file", "/dev/null");
     engine.SetPageSegMode (tesseract::PSM_AUTO);
     engine.SetImage (picture.get());
-    engine.SetSourceResolution (150);
+    constexpr int usualDotsPerInch = 150;
+    engine.SetSourceResolution (usualDotsPerInch);
 
-    Cancelling cancelling { isCancelled, context };
     tesseract::ETEXT_DESC monitor;
-    monitor.cancel_this = &cancelling;
-    monitor.cancel = [] (void* target, int)
-    {
-        const auto& c = *static_cast<Cancelling*> (target);
-        return c.isCancelled (c.context);
-    };
-    *failure = recognitionCancelled;
-    if (engine.Recognize (&monitor) != 0 || isCancelled (context))
-        return nullptr;
+    monitor.cancel_this = &isCancelled;
+    monitor.cancel = [] (void* function, int) { return (*static_cast<std::function<bool()>*> (function))(); };
+    const bool isFinished = engine.Recognize (&monitor) == 0;
+    if (! isFinished || isCancelled())
+        return RecognitionResult::cancelled;
 
-    *failure = recognitionOk;
-    const std::unique_ptr<char[]> text (engine.GetUTF8Text());
-    return strdup (text != nullptr ? text.get() : "");
+    const std::unique_ptr<char[]> recognizedText (engine.GetUTF8Text());
+    if (recognizedText != nullptr)
+        text = recognizedText.get();
+    return RecognitionResult::done;
 }

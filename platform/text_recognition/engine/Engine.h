@@ -1,9 +1,13 @@
 // What the program calls in libtext_recognition.so.
 #pragma once
 
-extern "C"
+#include <functional>
+#include <string>
+
+namespace platform
 {
-// The text in a picture, to be freed with free(); null: unreadable, cancelled, or without language data. `failure` then says which.
-enum RecognitionFailure { recognitionOk = 0, pictureUnreadable, languageMissing, recognitionCancelled };
-char* recognizePicture (const char* picture, const char* languageFolder, bool (*isCancelled) (void*), void* context, int* failure);
+enum class RecognitionResult { done, unreadable, unavailable, cancelled };       // unavailable: no engine or no language data
 }
+
+extern "C" platform::RecognitionResult recognizePicture (const std::string& pictureFile, const std::string& languageFolder,
+                                                         std::function<bool()> isCancelled, std::string& text);
