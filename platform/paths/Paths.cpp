@@ -2,10 +2,9 @@
 
 namespace platform
 {
+// The file of the running program. The system is asked for the file's name only once, since later a new build may have taken the file's place.
 juce::File thisProgram()
 {
-    // The toolkit goes by the name that the program was started by: "build/Tarnwick/Tarnwick" means another file in another folder.
-    // Asked once, at the start: the system marks the name as deleted when a new build takes the file's place.
     static const auto program = juce::File ("/proc/self/exe").getLinkedTarget();
     return program;
 }
@@ -14,22 +13,28 @@ juce::File runFolder() { return thisProgram().getParentDirectory(); }
 
 bool enterRunFolder() { return runFolder().setAsCurrentWorkingDirectory(); }
 
+// The file at a stored path, which may have either kind of slash: "\\res\\white" is the file res/white in the run folder.
 juce::File fileInRunFolder (const juce::String& storedPath)
 {
     return juce::File::getCurrentWorkingDirectory().getChildFile (storedPath.replaceCharacter ('\\', '/').trimCharactersAtStart ("/"));
 }
 
+// Makes a text from outside, such as a user name, into the name of one file or folder: slashes and control characters become "_". Empty: the text is
+// empty, or means a folder itself.
 juce::String toFileName (const juce::String& text)
 {
     if (text == "." || text == "..")
         return {};
 
     juce::String name;
-    for (auto c = text.getCharPointer(); ! c.isEmpty(); ++c)
+    for (const auto character : text)
     {
-        const auto character = *c;
-        const bool unusable = character == '/' || character == '\\' || character < 32 || character == 127;
-        name += juce::String::charToString (unusable ? (juce::juce_wchar) '_' : character);
+        const bool isSlash = character == '/' || character == '\\';
+        const bool isControlCharacter = character < 32 || character == 127;
+        if (isSlash || isControlCharacter)
+            name += '_';
+        else
+            name += character;
     }
     return name;
 }

@@ -3,12 +3,12 @@
 #include <juce_events/juce_events.h>
 #include <sys/eventfd.h>
 
-// Ends the program on a later turn of its message loop. The loop would wait for the next event before it sees that it is to end, if a dialog or a
-// menu has had a loop of its own meanwhile. This descriptor always has something to read: so the loop calls back in each turn, and never waits.
+// Ends the program once its message loop calls back. If a dialog was open, the loop would wait for another event before it ends. An event that is
+// always there keeps the loop from waiting.
 void platform::quitProgram()
 {
-    static const int event = eventfd (1, EFD_CLOEXEC | EFD_NONBLOCK);
-    if (event < 0)
+    static const int constantEvent = eventfd (1, EFD_CLOEXEC | EFD_NONBLOCK);
+    if (constantEvent < 0)
         return juce::JUCEApplicationBase::quit();
-    juce::LinuxEventLoop::registerFdCallback (event, [] (int) { juce::JUCEApplicationBase::quit(); });
+    juce::LinuxEventLoop::registerFdCallback (constantEvent, [] (int) { juce::JUCEApplicationBase::quit(); });
 }

@@ -3,7 +3,6 @@
 
 namespace platform
 {
-// Quits on a later turn of the message loop, which then ends at once. The toolkit's own way leaves the loop waiting for the next
-// event when a dialog or a menu had a loop of its own inside the turn that asks to quit.
+// Use this instead of the toolkit's quit(), which would leave the message loop waiting for another event if a dialog was open.
 void quitProgram();
 }

@@ -12,76 +12,75 @@ namespace platform
 {
 namespace
 {
-// The toolkit's event loop collects the callbacks of one round in a list, and the loop of a dialog inside one of them fills
-// the same list again: what is left of the round then runs callbacks that may have gone, in memory that may have moved. So
-// the toolkit gets a single callback for all descriptors, which stays until the program ends, and the list has its room before
-// the first round.
+// If a callback of the toolkit's event loop opens a dialog, other callbacks may be called even after they were removed. So the toolkit gets a single
+// callback for all descriptors, which stays until the program ends.
 class Watches final : private juce::DeletedAtShutdown
 {
 public:
     Watches()
     {
-        reserveRoundOfToolkit();
-        juce::LinuxEventLoop::registerFdCallback (poll, [this] (int) { readNext(); });
+        reserveRoomInCallbackList();
+        juce::LinuxEventLoop::registerFdCallback (epollDescriptor, [this] (int) { callNext(); });
     }
 
     ~Watches() override
     {
-        juce::LinuxEventLoop::unregisterFdCallback (poll);
-        close (poll);
+        juce::LinuxEventLoop::unregisterFdCallback (epollDescriptor);
+        close (epollDescriptor);
         clearSingletonInstance();
     }
 
+    // From now on, calls back whenever the descriptor can be read.
     void add (int descriptor, std::function<void()> callback)
     {
-        callbacks[descriptor] = std::make_shared<std::function<void()>> (std::move (callback));
+        callbacks[descriptor] = std::move (callback);
         epoll_event event { .events = EPOLLIN, .data = { .fd = descriptor } };
-        epoll_ctl (poll, EPOLL_CTL_ADD, descriptor, &event);
+        epoll_ctl (epollDescriptor, EPOLL_CTL_ADD, descriptor, &event);
     }
 
     void remove (int descriptor)
     {
         callbacks.erase (descriptor);
-        epoll_ctl (poll, EPOLL_CTL_DEL, descriptor, nullptr);
+        epoll_ctl (epollDescriptor, EPOLL_CTL_DEL, descriptor, nullptr);
     }
 
     JUCE_DECLARE_SINGLETON (Watches, false)
 
 private:
-    // In each round, the toolkit's event loop lists the callbacks whose descriptors can be read. That list must never grow during a round, because it
-    // would move in memory while the loop goes through it. So there is one round here with more descriptors than ever come later: the list keeps the
-    // room that it got then.
-    static void reserveRoundOfToolkit()
+    // In each round, the toolkit's event loop lists the callbacks of all descriptors that can be read. The loop of a dialog fills the same list while
+    // the main loop still goes through it, so the list must never be moved to get more memory. To make it large enough from the start, this runs a
+    // round with more readable descriptors than the program ever has.
+    static void reserveRoomInCallbackList()
     {
-        std::array<int, 16> ready {};                    // more than the toolkit and the program ever register
-        for (auto& descriptor : ready)
+        std::array<int, 16> readableDescriptors {};
+        for (auto& descriptor : readableDescriptors)
         {
             descriptor = eventfd (1, EFD_CLOEXEC);
             juce::LinuxEventLoop::registerFdCallback (descriptor, [] (int) {});
         }
         juce::MessageManager::getInstance()->runDispatchLoopUntil (0);
-        for (const int descriptor : ready)
+        for (const int descriptor : readableDescriptors)
         {
             juce::LinuxEventLoop::unregisterFdCallback (descriptor);
             close (descriptor);
         }
     }
 
-    // Calls back for one descriptor that can be read. The others have to wait for the next round, since this callback may end their watches.
-    void readNext()
+    // Calls back for one of the descriptors that can be read. The message loop calls this again as long as there are more.
+    void callNext()
     {
         epoll_event event {};
-        if (epoll_wait (poll, &event, 1, 0) != 1)
+        if (epoll_wait (epollDescriptor, &event, 1, 0) != 1)
             return;
-        if (const auto found = callbacks.find (event.data.fd); found != callbacks.end())
-        {
-            const auto callback = found->second;         // lives until it has returned
-            (*callback)();
-        }
+        const auto entry = callbacks.find (event.data.fd);
+        if (entry == callbacks.end())
+            return;
+        const auto callback = entry->second;             // A copy, because the callback may remove its own entry.
+        callback();
     }
 
-    const int poll = epoll_create1 (EPOLL_CLOEXEC);
-    std::map<int, std::shared_ptr<std::function<void()>>> callbacks;
+    const int epollDescriptor = epoll_create1 (EPOLL_CLOEXEC);
+    std::map<int, std::function<void()>> callbacks;      // by descriptor
 };
 
 JUCE_IMPLEMENT_SINGLETON (Watches)

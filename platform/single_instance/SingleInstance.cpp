@@ -3,6 +3,7 @@
 #include <csignal>
 
 #include <fcntl.h>
+#include <sys/eventfd.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -15,68 +16,77 @@ namespace platform
 {
 namespace
 {
-// A process that has ended but was not yet collected by its parent does not count: its state is Z.
+// A process that has ended stays listed as a zombie, state Z, until its parent has noticed.
 bool isAlive (int process)
 {
-    const auto status = juce::File ("/proc/" + juce::String (process) + "/stat").loadFileAsString();
-    return status.isNotEmpty() && ! status.fromLastOccurrenceOf (")", false, false).trimStart().startsWithChar ('Z');
+    const auto status = juce::File ("/proc/" + juce::String (process) + "/status").loadFileAsString();
+    return status.isNotEmpty() && ! status.contains ("\nState:\tZ");
 }
 
-int pipeEnds[2] = { -1, -1 };
-
-// A signal handler may do next to nothing. So a byte goes through a pipe to the message thread, which does the rest (QuitRequests).
-void onSignal (int)
+// Waits until all of these processes have ended. False: some still run after this time.
+bool waitForEndOf (const std::vector<int>& processes, int milliseconds)
 {
-    const auto savedError = errno;
-    const char byte = 0;
-    [[maybe_unused]] const auto written = write (pipeEnds[1], &byte, 1);
-    errno = savedError;
+    constexpr int pause = 20;
+    const auto isAnyAlive = [&] { return std::any_of (processes.begin(), processes.end(), isAlive); };
+    for (int waited = 0; waited < milliseconds && isAnyAlive(); waited += pause)
+        juce::Thread::sleep (pause);
+    return ! isAnyAlive();
 }
 
 constexpr std::array quitSignals { SIGTERM, SIGINT, SIGHUP };
+int quitSignalEvent = -1;                                // can be read once such a signal has come
+
+// A signal may interrupt any function, so its handler does next to nothing: it wakes the message thread, which ends the program.
+void handleQuitSignal (int)
+{
+    const int errorOfInterruptedFunction = errno;
+    eventfd_write (quitSignalEvent, 1);
+    errno = errorOfInterruptedFunction;
+}
 }
 
-std::vector<int> findProcessesOf (const juce::File& executable)
+// Finds the processes of this user that run a program file. This process is left out.
+std::vector<int> findProcessesOf (const juce::File& program)
 {
-    std::vector<int> found;
+    const auto programPath = program.getFullPathName();
+    std::vector<int> processes;
     for (const auto& entry : juce::RangedDirectoryIterator (juce::File ("/proc"), false, "*", juce::File::findDirectories))
     {
-        const int process = entry.getFile().getFileName().getIntValue();
-        if (process <= 0 || process == getpid())
+        const auto folder = entry.getFile();
+        const int process = folder.getFileName().getIntValue();          // 0: this folder isn't about a process
+        if (process == 0 || process == getpid())
             continue;
 
-        const auto folder = "/proc/" + juce::String (process);
         struct stat information {};
-        if (stat (folder.toRawUTF8(), &information) != 0 || information.st_uid != getuid())
+        if (stat (folder.getFullPathName().toRawUTF8(), &information) != 0 || information.st_uid != getuid())
             continue;
 
-        char target[4096] {};
-        if (readlink ((folder + "/exe").toRawUTF8(), target, sizeof (target) - 1) <= 0)
-            continue;
-
-        // A program that was replaced while it runs keeps its path with this mark.
-        if (juce::String::fromUTF8 (target).upToLastOccurrenceOf (" (deleted)", false, false) == executable.getFullPathName())
-            found.push_back (process);
+        // If an update has replaced the file since the process started, the system adds a mark to the path.
+        const auto path = folder.getChildFile ("exe").getNativeLinkedTarget();
+        if (path == programPath || path == programPath + " (deleted)")
+            processes.push_back (process);
     }
-    return found;
+    return processes;
 }
 
 enum class FolderLock { ours, ofAnotherCopy, impossible };
 
-// Each copy keeps its run folder locked until it ends. So another user's copy is noticed, too, although the system doesn't tell which program
-// that user's processes run; and of two copies that start at once, only one goes on.
+// Each copy of the program locks its folder until it ends. So another user's copy is noticed, too, and if two copies start at once, only one goes on.
+// Copies that can't write into their folder don't disturb each other, and need no lock.
 static FolderLock lockRunFolder()
 {
     const auto path = runFolder().getFullPathName();
-    static const int folder = access (path.toRawUTF8(), W_OK) == 0 ? open (path.toRawUTF8(), O_RDONLY | O_DIRECTORY | O_CLOEXEC) : -1;
+    static const int folder = open (path.toRawUTF8(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const bool isWritable = access (path.toRawUTF8(), W_OK) == 0;
+    if (! isWritable)
+        return FolderLock::impossible;
     if (flock (folder, LOCK_EX | LOCK_NB) == 0)
         return FolderLock::ours;
-    return errno == EWOULDBLOCK ? FolderLock::ofAnotherCopy
-                                : FolderLock::impossible;        // the folder can't be written, or its file system has no locks
+    return errno == EWOULDBLOCK ? FolderLock::ofAnotherCopy : FolderLock::impossible;
 }
 
-// Waits for the lock of a copy that has just ended: a process counts as ended a moment before its last thread has gone, and the lock with it.
-static FolderLock waitForFolderLock()
+// Tries for up to a second to lock the program's folder. A copy that was killed just now may keep the lock for a moment after its process has gone.
+static FolderLock waitForRunFolderLock()
 {
     constexpr int longestWait = 1000, pause = 20;        // milliseconds
     auto lock = lockRunFolder();
@@ -88,64 +98,60 @@ static FolderLock waitForFolderLock()
     return lock;
 }
 
-// Answers at once if a copy of this user runs.
+// Whether another copy of the program runs, which this user or another one has started. Each copy keeps the program's folder locked.
 bool isAnotherInstanceRunning()
 {
     if (lockRunFolder() == FolderLock::ours)
         return false;
-    if (! findProcessesOf (thisProgram()).empty())
-        return true;
-    return waitForFolderLock() == FolderLock::ofAnotherCopy;                  // it still runs: another user has started it
+    const bool hasThisUserStartedCopy = ! findProcessesOf (thisProgram()).empty();
+    return hasThisUserStartedCopy || waitForRunFolderLock() == FolderLock::ofAnotherCopy;
 }
 
+// Asks processes to quit, and kills those that still run after this time. False: some can't be ended.
 bool endProcesses (const std::vector<int>& processes, int milliseconds)
 {
-    auto anyAlive = [&] { return std::any_of (processes.begin(), processes.end(), isAlive); };
-    auto wait = [&] (int time)
-    {
-        for (; time > 0 && anyAlive(); time -= 20)
-            juce::Thread::sleep (20);
-        return ! anyAlive();
-    };
-
     for (const int process : processes)
     {
         kill (process, SIGTERM);
-        kill (process, SIGCONT);                         // Ctrl+Z in its terminal may have stopped it
+        kill (process, SIGCONT);                         // A stopped process quits only after it has been continued.
     }
-    if (wait (milliseconds))
+    if (waitForEndOf (processes, milliseconds))
         return true;
 
     for (const int process : processes)
+    {
         if (isAlive (process))
             kill (process, SIGKILL);
-    return wait (1000);
+    }
+    constexpr int longestWaitAfterKill = 1000;
+    return waitForEndOf (processes, longestWaitAfterKill);
 }
 
+// Ends this user's other copies of the program, and the processes of their web pages. False: a copy still runs, perhaps that of another user.
 bool terminateOtherInstances()
 {
     const auto program = thisProgram();
-    const bool hostsEnded = endProcesses (findProcessesOf (program.getSiblingFile ("QZ_Browser")));
-    if (! endProcesses (findProcessesOf (program)) || ! hostsEnded)
-        return false;
-
-    return waitForFolderLock() != FolderLock::ofAnotherCopy;
+    const bool haveBrowsersEnded = endProcesses (findProcessesOf (program.getSiblingFile ("QZ_Browser")));
+    const bool haveCopiesEnded = endProcesses (findProcessesOf (program));
+    return haveBrowsersEnded && haveCopiesEnded && waitForRunFolderLock() != FolderLock::ofAnotherCopy;
 }
 
-QuitRequests::QuitRequests (std::function<void()> quit) : onQuit (std::move (quit))
+// From now on, `onQuit` is called on the message thread when a signal asks the program to quit.
+QuitRequests::QuitRequests (std::function<void()> onQuit)
 {
-    jassert (pipeEnds[0] < 0);                           // one object per program
-    if (pipe2 (pipeEnds, O_CLOEXEC | O_NONBLOCK) != 0)
+    jassert (quitSignalEvent < 0);                       // There may be only one such object.
+    quitSignalEvent = eventfd (0, EFD_CLOEXEC | EFD_NONBLOCK);
+    if (quitSignalEvent < 0)
         return;
 
-    watch = std::make_unique<ReadableWatch> (pipeEnds[0], [this]
+    watch = std::make_unique<ReadableWatch> (quitSignalEvent, [onQuit = std::move (onQuit)]
     {
-        char bytes[16];
-        while (read (pipeEnds[0], bytes, sizeof (bytes)) > 0) {}
+        eventfd_t signalCount = 0;
+        eventfd_read (quitSignalEvent, &signalCount);    // Otherwise, this would be called again at once.
         onQuit();
     });
     for (const int number : quitSignals)
-        std::signal (number, onSignal);
+        std::signal (number, handleQuitSignal);
 }
 
 QuitRequests::~QuitRequests()
@@ -153,9 +159,7 @@ QuitRequests::~QuitRequests()
     for (const int number : quitSignals)
         std::signal (number, SIG_DFL);
     watch = nullptr;
-    if (pipeEnds[0] < 0)
-        return;
-    for (auto& end : pipeEnds)
-        close (std::exchange (end, -1));
+    close (quitSignalEvent);
+    quitSignalEvent = -1;
 }
 }

@@ -11,13 +11,12 @@
 namespace platform
 {
 // Processes of this user that run the given file, this process left out.
-std::vector<int> findProcessesOf (const juce::File& executable);
+std::vector<int> findProcessesOf (const juce::File& program);
 
-// Also one of another user, which takes a second to tell from one that was killed just now.
+// Another user's copy counts, too. To tell such a copy from one that was killed just now takes a second.
 bool isAnotherInstanceRunning();
 
-// Asks the processes to quit, so that they save what they hold, and ends what still runs after the time.
-// True when none is left.
+// Asks the processes to quit, so that they save their data, and kills those that still run after this time. False: some can't be ended.
 bool endProcesses (const std::vector<int>& processes, int milliseconds = 5000);
 
 // Ends this user's other copies and the browser hosts that lie beside the program. False when a copy still runs.
@@ -31,7 +30,6 @@ public:
     ~QuitRequests();
 
 private:
-    std::function<void()> onQuit;
     std::unique_ptr<ReadableWatch> watch;
     JUCE_DECLARE_NON_COPYABLE (QuitRequests)
 };

@@ -7,17 +7,17 @@
 
 namespace platform
 {
-// Linux offers no notice that works on every desktop before a computer falls asleep; afterwards one clock has gone on and
-// another has not. So both functions are called one after the other on waking up, on the message thread.
+// Calls both functions, one after the other, on the message thread, after the computer has slept. Linux offers no notice that works on every desktop
+// before a computer falls asleep.
 class SleepWatch final : private juce::Timer
 {
 public:
-    SleepWatch (std::function<void()> onSuspended, std::function<void()> onResumed);
+    SleepWatch (std::function<void()> suspended, std::function<void()> resumed);
 
 private:
     void timerCallback() override;
 
-    std::function<void()> suspended, resumed;
+    std::function<void()> onSuspended, onResumed;
     double secondsAsleep;
 };
 }
