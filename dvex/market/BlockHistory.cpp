@@ -49,7 +49,7 @@ struct BlockDays::Sums
         Flows   flows {};
     };
     std::vector<Day> days;
-    double dividendsBefore = 0;           // Capital::dividends on the day before the first, by weight
+    double dividendsBefore = 0;           // CapitalChange::dividends on the day before the first, by weight
 
     void operator+= (const Sums& other)
     {
@@ -105,7 +105,7 @@ static std::vector<DayBar> memberDays (const DailyModel& model, const Share& sha
 // Adds what one member of an index or a sector was worth, paid and traded on each day. `weight` is its usual part of the value of all members.
 void BlockDays::addMemberDays (Sums& sums, const Share& share, double weight, int first, int last, int presentDay, Content content) const
 {
-    const auto changeSince2024 = model.capital (share, first - 1);
+    const auto changeSince2024 = model.capitalChange (share, first - 1);
     double circulatingShares = share.circulatingShares * changeSince2024.shareFactor;
     sums.dividendsBefore += weight * changeSince2024.dividends;
 
@@ -214,7 +214,7 @@ struct MemberDay
     std::shared_ptr<const DayPath> path;  // null: it wasn't traded
     int64_t weight = 0;
     int     previousClose = 0;
-    double  dividends = 0;                // Capital::dividends, by weight
+    double  dividends = 0;                // CapitalChange::dividends, by weight
 
     bool tradedIn (int minute) const { return path != nullptr && (*path)[minute].lots > 0; }
     int  priceBefore (int minute) const { return path != nullptr ? (*path)[minute - 1].last : previousClose; }
@@ -323,7 +323,7 @@ std::vector<MemberDay> BlockDays::followMembers (int block, int day, int present
         {
             const auto& share = shareOf (numbers[i]);
             const double partOfBlock = share.usualValue() / usualValue;
-            const auto changeSince2024 = model.capital (share, day);
+            const auto changeSince2024 = model.capitalChange (share, day);
             const double circulatingShares = std::floor (share.circulatingShares * changeSince2024.shareFactor);
             const auto bar = memberDays (model, share, day, day, presentDay).front();
             members[i] = { .path = shares.path (share, bar), .weight = weightOf (circulatingShares, bar.scale),

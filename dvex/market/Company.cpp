@@ -30,19 +30,20 @@ const Industry& industryOf (const Share& share)
 bool isBank (const Industry& industry) { return industry.debt > 80; }    // banks earn, and owe, much the same at any time
 
 // How well a company earns compared with others of its industry: around 1. The dearest shares earn best.
-double qualityOf (const Share& share) { return 0.67 + 0.6 * traitOf (share, quality) + 0.01 * std::sqrt (share.priceLevel); }
+double profitabilityOf (const Share& share) { return 0.67 + 0.6 * traitOf (share, quality) + 0.01 * std::sqrt (share.usualPrice); }
 
 // Losses as parts of the profit that would be usual: of companies that lose money every year, and of others in a single year.
-constexpr double lastingLoss = 0.7, singleLoss = 0.9;
-constexpr double lossGrowth = 0.12;                      // a lasting loss becomes larger by this part a year
+constexpr double steadyLossRatio = 0.7, singleLossRatio = 0.9;
+constexpr double steadyLossGrowth = 0.12;                // a year
 double profitGrowthOf (const Share& share) { return -0.06 + 0.3 * traitOf (share, growth); }             // a year
 
-// A factor around 1 for a figure of the balance that changes little from one report to the next. It is at most `reach` away from 1.
-double driftOf (const Share& share, Trait figure, const Report& report, double reach)
+// A factor for a figure of the balance that changes little from one report to the next. The factor is 1 on average, and at most `reach` away from 1.
+double slowChange (const Share& share, Trait figure, const Report& report, double reach)
 {
-    const auto atBeginningOf = [&] (int year) { return traitOf (share, randomBits (figure, static_cast<uint64_t> (year))); };
-    const double place = std::lerp (atBeginningOf (report.year), atBeginningOf (report.year + 1), report.quarter / 4.0);         // from 0 to 1
-    return 1 + reach * (2 * place - 1);
+    const auto luckAtBeginningOf = [&] (int year) { return traitOf (share, randomBits (figure, static_cast<uint64_t> (year))); };
+    const double partOfYear = report.quarter / 4.0;
+    const double luck = std::lerp (luckAtBeginningOf (report.year), luckAtBeginningOf (report.year + 1), partOfYear);            // from 0 to 1
+    return 1 + reach * (2 * luck - 1);
 }
 
 double rounded (double value) { return std::floor (value + 0.5); }
@@ -51,41 +52,43 @@ double roundToTenThousandths (double value) { return std::floor (value * 10000 +
 } // namespace
 
 // What an ordinary company like this one earns in a year, as part of the price that its share keeps coming back to.
-double Company::usualYield (const Share& share, int year)
+double Company::earningsYield (const Share& share, int year)
 {
     const double priceToEarnings = industryOf (share).priceEarnings * (0.65 + 0.75 * traitOf (share, priceEarnings));
     return exponential (profitGrowthOf (share) * (year - 2024)) / priceToEarnings;
 }
 
 // What an ordinary company like this one earned in 2024, in yuan.
-double Company::usualProfit (const Share& share) const { return share.priceLevel * share.totalShares * usualYield (share, 2024); }
+double Company::usualProfit (const Share& share) const { return share.usualPrice * share.totalShares * earningsYield (share, 2024); }
 
 // What a company earns in a quarter, in yuan: below 0 if it loses money in that year.
 double Company::quarterProfit (const Share& share, int year, int quarter) const
 {
-    double yearlyProfit = usualProfit (share);           // as it would be in 2024
+    double profitIn2024 = usualProfit (share), yearlyGrowth = profitGrowthOf (share);
     if (share.losesEveryYear)
-        yearlyProfit *= -lastingLoss;
+    {
+        profitIn2024 *= -steadyLossRatio;
+        yearlyGrowth = steadyLossGrowth;
+    }
     else if (model.losesMoneyIn (share, year))
-        yearlyProfit *= -singleLoss;
-    const double yearlyGrowth = share.losesEveryYear ? lossGrowth : profitGrowthOf (share);
+        profitIn2024 *= -singleLossRatio;
     const double growthSince2024 = exponential (yearlyGrowth * (year - 2024));
-
-    double deviation = isBank (industryOf (share)) ? 0.02 : 0.16;        // from what the season usually brings
-    if (share.scenario == Scenario::loss)
-        deviation = 0.01;                                // users look at this company to see a steady loss
-    const double luck = 1 + deviation * randomNormal (model.seedOf (share), luckOfQuarter, static_cast<uint64_t> (year * 4 + quarter));
-    constexpr double season[] = { 0.22, 0.26, 0.28, 0.24 };              // parts of the year's profit
-    return rounded (yearlyProfit * season[quarter - 1] * growthSince2024 * luck);
+    constexpr double partsOfQuarters[] = { 0.22, 0.26, 0.28, 0.24 };     // of the year's profit
+    double usualDeviation = isBank (industryOf (share)) ? 0.02 : 0.16;
+    if (share.scenario == Scenario::loss)                // an example company that shows users a steady loss
+        usualDeviation = 0.01;
+    const double luck = 1 + usualDeviation * randomNormal (model.seedOf (share), luckOfQuarter, static_cast<uint64_t> (year * 4 + quarter));
+    return rounded (profitIn2024 * partsOfQuarters[quarter - 1] * growthSince2024 * luck);
 }
 
-// The day on which a company publishes its report on a quarter. The report on the fourth quarter is the annual report, due in the next spring.
+// The day on which a company publishes its report on a quarter, mostly one of the last possible days. Quarter 4 stands for the annual report.
 int64_t Company::publishedOn (const Share& share, int year, int quarter) const
 {
+    const double partOfTimeUsed = std::sqrt (traitOf (share, dayOfReport + static_cast<uint64_t> (quarter)));
     const auto dayBetween = [&] (int64_t first, int64_t last)
     {
-        const double part = std::sqrt (traitOf (share, dayOfReport + static_cast<uint64_t> (quarter)));  // most wait until the last days
-        return first + static_cast<int64_t> (part * static_cast<double> ((last - first) / secondsPerDay + 1)) * secondsPerDay;
+        const auto possibleDays = static_cast<double> ((last - first) / secondsPerDay + 1);
+        return first + static_cast<int64_t> (partOfTimeUsed * possibleDays) * secondsPerDay;
     };
     if (quarter == 1)
     {
@@ -110,12 +113,12 @@ Report Company::latestReport (const Share& share, int64_t time) const
                 return reportOn (share, year, quarter);
 }
 
-// The income of a company in a year, or in its first quarters, in yuan. It fits the profit or loss of that time and the industry's usual margin.
-static double incomeFor (double profit, const Share& share, int year)
+// The income from which a company made this profit or loss in a year, or in its first quarters: all in yuan.
+static double incomeFor (double profitOrLoss, const Share& share, int year)
 {
-    const double usualMargin = industryOf (share).netMargin / 100 * qualityOf (share);                   // profit as part of the income
+    const double usualMargin = industryOf (share).netMargin / 100 * profitabilityOf (share);             // profit as part of the income
     const double luck = 0.9 + 0.2 * randomFraction (share.key, luckOfIncome, static_cast<uint64_t> (year));
-    return rounded (std::abs (profit) / usualMargin * luck);
+    return rounded (std::abs (profitOrLoss) / usualMargin * luck);
 }
 
 // What a company reports at the end of a quarter: on the year so far, and on the same quarters of the year before.
@@ -132,32 +135,34 @@ Report Company::reportOn (const Share& share, int year, int lastQuarter) const
         report.profitOfFourQuarters += quarterProfit (share, year - 1, quarter);
     report.incomeYearToDate = incomeFor (report.profitYearToDate, share, year);
     report.incomeYearToDateBefore = incomeFor (report.profitYearToDateBefore, share, year - 1);
-    report.operatingProfitYearToDate = rounded (report.profitYearToDate * (1.12 + 0.1 * traitOf (share, operatingProfit)));
+    const double profitBeforeTax = 1.12 + 0.1 * traitOf (share, operatingProfit);        // for each yuan of profit
+    report.operatingProfitYearToDate = rounded (report.profitYearToDate * profitBeforeTax);
     report.equity = equityAfter (share, year, lastQuarter);
     return report;
 }
 
-// What belongs to the owners of a company at the end of a quarter, in yuan. It is given for the beginning of 2024, and grows or shrinks from there.
+// What belongs to the owners of a company at the end of a quarter, in yuan. From the beginning of 2024, where it is given, it grows or shrinks.
 double Company::equityAfter (const Share& share, int year, int quarter) const
 {
-    const double equityIn2024 = 100 * usualProfit (share) / (industryOf (share).equityReturn * qualityOf (share));
-    const double yearlyReturn = usualProfit (share) / equityIn2024;      // the usual profit as part of the equity
+    const double equityIn2024 = 100 * usualProfit (share) / (industryOf (share).equityReturn * profitabilityOf (share));
+    const double returnOnEquity = usualProfit (share) / equityIn2024;
     const double endOfQuarter = year + 0.25 * quarter;   // in years
     if (share.losesEveryYear)
     {
-        // Each loss is larger than the one before by the same part. Such losses add up to an exponential function.
-        const double allLosses = lastingLoss * yearlyReturn * (exponential (lossGrowth * (endOfQuarter - 2024)) - 1) / lossGrowth;
+        // Losses that grow exponentially also add up to an exponential function.
+        const double allLosses = steadyLossRatio * returnOnEquity * (exponential (steadyLossGrowth * (endOfQuarter - 2024)) - 1) / steadyLossGrowth;
         return rounded (equityIn2024 * exponential (-allLosses));
     }
 
-    const double yearlyGrowth = 0.03 + 0.5 * profitGrowthOf (share);
+    const double yearlyGrowth = 0.03 + 0.5 * profitGrowthOf (share), yearlyLoss = singleLossRatio * returnOnEquity;
     double growth = yearlyGrowth * (endOfQuarter - 2024);
     for (int each = std::min (year, 2024); each <= std::max (year, 2024); ++each)
-        if (model.losesMoneyIn (share, each))            // a loss takes the place of that year's growth
-        {
-            const double partSince2024 = std::clamp (endOfQuarter - each, 0.0, 1.0) - (each < 2024 ? 1 : 0);     // below 0 for earlier years
-            growth -= (yearlyGrowth + singleLoss * yearlyReturn) * partSince2024;
-        }
+    {
+        // How much of this year lies between the beginning of 2024 and the end of the quarter. Before 2024, this is below 0.
+        const double partOfYear = std::clamp<double> (endOfQuarter, each, each + 1) - std::clamp (2024, each, each + 1);
+        if (model.losesMoneyIn (share, each))            // the loss takes the place of the growth
+            growth -= (yearlyGrowth + yearlyLoss) * partOfYear;
+    }
     return rounded (equityIn2024 * exponential (growth));
 }
 
@@ -165,13 +170,12 @@ double Company::equityAfter (const Share& share, int year, int quarter) const
 static double partOwed (const Share& share, const Report& report)
 {
     const auto& industry = industryOf (share);
-    const double partInIndustry = industry.debt / 100;
-    if (isBank (industry))
-        return std::min (0.95, partInIndustry * (0.98 + 0.04 * traitOf (share, debt)) * driftOf (share, debt, report, 0.005));
-    return std::min (0.95, partInIndustry * (0.6 + 0.65 * traitOf (share, debt)) * driftOf (share, debt, report, 0.1));
+    const double comparedWithIndustry = isBank (industry) ? 0.98 + 0.04 * traitOf (share, debt) : 0.6 + 0.65 * traitOf (share, debt);
+    const double change = slowChange (share, debt, report, isBank (industry) ? 0.005 : 0.1);
+    return std::min (0.95, industry.debt / 100 * comparedWithIndustry * change);
 }
 
-// Fills in what a company has and owes. Each company has parts of its own, which change a little from one report to the next.
+// Fills in what a company has and owes. Its parts follow from its traits (from 0 to 1), and some change a little from one report to the next.
 static void fillBalance (v1::Financial& f, const Share& share, const Report& report)
 {
     const double owed = partOwed (share, report);
@@ -182,12 +186,12 @@ static void fillBalance (v1::Financial& f, const Share& share, const Report& rep
     f.longTermLiabilities = f.totalLiabilities - f.currentLiabilities;
     f.currentAssets = rounded (f.totalAssets * (0.35 + 0.35 * traitOf (share, currentAssets)));
     f.fixedAssets = rounded ((f.totalAssets - f.currentAssets) * (0.4 + 0.4 * traitOf (share, fixedAssets)));
-    f.inventories = rounded (f.currentAssets * (0.1 + 0.25 * traitOf (share, inventories)) * driftOf (share, inventories, report, 0.3));
-    f.receivables = rounded (f.currentAssets * (0.1 + 0.3 * traitOf (share, receivables)) * driftOf (share, receivables, report, 0.3));
-    f.capitalReserve = rounded (f.equity * (0.2 + 0.3 * traitOf (share, capitalReserve)) * driftOf (share, capitalReserve, report, 0.05));
+    f.inventories = rounded (f.currentAssets * (0.1 + 0.25 * traitOf (share, inventories)) * slowChange (share, inventories, report, 0.3));
+    f.receivables = rounded (f.currentAssets * (0.1 + 0.3 * traitOf (share, receivables)) * slowChange (share, receivables, report, 0.3));
+    f.capitalReserve = rounded (f.equity * (0.2 + 0.3 * traitOf (share, capitalReserve)) * slowChange (share, capitalReserve, report, 0.05));
     f.reservePerShare = roundToTenThousandths (f.capitalReserve / f.totalShares);
     f.undistributedPerShare = roundToTenThousandths (f.equity * (0.15 + 0.3 * traitOf (share, undistributedProfit)) / f.totalShares);
-    f.cashPerShare = roundToTenThousandths (f.equity * (0.03 + 0.15 * traitOf (share, cash)) * driftOf (share, cash, report, 0.8) / f.totalShares);
+    f.cashPerShare = roundToTenThousandths (f.equity * (0.03 + 0.15 * traitOf (share, cash)) * slowChange (share, cash, report, 0.8) / f.totalShares);
 }
 
 // Fills in how much of its income a company keeps, and how profit and income have grown since the year before: all in percent.
@@ -199,13 +203,13 @@ static void fillMarginsAndGrowth (v1::Financial& f, const Share& share, const Re
     const bool sellsGoods = industry.grossMargin > 0;    // unlike banks
     if (sellsGoods)
     {
-        const double margin = industry.grossMargin * (0.8 + 0.4 * traitOf (share, grossMargin)) * qualityOf (share)
-                            * driftOf (share, grossMargin, report, 0.1);
-        const double leastMargin = std::max (2.0, f.operatingMargin + 2);
+        const double margin = industry.grossMargin * (0.8 + 0.4 * traitOf (share, grossMargin)) * profitabilityOf (share)
+                            * slowChange (share, grossMargin, report, 0.1);
+        const double leastMargin = std::max (2.0, f.operatingMargin + 2);        // the operating margin has further costs taken off
         f.grossMargin = roundToHundredths (std::clamp (margin, leastMargin, 93.0));
     }
-    const bool isComparable = (report.profitYearToDate > 0) == (report.profitYearToDateBefore > 0); // between profit and loss, percent say nothing
-    if (isComparable)
+    const bool isProfit = report.profitYearToDate > 0, wasProfit = report.profitYearToDateBefore > 0;
+    if (isProfit == wasProfit)                           // a change from profit to loss can't be told in percent
         f.profitGrowth = roundToHundredths (100 * (report.profitYearToDate - report.profitYearToDateBefore)
                                             / std::abs (report.profitYearToDateBefore));
     f.incomeGrowth = roundToHundredths (100 * (report.incomeYearToDate / report.incomeYearToDateBefore - 1));
@@ -222,10 +226,10 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     auto& f = *record;
     f.code = share.info->code;
     f.name = share.info->name;
-    const int dayOfQuotes = presentAt (time).day;
-    f.totalShares = model.totalShares (share, dayOfQuotes);
-    f.CirculateEquityA = share.isBShare() ? 0 : model.circulatingShares (share, dayOfQuotes);
-    f.CirculateEquityB = share.isBShare() ? model.circulatingShares (share, dayOfQuotes) : 0;
+    const int today = presentAt (time).day;
+    f.totalShares = model.totalShares (share, today);
+    f.CirculateEquityA = share.isBShare() ? 0 : model.circulatingShares (share, today);
+    f.CirculateEquityB = share.isBShare() ? model.circulatingShares (share, today) : 0;
     f.equity = report.equity;
     f.basicEps = roundToTenThousandths (report.profitYearToDate / f.totalShares);        // earnings per share
     f.netAssetsPerShare = roundToTenThousandths (f.equity / f.totalShares);
@@ -234,13 +238,13 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     fillMarginsAndGrowth (f, share, report);
 
     constexpr const char* endsOfQuarters[] = { "03-31", "06-30", "09-30", "12-31" };
-    auto more = std::make_shared<dvex::FinSupplement>();
-    more->code = f.code;
-    more->period = std::to_string (report.year) + "-" + endsOfQuarters[report.quarter - 1];
-    more->primeOperationIncome = report.incomeYearToDate;
-    more->operatingProfit = report.operatingProfitYearToDate;
-    more->netProfit = report.profitYearToDate;
-    f.supplement (std::move (more));
+    auto supplement = std::make_shared<dvex::FinSupplement>();
+    supplement->code = f.code;
+    supplement->period = std::to_string (report.year) + "-" + endsOfQuarters[report.quarter - 1];
+    supplement->primeOperationIncome = report.incomeYearToDate;
+    supplement->operatingProfit = report.operatingProfitYearToDate;
+    supplement->netProfit = report.profitYearToDate;
+    f.supplement (std::move (supplement));
     return record;
 }
 

@@ -23,7 +23,7 @@ public:
     double quarterProfit (const Share& share, int year, int quarter) const;      // quarter 1 to 4
     int64_t publishedOn (const Share& share, int year, int quarter) const;
     std::shared_ptr<v1::Financial> financial (const Share& share, int64_t time) const;
-    static double usualYield (const Share& share, int year);
+    static double earningsYield (const Share& share, int year);
 
 private:
     double usualProfit (const Share& share) const;

@@ -5,21 +5,19 @@
 #include "Calendar.h"
 #include "Company.h"
 #include "Listings.h"
-#include "Random.h"
 
 namespace market
 {
 namespace
 {
-// A share's path is made of segments. The level with which each segment begins can be computed directly, and a random walk leads from
-// one to the next. So a day of any year costs the same.
+// Prices are made in segments of 64 days. The start of each can be computed directly, and a random walk leads to the next. So all days cost the same.
 constexpr int segmentDays = 64;
 constexpr int settlingDays = 24;      // days computed before the asked ones, so that older price limits no longer matter
 constexpr int firstYear = 2010, lastYear = 2039;        // of dividends
 constexpr int paymentSeason = 42;     // trading days of a year on which companies pay dividends
 
-enum Subject : uint64_t { pathOfMarket = 1, pathOfIndustry = 2, flowSizes = 0x90, levels = 0xa0, steps = 0xb0, dayShapes = 0xc0, suspensions = 0xd0,
-                          payments = 0xe0, lossYears = 0xe1, rushes = 0xe7, rushLengths = 0xe8, sealedDays = 0xe9, moods = 0xf0 };
+enum Subject : uint64_t { marketMoves = 1, industryMoves = 2, flowSizes = 0x90, starts = 0xa0, ownMoves = 0xb0, shapes = 0xc0, suspensions = 0xd0,
+                          payments = 0xe0, losses = 0xe1, rushes = 0xe7, rushLengths = 0xe8, sealedDays = 0xe9, moods = 0xf0, dailyModel = 0x5eed };
 
 // In what a share differs from others, all its life: a number from 0 to 1.
 enum Trait : uint64_t { moveWithMarket = 3, moveWithIndustry = 4, moveAlone = 5, popularity = 7, largeOrders = 8 };
@@ -27,9 +25,9 @@ double traitOf (const Share& share, Trait trait) { return randomFraction (share.
 
 constexpr double bonusLogs[] = { 0, 0, 0.1823215568, 0.2623642645, 0.3364722366, 0.4054651081 };   // ln (1 + tenths / 10); 1 doesn't occur
 // How far the price falls on an ex-rights day, as a logarithm.
-double logFactor (const ExRights& event) { return event.yield * (1 + event.yield / 2) + bonusLogs[event.newSharesPerTen]; }
+double priceFallOf (const ExRights& event) { return event.yield * (1 + event.yield / 2) + bonusLogs[event.newSharesPerTen]; }
 
-int tenthOfMay2024()                      // pictures and descriptions of the program show this day
+int dayShownInManual()                    // 10 May 2024
 {
     static const int day = tradingDayNumber (timeOfDate (2024, 5, 10));
     return day;
@@ -37,16 +35,10 @@ int tenthOfMay2024()                      // pictures and descriptions of the pr
 
 size_t at (int place) { return static_cast<size_t> (place); }
 int roundHalfUp (double price) { return static_cast<int> (price + 0.5); }   // prices are positive
+int stepsPerYuanOf (const Share& share) { return share.info->decimals == 3 ? 1000 : 100; }
 
 // A few shares have a scenario: something happens to them whenever the program starts, so that users can look at it.
 bool hasScenario (const Share& share) { return share.scenario != Scenario::none; }
-
-// A share's luck in one segment of days, from 0 to 1. Multiples of an irrational number spread evenly: a quarter of all shares has less than 0.25.
-double evenLuckOf (const Share& share, double irrational, uint64_t segmentBits)
-{
-    const double luck = share.number * irrational + randomFraction (segmentBits);
-    return luck - std::floor (luck);
-}
 
 // The shares whose luck lies between two numbers.
 struct LuckRange
@@ -70,23 +62,23 @@ struct DailyModel::Rush
 {
     enum class Kind { none, up, down, touch };
     Kind kind = Kind::none;
-    int  first = 0, days = 0;
+    int  firstDay = 0, days = 0;
 
-    bool touchesLimitOn (int day) const { return kind == Kind::touch && day == first; }
+    bool touchesLimitOn (int day) const { return kind == Kind::touch && day == firstDay; }
 
-    // How far the price moves from the day before, as a logarithm: `usual` without this rush, and by at most about `limit` with it.
-    double moveOn (int day, double usual, double limit) const
+    // How far the price moves on a day, as a logarithm: by `ownMove` if this rush doesn't push it. `limit` is the most that a day allows.
+    double moveOn (int day, double ownMove, double limit) const
     {
-        if (kind == Kind::none || day < first || day > first + days)
-            return usual;
+        const int dayAfterRush = firstDay + days;
+        if (kind == Kind::none || day < firstDay || day > dayAfterRush)
+            return ownMove;
         if (kind == Kind::touch)
-            return day == first ? 0.55 * limit : usual;      // it closes somewhat below the limit
+            return day == firstDay ? 0.55 * limit : ownMove;             // it closes somewhat below the limit
         const int direction = kind == Kind::up ? 1 : -1;
-        constexpr double beyondLimit = 0.04;          // the price wants to go further than it may, and comes back after the rush
-        if (day == first)
+        constexpr double beyondLimit = 0.04;             // the price wants to go further than it may, and comes back after the rush
+        if (day == firstDay)
             return direction * (limit + beyondLimit);
-        const bool isOver = day == first + days;
-        return isOver ? usual - direction * beyondLimit : direction * limit;
+        return day < dayAfterRush ? direction * limit : ownMove - direction * beyondLimit;
     }
 };
 
@@ -96,130 +88,131 @@ struct DailyModel::Segment
     Rush rush, earlierRush;
     Stretch suspension, earlierSuspension;
     std::vector<ExRights> exRights;
-    std::array<double, segmentDays> levels;       // how far the share is from its usual price by itself, as logarithms
-    std::array<double, segmentDays> targets;      // prices that the share wants to have, in price steps
+    std::array<double, segmentDays> ownDeviations;           // how far the share is from its usual price without its market, as logarithms
+    std::array<double, segmentDays> targets;                 // prices at which the share wants to close, in price steps
 
-    bool touchesLimitOn (int day) const { return rush.touchesLimitOn (day) || earlierRush.touchesLimitOn (day); }
-    bool isSuspendedOn (int day) const { return suspension.has (day) || earlierSuspension.has (day); }
+    bool   touchesLimitOn (int day) const { return rush.touchesLimitOn (day) || earlierRush.touchesLimitOn (day); }
+    bool   isSuspendedOn (int day) const { return suspension.has (day) || earlierSuspension.has (day); }
+    double targetOn (int day) const { return targets[at (day % segmentDays)]; }
 };
 
-DailyModel::DailyModel (const FixedHistory& f, uint64_t s, int startDay)
-    : programStartDay (startDay), files (f), seed (randomBits (s, 0x5eed))
+// Draws how far the shares of a market or an industry are from their usual prices, as a logarithm for each day. They wander, but come back.
+static std::vector<float> drawCommonPath (uint64_t key, double dailyMove, double persistence)
 {
-    constexpr double dailyMove = 0.0125, partKept = 0.9975;
-    marketPath = commonPath (randomBits (seed, pathOfMarket), dailyMove, partKept);
+    std::vector<float> path (allTradingDays().size());
+    Random random (key);
+    double distance = dailyMove * 8 * random.normal(), restlessness = 1;
+    for (size_t day = 0; day < path.size(); ++day)
+    {
+        if (day % 32 == 0)                               // calm and restless weeks follow each other
+            restlessness = 0.55 + 0.9 * random.fraction() * random.fraction() + (random.below (9) == 0 ? 0.7 : 0);
+        distance = distance * persistence + dailyMove * restlessness * random.normal();
+        path[day] = static_cast<float> (distance);
+    }
+    return path;
+}
+
+// Prepares what all shares have in common: how the market moves, and when the companies pay each year's dividends.
+DailyModel::DailyModel (const FixedHistory& fixedHistory, uint64_t seedOfExchange, int startDay)
+    : programStartDay (startDay), files (fixedHistory), seed (randomBits (seedOfExchange, dailyModel))
+{
+    constexpr double dailyMove = 0.0125, persistence = 0.9975;
+    marketPath = drawCommonPath (randomBits (seed, marketMoves), dailyMove, persistence);
     industryPaths = std::make_unique<IndustryPath[]> (industryTable().size());
     for (int year = firstYear; year <= lastYear; ++year)
         firstPaymentDays.push_back (tradingDayNumber (timeOfDate (year, 5, 20)) + 1);    // owners decide on dividends in May
 }
 
-uint64_t DailyModel::seedFor (uint64_t key) const { return randomBits (seed, key); }
-
-// How prices that have something in common rise and fall together: a logarithm for each day. They wander, but come back after some months.
-std::vector<float> DailyModel::commonPath (uint64_t key, double dailyMove, double partKept)
-{
-    std::vector<float> path (allTradingDays().size());
-    Random random (key);
-    double level = dailyMove * 8 * random.normal();
-    double unrest = 1;
-    for (size_t day = 0; day < path.size(); ++day)
-    {
-        if (day % 32 == 0)                               // calm and restless weeks follow each other
-            unrest = 0.55 + 0.9 * random.fraction() * random.fraction() + (random.below (9) == 0 ? 0.7 : 0);
-        level = level * partKept + dailyMove * unrest * random.normal();
-        path[day] = static_cast<float> (level);
-    }
-    return path;
-}
-
-// How the shares of an industry rise and fall together: a logarithm for each day. The path is made when somebody first needs it.
+// How far the shares of an industry are from their usual prices together: a logarithm for each trading day, drawn when somebody first asks for it.
 const float* DailyModel::industryPath (int industry) const
 {
-    constexpr double dailyMove = 0.0075, partKept = 0.996;
-    auto& kept = industryPaths[static_cast<size_t> (industry)];
-    const auto key = randomBits (seed, pathOfIndustry, static_cast<uint64_t> (industry));
-    std::call_once (kept.once, [&] { kept.path = commonPath (key, dailyMove, partKept); });
-    return kept.path.data();
+    constexpr double dailyMove = 0.0075, persistence = 0.996;
+    auto& place = industryPaths[static_cast<size_t> (industry)];
+    const auto key = randomBits (seed, industryMoves, static_cast<uint64_t> (industry));
+    std::call_once (place.isDrawn, [&] { place.path = drawCommonPath (key, dailyMove, persistence); });
+    return place.path.data();
 }
 
-// The first day on which a share is traded. Users find a newcomer among the examples, listed 15 trading days ago; all others are there much longer.
+// The first day on which a share is traded. A newcomer among the examples was listed 15 trading days ago, all others at least 120 days ago.
 int DailyModel::listedDay (const Share& share) const
 {
     if (share.scenario == Scenario::newcomer)
         return std::max (0, programStartDay - 15);
-    const int latestPossible = std::min (programStartDay, tenthOfMay2024()) - 120 - static_cast<int> (share.key % 400);
+    const int leastAge = 120 + static_cast<int> (share.key % 400);
+    const int latestPossible = std::min (programStartDay, dayShownInManual()) - leastAge;
     return std::max (0, std::min (share.listedDay, latestPossible));
 }
 
-// Whether a company loses money in a year. Some always do, and some thirty others a year, each with the same chance.
+// Whether a company loses money in a year. Some companies always do, and some may do so in any year, with a chance of 5 percent.
 bool DailyModel::losesMoneyIn (const Share& share, int year) const
 {
-    constexpr double chance = 0.05;
-    return share.losesEveryYear
-        || (share.mayLoseSomeYears && randomFraction (seedOf (share), lossYears, static_cast<uint64_t> (year)) < chance);
+    return share.losesEveryYear || (share.mayLoseSomeYears && randomFraction (seedOf (share), losses, static_cast<uint64_t> (year)) < 0.05);
 }
 
-// What a company gives its owners in a year, and on which day: a part of its profit, and sometimes new shares. The day is -1 if it gives nothing.
-ExRights DailyModel::yearlyEvent (const Share& share, int year) const
+// The dividend of a company in a year: a part of its profit, and sometimes new shares. Its day is -1 if the company pays none.
+ExRights DailyModel::dividendIn (const Share& share, int year) const
 {
     Random random (randomBits (seedOf (share), payments, static_cast<uint64_t> (year)));
     const int luck = random.below (100);
-    if (share.hasRiskWarning || share.isBShare() || losesMoneyIn (share, year - 1) || luck > 64)
+    const bool paysNothing = luck >= 65, givesNewShares = luck < 9;
+    if (paysNothing || share.hasRiskWarning || share.isBShare() || losesMoneyIn (share, year - 1))
         return {};
 
-    ExRights event;
-    event.day = firstPaymentDays[at (year - firstYear)] + random.below (paymentSeason);
-    if (event.day % segmentDays == 0)                    // prices begin anew every 64 days, and that day can't have a dividend
-        ++event.day;
-    event.yield = 0.004 + 0.03 * random.fraction() * random.fraction();
+    ExRights dividend { .day = firstPaymentDays[at (year - firstYear)] + random.below (paymentSeason) };
+    if (dividend.day % segmentDays == 0)                 // no dividend is paid on the first of 64 days that are made up together
+        ++dividend.day;
+    double yield = 0.004 + 0.03 * random.fraction() * random.fraction();
     constexpr int banks = 0;                             // their row in industryTable()
     if (share.industry == banks)
-        event.yield = 0.035 + 0.01 * random.fraction();
-    const double profit = Company::usualYield (share, year - 1);         // as part of the price, like the yield
-    event.yield = std::min (event.yield, 0.5 * profit);
-    if (luck < 9)                                        // a few also give new shares
-        event.newSharesPerTen = 2 + random.below (4);
-    return event;
+        yield = 0.035 + 0.01 * random.fraction();
+    const double halfOfProfit = 0.5 * Company::earningsYield (share, year - 1);          // as part of the price, like the yield
+    dividend.yield = std::min (yield, halfOfProfit);
+    if (givesNewShares)
+        dividend.newSharesPerTen = 2 + random.below (4);
+    return dividend;
 }
 
-// What an example company gives its owners, every 240 trading days: money, but every eighth time new shares. On 10 May 2024, the latest money came 60
-// days ago, and the latest shares 300 days ago.
-static ExRights eventOfStory (int number)
+// The dividends of an example company up to `lastDay`. It pays money every 240 trading days, but every eighth time it gives new shares instead.
+static std::vector<ExRights> dividendsOfExample (int lastDay)
 {
-    const int latestMoney = tenthOfMay2024() - 60, numberOfLatestMoney = latestMoney / 240;
-    const int day = latestMoney + 240 * (number - numberOfLatestMoney);
-    const bool hasNewShares = number % 8 == (numberOfLatestMoney - 1) % 8;
-    return hasNewShares ? ExRights { .day = day, .newSharesPerTen = 3 } : ExRights { .day = day, .yield = 0.018 };
+    constexpr int interval = 240;
+    const int latestMoney = dayShownInManual() - 60, latestNewShares = latestMoney - interval;
+    std::vector<ExRights> dividends;
+    for (int day = latestMoney % interval; day <= lastDay; day += interval)
+    {
+        const bool givesNewShares = (day - latestNewShares) % (8 * interval) == 0;
+        dividends.push_back (givesNewShares ? ExRights { .day = day, .newSharesPerTen = 3 } : ExRights { .day = day, .yield = 0.018 });
+    }
+    return dividends;
 }
 
 // The days from `firstDay` to `lastDay` on which a company paid a dividend or gave its owners new shares.
 std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, int lastDay) const
 {
-    std::vector<ExRights> events;
     if (isFromFile (share))                              // a file tells nothing of dividends
-        return events;
+        return {};
+    std::vector<ExRights> events;
     if (share.scenario == Scenario::dividends)
-    {
-        for (int number = 0; eventOfStory (number).day <= lastDay; ++number)
-            events.push_back (eventOfStory (number));
-    }
+        events = dividendsOfExample (lastDay);
     else
-    {
         for (int year = firstYear; year <= lastYear; ++year)
-            if (const int seasonStart = firstPaymentDays[at (year - firstYear)]; seasonStart <= lastDay && seasonStart + paymentSeason >= firstDay)
-                events.push_back (yearlyEvent (share, year));
-    }
+        {
+            const int seasonStart = firstPaymentDays[at (year - firstYear)], seasonEnd = seasonStart + paymentSeason;
+            if (seasonStart <= lastDay && seasonEnd >= firstDay)
+                events.push_back (dividendIn (share, year));
+        }
     const int earliest = std::max (firstDay, listedDay (share) + 21);    // a company that was just listed pays nothing yet
     std::erase_if (events, [&] (const ExRights& event) { return event.day < earliest || event.day > lastDay; });
     return events;
 }
 
-// What dividends and new shares changed from the beginning of 2024 to `day`. For an earlier day, it is the way back from 2024 to that day.
-DailyModel::Capital DailyModel::capital (const Share& share, int day) const
+// How dividends and new shares have changed a company's capital from the beginning of 2024 to `day`. For earlier days, the changes are taken back.
+DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day) const
 {
     static const int beginningOf2024 = tradingDayNumber (timeOfDate (2024, 1, 1));
-    Capital change;
-    for (const auto& event : exRights (share, std::min (day, beginningOf2024) + 1, std::max (day, beginningOf2024)))
+    const int earlierDay = std::min (day, beginningOf2024), laterDay = std::max (day, beginningOf2024);
+    CapitalChange change;
+    for (const auto& event : exRights (share, earlierDay + 1, laterDay))
     {
         change.shareFactor *= 1 + event.newSharesPerTen / 10.0;
         change.dividends += event.yield;
@@ -229,58 +222,58 @@ DailyModel::Capital DailyModel::capital (const Share& share, int day) const
     return change;
 }
 
-double DailyModel::circulatingShares (const Share& share, int day) const
+// How far a share is from its usual price when a segment of 64 days begins, as a logarithm: a sum of six random moves. Older moves count less.
+double DailyModel::deviationAtStart (const Share& share, int segment) const
 {
-    return std::floor (share.circulatingShares * capital (share, day).shareFactor);
-}
-
-double DailyModel::totalShares (const Share& share, int day) const { return std::floor (share.totalShares * capital (share, day).shareFactor); }
-
-// How far a share is from its usual price when a segment of 64 days begins, as a logarithm: random moves of six segments, which fade with time.
-double DailyModel::levelAtStart (const Share& share, int segment) const
-{
-    const auto key = randomBits (seedOf (share), levels);
-    double level = 0;
-    double weight = hasScenario (share) ? 0.05 : 0.16;   // a share with a scenario stays near its usual price
+    const auto key = randomBits (seedOf (share), starts);
+    double deviation = 0, weight = hasScenario (share) ? 0.05 : 0.16;    // a share with a scenario stays near its usual price
     for (int ago = 0; ago < 6; ++ago)
     {
-        level += weight * randomNormal (key, static_cast<uint64_t> (64 + segment - ago));        // 64: even the first ones look back
+        deviation += weight * randomNormal (key, static_cast<uint64_t> (64 + segment - ago));    // 64 keeps the number above 0
         weight *= 0.8;
     }
-    return level;
+    return deviation;
 }
 
-// Whether buyers or sellers rush into a share during one segment of its days, and when. A quarter of all shares has a rush upwards.
+// A share's luck in one segment of days, from 0 to 1. It is spread evenly: a quarter of all shares has less than 0.25.
+double DailyModel::evenLuckOf (const Share& share, uint64_t subject, int segment) const
+{
+    // Multiples of an irrational number are spread evenly. Rushes and suspensions have different numbers, so that they come to different shares.
+    const double irrational = subject == rushes ? 0.6180339887498949 : 0.4142135623730950;
+    const double luck = share.number * irrational + randomFraction (seed, subject, static_cast<uint64_t> (segment));
+    return luck - std::floor (luck);
+}
+
+// Whether buyers or sellers rush into a share during one segment of 64 days, and when. A touch is a rush that only lasts for some hours.
 DailyModel::Rush DailyModel::rushOf (const Share& share, int segment) const
 {
     if (hasScenario (share) || share.isBShare())
         return {};
-    constexpr double goldenRatio = 0.6180339887498949;
-    const double luck = evenLuckOf (share, goldenRatio, randomBits (seed, rushes, static_cast<uint64_t> (segment)));
+    const double luck = evenLuckOf (share, rushes, segment);
     constexpr LuckRange upwards { 0, 0.25 }, downwards { 0.25, 0.285 }, touching { 0.285, 0.395 };
-    const int secondDay = segment * segmentDays + 1;
+    const int earliest = segment * segmentDays + 1;
     if (upwards.has (luck))
-        return { Rush::Kind::up, upwards.dayFrom (secondDay, luck), daysAtUpperLimit (seedOf (share), segment) };
+        return { .kind = Rush::Kind::up, .firstDay = upwards.dayFrom (earliest, luck), .days = daysAtUpperLimit (seedOf (share), segment) };
     if (downwards.has (luck))
-        return { Rush::Kind::down, downwards.dayFrom (secondDay, luck), 1 };
+        return { .kind = Rush::Kind::down, .firstDay = downwards.dayFrom (earliest, luck), .days = 1 };
     if (touching.has (luck))
-        return { Rush::Kind::touch, touching.dayFrom (secondDay, luck), 1 };
+        return { .kind = Rush::Kind::touch, .firstDay = touching.dayFrom (earliest, luck), .days = 1 };
     return {};
 }
 
-// How far the price of a share moves compared with others. It depends on how far it may move in a day.
+// How much the price of a share moves compared with others: less if it may only move by 5 percent a day, or if the share is very dear.
 static double restlessnessOf (const Share& share)
 {
     if (share.limitPercent == 10)
-        return share.priceLevel > 1000 ? 0.7 : 1;
+        return share.usualPrice > 1000 ? 0.7 : 1;
     return share.limitPercent == 5 ? 0.5 : 1.25;
 }
 
-// Draws how far a share goes away from its usual price on the days of a segment, without its market: a random walk to where the next segment begins.
-void DailyModel::drawLevels (const Share& share, int segment, Segment& out) const
+// Draws how far a share goes from its usual price by itself on the days of a segment: a random walk that ends where the next segment begins.
+void DailyModel::drawOwnDeviations (const Share& share, int number, Segment& segment) const
 {
-    const auto key = randomBits (seedOf (share), steps, static_cast<uint64_t> (segment));
-    const double deviation = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessnessOf (share);
+    const auto key = randomBits (seedOf (share), ownMoves, static_cast<uint64_t> (number));
+    const double usualMove = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessnessOf (share);
     constexpr double logsOfLimits[] = { 0, 0.0488, 0.0953, 0.1398, 0.1823 };     // ln 1.05, ln 1.1 and so on, one for each 5 percent
     const double limit = logsOfLimits[share.limitPercent / 5];
     std::array<double, segmentDays + 1> walk {};
@@ -289,91 +282,91 @@ void DailyModel::drawLevels (const Share& share, int segment, Segment& out) cons
         const auto bits = randomBits (key, static_cast<uint64_t> (i));
         // News moves the price much more, and its daily limits may hold it back for some days. So there is no news near the ends of a segment.
         const bool hasNews = i > 2 && i < segmentDays - 8 && bits % 61 == 0;
-        const double usualMove = deviation * (hasNews ? 3.6 : 1) * randomNormal (randomBits (bits));
-        walk[at (i)] = walk[at (i - 1)] + out.rush.moveOn (segment * segmentDays + i, usualMove, limit);
+        const double ownMove = usualMove * (hasNews ? 3.6 : 1) * randomNormal (randomBits (bits));
+        walk[at (i)] = walk[at (i - 1)] + segment.rush.moveOn (number * segmentDays + i, ownMove, limit);
     }
-    const double start = levelAtStart (share, segment), end = levelAtStart (share, segment + 1);
+    const double start = deviationAtStart (share, number), end = deviationAtStart (share, number + 1);
     for (int i = 0; i < segmentDays; ++i)                // bends the walk, so that it leads from `start` to `end`
     {
-        const double partOver = static_cast<double> (i) / segmentDays;           // of the segment
-        out.levels[at (i)] = start + (end - start) * partOver + walk[at (i)] - partOver * walk.back();
+        const double partOfSegment = static_cast<double> (i) / segmentDays;
+        segment.ownDeviations[at (i)] = start + (end - start) * partOfSegment + walk[at (i)] - partOfSegment * walk.back();
     }
 }
 
-// How far buyers push up the share whose scenario is a run of days at its upper limit, as a logarithm. It begins two days before the program starts.
+// How far buyers push up the price of an example share, as a logarithm. It closes at its upper limit on three days, the last of which is today.
 static double pushOfLimitRun (int daysSinceProgramStart)
 {
-    if (daysSinceProgramStart < -2)
+    const int dayOfRun = daysSinceProgramStart + 3;
+    if (dayOfRun < 1)
         return 0;
-    if (daysSinceProgramStart <= 0)                      // each day further than its limit allows
-        return 0.16 * (daysSinceProgramStart + 3) + 0.2;
+    if (dayOfRun <= 3)                                   // each day further than the limit allows
+        return 0.16 * dayOfRun + 0.2;
     return 0.30 / (1 + 0.1 * daysSinceProgramStart);     // the price comes back
 }
 
-// Finds out what happens to a share in a segment of 64 days, and which prices it wants to have on those from `from` to `to`.
-void DailyModel::fillSegment (const Share& share, int segment, int from, int to, Segment& out) const
+// What happens to a share in a segment of 64 days, and at which prices it wants to close on the days from `from` to `to`.
+void DailyModel::fillSegment (const Share& share, int number, int from, int to, Segment& segment) const
 {
-    const int firstDay = segment * segmentDays, lastDay = firstDay + segmentDays - 1;
-    out.rush = rushOf (share, segment);
-    out.earlierRush = segment > 0 ? rushOf (share, segment - 1) : Rush();
-    out.suspension = suspensionOf (share, segment);
-    out.earlierSuspension = suspensionOf (share, segment - 1);
-    out.exRights = exRights (share, firstDay, lastDay);
-    drawLevels (share, segment, out);
+    const int firstDay = number * segmentDays, lastDay = firstDay + segmentDays - 1;
+    segment.rush = rushOf (share, number);
+    segment.earlierRush = number > 0 ? rushOf (share, number - 1) : Rush();
+    segment.suspension = suspensionOf (share, number);
+    segment.earlierSuspension = suspensionOf (share, number - 1);
+    segment.exRights = exRights (share, firstDay, lastDay);
+    drawOwnDeviations (share, number, segment);
 
     const double withMarket = (0.7 + 0.6 * traitOf (share, moveWithMarket)) * restlessnessOf (share);
     const double withIndustry = (0.6 + 0.8 * traitOf (share, moveWithIndustry)) * restlessnessOf (share);
     const auto* industry = share.industry >= 0 ? industryPath (share.industry) : nullptr;
-    const double usualPrice = share.priceLevel * (share.info->decimals == 3 ? 1000 : 100);       // in steps
+    const double usualPrice = share.usualPrice * stepsPerYuanOf (share);
     for (int day = std::max (from, firstDay); day <= std::min (to, lastDay); ++day)
     {
-        double level = out.levels[at (day - firstDay)] + withMarket * marketPath[at (day)];
+        double deviation = segment.ownDeviations[at (day - firstDay)] + withMarket * marketPath[at (day)];       // from the usual price
         if (industry != nullptr)
-            level += withIndustry * industry[day];
-        const double partOver = static_cast<double> (day - firstDay) / segmentDays;              // of the segment
-        for (const auto& event : out.exRights)           // what the price loses on an ex-rights day, it gains over the segment
-            level += logFactor (event) * (partOver - (day >= event.day ? 1 : 0));
+            deviation += withIndustry * industry[day];
+        const double partRegained = static_cast<double> (day - firstDay) / segmentDays;
+        for (const auto& event : segment.exRights)       // what the price loses on an ex-rights day, it gains over the segment
+            deviation += priceFallOf (event) * (partRegained - (day >= event.day ? 1 : 0));
         if (share.scenario == Scenario::limitRun)
-            level += pushOfLimitRun (day - programStartDay);
-        out.targets[at (day - firstDay)] = usualPrice * exponential (level);
+            deviation += pushOfLimitRun (day - programStartDay);
+        segment.targets[at (day - firstDay)] = usualPrice * exponential (deviation);
     }
 }
 
-// When a share isn't traded for some days. In each segment of 64 days, this happens to one share in 32: to few on any day, but never to none.
+// When a share isn't traded for some days. In each segment of 64 days, this happens to one share in 32, so there are always a few.
 DailyModel::Stretch DailyModel::suspensionOf (const Share& share, int segment) const
 {
     if (share.scenario == Scenario::suspended)
-        return { programStartDay - 9, programStartDay + 6 };
-    constexpr double rootOfTwoMinusOne = 0.4142135623730950;
-    const double luck = evenLuckOf (share, rootOfTwoMinusOne, randomBits (seed, suspensions, static_cast<uint64_t> (segment)));
+        return { .first = programStartDay - 9, .end = programStartDay + 6 };
+    const double luck = evenLuckOf (share, suspensions, segment);
     constexpr LuckRange suspended { 0, 1 / 32.0 };
     if (hasScenario (share) || ! suspended.has (luck))
         return {};
     const int first = suspended.dayFrom (segment * segmentDays, luck);
     const int days = 2 + static_cast<int> (randomBits (seedOf (share), suspensions, static_cast<uint64_t> (segment)) % 9);
-    return { first, first + days };
+    return { .first = first, .end = first + days };
 }
 
 // `day`, or, if the share was suspended then, the latest day before that suspension.
 int DailyModel::latestTradingDay (const Share& share, int day) const
 {
     const auto isInSuspensionOf = [&] (int segment) { return suspensionOf (share, segment).has (day); };
-    while (day > 0 && (isInSuspensionOf (day / segmentDays) || isInSuspensionOf (day / segmentDays - 1)))
+    while (day > 0 && (isInSuspensionOf (day / segmentDays) || isInSuspensionOf (day / segmentDays - 1)))        // it may begin a segment earlier
         --day;
     return day;
 }
 
-// The close of a day: `target`, which is where the share wants to be, as far as its limits allow.
+// The close of a day: `target`, which is where the share wants to close, as far as its limits allow.
 int DailyModel::closeOf (const Share& share, const DayBar& bar, double target) const
 {
-    if (share.scenario == Scenario::limitBroken && bar.day == programStartDay)
+    if (isDayOfBrokenLimit (share, bar.day))
     {
         const double change = share.limitPercent * 0.006;                // 60 percent of the way to the limit
         return roundHalfUp (bar.previousClose * (1 + change));
     }
     const int close = std::clamp (roundHalfUp (target), bar.lowerLimit, bar.upperLimit);
-    const bool isLimitRun = share.scenario == Scenario::limitRun && bar.day >= programStartDay - 2;
-    if (! hasScenario (share) || isLimitRun)
+    const bool isInLimitRun = share.scenario == Scenario::limitRun && bar.day >= programStartDay - 2;
+    if (! hasScenario (share) || isInLimitRun)
         return close;
     // Other shares with a scenario never close at a limit: users would take that for the scenario.
     const int distanceFromLimit = std::max (1, bar.previousClose / 200);
@@ -382,12 +375,13 @@ int DailyModel::closeOf (const Share& share, const DayBar& bar, double target) c
     return close == bar.lowerLimit ? close + distanceFromLimit : close;
 }
 
-// Which part of a company's circulating shares changes hands on a usual day: the larger a company, the smaller it is.
+// Which part of a company's circulating shares changes hands on a usual day. The larger a company is, the smaller is this part.
 double DailyModel::usualTurnover (const Share& share)
 {
     const double liking = traitOf (share, popularity);
     const double partInSmallCompany = (share.isBShare() ? 0.007 : 0.055) * (0.5 + 1.5 * liking * liking);
-    return partInSmallCompany / (1 + std::sqrt (share.usualValue() / 5e9));
+    constexpr double valueOfLargeCompany = 5e9;          // yuan
+    return partInSmallCompany / (1 + std::sqrt (share.usualValue() / valueOfLargeCompany));
 }
 
 // Most shares with a scenario trade at many prices, so that there is something to be seen.
@@ -397,28 +391,28 @@ static bool isLively (const Share& share)
 }
 
 // Makes up the open and the highest and lowest price of a day around its close, which is given.
-void DailyModel::shapePrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const
+void DailyModel::addPrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const
 {
     const auto withinLimits = [&] (double price) { return std::clamp (roundHalfUp (price), bar.lowerLimit, bar.upperLimit); };
     const double change = static_cast<double> (bar.close) / bar.previousClose - 1;
-    const double restlessness = share.limitPercent == 5 ? 0.6 : 1;
+    const double restlessness = share.limitPercent == 5 ? 0.6 : 1;       // a share that may only move by 5 percent is calmer
     bar.open = withinLimits (bar.previousClose * (1 + 0.3 * change + 0.005 * restlessness * random.normal()));
     const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
-    const double reach = restlessness * (0.002 + 0.011 * random.fraction()) + 0.15 * std::abs (change);          // beyond top and bottom
-    bar.high = withinLimits (top * (1 + reach * random.fraction() * 1.4));
-    bar.low = withinLimits (bottom * (1 - reach * random.fraction() * 1.4));
+    const double usualReach = restlessness * (0.002 + 0.011 * random.fraction()) + 0.15 * std::abs (change);     // beyond top and bottom
+    bar.high = withinLimits (top * (1 + usualReach * random.fraction() * 1.4));
+    bar.low = withinLimits (bottom * (1 - usualReach * random.fraction() * 1.4));
     if (isLively (share))
     {
         const int roomForManyPrices = std::max (24, bar.previousClose / 120);
         bar.high = std::min (bar.upperLimit, std::max (bar.high, top + roomForManyPrices));
         bar.low = std::max (bar.lowerLimit, std::min (bar.low, bottom - roomForManyPrices));
     }
-    if (touchesLimit || (share.scenario == Scenario::limitBroken && bar.day == programStartDay))
+    if (touchesLimit || isDayOfBrokenLimit (share, bar.day))
         bar.high = bar.upperLimit;
 }
 
-// Makes up how many lots were traded on a day, and for how much money: the further the price moved, the more. At a sealed limit hardly anybody sells.
-void DailyModel::shapeVolume (const Share& share, double usualTurnover, bool isSealed, Random& random, DayBar& bar) const
+// Makes up how much was traded on a day: the further the price moved, the more. Hardly anybody sells a sealed share, which is at its limit all day.
+void DailyModel::addVolume (const Share& share, double usualTurnover, bool isSealed, Random& random, DayBar& bar) const
 {
     const double change = std::abs (static_cast<double> (bar.close) / bar.previousClose - 1);
     const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
@@ -427,9 +421,9 @@ void DailyModel::shapeVolume (const Share& share, double usualTurnover, bool isS
     const double interest = (0.45 + 9 * change + 8 * range) * exponential (mood);                // 1 on an ordinary day
 
     const double circulatingLots = share.circulatingShares / 100;
-    double lots = circulatingLots * usualTurnover * interest * (isSealed ? 0.2 : 1);
-    lots = std::min (0.35 * circulatingLots, lots) + (isLively (share) ? 22000 : 0);
-    // Enough lots for some minute to reach the highest price and the lowest, and some more, so that quiet days differ, too.
+    const double wantedLots = circulatingLots * usualTurnover * interest * (isSealed ? 0.2 : 1), mostLots = 0.35 * circulatingLots;
+    const double lots = std::min (mostLots, wantedLots) + (isLively (share) ? 22000 : 0);
+    // Enough for some minutes to reach the day's highest and lowest price. The interest lets quiet days differ, too.
     const double fewestLots = (isLively (share) ? 30000 : 6500) + 5000 * interest;
     bar.lots = static_cast<int64_t> (std::max (fewestLots, lots));
 
@@ -438,8 +432,8 @@ void DailyModel::shapeVolume (const Share& share, double usualTurnover, bool isS
     bar.amount = std::clamp (static_cast<int64_t> (amount), bar.low * bar.lots, bar.high * bar.lots);
 }
 
-// Makes up a day around its close. Of 16 shares that close at their upper limit, one is sealed: it was there all day. Two more opened there.
-void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const
+// Makes up a day around its close. Of 16 shares that close at their upper limit, one is sealed: it is there all day. Two more open there.
+void DailyModel::completeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const
 {
     bool isSealed = false, opensAtLimit = false;
     if (! hasScenario (share) && bar.close == bar.upperLimit)
@@ -448,15 +442,15 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touche
         isSealed = luck == 0;
         opensAtLimit = luck == 1 || luck == 2;
     }
-    Random random (randomBits (seedOf (share), dayShapes, static_cast<uint64_t> (bar.day)));
-    const bool isDayOfLimitRun = share.scenario == Scenario::limitRun && bar.day == programStartDay;
-    if (isSealed || isDayOfLimitRun)
+    Random random (randomBits (seedOf (share), shapes, static_cast<uint64_t> (bar.day)));
+    const bool isLastDayOfLimitRun = share.scenario == Scenario::limitRun && bar.day == programStartDay;
+    if (isSealed || isLastDayOfLimitRun)
         bar.open = bar.high = bar.low = bar.close;
     else
-        shapePrices (share, touchesLimit, random, bar);
+        addPrices (share, touchesLimit, random, bar);
     if (opensAtLimit)
         bar.open = bar.high = bar.upperLimit;
-    shapeVolume (share, usualTurnover, isSealed, random, bar);
+    addVolume (share, usualTurnover, isSealed, random, bar);
 }
 
 // The days of a share, from `first` on, that aren't made up: their minutes come from a file, or somebody's trade has changed them.
@@ -471,15 +465,12 @@ DailyModel::GivenDays DailyModel::givenDaysOf (const Share& share, int first) co
 // A day before its first trade, with its price limits. What a company pays or gives on an ex-rights day makes its shares cheaper.
 static DayBar beginDay (const Share& share, int day, int closeBefore, const std::vector<ExRights>& events)
 {
-    DayBar bar;
-    bar.day = day;
-    bar.scale.stepsPerYuan = share.info->decimals == 3 ? 1000 : 100;
-    bar.previousClose = closeBefore;
+    DayBar bar { .day = day, .scale = { .stepsPerYuan = stepsPerYuanOf (share) }, .previousClose = closeBefore };
     const auto event = std::ranges::find (events, day, &ExRights::day);
     if (event != events.end())
     {
-        const int sharesForTen = 10 + event->newSharesPerTen;
-        bar.previousClose = std::max (1, roundHalfUp (10.0 * (closeBefore - event->cash (closeBefore)) / sharesForTen));
+        const double valueOfTenShares = 10.0 * (closeBefore - event->cash (closeBefore));
+        bar.previousClose = std::max (1, roundHalfUp (valueOfTenShares / (10 + event->newSharesPerTen)));
         bar.exRightsFactor = static_cast<double> (bar.previousClose) / closeBefore;
     }
     bar.upperLimit = limitOf (bar.previousClose, share.limitPercent);
@@ -501,7 +492,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, C
     return makeDays (share, std::max (first, listedDay (share)), std::min (last, latestKnownDay), content);
 }
 
-// Makes up the days of a share. Each begins with the close of the day before, so some days before `first` are made, too, and left out afterwards.
+// Makes up the days of a share. Each begins with the close of the day before, so some days before `first` are made, too, and left out of the result.
 std::vector<DayBar> DailyModel::makeDays (const Share& share, int first, int last, Content content) const
 {
     std::vector<DayBar> bars;
@@ -514,7 +505,7 @@ std::vector<DayBar> DailyModel::makeDays (const Share& share, int first, int las
     Segment segment;
     fillSegment (share, start / segmentDays, start, last, segment);
     const double discount = start == listedDay (share) ? 0.9 : 1;        // a new share is issued for less than it is worth
-    int close = std::max (1, roundHalfUp (segment.targets[at (start % segmentDays)] * discount));
+    int close = std::max (1, roundHalfUp (segment.targetOn (start) * discount));
     for (int day = start; day <= last; ++day)
     {
         if (day % segmentDays == 0 && day > start)
@@ -526,9 +517,9 @@ std::vector<DayBar> DailyModel::makeDays (const Share& share, int first, int las
         else if (! segment.isSuspendedOn (day))
         {
             bar.traded = true;
-            bar.close = closeOf (share, bar, segment.targets[at (day % segmentDays)]);
+            bar.close = closeOf (share, bar, segment.targetOn (day));
             if (day >= first && content == Content::wholeBars)
-                shapeDay (share, turnover, segment.touchesLimitOn (day), bar);
+                completeDay (share, turnover, segment.touchesLimitOn (day), bar);
         }
         close = bar.lastPrice();
         if (day >= first)
@@ -537,15 +528,15 @@ std::vector<DayBar> DailyModel::makeDays (const Share& share, int first, int las
     return bars;
 }
 
-// Divides money among orders of four sizes, by their parts of it, and each into purchases and sales. A size with the lean 0.1 buys for 60 percent.
-static Flows divideAmount (int64_t amount, const double (&parts)[4], const double (&leans)[4])
+// Divides money among orders of four sizes, by their weights, and each into purchases and sales. A lean of 0.1 means that 60 percent are purchases.
+static Flows divideAmount (int64_t amount, const double (&weights)[4], const double (&leans)[4])
 {
     Flows flows {};
-    const double sumOfParts = std::accumulate (std::begin (parts), std::end (parts), 0.0);
+    const double sumOfWeights = std::accumulate (std::begin (weights), std::end (weights), 0.0);
     int64_t lostByRounding = amount;
     for (size_t size = 0; size < 4; ++size)
     {
-        const double amountOfSize = parts[size] / sumOfParts * static_cast<double> (amount);
+        const double amountOfSize = weights[size] / sumOfWeights * static_cast<double> (amount);
         auto &bought = flows[2 * size], &sold = flows[2 * size + 1];
         bought = static_cast<int64_t> (amountOfSize * (0.5 + leans[size]));
         sold = static_cast<int64_t> (amountOfSize * (0.5 - leans[size]));
@@ -555,7 +546,7 @@ static Flows divideAmount (int64_t amount, const double (&parts)[4], const doubl
     return flows;
 }
 
-// How the money traded on a day divides into purchases and sales by orders of four sizes. Where large orders buy, small ones mostly sell.
+// How the money of a day divides into purchases and sales by orders of four sizes, the largest first. While large orders buy, small ones mostly sell.
 Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded)
@@ -564,12 +555,12 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
         return givenDay->flows;                          // given by a file, or changed by somebody's trade
     Random random (randomBits (seedOf (share), flowSizes, static_cast<uint64_t> (bar.day)));
     double lean = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();         // of large orders: above 0 they buy more
-    if (share.scenario == Scenario::limitBroken && bar.day == programStartDay)
+    if (isDayOfBrokenLimit (share, bar.day))
         lean = 0.26;
-    const double partOfLargest = 0.12 + 0.1 * traitOf (share, largeOrders);
-    const double parts[4] = { partOfLargest * (0.6 + 0.8 * random.fraction()), 0.2 + 0.08 * random.fraction(), 0.27 + 0.05 * random.fraction(), 0.3 };
+    const double weightOfLargest = (0.12 + 0.1 * traitOf (share, largeOrders)) * (0.6 + 0.8 * random.fraction());
+    const double weights[4] = { weightOfLargest, 0.2 + 0.08 * random.fraction(), 0.27 + 0.05 * random.fraction(), 0.3 };
     const double leans[4] = { lean * 1.3, lean * 0.8 + 0.02 * random.normal(), -0.25 * lean + 0.02 * random.normal(), -0.7 * lean };
-    return divideAmount (bar.amount, parts, leans);
+    return divideAmount (bar.amount, weights, leans);
 }
 
 // Keeps a day that isn't made up. Later days follow from its close.
@@ -593,7 +584,7 @@ std::shared_ptr<const GivenDay> DailyModel::findGivenDay (const Share& share, in
 // Counts prices in steps so small that all prices of a file are whole numbers of them: 0.01 yuan, or down to 0.0001.
 static Scale scaleOf (const std::vector<FixedBar>& rows)
 {
-    Scale scale { 100, 1 };
+    Scale scale { .stepsPerYuan = 100, .sharesPerLot = 1 };
     const auto isWhole = [] (double number) { return std::abs (number - std::floor (number + 0.5)) <= 1e-4; };
     for (const auto& row : rows)
         for (const double price : { row.open, row.high, row.low, row.close })
@@ -602,7 +593,7 @@ static Scale scaleOf (const std::vector<FixedBar>& rows)
     return scale;
 }
 
-// Gives a day from a file its price limits. If its prices went more than a hundredth further, it had none. Adjusted prices may go a little further.
+// Gives a day from a file its price limits. Its prices may be adjusted, and so lie a little beyond them. If they lie further, there were no limits.
 static void setLimits (DayBar& bar, int limitPercent)
 {
     const int upper = limitOf (bar.previousClose, limitPercent), lower = limitOf (bar.previousClose, -limitPercent);
@@ -620,17 +611,10 @@ std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPerc
     int previousClose = scale.inSteps (rows.front().open);
     for (const auto& row : rows)
     {
-        DayBar bar;
-        bar.day = tradingDayNumber (row.time);
-        bar.traded = true;
-        bar.scale = scale;
-        bar.previousClose = previousClose;
-        bar.open = scale.inSteps (row.open);
-        bar.high = scale.inSteps (row.high);
-        bar.low = scale.inSteps (row.low);
-        bar.close = scale.inSteps (row.close);
-        bar.lots = static_cast<int64_t> (row.volume + 0.5);
-        bar.amount = static_cast<int64_t> (row.amount * scale.stepsPerYuan + 0.5);
+        DayBar bar { .day = tradingDayNumber (row.time), .traded = true, .scale = scale, .previousClose = previousClose,
+                     .open = scale.inSteps (row.open), .high = scale.inSteps (row.high),
+                     .low = scale.inSteps (row.low), .close = scale.inSteps (row.close),
+                     .lots = static_cast<int64_t> (row.volume + 0.5), .amount = static_cast<int64_t> (row.amount * scale.stepsPerYuan + 0.5) };
         setLimits (bar, limitPercent);
         previousClose = bar.close;
         if (bar.day >= first && bar.day <= last)

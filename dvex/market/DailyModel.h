@@ -16,6 +16,7 @@
 
 #include "Directory.h"
 #include "FixedHistory.h"
+#include "Random.h"
 
 namespace market
 {
@@ -54,6 +55,7 @@ constexpr int limitOf (int previousClose, int percent) { return static_cast<int>
 
 // Inflow and outflow of super-large, large, medium and small orders; adds up to the amount.
 using Flows = std::array<int64_t, 8>;
+inline int64_t purchasesIn (const Flows& f) { return f[0] + f[2] + f[4] + f[6]; }
 inline int64_t mainForceNetOf (const Flows& f) { return f[0] - f[1] + f[2] - f[3]; }
 inline void operator+= (Flows& sum, const Flows& more) { std::ranges::transform (sum, more, sum.begin(), std::plus()); }
 constexpr int flowDays = 250;            // money flows are known that far back
@@ -68,7 +70,6 @@ struct ExRights
 };
 
 class DayPath;
-class Random;
 
 // A day that isn't made up: its minutes are given in a file, or somebody's trade has changed it.
 struct GivenDay
@@ -81,7 +82,7 @@ struct GivenDay
 class DailyModel
 {
 public:
-    DailyModel (const FixedHistory& files, uint64_t seed, int programStartDay);
+    DailyModel (const FixedHistory& fixedHistory, uint64_t seedOfExchange, int startDay);
 
     // All days from `first` to `last`, days without trade included. Closes alone take half the time.
     enum class Content { wholeBars, closesOnly };
@@ -91,14 +92,14 @@ public:
     bool   losesMoneyIn (const Share& share, int year) const;            // then it pays no dividend in the next year
     int    latestTradingDay (const Share& share, int day) const;
 
-    struct Capital { double shareFactor = 1, dividends = 0; };   // of the number of its shares; parts of the price, added up
-    Capital capital (const Share& share, int day) const;
-    double circulatingShares (const Share& share, int day) const;
-    double totalShares (const Share& share, int day) const;
+    struct CapitalChange { double shareFactor = 1, dividends = 0; };     // of the number of its shares; parts of the price, added up
+    CapitalChange capitalChange (const Share& share, int day) const;
+    double circulatingShares (const Share& s, int day) const { return std::floor (s.circulatingShares * capitalChange (s, day).shareFactor); }
+    double totalShares (const Share& s, int day) const { return std::floor (s.totalShares * capitalChange (s, day).shareFactor); }
     static double usualTurnover (const Share& share);            // part of the circulating shares that changes hands in a day
     std::vector<ExRights> exRights (const Share& share, int firstDay, int lastDay) const;
 
-    uint64_t seedFor (uint64_t key) const;                       // for all random numbers that concern one thing
+    uint64_t seedFor (uint64_t key) const { return randomBits (seed, key); }     // for all random numbers that concern one thing
     uint64_t seedOf (const Share& share) const { return seedFor (share.key); }
 
     const FixedHistory& fixedHistory() const { return files; }
@@ -113,26 +114,27 @@ private:
     struct Segment;
     struct Rush;
     Rush   rushOf (const Share& share, int segment) const;
-    static std::vector<float> commonPath (uint64_t key, double dailyMove, double partKept);
     const float* industryPath (int industry) const;
-    void   drawLevels (const Share& share, int segment, Segment& out) const;
-    void   fillSegment (const Share& share, int segment, int from, int to, Segment& out) const;
-    double levelAtStart (const Share& share, int segment) const;
-    ExRights yearlyEvent (const Share& share, int year) const;
+    void   drawOwnDeviations (const Share& share, int number, Segment& segment) const;
+    void   fillSegment (const Share& share, int number, int from, int to, Segment& segment) const;
+    double deviationAtStart (const Share& share, int segment) const;
+    double evenLuckOf (const Share& share, uint64_t subject, int segment) const;
+    ExRights dividendIn (const Share& share, int year) const;
     struct Stretch { int first = 0, end = 0; bool has (int day) const { return day >= first && day < end; } };
     Stretch suspensionOf (const Share& share, int segment) const;        // the only one that begins in this segment; it may end in the next
+    bool   isDayOfBrokenLimit (const Share& share, int day) const { return share.scenario == Scenario::limitBroken && day == programStartDay; }
     int    closeOf (const Share& share, const DayBar& bar, double target) const;
     std::vector<DayBar> makeDays (const Share& share, int first, int last, Content content) const;
-    void   shapeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const;
-    void   shapePrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const;
-    void   shapeVolume (const Share& share, double usualTurnover, bool isSealed, Random& random, DayBar& bar) const;
+    void   completeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const;
+    void   addPrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const;
+    void   addVolume (const Share& share, double usualTurnover, bool isSealed, Random& random, DayBar& bar) const;
     using GivenDays = std::map<std::pair<int, int>, std::shared_ptr<const GivenDay>>;                    // by share and day
     GivenDays givenDaysOf (const Share& share, int first) const;
 
     const FixedHistory& files;
     const uint64_t seed;
     std::vector<float> marketPath;                   // how all prices rise and fall together: a logarithm for each day
-    struct IndustryPath { std::once_flag once; std::vector<float> path; };
+    struct IndustryPath { std::once_flag isDrawn; std::vector<float> path; };
     std::unique_ptr<IndustryPath[]> industryPaths;   // made when a share of the industry is first looked at
     std::vector<int> firstPaymentDays;               // by year: when the season of dividends begins
     mutable std::shared_mutex mutex;

@@ -173,12 +173,12 @@ double companyValue (const Industry& industry, double sizeOnBoard, double luck)
 void setSize (Share& share, double sizeOnBoard, const Industry& industry, Random& random)
 {
     const double luckWithPrice = random.normal(), luckWithSize = std::min (2.3, random.normal());
-    share.priceLevel = drawPrice (share, industry, luckWithPrice, random);
+    share.usualPrice = drawPrice (share, industry, luckWithPrice, random);
     double value = companyValue (industry, sizeOnBoard, luckWithSize);
     if (share.hasRiskWarning)
         value = std::min (6e9, 0.4 * value);
     constexpr double fewestShares = 6e7;
-    share.totalShares = std::max (fewestShares, value / share.priceLevel);
+    share.totalShares = std::max (fewestShares, value / share.usualPrice);
     const bool doAllCirculate = random.below (100) < 45;
     share.circulatingShares = doAllCirculate ? share.totalShares : share.totalShares * (0.35 + 0.6 * random.fraction());
 }
@@ -201,7 +201,7 @@ void applyPreset (Share& share, const PresetShare& preset)
 {
     share.scenario = preset.scenario;
     share.isReal = preset.name != nullptr;
-    share.priceLevel = preset.price;
+    share.usualPrice = preset.price;
     share.circulatingShares = preset.circulatingShares;
     share.totalShares = preset.circulatingShares;
     share.isInStockConnect = preset.isInStockConnect;
@@ -214,7 +214,7 @@ void applyPreset (Share& share, const PresetShare& preset)
 void setProspects (Share& share, const Industry& industry, std::string_view code)
 {
     enum Subject : uint64_t { losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3 };
-    const bool isLarge = share.priceLevel * share.totalShares > 3e10;
+    const bool isLarge = share.usualPrice * share.totalShares > 3e10;
     double chanceOfLoss = isLarge || industry.business == finance ? 0 : 0.16;
     if (share.hasRiskWarning)
         chanceOfLoss = 0.7;

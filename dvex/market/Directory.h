@@ -45,7 +45,7 @@ struct Share
     bool     isReal = false;              // the name belongs to a company outside this exchange
     int      limitPercent = 10;
     int      listedDay = 0;               // day number; 0: before the exchange's records begin
-    double   priceLevel = 10;             // the price that it keeps coming back to
+    double   usualPrice = 10;             // the price that it keeps coming back to
     double   circulatingShares = 0, totalShares = 0;     // at the beginning of 2024
 
     bool isBShare() const { return board == Board::bShares; }
@@ -56,7 +56,7 @@ struct Share
         return scenario == Scenario::suspended || scenario == Scenario::newcomer
             || scenario == Scenario::limitRun || scenario == Scenario::limitBroken;
     }
-    double usualValue() const { return priceLevel * circulatingShares; }
+    double usualValue() const { return usualPrice * circulatingShares; }
 };
 
 class Directory

@@ -246,7 +246,7 @@ void ShareDays::minutes (const Share& share, int day, int first, int last, Part&
 
 // What all circulating shares were worth at the end of an earlier day, and which dividends had been paid by then, going back from today's `capital`.
 static DayFacts::Past worthOn (int then, const Share& share, const std::vector<DayBar>& days, const std::vector<ExRights>& events,
-                               DailyModel::Capital capital)
+                               DailyModel::CapitalChange capital)
 {
     for (const auto& event : events)                     // from today back to that day
         if (event.day > then)
@@ -317,7 +317,7 @@ void ShareDays::beginDay (State& state, const Share& share, int day) const
     state.windowStart = state.windowEnd = 0;
     state.forgetSums();
 
-    const auto capital = model.capital (share, day);
+    const auto capital = model.capitalChange (share, day);
     facts.isFromFile = model.isFromFile (share);
     facts.circulatingShares = std::floor (share.circulatingShares * capital.shareFactor);
     facts.totalShares = std::floor (share.totalShares * capital.shareFactor);

@@ -18,13 +18,13 @@ struct DayFacts
 {
     DayBar  bar;                          // the whole day up to its close
     double  circulatingShares = 0, totalShares = 0;
-    double  dividends = 0;                // Capital::dividends
+    double  dividends = 0;                // CapitalChange::dividends
     double  profit = 0, equity = 0;       // of the last four quarters; 0: nothing published
     double  close3Days = 0, close5Days = 0;   // closes before the last three and five days, in today's terms; 0: none
     int64_t net2Days = 0, net4Days = 0, net9Days = 0;   // main-force net amounts of the days before, yuan
     double  lotsPerMinute = 0;            // average of the five days before on which it was traded
     double  lots5Days = 0;                // of the market's five days before
-    struct Past { double value = 0, dividends = 0; };    // circulating value, and Capital::dividends
+    struct Past { double value = 0, dividends = 0; };    // circulating value, and CapitalChange::dividends
     static constexpr std::array daysAgo { 1, 3, 5 };
     std::array<Past, daysAgo.size()> past;
     bool    isFromFile = false;           // its last day stays the present one, and is over
