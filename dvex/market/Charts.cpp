@@ -80,9 +80,9 @@ static Minute runningMinute (const DayPath& path, int number, int slots)
 }
 
 // The money flows of a day up to now. `flows` counts the latest minute as a whole, though only a part of its amount has been traded yet.
-static Flows flowsUntilNow (const FlowCursor& flows, int64_t tradedAmount, int64_t wholeAmount)
+static Flows flowsUntilNow (const FlowsByMinute& flows, int64_t tradedAmount, int64_t wholeAmount)
 {
-    const auto& ofMinute = flows.latest();
+    const auto& ofMinute = flows.ofLatestMinute();
     const auto ofMinuteUntilNow = partOf (ofMinute, tradedAmount, wholeAmount);
     auto ofDay = flows.soFar();
     for (size_t i = 0; i < ofDay.size(); ++i)
@@ -95,7 +95,7 @@ void Charts::addShareMinutes (const Share& share, const DayBar& bar, const DayPa
 {
     const auto& scale = bar.scale;
     const int minutesBegun = progress.minute + (progress.slots > 0 ? 1 : 0);
-    auto flows = shares.flowCursor (share, bar);
+    auto flows = shares.flowsByMinute (share, bar);
     int64_t lotsSoFar = 0, amountSoFar = 0;
     for (int m = 0; m < minutesBegun; ++m)
     {
@@ -207,7 +207,7 @@ void Charts::addPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, 
     const auto key = randomBits (model.seedFor (hashText (info.code)), Subject::minutesOfDay, static_cast<uint64_t> (bar.day));
     const auto path = makeUpMinutes (bar, key, shares.shape (bar.day));
     const bool areFlowsKnown = day.hasFlows && day.flows != Flows();
-    FlowCursor flows (day.flows);
+    FlowsByMinute flows (day.flows);
     AverageSoFar average;
     double drift = 0;                                    // of the leading line from the index, as a part of the previous close
     for (int m = 0; m < tradingMinutesPerDay; ++m)

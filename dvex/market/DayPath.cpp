@@ -11,7 +11,7 @@ namespace market
 namespace
 {
 bool closesAtLimit (const DayBar& bar) { return bar.close == bar.upperLimit || bar.close == bar.lowerLimit; }
-int priceOf (const DayBar& bar, double pathValue) { return std::clamp (static_cast<int> (std::floor (pathValue + 0.5)), bar.low, bar.high); }
+int priceWithin (const DayBar& bar, double price) { return std::clamp (static_cast<int> (std::floor (price + 0.5)), bar.low, bar.high); }
 
 // How much a minute usually has of the day's volume, compared with others: much after the opening, little at noon, more towards the end.
 double usualWeight (int minute)
@@ -43,18 +43,6 @@ const MinuteValues& usualVolume()
     return table;
 }
 
-// The highest and the lowest value that a path has had while it was made.
-struct Extent
-{
-    double highest, lowest;
-
-    void include (double value)
-    {
-        highest = std::max (highest, value);
-        lowest = std::min (lowest, value);
-    }
-};
-
 // The first hour of a lively day: the price goes far to one side, then far to the other, and back. All of it follows from the random bits of a key.
 struct FirstHour
 {
@@ -64,35 +52,49 @@ struct FirstHour
     const bool startsUpwards = reachesLimit || (key >> 40 & 1) != 0;
     const int firstTurn = 9 + upTo255 (20) % 12, secondTurn = firstTurn + 16 + upTo255 (30) % 12;        // minutes
     // How far the price goes to each side, as a part of the day's way there. Below 1, the day's highest or lowest price comes later.
-    const double upwards = 0.88 + 0.18 * upTo255 (41) / 256, downwards = 0.88 + 0.18 * upTo255 (49) / 256;
-
+    const double partOfWayUp = 0.88 + 0.18 * upTo255 (41) / 256, partOfWayDown = 0.88 + 0.18 * upTo255 (49) / 256;
     int upTo255 (int firstBit) const { return static_cast<int> (key >> firstBit & 0xff); }
 
-    // 1 at the first turn, -1 at the second, and soon 0 for the rest of the day.
+    // A wave that leads the price: from 0 at the opening to 1 at the first turn, to -1 at the second turn, and back to 0 for the rest of the day.
     double waveAt (int minute) const
     {
-        constexpr int wayBack = 14;                      // minutes
+        const int end = secondTurn + 14;
         if (minute < firstTurn)
             return static_cast<double> (minute) / firstTurn;
         if (minute < secondTurn)
             return 1 - 2.0 * (minute - firstTurn) / (secondTurn - firstTurn);
-        return minute < secondTurn + wayBack ? static_cast<double> (minute - secondTurn - wayBack) / wayBack : 0;
+        return minute < end ? static_cast<double> (minute - end) / (end - secondTurn) : 0;
     }
 
-    // How far the price of a minute is from a straight line between the day's open and close. `walk` is how far a random walk would have led it,
-    // `step` the last step of this walk.
+    // How far a minute's price is from the straight line between open and close. `walk` is where a random walk stands, `step` how it came there.
     double distanceFromLine (int minute, double walk, double step) const
     {
         const double wave = startsUpwards ? waveAt (minute) : -waveAt (minute);
         if (reachesLimit)
             return walk * std::clamp ((90 - minute) / 50.0, 0.5, 1.0) + 1.4 * (bar.high - bar.low) * wave;
-        // At first the walk may not lead far from the wave, but its single steps are as large as later.
-        const double freedom = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);
-        const double heightOfWave = wave > 0 ? upwards * (bar.high - bar.open) : downwards * (bar.open - bar.low);
-        return walk * freedom + step * (0.8 - freedom) + wave * heightOfWave;
+        const double partOfWalk = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);          // first the price stays near the wave
+        const double heightOfWave = wave > 0 ? partOfWayUp * (bar.high - bar.open) : partOfWayDown * (bar.open - bar.low);
+        return walk * partOfWalk + step * (0.8 - partOfWalk) + wave * heightOfWave;
     }
 };
+
+struct Extremes
+{
+    double highest, lowest;
+    void include (double price) { highest = std::max (highest, price); lowest = std::min (lowest, price); }
+};
+
+struct MinuteRange { int earliest, latest; };
 } // namespace
+
+// How a day runs, before its trades are made up.
+struct DaySketch
+{
+    MinuteValues prices;                 // at the end of each minute, in price steps
+    MinuteValues bustle;                 // how busy each minute is, from 0 to 1
+    Extremes extremes;                   // of all prices that a minute has had while the sketch was made
+    int leavesLimit = 0, returnsToLimit = tradingMinutesPerDay;          // minutes; before and after, the share stands at its limit
+};
 
 // How much of a day's volume has usually been traded when the day has come so far: from nearly 0 to 1.
 double usualPartOfVolume (Progress progress)
@@ -105,240 +107,250 @@ double usualPartOfVolume (Progress progress)
     return std::max (1e-3, partBefore + (partAfter - partBefore) * progress.slots / slotsPerMinute);
 }
 
-// Draws a random walk that ends where it began. If `weights` isn't null, it gets how much is traded in each minute, compared with others.
-static void drawWalk (uint64_t key, const IntradayShape& shape, DayPath::Kind kind, MinuteValues& path, MinuteValues* weights)
+// Begins a sketch with a random walk that ends where it began, at 0. The shape is what the walks of all securities have in common on this day.
+static DaySketch drawWalk (uint64_t key, const IntradayShape& shape)
 {
-    const auto& usual = usualVolume();
+    DaySketch sketch;
     double walk = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        // Four random numbers of 16 bits each: two for the step, one for how busy the minute is, one for the price at its end.
         const auto bits = randomBits (key + static_cast<uint64_t> (m) * 0x9e3779b97f4a7c15u);
-        const auto sumOfTwo = static_cast<int64_t> ((bits & 0xffff) + (bits >> 16 & 0xffff));
-        const double step = static_cast<double> (sumOfTwo - 65535) / 27000;      // around 0
-        const double bustle = static_cast<double> (bits >> 32 & 0xffff) / 65536;
-        const double besideWalk = 2.6 * (static_cast<double> (bits >> 48) / 65536 - 0.5);
+        const auto upTo65535 = [&] (int firstBit) { return static_cast<int> (bits >> firstBit & 0xffff); };
+        const double step = (upTo65535 (0) + upTo65535 (16) - 65535) / 27000.0;  // below or above 0, and mostly small
+        const double bustle = upTo65535 (32) / 65536.0, besideWalk = 2.6 * (upTo65535 (48) / 65536.0 - 0.5);
         if (m > 0)
             walk += step * (0.5 + 1.2 * bustle);         // busy minutes move more
-        path[at (m)] = walk + 0.8 * shape[at (m)] + besideWalk;          // the shape is what all securities have in common on this day
-        if (weights != nullptr)                          // an index trades more evenly than a single share
-            (*weights)[at (m)] = usual[at (m)] * (kind == DayPath::Kind::index ? 0.8 + 0.4 * bustle : 0.3 + 1.6 * bustle * bustle);
+        sketch.prices[at (m)] = walk + 0.8 * shape[at (m)] + besideWalk;
+        sketch.bustle[at (m)] = bustle;
     }
-    // Takes the way from the first value to the last one out of the walk.
-    const double start = path[0], slope = (path[lastMinute] - start) / lastMinute;
+    const double start = sketch.prices.front(), slope = (sketch.prices.back() - start) / lastMinute;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
-        path[at (m)] -= start + slope * m;
+        sketch.prices[at (m)] -= start + slope * m;
+    return sketch;
 }
 
-// Adds a hill or a valley to a path, so that it comes to `target` there: a parabola that begins in a random minute from `earliest` to `latest`.
-static void leadTo (int target, uint64_t random, int earliest, int latest, MinuteValues& path, Extent& extent)
+// Leads the price to `target` once, by a hill or a valley of 24 to 73 minutes. It begins in a random minute of `beginnings`.
+static void leadTo (int target, uint64_t random, MinuteRange beginnings, DaySketch& sketch)
 {
     const int length = 24 + static_cast<int> (random % 50);
-    const int begin = earliest + static_cast<int> ((random >> 16) % static_cast<uint64_t> (latest + 1 - earliest));
-    const double height = target - path[at (begin + length / 2)];
+    const int begin = beginnings.earliest + static_cast<int> ((random >> 16) % static_cast<uint64_t> (beginnings.latest + 1 - beginnings.earliest));
+    const double height = target - sketch.prices[at (begin + length / 2)];
     const double steepness = height * 4 / (length * length);
     for (int m = 0; m <= length; ++m)
     {
-        auto& value = path[at (begin + m)];
-        value += steepness * m * (length - m);
-        extent.include (value);
+        auto& price = sketch.prices[at (begin + m)];
+        price += steepness * m * (length - m);
+        sketch.extremes.include (price);
     }
 }
 
-// Lets a path reach the day's highest and lowest price where it has hardly gone that way.
-static void reachBothSides (const DayBar& bar, uint64_t key, MinuteValues& path, Extent& extent)
+// Leads the price to the day's highest and lowest price at some time, if it hasn't come near them by itself.
+static void reachBothSides (const DayBar& bar, uint64_t key, DaySketch& sketch)
 {
-    constexpr int earliest = 4, latest = 153;
+    constexpr MinuteRange anyTime { 4, 153 };
     const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
-    if (bar.high > top && extent.highest < top + 0.4 * (bar.high - top))
-        leadTo (bar.high, key >> 8, earliest, latest, path, extent);
-    if (bar.low < bottom && extent.lowest > bottom - 0.4 * (bottom - bar.low))
-        leadTo (bar.low, key >> 16, earliest, latest, path, extent);
+    if (bar.high > top && sketch.extremes.highest < top + 0.4 * (bar.high - top))
+        leadTo (bar.high, key >> 8, anyTime, sketch);
+    if (bar.low < bottom && sketch.extremes.lowest > bottom - 0.4 * (bottom - bar.low))
+        leadTo (bar.low, key >> 16, anyTime, sketch);
 }
 
-// Lets a lively day reach its highest and lowest price later, if it didn't in the first hour: one of them soon, the other in the afternoon.
-static void reachRestOfRange (const DayBar& bar, uint64_t key, const FirstHour& firstHour, MinuteValues& path, Extent& extent)
+// Lets a lively day reach its highest and lowest price after the first hour, if it didn't before: one of them soon, the other in the afternoon.
+static void reachRestOfRange (const DayBar& bar, uint64_t key, const FirstHour& firstHour, DaySketch& sketch)
 {
-    struct Extreme { int price; uint64_t random; bool isMissing; };
-    const Extreme high { bar.high, key >> 8, firstHour.upwards < 1 }, low { bar.low, key >> 16, firstHour.downwards < 1 };
-    const bool comesHighFirst = (key >> 57 & 1) != 0;
-    const auto& soon = comesHighFirst ? high : low;
-    const auto& inAfternoon = comesHighFirst ? low : high;
-    if (soon.isMissing)
-        leadTo (soon.price, soon.random, 62, 70, path, extent);
-    if (inAfternoon.isMissing)
-        leadTo (inAfternoon.price, inAfternoon.random, 140, 160, path, extent);
+    constexpr MinuteRange soon { 62, 70 }, inAfternoon { 140, 160 };
+    const bool isHighMissing = firstHour.partOfWayUp < 1, isLowMissing = firstHour.partOfWayDown < 1;
+    const bool goesUpFirst = (key >> 57 & 1) != 0;
+    if (isHighMissing && goesUpFirst)
+        leadTo (bar.high, key >> 8, soon, sketch);
+    if (isLowMissing)
+        leadTo (bar.low, key >> 16, goesUpFirst ? inAfternoon : soon, sketch);
+    if (isHighMissing && ! goesUpFirst)
+        leadTo (bar.high, key >> 8, inAfternoon, sketch);
 }
 
-// Stretches a path a little, so that it just fills the day's range, and turns it back where it would leave the range.
-static void fitIntoRange (const DayBar& bar, const Extent& extent, MinuteValues& path)
+// Stretches a sketch so that it fills the day's range of prices. A price that still leaves this range is mirrored back into it.
+static void fitIntoRange (const DayBar& bar, DaySketch& sketch)
 {
     const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
-    const double stretchAbove = extent.highest > top ? std::clamp ((bar.high - top) / (extent.highest - top), 0.5, 2.5) : 1;
-    const double stretchBelow = extent.lowest < bottom ? std::clamp ((bottom - bar.low) / (bottom - extent.lowest), 0.5, 2.5) : 1;
-    for (auto& value : path)
+    const double stretchAbove = sketch.extremes.highest > top ? std::clamp ((bar.high - top) / (sketch.extremes.highest - top), 0.5, 2.5) : 1;
+    const double stretchBelow = sketch.extremes.lowest < bottom ? std::clamp ((bottom - bar.low) / (bottom - sketch.extremes.lowest), 0.5, 2.5) : 1;
+    for (auto& price : sketch.prices)
     {
-        if (value > top)
-            value = top + (value - top) * stretchAbove;
-        else if (value < bottom)
-            value = bottom - (bottom - value) * stretchBelow;
-        if (value > bar.high)
-            value = std::max<double> (bar.low, 2 * bar.high - value);    // as far below the highest price as it was above
-        else if (value < bar.low)
-            value = std::min<double> (bar.high, 2 * bar.low - value);
+        if (price > top)
+            price = top + (price - top) * stretchAbove;
+        else if (price < bottom)
+            price = bottom - (bottom - price) * stretchBelow;
+        if (price > bar.high)
+            price = std::max<double> (bar.low, 2 * bar.high - price);
+        else if (price < bar.low)
+            price = std::min<double> (bar.high, 2 * bar.low - price);
     }
 }
 
-// Goes through the first `length` minutes of a path within so many `minutes`, from `begin` on. Before and after, the price stands at `limit`.
-static MinuteValues quickened (const MinuteValues& path, int length, int begin, int minutes, int limit)
+// Squeezes the first `length` minutes of a day into the `minutes` from `begin` on. Before and after, the price stands at `limit`.
+static MinuteValues squeezed (const MinuteValues& prices, int length, int begin, int minutes, int limit)
 {
-    MinuteValues quick;
-    quick.fill (limit);
+    MinuteValues result;
+    result.fill (limit);
     for (int m = 0; m < minutes; ++m)
-        quick[at (begin + m)] = path[at (m * length / minutes)];
-    // This leaves out some prices, but not the one farthest from the limit.
+        result[at (begin + m)] = prices[at (m * length / minutes)];
+    // Some prices are left out, but the one farthest from the limit must be kept: it is the day's highest or lowest price.
     const auto distanceFromLimit = [&] (double price) { return std::abs (price - limit); };
-    const auto farthest = std::ranges::max_element (path.begin(), path.begin() + length, {}, distanceFromLimit);
-    quick[at (begin + static_cast<int> (farthest - path.begin()) * minutes / length)] = *farthest;
-    return quick;
+    const auto farthest = std::ranges::max_element (prices.begin(), prices.begin() + length, {}, distanceFromLimit);
+    result[at (begin + static_cast<int> (farthest - prices.begin()) * minutes / length)] = *farthest;
+    return result;
 }
 
-// Lets a share that closes at its limit stand there most of the day: it leaves the limit for some minutes only, or comes to it early.
-static void holdLimit (const DayBar& bar, uint64_t key, MinuteValues& path, MinuteValues* weights)
+// Lets a share that closes at its limit stand there for most of the day. All that was sketched happens within some minutes.
+static void holdLimit (const DayBar& bar, uint64_t key, DaySketch& sketch)
 {
     constexpr uint64_t timesAtLimit = 0x11d;
     const auto bits = randomBits (key, timesAtLimit);
-    const bool opensAtLimit = bar.open == bar.close;
+    const int limit = bar.close;
+    const bool opensAtLimit = bar.open == limit;
     const int leavesLimit = opensAtLimit ? static_cast<int> (bits % 90) : 0;     // minute
-    int wayLength = lastMinute;                          // how much of its path the share goes through
-    const bool staysOnceThere = ! opensAtLimit && bits % 4 != 0;
-    const auto isLimit = [&] (double price) { return std::abs (price - bar.close) < 0.5; };
-    if (staysOnceThere)
-        wayLength = static_cast<int> (std::find_if (path.begin() + 1, path.end(), isLimit) - path.begin());
+    int sketchedMinutes = lastMinute;
+    const bool staysAtLimitOnceThere = ! opensAtLimit && bits % 4 != 0;
+    const auto isLimit = [&] (double price) { return std::abs (price - limit) < 0.5; };
+    if (staysAtLimitOnceThere)
+        sketchedMinutes = static_cast<int> (std::find_if (sketch.prices.begin() + 1, sketch.prices.end(), isLimit) - sketch.prices.begin());
 
-    constexpr int shortest = 8;
-    const int longestMore = leavesLimit > 0 ? 40 : std::max (0, wayLength - shortest);
+    constexpr int fewestMinutes = 8;
+    const int possibleMore = leavesLimit > 0 ? 40 : std::max (0, sketchedMinutes - fewestMinutes);
     const double luck = randomFraction (randomBits (bits));
-    const int minutesAway = shortest + static_cast<int> (longestMore * luck * luck);
-    path = quickened (path, wayLength, leavesLimit, minutesAway, bar.close);
-    for (int m = 0; m < tradingMinutesPerDay && weights != nullptr; ++m)
-        if (m < leavesLimit || m >= leavesLimit + minutesAway)
-            (*weights)[at (m)] *= 0.25;                  // little is traded at the limit
+    const int minutesAway = fewestMinutes + static_cast<int> (possibleMore * luck * luck);
+    sketch.prices = squeezed (sketch.prices, sketchedMinutes, leavesLimit, minutesAway, limit);
+    sketch.leavesLimit = leavesLimit;
+    sketch.returnsToLimit = leavesLimit + minutesAway;
 }
 
-// Draws the price at the end of each minute: a random walk, led from the day's open to its close, through its highest and lowest price.
-// If `weights` isn't null, it gets how much is traded in each minute, compared with others.
-static void drawPath (const DayBar& bar, uint64_t key, const IntradayShape& shape, DayPath::Kind kind, MinuteValues& path, MinuteValues* weights)
+// Sketches a day: a random walk is led from the day's open to its close, through its highest and lowest price.
+static DaySketch sketchDay (const DayBar& bar, uint64_t key, const IntradayShape& shape, DayPath::Kind kind)
 {
+    auto sketch = drawWalk (key, shape);
+    Extremes ofWalk { 1e-9, -1e-9 };                     // so that even a walk that stands still has a height
+    for (const double distance : sketch.prices)
+        ofWalk.include (distance);
+    const double scale = 0.95 * (bar.high - bar.low) / (ofWalk.highest - ofWalk.lowest);
     const bool isLively = kind == DayPath::Kind::lively;
-    drawWalk (key, shape, kind, path, weights);
-    Extent extentOfWalk { 1e-9, -1e-9 };                 // even a walk that stood still would have a height
-    for (const double value : path)
-        extentOfWalk.include (value);
-    const double scale = 0.95 * (bar.high - bar.low) / (extentOfWalk.highest - extentOfWalk.lowest);
-
+    const double top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
+    Extremes extremes { .highest = top, .lowest = bottom };
     const FirstHour firstHour { bar, key };
-    Extent extent { static_cast<double> (std::max (bar.open, bar.close)), static_cast<double> (std::min (bar.open, bar.close)) };
     double walkBefore = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        const double walk = scale * path[at (m)];
-        const double line = bar.open + static_cast<double> (bar.close - bar.open) * m / lastMinute;
-        path[at (m)] = line + (isLively ? firstHour.distanceFromLine (m, walk, walk - walkBefore) : walk);
+        const double walk = scale * sketch.prices[at (m)];
+        const double line = bar.open + static_cast<double> (bar.close - bar.open) * m / lastMinute;      // straight from the open to the close
+        sketch.prices[at (m)] = line + (isLively ? firstHour.distanceFromLine (m, walk, walk - walkBefore) : walk);
+        extremes.include (sketch.prices[at (m)]);
         walkBefore = walk;
-        extent.include (path[at (m)]);
     }
+    sketch.extremes = extremes;
     if (isLively && ! firstHour.reachesLimit)
-        reachRestOfRange (bar, key, firstHour, path, extent);
+        reachRestOfRange (bar, key, firstHour, sketch);
     else
-        reachBothSides (bar, key, path, extent);
-    fitIntoRange (bar, extent, path);
+        reachBothSides (bar, key, sketch);
+    fitIntoRange (bar, sketch);
     if (kind != DayPath::Kind::index && closesAtLimit (bar) && bar.high > bar.low)
-        holdLimit (bar, key, path, weights);
+        holdLimit (bar, key, sketch);
+    return sketch;
 }
 
 // Makes up the minutes of a day so that they add up to its bar.
-DayPath::DayPath (const DayBar& bar, uint64_t itsKey, const IntradayShape& shape, Kind kind) : key (itsKey)
+DayPath::DayPath (const DayBar& bar, uint64_t keyOfTrades, const IntradayShape& shape, Kind kind) : key (keyOfTrades)
 {
     if (! bar.traded)
         return;
-    MinuteValues path, weights;
-    drawPath (bar, key, shape, kind, path, &weights);
-    placeVolumes (bar, path, weights, kind);
-    placePrices (bar, path);
+    const auto sketch = sketchDay (bar, key, shape, kind);
+    placeVolumes (bar, kind, sketch);
+    placePrices (bar, sketch);
     if (kind == Kind::index)
         placeAmountsByVolume (bar);
     else
         placeAmounts (bar);
 }
 
-// The last price of each minute, ten times as fast as the whole day is made. In minutes without trade, the whole day may have another price.
+// The last price of each minute, five times as fast as by making up the whole day. Only a minute without trade may have another price there.
 void DayPath::findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, tradingMinutesPerDay>& prices)
 {
-    MinuteValues path;
-    drawPath (bar, key, shape, kind, path, nullptr);
+    const auto sketch = sketchDay (bar, key, shape, kind);
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        prices[m] = static_cast<int> (path[m] + 0.5);
+        prices[m] = static_cast<int> (sketch.prices[m] + 0.5);
     prices.front() = bar.open;
     prices.back() = bar.close;
 }
 
-// The last price of one minute, exactly as the whole path has it. A minute without trade has the price of the latest one with trade.
+// The last price of one minute, exactly as the whole day has it. A minute without trade has the price of the latest minute with trade.
 int DayPath::findPrice (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, int minute)
 {
     if (minute == lastMinute)
         return bar.close;
-    MinuteValues path, weights;
-    drawPath (bar, key, shape, kind, path, &weights);
+    const auto sketch = sketchDay (bar, key, shape, kind);
     DayPath day;
-    day.placeVolumes (bar, path, weights, kind);
+    day.placeVolumes (bar, kind, sketch);
     while (minute > 0 && day.minutes[at (minute)].lots == 0)
         --minute;
-    return minute == 0 ? bar.open : priceOf (bar, path[at (minute)]);
+    return minute == 0 ? bar.open : priceWithin (bar, sketch.prices[at (minute)]);
 }
 
-// Shifts weight between dear and cheap minutes until all trades together have the day's average price, which is given.
-static void meetAveragePrice (const DayBar& bar, const MinuteValues& path, MinuteValues& weights)
+// Shifts weight between dear and cheap minutes until all trades together have the day's average price.
+static void meetAveragePrice (const DayBar& bar, const DaySketch& sketch, MinuteValues& weights)
 {
-    const double wanted = static_cast<double> (bar.amount) / static_cast<double> (bar.lots);
-    const double tolerance = 0.05 + 0.002 * std::max (1, bar.high - bar.low);
-    auto prices = path;                                  // on average over each minute
-    for (int m = 1; m < lastMinute; ++m)
-        prices[at (m)] = 0.5 * (path[at (m)] + path[at (m - 1)]);
+    const double wantedAverage = static_cast<double> (bar.amount) / static_cast<double> (bar.lots);
+    const double tolerance = 0.05 + 0.002 * std::max (1, bar.high - bar.low);    // in price steps
+    auto prices = sketch.prices;
+    for (int m = 1; m < lastMinute; ++m)                 // the average price of each minute, which begins where the one before ended
+        prices[at (m)] = 0.5 * (sketch.prices[at (m)] + sketch.prices[at (m - 1)]);
 
     for (int roundsLeft = 24; roundsLeft > 0; --roundsLeft)
     {
-        double sumOfWeights = 0, mean = 0;
+        double sumOfWeights = 0, sumOfPrices = 0;
         for (size_t m = 0; m < tradingMinutesPerDay; ++m)
         {
             sumOfWeights += weights[m];
-            mean += weights[m] * prices[m];
+            sumOfPrices += weights[m] * prices[m];
         }
-        mean /= sumOfWeights;
-        if (std::abs (mean - wanted) < tolerance)
+        const double average = sumOfPrices / sumOfWeights;
+        if (std::abs (average - wantedAverage) < tolerance)
             return;
-
-        double spread = 0;                               // how far the prices of all minutes are from each other
+        double sumOfSquares = 0;                         // of the distances from the average
         for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-            spread += weights[m] * (prices[m] - mean) * (prices[m] - mean);
-        if (spread < 1e-3 * sumOfWeights)
+            sumOfSquares += weights[m] * (prices[m] - average) * (prices[m] - average);
+        if (sumOfSquares < 1e-3 * sumOfWeights)          // all minutes have nearly the same price
             return;
-        const double tilt = (wanted - mean) * sumOfWeights / spread;
+        const double factorPerStep = (wantedAverage - average) * sumOfWeights / sumOfSquares;
         for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-            weights[m] *= std::clamp (1 + tilt * (prices[m] - mean), 0.4, 2.5);
+            weights[m] *= std::clamp (1 + factorPerStep * (prices[m] - average), 0.4, 2.5);
     }
 }
 
-// Divides the day's lots among its minutes by their weights. Each auction gets at least one, so that the day has an open and a close.
-void DayPath::placeVolumes (const DayBar& bar, const MinuteValues& path, MinuteValues& weights, Kind kind)
+// How much is traded in each minute of a sketched day, compared with others.
+static MinuteValues weightsOf (const DayBar& bar, const DaySketch& sketch, DayPath::Kind kind)
 {
-    if (kind != Kind::index)
+    auto weights = usualVolume();
+    const bool isIndex = kind == DayPath::Kind::index;
+    for (int m = 0; m < tradingMinutesPerDay; ++m)       // an index trades more evenly than a single share
+        weights[at (m)] *= isIndex ? 0.8 + 0.4 * sketch.bustle[at (m)] : 0.3 + 1.6 * sketch.bustle[at (m)] * sketch.bustle[at (m)];
+    if (isIndex)
+        return weights;
+
+    const double range = std::max (1, bar.high - bar.low);
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        const double range = std::max (1, bar.high - bar.low);
-        for (int m = 1; m < tradingMinutesPerDay; ++m)   // more is traded of a share while its price moves
-            weights[at (m)] *= 0.6 + 12 * std::abs (path[at (m)] - path[at (m - 1)]) / range;
-        meetAveragePrice (bar, path, weights);
+        if (m < sketch.leavesLimit || m >= sketch.returnsToLimit)        // little is traded at the limit
+            weights[at (m)] *= 0.25;
+        if (m > 0)                                       // more is traded while the price moves
+            weights[at (m)] *= 0.6 + 12 * std::abs (sketch.prices[at (m)] - sketch.prices[at (m - 1)]) / range;
     }
+    meetAveragePrice (bar, sketch, weights);
+    return weights;
+}
+
+// Divides the day's lots among its minutes. Each auction gets at least one lot, so that the day has an open and a close.
+void DayPath::placeVolumes (const DayBar& bar, Kind kind, const DaySketch& sketch)
+{
+    const auto weights = weightsOf (bar, sketch, kind);
     const double sumOfWeights = std::accumulate (weights.begin(), weights.end(), 0.0);
     const auto fewestSoFar = std::min<int64_t> (1, bar.lots), mostSoFar = std::max (fewestSoFar, bar.lots - 1);  // before the closing auction
     double weightSoFar = 0;
@@ -353,18 +365,18 @@ void DayPath::placeVolumes (const DayBar& bar, const MinuteValues& path, MinuteV
     }
 }
 
-// Gives a minute its highest and lowest price. A busy one goes beyond its first and last price, unless the share stands at its limit.
+// Gives a minute its highest and lowest price. While much is traded, the price goes beyond the first and last one, unless the share is at its limit.
 static void placeRange (const DayBar& bar, int firstPrice, uint64_t random, Minute& minute)
 {
     const bool staysAtLimit = closesAtLimit (bar) && firstPrice == bar.close && minute.last == bar.close;
-    const bool goesFurther = minute.lots >= 40 && ! staysAtLimit;
-    const auto possibleSteps = static_cast<unsigned> (goesFurther ? 1 + (bar.high - bar.low) / 60 : 0);
-    minute.high = std::min (bar.high, std::max (firstPrice, minute.last) + static_cast<int> (random % (possibleSteps + 1)));
-    minute.low = std::max (bar.low, std::min (firstPrice, minute.last) - static_cast<int> ((random >> 20) % (possibleSteps + 1)));
+    const auto mostSteps = static_cast<unsigned> (minute.lots >= 40 && ! staysAtLimit ? 1 + (bar.high - bar.low) / 60 : 0);
+    const int stepsAbove = static_cast<int> (random % (mostSteps + 1)), stepsBelow = static_cast<int> ((random >> 20) % (mostSteps + 1));
+    minute.high = std::min (bar.high, std::max (firstPrice, minute.last) + stepsAbove);
+    minute.low = std::max (bar.low, std::min (firstPrice, minute.last) - stepsBelow);
 }
 
-// Gives each minute its last, highest and lowest price along the path.
-void DayPath::placePrices (const DayBar& bar, const MinuteValues& path)
+// Gives each minute its last, highest and lowest price, as they were sketched.
+void DayPath::placePrices (const DayBar& bar, const DaySketch& sketch)
 {
     int last = bar.open;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
@@ -374,7 +386,7 @@ void DayPath::placePrices (const DayBar& bar, const MinuteValues& path)
         if (m == lastMinute)
             last = bar.close;
         else if (m > 0 && minute.lots > 0)
-            last = priceOf (bar, path[at (m)]);
+            last = priceWithin (bar, sketch.prices[at (m)]);
         minute.last = minute.high = minute.low = last;
         if (! hasOnePrice (m, minute))
             placeRange (bar, firstPrice, randomBits (key, static_cast<uint64_t> (m)), minute);
@@ -382,14 +394,13 @@ void DayPath::placePrices (const DayBar& bar, const MinuteValues& path)
     reachExtremes (bar);
 }
 
-// Lets the minutes that come nearest reach the day's highest and lowest price. If each minute has one price only, the busiest one does.
+// Lets the minutes that come nearest reach the day's highest and lowest price. If each minute has one price only, the busiest minute reaches both.
 void DayPath::reachExtremes (const DayBar& bar)
 {
     Minute *highest = nullptr, *lowest = nullptr;
-    for (int m = 1; m < lastMinute; ++m)
+    for (auto& minute : std::span (minutes).subspan (1, lastMinute - 1))         // without the auctions
     {
-        auto& minute = minutes[at (m)];
-        if (hasOnePrice (m, minute))
+        if (minute.lots < fewLots)                       // such a minute has only one price
             continue;
         if (highest == nullptr || minute.high > highest->high)
             highest = &minute;
@@ -404,32 +415,33 @@ void DayPath::reachExtremes (const DayBar& bar)
         lowest->low = bar.low;
 }
 
-// Divides the turnover of an index among its minutes by their volume: it has nothing to do with the points.
+// Divides the turnover of an index among its minutes by their volume. Its points have nothing to do with money.
 void DayPath::placeAmountsByVolume (const DayBar& bar)
 {
-    int64_t lots = 0, amountBefore = 0;
+    int64_t lotsSoFar = 0, amountBefore = 0;
     for (auto& minute : minutes)
     {
-        lots += minute.lots;
-        const double partOfDay = static_cast<double> (lots) / static_cast<double> (bar.lots);
-        const auto amountSoFar = lots == bar.lots ? bar.amount : static_cast<int64_t> (static_cast<double> (bar.amount) * partOfDay);
+        lotsSoFar += minute.lots;
+        const bool isAll = lotsSoFar == bar.lots;        // from the beginning, if the index has no volume
+        const double partOfDay = isAll ? 1 : static_cast<double> (lotsSoFar) / static_cast<double> (bar.lots);
+        const auto amountSoFar = static_cast<int64_t> (static_cast<double> (bar.amount) * partOfDay);
         minute.amount = amountSoFar - amountBefore;
         amountBefore = amountSoFar;
     }
 }
 
-// How much more money a minute's lots can have cost at its prices, or how much less, if too much has been placed (`missing` is below 0).
+// How much more a minute's lots can cost at its prices, or how much less, if money must be taken away (`missing` is below 0).
 static int64_t roomOf (const Minute& minute, int64_t missing)
 {
     return missing > 0 ? mostAmount (minute) - minute.amount : minute.amount - leastAmount (minute);
 }
 
-// Gives each minute of a share the money that its lots cost, together the day's amount. If the prices don't allow that, lots change minutes.
+// Gives each minute of a share the money that its lots cost, up to the day's amount. If prices don't allow that, some lots go to other minutes.
 void DayPath::placeAmounts (const DayBar& bar)
 {
     for (int attemptsLeft = 20;; --attemptsLeft)
     {
-        int64_t missing = bar.amount;                    // below 0: there is too much
+        int64_t missing = bar.amount;                    // below 0: the minutes have too much
         for (int m = 0; m < tradingMinutesPerDay; ++m)
         {
             auto& minute = minutes[at (m)];
@@ -437,18 +449,21 @@ void DayPath::placeAmounts (const DayBar& bar)
             minute.amount = std::clamp (atAveragePrice, leastAmount (minute), mostAmount (minute));
             missing -= minute.amount;
         }
-        int64_t room = 0;                                // what other prices of the same lots can bring
+        int64_t room = 0;                                // how much more, or less, the same lots can cost
         for (const auto& minute : minutes)
             room += roomOf (minute, missing);
         if (std::abs (missing) <= room || attemptsLeft == 0)
-            return addAmounts (missing, room);
+        {
+            addAmounts (missing, room);
+            return;
+        }
         const auto halfOfRoom = missing > 0 ? room / 2 : -room / 2;
-        shiftLots (missing - halfOfRoom);                // what is missing then should fit into the room
+        shiftLots (missing - halfOfRoom);                // so that what is missing next time fits into the room
     }
 }
 
-// Adds missing money to the minutes (below 0: takes it from them), in proportion to the room that their prices leave. `room` is that of all minutes.
-void DayPath::addAmounts (int64_t missing, int64_t room)
+// Adds missing money to the minutes (below 0: takes it away), in proportion to their room, which is how much more or less their lots can cost.
+void DayPath::addAmounts (int64_t missing, int64_t roomOfDay)
 {
     const int64_t sign = missing > 0 ? 1 : -1;
     int64_t left = std::abs (missing);
@@ -458,7 +473,7 @@ void DayPath::addAmounts (int64_t missing, int64_t room)
         minute.amount += sign * added;
         left -= added;
     };
-    const double partOfRoom = room > 0 ? std::min (1.0, static_cast<double> (left) / static_cast<double> (room)) : 0;
+    const double partOfRoom = roomOfDay > 0 ? std::min (1.0, static_cast<double> (left) / static_cast<double> (roomOfDay)) : 0;
     for (auto& minute : minutes)
         addUpTo (static_cast<int64_t> (static_cast<double> (roomOf (minute, missing)) * partOfRoom), minute);
     for (auto& minute : minutes)                         // what rounding left over goes wherever there is room
@@ -466,7 +481,7 @@ void DayPath::addAmounts (int64_t missing, int64_t room)
     amountWithoutMinute = sign * left;
 }
 
-// Lets a minute reach its average price. Some lots may have been dearer or cheaper than the prices that a file gives, but not by more than a fifth.
+// Widens a minute's range of prices to the average price that was paid, by a fifth at most. A file gives only the last price of each minute.
 static void reachAveragePrice (Minute& minute)
 {
     const auto average = static_cast<int> (std::clamp<int64_t> (minute.amount / minute.lots, minute.last * 4 / 5, minute.last * 6 / 5));
@@ -507,8 +522,7 @@ DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint6
 // Makes the bar of a day what its minutes add up to.
 void DayPath::sumUp (DayBar& bar) const
 {
-    bar.lots = bar.amount = 0;
-    bar.high = bar.low = 0;
+    bar.lots = bar.amount = bar.high = bar.low = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         const auto& minute = minutes[at (m)];
@@ -522,13 +536,13 @@ void DayPath::sumUp (DayBar& bar) const
         bar.lots += minute.lots;
         bar.amount += minute.amount;
     }
-    bar.amount += amountWithoutMinute;
+    bar.amount += amountWithoutMinute;                   // the minutes have only what their lots can have cost
 }
 
-// What the trades of a minute add up to. Without trade, it keeps `firstPrice`.
+// What the trades of a minute add up to. Without trade, the minute keeps `firstPrice`.
 Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice)
 {
-    Minute minute { firstPrice, firstPrice, firstPrice };
+    Minute minute { .last = firstPrice, .high = firstPrice, .low = firstPrice };
     for (const auto& trade : trades)
         if (trade.lots > 0)
         {
@@ -541,39 +555,43 @@ Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice)
     return minute;
 }
 
-// The same day with a manual trade at some moment: the rest of the day goes on from the new price. `bar` becomes what the new day adds up to.
-DayPath DayPath::withTrade (Progress when, int price, int64_t lots, DayBar& bar) const
+// The same day with a trade that somebody makes by hand, now. The day goes on from the new price. `bar` becomes what the new day adds up to.
+DayPath DayPath::withTrade (Progress now, int price, int64_t lots, DayBar& bar) const
 {
     SlotTrades slots;                                    // of three seconds each
-    trades (when.minute, slots);
-    auto now = slots.begin() + std::max (0, when.slots - 1);
-    // What was traded in this slot before counts at one price.
-    *now = { .price = price, .lots = now->lots + static_cast<uint32_t> (lots), .lotsAtOtherPrice = now->lots, .otherPrice = now->price };
-    std::fill (now + 1, slots.end(), SlotTrade());
+    trades (now.minute, slots);
+    const auto latestSlot = slots.begin() + std::max (0, now.slots - 1);
+    const auto before = *latestSlot;
+    *latestSlot = { .price = price, .lots = before.lots + static_cast<uint32_t> (lots), .lotsAtOtherPrice = before.lots, .otherPrice = before.price };
+    std::fill (latestSlot + 1, slots.end(), SlotTrade());
 
     auto path = *this;
-    path.minutes[at (when.minute)] = minuteOf (slots, price);
-    path.minutesWithManualTrade[when.minute] = slots;
-    path.shiftPrices (when.minute + 1, price - minutes[at (when.minute)].last, bar);
+    path.minutes[at (now.minute)] = minuteOf (slots, price);
+    path.minutesWithManualTrade[now.minute] = slots;
+    path.shiftPrices (now.minute + 1, price - minutes[at (now.minute)].last, bar);
     path.sumUp (bar);
     return path;
 }
 
-// Shifts the prices of all minutes from `first` on, as far as the day's limits allow, and makes up their trades anew. Minutes without trade keep the
-// price before.
+// Shifts the prices of all minutes from `first` on by `shift` price steps, as far as the day's limits allow, and forgets trades made there by hand.
 void DayPath::shiftPrices (int first, int shift, const DayBar& bar)
 {
     minutesWithManualTrade.erase (minutesWithManualTrade.lower_bound (first), minutesWithManualTrade.end());
     for (int m = first; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = minutes[at (m)];
+        if (minute.lots == 0)
+        {
+            minute.last = minute.high = minute.low = minutes[at (m - 1)].last;
+            continue;
+        }
         for (auto* price : { &minute.last, &minute.high, &minute.low })
-            *price = minute.lots > 0 ? std::clamp (*price + shift, bar.lowerLimit, bar.upperLimit) : minutes[at (m - 1)].last;
+            *price = std::clamp (*price + shift, bar.lowerLimit, bar.upperLimit);
         minute.amount = std::clamp (minute.amount + int64_t { shift } * minute.lots, leastAmount (minute), mostAmount (minute));
     }
 }
 
-// How many lots may go from one minute to another. Only minutes with `fewLots` or more have several prices, and for neither this may change.
+// How many lots may go from one minute to another. Minutes with fewer than `fewLots` lots have one price, others have several, and this must stay so.
 static uint32_t movableLots (const Minute& giver, const Minute& taker)
 {
     const auto canGive = giver.lots < fewLots ? giver.lots - 1 : std::min (giver.lots - fewLots, giver.lots / 2);
@@ -581,7 +599,7 @@ static uint32_t movableLots (const Minute& giver, const Minute& taker)
     return std::min (canGive, canTake);
 }
 
-// Moves lots from cheap minutes to dear ones, so that the day's amount grows by about `missing`. Below 0, it goes the other way.
+// Moves lots from cheap minutes to dear ones, so that the day's amount grows by about `missing`. If that is below 0, they move the other way.
 void DayPath::shiftLots (int64_t missing)
 {
     const int direction = missing > 0 ? 1 : -1;
@@ -597,13 +615,13 @@ void DayPath::shiftLots (int64_t missing)
         --to;
         auto& giver = minutes[at (byPrice[from].second)];
         auto& taker = minutes[at (byPrice[to].second)];
-        const double gain = byPrice[to].first - byPrice[from].first;             // for each lot
-        if (gain <= 0)
+        const double gainPerLot = byPrice[to].first - byPrice[from].first;
+        if (gainPerLot <= 0)
             break;
-        const auto lots = std::min (movableLots (giver, taker), static_cast<uint32_t> (std::min (left / gain + 1, 4e9)));
+        const auto lots = std::min (movableLots (giver, taker), static_cast<uint32_t> (std::min (left / gainPerLot + 1, 4e9)));
         giver.lots -= lots;
         taker.lots += lots;
-        left -= gain * lots;
+        left -= gainPerLot * lots;
     }
 }
 

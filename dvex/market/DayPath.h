@@ -44,6 +44,7 @@ struct SlotTrade
     uint32_t lotsAtOtherPrice = 0, lotsAtThirdPrice = 0;
     int      otherPrice = 0, thirdPrice = 0;
 
+    bool    hasTrade() const { return lots > 0; }
     int64_t lotsAtLastPrice() const { return int64_t { lots } - lotsAtOtherPrice - lotsAtThirdPrice; }
     int64_t amount() const
     {
@@ -58,6 +59,7 @@ Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice);     // what
 
 using IntradayShape = std::array<float, tradingMinutesPerDay>;   // what all securities of a day have in common
 using MinuteValues = std::array<double, tradingMinutesPerDay>;
+struct DaySketch;                                                // how a day runs, before its trades are made up
 
 // Some minutes of a day, with their trades. Valid only as long as what it was made from.
 struct PathView
@@ -81,9 +83,9 @@ public:
     enum class Kind { share, lively, index };            // lively: far to both sides within the first hour; index: amounts follow volumes
 
     DayPath() = default;
-    DayPath (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind);
+    DayPath (const DayBar& bar, uint64_t keyOfTrades, const IntradayShape& shape, Kind kind);
     static DayPath fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t key);
-    DayPath withTrade (Progress when, int price, int64_t lots, DayBar& bar) const;
+    DayPath withTrade (Progress now, int price, int64_t lots, DayBar& bar) const;
 
     const Minute& operator[] (int minute) const { return minutes[static_cast<size_t> (minute)]; }
     PathView view() const { return { minutes.data(), 0, key, minutesWithManualTrade.empty() ? nullptr : &minutesWithManualTrade }; }
@@ -96,12 +98,12 @@ public:
 
 private:
     void sumUp (DayBar& bar) const;
-    void placeVolumes (const DayBar& bar, const MinuteValues& path, MinuteValues& weights, Kind kind);
-    void placePrices (const DayBar& bar, const MinuteValues& path);
+    void placeVolumes (const DayBar& bar, Kind kind, const DaySketch& sketch);
+    void placePrices (const DayBar& bar, const DaySketch& sketch);
     void reachExtremes (const DayBar& bar);
     void placeAmounts (const DayBar& bar);
     void placeAmountsByVolume (const DayBar& bar);
-    void addAmounts (int64_t missing, int64_t room);
+    void addAmounts (int64_t missing, int64_t roomOfDay);
     void shiftLots (int64_t missing);
     void shiftPrices (int first, int shift, const DayBar& bar);
 
@@ -111,23 +113,24 @@ private:
     std::map<int, SlotTrades> minutesWithManualTrade;
 };
 
-// Splits the flows of a day over its minutes, one minute after the other.
-class FlowCursor
+// Splits the purchases and sales of a day over its minutes, one minute after the other.
+class FlowsByMinute
 {
 public:
-    explicit FlowCursor (const Flows& day = {}, int itsUpperLimit = 0, int itsLowerLimit = 0);           // of the price; 0: none
+    explicit FlowsByMinute (const Flows& flowsOfDay = {}, int upperPriceLimit = 0, int lowerPriceLimit = 0)      // 0: none
+        : flowsToCome (flowsOfDay), upperLimit (upperPriceLimit), lowerLimit (lowerPriceLimit) {}
     void  addMinute (const Minute& minute, int firstPrice, uint64_t random);     // the next one
     int   minutesAdded() const { return minutes; }
     const Flows& soFar() const { return flowsSoFar; }
-    const Flows& latest() const { return latestFlows; }                  // of the minute added last
-    int64_t boughtLots() const { return bought; }
-    int64_t latestBought() const { return latestBoughtLots; }
+    const Flows& ofLatestMinute() const { return latestFlows; }
+    int64_t lotsBoughtSoFar() const { return boughtLots; }
+    int64_t lotsBoughtInLatestMinute() const { return latestBoughtLots; }
 
 private:
     void takeFlows (int64_t amount, double lean, uint64_t random);
 
     Flows flowsToCome {}, flowsSoFar {}, latestFlows {};
-    int64_t amountToCome = 0, bought = 0, latestBoughtLots = 0;
+    int64_t boughtLots = 0, latestBoughtLots = 0;
     int upperLimit = 0, lowerLimit = 0, minutes = 0;
 };
 

@@ -1,4 +1,6 @@
 // The trades of a minute, and how its money flows.
+#include <numeric>
+
 #include "Calendar.h"
 #include "DayPath.h"
 #include "MinuteRules.h"
@@ -8,21 +10,23 @@ namespace market
 {
 constexpr int minutesBeforeNoon = 120, secondsPerSlot = 3;
 
-int64_t endOfMinute (int64_t midnight, int minute)       // minute 0 is the opening auction, which ends at 9:30
+// When a minute of trade ends. Minute 0 is the opening auction, which ends at 9:30.
+int64_t endOfMinute (int64_t midnight, int minute)
 {
     if (minute <= minutesBeforeNoon)
         return midnight + clock_times::open + 60 * minute;
     return midnight + clock_times::afternoonStart + 60 * (minute - minutesBeforeNoon);
 }
 
-int64_t slotTime (int64_t midnight, int minute, int slot)                // a minute has 20 slots of three seconds
+// When a slot ends. Each minute has 20 slots of three seconds. The trades of the opening auction happen when its orders are matched, at 9:25.
+int64_t slotTime (int64_t midnight, int minute, int slot)
 {
     if (minute == 0)
         return midnight + clock_times::auctionEnd;
     return endOfMinute (midnight, minute) - 60 + secondsPerSlot * slot;
 }
 
-// How far the trade of a day has come at a time.
+// How many minutes of a day's trade are over at a time, and how many slots of the next minute. Minute 0 is the opening auction.
 Progress progressAt (int64_t midnight, int64_t time)
 {
     const auto second = static_cast<int> (std::clamp<int64_t> (time - midnight, 0, secondsPerDay));
@@ -33,48 +37,46 @@ Progress progressAt (int64_t midnight, int64_t time)
     int tradedSeconds = std::max (0, second - clock_times::open);
     if (second >= clock_times::morningEnd)
         tradedSeconds = 60 * minutesBeforeNoon + std::max (0, second - clock_times::afternoonStart);
-    return { 1 + tradedSeconds / 60, tradedSeconds % 60 / secondsPerSlot };      // minute 0 is the opening auction
+    return { .minute = 1 + tradedSeconds / 60, .slots = tradedSeconds % 60 / secondsPerSlot };
 }
 
-namespace
-{
-uint64_t randomBitsOf (uint64_t key, int minute) { return randomBits (key ^ 0x51075, static_cast<uint64_t> (minute)); }
+constexpr uint64_t pricesOfTrades = 0x51075, sizesOfTrades = 0x10c5;     // for what random bits are drawn
+static uint64_t randomBitsOf (uint64_t key, int minute) { return randomBits (key ^ pricesOfTrades, static_cast<uint64_t> (minute)); }
 
-// Which of a minute's 20 slots, of three seconds each, see a trade: one bit for each. The last one always does, and at least three others do.
-uint32_t slotsFor (uint32_t lots, uint64_t random)
+// In which of a minute's 20 slots something is traded: one bit for each. The last slot always is among them, and so are at least three others.
+static uint32_t drawSlotsWithTrade (uint32_t lots, uint64_t random)
 {
     constexpr uint32_t allSlots = (1u << slotsPerMinute) - 1, lastSlot = 1u << (slotsPerMinute - 1);
-    // This is at least 4, as minutes with less than 24 lots aren't divided into slots.
+    constexpr int fewest = 4, otherSlots = slotsPerMinute - 1;
     const auto most = static_cast<int> (std::min<uint32_t> (slotsPerMinute, lots / lotsPerSlot));
+    // In a busy minute, each slot gets its bit with a chance of seven in eight, in a quiet one with a chance of one in four.
     const bool isBusy = most >= 16;
-    // At first a random choice: each slot gets its bit with a chance of seven in eight, or, in a quiet minute, of one in four.
     const auto chosen = isBusy ? random | random >> 20 | random >> 40 : random & random >> 20;
     uint32_t slots = (static_cast<uint32_t> (chosen) & allSlots) | lastSlot;
-    constexpr int otherSlots = slotsPerMinute - 1;       // a prime number: steps of 7 or 5 come to each of them
+    // If these are too many or too few, some are taken away or added. As 19 is a prime number, steps of 7 or 5 reach each slot but the last.
     for (int i = 0; std::popcount (slots) > most; ++i)
         slots &= ~(1u << (i * 7 % otherSlots));
-    for (int i = 0; std::popcount (slots) < 4; ++i)
+    for (int i = 0; std::popcount (slots) < fewest; ++i)
         slots |= 1u << (i * 5 % otherSlots);
     return slots;
 }
 
-// The price of the next trade. About `trades` trades lead to `target`, and half of them keep the price. `luck` is a random number from 0 to 63.
-int nextPrice (int price, int target, int trades, unsigned luck)
+// The price of the next trade, if about `trades` trades lead to `target`. Half of them lead no further. `luck` is a random number from 0 to 63.
+static int nextPrice (int price, int target, int trades, unsigned luck)
 {
-    constexpr int speeds[] { 0, 0, 0, 0, 1, 2, 2, 3 };   // 1 on average
-    const int speed = speeds[luck % 8];
     const int direction = target > price ? 1 : -1;
     // A dear share is traded at some prices only, its levels: one in each stretch of 2^stretchBits price steps.
     const int levelsToGo = std::abs (target - price) >> stretchBits (price);
-    if (speed == 0)
-    {
-        const bool goesBack = luck % 8 < 2 && 2 * levelsToGo < trades;   // buyers and sellers take turns
-        return goesBack ? levelBeside (price, -direction) : price;
-    }
-    const int eighthsOfLevels = 8 * levelsToGo * speed / trades, roundingLuck = static_cast<int> (luck / 8);
+    const bool hasTimeToGoBack = 2 * levelsToGo < trades;
+    const auto chance = luck % 8;
+    if (chance < 2 && hasTimeToGoBack)
+        return levelBeside (price, -direction);
+    if (chance < 4)
+        return price;
+    constexpr int speeds[] { 1, 2, 2, 3 };               // 2 on average, as half of all trades lead no further
+    const int eighthsOfLevels = 8 * levelsToGo * speeds[chance - 4] / trades, roundingLuck = static_cast<int> (luck / 8);
     const int levels = (eighthsOfLevels + roundingLuck) / 8;             // rounded up or down at random
     return levelBeside (price, direction * std::min (levelsToGo, levels));
-}
 }
 
 // The trades of a minute in which somebody traded by hand. They are kept; those of other minutes are made up whenever they are needed.
@@ -90,45 +92,46 @@ inline const SlotTrades* PathView::slotsIfTradedManually (int minute) const
 int PathView::firstPriceOf (int minute) const
 {
     if (const auto* slots = slotsIfTradedManually (minute))
-        return std::ranges::find_if (*slots, [] (const SlotTrade& trade) { return trade.lots > 0; })->price;
+        return std::ranges::find_if (*slots, &SlotTrade::hasTrade)->price;
     const auto& m = (*this)[minute];
     return hasOnePrice (minute, m) ? m.last : (*this)[minute - 1].last;
 }
 
+// In how many of a minute's 20 slots something is traded.
 int PathView::countSlotsWithTrade (int minute) const
 {
     if (const auto* slots = slotsIfTradedManually (minute))
-        return static_cast<int> (std::ranges::count_if (*slots, [] (const SlotTrade& trade) { return trade.lots > 0; }));
+        return static_cast<int> (std::ranges::count_if (*slots, &SlotTrade::hasTrade));
     const auto& m = (*this)[minute];
     if (hasOnePrice (minute, m))
         return m.lots > 0 ? 1 : 0;
-    return std::popcount (slotsFor (m.lots, randomBitsOf (key, minute)));
+    return std::popcount (drawSlotsWithTrade (m.lots, randomBitsOf (key, minute)));
 }
 
-// Draws the prices of a minute's trades, at least four: they lead from its first price to its last one, by way of its lowest and highest.
+// Draws the prices of a minute's trades, at least four. They lead from the first price to the last one, by way of the lowest and the highest.
 static void drawPrices (const Minute& minute, int firstPrice, uint64_t random, std::span<int> prices)
 {
-    int trade = 0;
-    prices[0] = firstPrice;
     auto luck = random;
-    const auto goTo = [&] (int target, int tradeAtTarget)
+    const auto leadTo = [&] (int target, int fromTrade, int toTrade)
     {
-        for (++trade; trade < tradeAtTarget; ++trade)
+        for (int trade = fromTrade + 1; trade < toTrade; ++trade)
         {
             luck = luck * 6364136223846793005u + 1442695040888963407u;           // the next random number
-            const int tradesLeft = tradeAtTarget - trade + 1;
+            const int tradesLeft = toTrade - trade + 1;
             const int price = nextPrice (prices[at (trade - 1)], target, tradesLeft, static_cast<unsigned> (luck >> 58));
             prices[at (trade)] = std::clamp (price, minute.low, minute.high);
         }
-        prices[at (trade)] = target;
+        prices[at (toTrade)] = target;
     };
+    const auto randomBelow = [&] (int count, int firstBit) { return static_cast<int> ((random >> firstBit) % 64) * count / 64; };
     const int lastTrade = static_cast<int> (prices.size()) - 1;
-    const int firstTurn = 1 + static_cast<int> ((random >> 44) % 64) * (lastTrade - 2) / 64;             // leaves room for the second turn
-    const int secondTurn = firstTurn + 1 + static_cast<int> ((random >> 52) % 64) * (lastTrade - 1 - firstTurn) / 64;
+    const int firstTurn = 1 + randomBelow (lastTrade - 2, 44);           // leaves room for the second turn
+    const int secondTurn = firstTurn + 1 + randomBelow (lastTrade - 1 - firstTurn, 52);
     const bool isRising = minute.last >= firstPrice;
-    goTo (isRising ? minute.low : minute.high, firstTurn);
-    goTo (isRising ? minute.high : minute.low, secondTurn);
-    goTo (minute.last, lastTrade);
+    prices[0] = firstPrice;
+    leadTo (isRising ? minute.low : minute.high, 0, firstTurn);
+    leadTo (isRising ? minute.high : minute.low, firstTurn, secondTurn);
+    leadTo (minute.last, secondTurn, lastTrade);
 }
 
 // The last price of each slot in a minute; 0 for those without trade.
@@ -137,13 +140,13 @@ void PathView::prices (int minute, SlotPrices& out) const
     out.fill (0);
     const auto& m = (*this)[minute];
     if (const auto* slots = slotsIfTradedManually (minute))
-        std::ranges::transform (*slots, out.begin(), [] (const SlotTrade& trade) { return trade.lots > 0 ? trade.price : 0; });
+        std::ranges::transform (*slots, out.begin(), &SlotTrade::price);
     else if (hasOnePrice (minute, m))
         out.back() = m.lots > 0 ? m.last : 0;
     else
     {
         const auto random = randomBitsOf (key, minute);
-        const auto slotsWithTrade = slotsFor (m.lots, random);
+        const auto slotsWithTrade = drawSlotsWithTrade (m.lots, random);
         int tradePrices[slotsPerMinute], trade = 0;
         drawPrices (m, firstPriceOf (minute), random, std::span (tradePrices).first (at (std::popcount (slotsWithTrade))));
         for (int slot = 0; slot < slotsPerMinute; ++slot)
@@ -155,17 +158,15 @@ void PathView::prices (int minute, SlotPrices& out) const
     }
 }
 
-namespace
-{
-// Divides the lots of a minute among its slots with trade, which are those with a price. Each gets one lot, and the rest goes by random weights.
-void shareOut (uint32_t lots, const SlotPrices& prices, uint64_t key, int minute, SlotTrades& out)
+// Divides the lots of a minute among its slots with trade, which are those with a price. Each gets one lot, and the rest by random weights.
+static void shareOut (uint32_t lots, const SlotPrices& prices, uint64_t key, int minute, SlotTrades& out)
 {
     int64_t weights[slotsPerMinute] {}, sumOfWeights = 0, rest = lots;
     for (size_t i = 0; i < slotsPerMinute; ++i)
         if (prices[i] != 0)
         {
             // Many small trades, and now and then one that is a hundred times as large.
-            const auto burst = randomBits (key ^ 0x10c5, static_cast<uint64_t> (minute * slotsPerMinute) + i) & 0xff;
+            const auto burst = randomBits (key ^ sizesOfTrades, static_cast<uint64_t> (minute * slotsPerMinute) + i) & 0xff;
             weights[i] = static_cast<int64_t> ((32 + burst % 32) << (burst / 32));
             sumOfWeights += weights[i];
             --rest;
@@ -182,8 +183,8 @@ void shareOut (uint32_t lots, const SlotPrices& prices, uint64_t key, int minute
         }
 }
 
-// The money that a minute's trades lack when each slot has only its last price. Below 0, they cost too much.
-int64_t missingAmount (const Minute& minute, const SlotTrades& trades)
+// How much more money was paid in a minute than its trades cost at the last price of each slot. Below 0, they cost too much.
+static int64_t missingMoney (const Minute& minute, const SlotTrades& trades)
 {
     int64_t missing = minute.amount;
     for (const auto& trade : trades)
@@ -191,38 +192,36 @@ int64_t missingAmount (const Minute& minute, const SlotTrades& trades)
     return missing;
 }
 
-// Lets up to `most` lots of a slot change hands at another price, so that missing money comes in. If there is too much money, `missing` is below 0,
-// and the other price must be cheaper than the slot's last one. Returns what is still missing.
-int64_t tradeAtOtherPrice (SlotTrade& slot, int otherPrice, int64_t most, int64_t missing)
+// Lets up to `mostLots` of a slot's lots change hands at another price, to bring in missing money (below 0: too much). Returns what is still missing.
+static int64_t tradeAtOtherPrice (SlotTrade& slot, int otherPrice, int64_t mostLots, int64_t missing)
 {
     slot.lotsAtOtherPrice = slot.lotsAtThirdPrice = 0;
-    const int64_t gain = otherPrice - slot.price;        // for each lot
-    if (missing == 0 || most <= 0 || gain == 0)
+    const int64_t gainPerLot = otherPrice - slot.price;
+    if (missing == 0 || mostLots <= 0 || gainPerLot == 0)
         return missing;
     slot.otherPrice = otherPrice;
-    slot.lotsAtOtherPrice = static_cast<uint32_t> (std::min<int64_t> (most, missing / gain));
-    missing -= gain * slot.lotsAtOtherPrice;
-    if (missing == 0 || slot.lotsAtOtherPrice == most)
+    slot.lotsAtOtherPrice = static_cast<uint32_t> (std::min<int64_t> (mostLots, missing / gainPerLot));
+    missing -= gainPerLot * slot.lotsAtOtherPrice;
+    if (missing == 0 || slot.lotsAtOtherPrice == mostLots)
         return missing;
     slot.lotsAtThirdPrice = 1;                           // a single lot at a price between brings the rest
     slot.thirdPrice = slot.price + static_cast<int> (missing);
     return 0;
 }
 
-// Lets lots of a slot wait for a later slot, whose price brings in missing money (below 0: too much). Of those that may wait, at most one in
-// `divisor` does. Returns what is still missing.
-int64_t postponeLots (SlotTrade& slot, SlotTrade& later, int divisor, int64_t missing)
+// Moves at most one in `divisor` of a slot's lots to a later slot, to bring in missing money (below 0: too much). Returns what is still missing.
+static int64_t postponeLots (SlotTrade& slot, SlotTrade& later, int divisor, int64_t missing)
 {
-    // The lots at another price than the slot's last one may wait. If there are none, all may but one, which keeps the last price.
+    // The lots at another price than the slot's last one may move. If there are none, all may but one, which keeps the last price.
     const bool hasOtherPrice = slot.lotsAtOtherPrice > 0;
     const int priceBefore = hasOtherPrice ? slot.otherPrice : slot.price;
-    const int64_t mayWait = hasOtherPrice ? int64_t { slot.lotsAtOtherPrice } : int64_t { slot.lots } - 1;
-    const int64_t most = mayWait / divisor, gain = later.price - priceBefore;    // gain: for each lot
-    if (most <= 0 || gain == 0)
+    const auto movableLots = hasOtherPrice ? int64_t { slot.lotsAtOtherPrice } : int64_t { slot.lots } - 1;
+    const int64_t mostLots = movableLots / divisor, gainPerLot = later.price - priceBefore;
+    if (mostLots <= 0 || gainPerLot == 0)
         return missing;
-    auto moved = static_cast<uint32_t> (std::min<int64_t> (most, missing / gain));
-    missing -= gain * moved;
-    if (missing != 0 && moved < most)                    // a single lot at a price between brings the rest
+    auto moved = static_cast<uint32_t> (std::min<int64_t> (mostLots, missing / gainPerLot));
+    missing -= gainPerLot * moved;
+    if (missing != 0 && moved < mostLots)                // a single lot at a price between brings the rest
     {
         later.lotsAtThirdPrice = 1;
         later.thirdPrice = priceBefore + static_cast<int> (missing);
@@ -235,8 +234,8 @@ int64_t postponeLots (SlotTrade& slot, SlotTrade& later, int divisor, int64_t mi
     return missing;
 }
 
-// Lets lots wait for the first slot that ends at `price`, which brings in missing money (below 0: too much). Returns what is still missing.
-int64_t postponeUntil (int price, SlotTrades& trades, int64_t missing)
+// Moves lots to the first slot that ends at `price`, to bring in missing money (below 0: too much). Returns what is still missing.
+static int64_t postponeUntil (int price, SlotTrades& trades, int64_t missing)
 {
     const auto later = std::ranges::find (trades, price, &SlotTrade::price);
     if (later == trades.end())
@@ -247,25 +246,23 @@ int64_t postponeUntil (int price, SlotTrades& trades, int64_t missing)
     return missing;
 }
 
-// Lets lots of each slot, at most all but one, change hands at the highest price that the minute has seen so far, so that missing money comes in. If
-// there is too much money (below 0), they go at the lowest. Returns what is still missing.
-int64_t tradeAtEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missing)
+// Lets lots change hands at the highest price that the minute has seen so far, to bring in missing money (below 0: at the lowest). Returns the rest.
+static int64_t tradeAtEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missing)
 {
-    const bool isMoneyMissing = missing > 0;
-    int extremes[slotsPerMinute], extreme = firstPrice;  // up to each slot
+    SlotPrices extremes;                                 // the highest or lowest price up to each slot
+    int extreme = firstPrice;
     for (size_t i = 0; i < slotsPerMinute; ++i)
     {
-        if (trades[i].lots > 0)
-            extreme = isMoneyMissing ? std::max (extreme, trades[i].price) : std::min (extreme, trades[i].price);
+        if (trades[i].hasTrade())
+            extreme = missing > 0 ? std::max (extreme, trades[i].price) : std::min (extreme, trades[i].price);
         extremes[i] = extreme;
     }
     for (size_t i = slotsPerMinute; i-- > 0;)
         missing = tradeAtOtherPrice (trades[i], extremes[i], int64_t { trades[i].lots } - 1, missing);
     return missing;
 }
-}
 
-// The trades of a minute. Some lots go at other prices than the last one of their slot, or in a later slot, so that all cost what the minute tells.
+// The trades of a minute. So that they cost the minute's amount, some lots go at other prices than the last one of their slot, or in a later slot.
 void PathView::trades (int minute, SlotTrades& out) const
 {
     if (const auto* slots = slotsIfTradedManually (minute))
@@ -280,27 +277,20 @@ void PathView::trades (int minute, SlotTrades& out) const
     SlotPrices lastPrices;
     prices (minute, lastPrices);
     shareOut (m.lots, lastPrices, key, minute, out);
-    auto missing = tradeAtEarlierPrices (firstPriceOf (minute), out, missingAmount (m, out));
+    auto missing = tradeAtEarlierPrices (firstPriceOf (minute), out, missingMoney (m, out));
     if (missing != 0)
         missing = postponeUntil (missing > 0 ? m.high : m.low, out, missing);
     if (missing == 0)
         return;
 
-    // In the last resort, no lot needs to keep the last price of its slot. Some lots have changed their slot, so other prices are found for all anew.
-    missing = missingAmount (m, out);
+    // Now that lots have moved to other slots, all other prices are found anew. This time, no lot needs to keep the last price of its slot.
+    missing = missingMoney (m, out);
     for (size_t i = slotsPerMinute; i-- > 0;)
         missing = tradeAtOtherPrice (out[i], missing > 0 ? m.high : m.low, out[i].lots, missing);
 }
 
-FlowCursor::FlowCursor (const Flows& day, int itsUpperLimit, int itsLowerLimit)
-    : flowsToCome (day), upperLimit (itsUpperLimit), lowerLimit (itsLowerLimit)
-{
-    for (const auto part : day)
-        amountToCome += part;
-}
-
-// Takes the money of one minute out of the flows that the day still has to see, in proportion, with some luck. `lean` above 0: more purchases.
-void FlowCursor::takeFlows (int64_t amount, double lean, uint64_t random)
+// Takes a minute's money out of the day's purchases and sales that are still to come, with some luck. If `lean` is above 0, more is bought.
+void FlowsByMinute::takeFlows (int64_t amount, double lean, uint64_t random)
 {
     double weights[8], sumOfWeights = 0;
     for (size_t i = 0; i < 8; ++i)
@@ -317,23 +307,23 @@ void FlowCursor::takeFlows (int64_t amount, double lean, uint64_t random)
         latestFlows[i] = std::min ({ flowsToCome[i], left, static_cast<int64_t> (weights[i] * moneyPerWeight) });
         left -= latestFlows[i];
     }
-    for (size_t i = 8; i-- > 0;)
+    for (size_t i = 8; i-- > 0;)                         // what rounding left over goes wherever something is still to come
     {
-        const auto lostByRounding = std::min (left, flowsToCome[i] - latestFlows[i]);
-        latestFlows[i] += lostByRounding;
-        left -= lostByRounding;
+        const auto added = std::min (left, flowsToCome[i] - latestFlows[i]);
+        latestFlows[i] += added;
+        left -= added;
         flowsToCome[i] -= latestFlows[i];
     }
     flowsSoFar += latestFlows;
-    amountToCome -= amount;
 }
 
 // Divides the next minute of a day into purchases, in which a buyer took what was offered, and sales, in which a seller did.
-void FlowCursor::addMinute (const Minute& minute, int firstPrice, uint64_t random)
+void FlowsByMinute::addMinute (const Minute& minute, int firstPrice, uint64_t random)
 {
     ++minutes;
     latestFlows.fill (0);
     latestBoughtLots = 0;
+    const auto amountToCome = std::accumulate (flowsToCome.begin(), flowsToCome.end(), int64_t { 0 });
     const auto amount = std::min (minute.amount, amountToCome);
     if (amount > 0)
     {
@@ -341,8 +331,7 @@ void FlowCursor::addMinute (const Minute& minute, int firstPrice, uint64_t rando
         if (minute.last != firstPrice)                   // more is bought while the price rises
             lean = minute.last > firstPrice ? 0.25 : -0.25;
         takeFlows (amount, lean, random);
-        const auto purchases = latestFlows[0] + latestFlows[2] + latestFlows[4] + latestFlows[6];
-        const double partBought = static_cast<double> (purchases) / static_cast<double> (amount);
+        const auto partBought = static_cast<double> (purchasesIn (latestFlows)) / static_cast<double> (amount);
         latestBoughtLots = std::min<int64_t> (minute.lots, static_cast<int64_t> (minute.lots * partBought + 0.5));
     }
     // At the upper limit buyers wait in a queue: each trade is a sale to one of them. At the lower limit, sellers wait.
@@ -350,7 +339,7 @@ void FlowCursor::addMinute (const Minute& minute, int firstPrice, uint64_t rando
         latestBoughtLots = 0;
     else if (minute.high == lowerLimit)
         latestBoughtLots = minute.lots;
-    bought += latestBoughtLots;
+    boughtLots += latestBoughtLots;
 }
 
 } // namespace market

@@ -482,7 +482,7 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const P
         return {};
     const auto progress = progressOf (facts, present);
     VolumesByPrice volumes;
-    auto flows = shares.flowCursor (*share, bar);
+    auto flows = shares.flowsByMinute (*share, bar);
     SlotTrades slots;
     for (int m = 0; m < countMinutesBegun (progress); ++m)
     {
@@ -492,7 +492,7 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const P
             continue;
         day->trades (m, slots);
         const auto tradesThatAreOver = std::span (slots).first (at (countSlotsOver (m, progress)));
-        addTrades (tradesThatAreOver, minute, flows.latestBought(), volumes);
+        addTrades (tradesThatAreOver, minute, flows.lotsBoughtInLatestMinute(), volumes);
     }
     std::vector<v1::stPriVol> list;
     for (const auto& [price, lots] : volumes)

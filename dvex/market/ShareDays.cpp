@@ -37,9 +37,9 @@ struct ShareDays::State
     int        minuteAfterLatestTrade = -1;              // the next two are the latest trade before this minute
     int64_t    latestLots = 0, latestTime = 0;
 
-    FlowCursor flows;
+    FlowsByMinute flows;
     int        splitMinute = -1;                         // it isn't over
-    FlowCursor flowsAfterSplit;                          // as they will be at its end
+    FlowsByMinute flowsAfterSplit;                       // as they will be at its end
 
     // The day will be summed up anew: after a manual trade, or when somebody asks for an earlier moment.
     void forgetSums()
@@ -97,15 +97,15 @@ struct ShareDays::State
     // Adds to the snapshot who has bought and sold: in the minutes that are over, and, in proportion, in the running one so far.
     void addFlows (const PathView& path, int runningMinute, ShareSnapshot& snapshot)
     {
-        const auto addNextMinute = [&] (FlowCursor& cursor)
+        const auto addNextMinute = [&] (FlowsByMinute& flowsByMinute)
         {
-            const int minute = cursor.minutesAdded();
-            cursor.addMinute (path[minute], path.firstPriceOf (minute), randomBits (bitsOfFlows, static_cast<uint64_t> (minute)));
+            const int minute = flowsByMinute.minutesAdded();
+            flowsByMinute.addMinute (path[minute], path.firstPriceOf (minute), randomBits (bitsOfFlows, static_cast<uint64_t> (minute)));
         };
         while (flows.minutesAdded() < runningMinute)
             addNextMinute (flows);
         snapshot.flows = flows.soFar();
-        snapshot.bought = flows.boughtLots();
+        snapshot.bought = flows.lotsBoughtSoFar();
         const auto lotsInMinute = snapshot.lots - finished.lots;
         if (lotsInMinute == 0)
             return;
@@ -116,8 +116,8 @@ struct ShareDays::State
             splitMinute = runningMinute;
         }
         const auto& wholeMinute = path[runningMinute];
-        snapshot.flows += partOf (flowsAfterSplit.latest(), snapshot.amount - finished.amount, wholeMinute.amount);
-        snapshot.bought += flowsAfterSplit.latestBought() * lotsInMinute / wholeMinute.lots;
+        snapshot.flows += partOf (flowsAfterSplit.ofLatestMinute(), snapshot.amount - finished.amount, wholeMinute.amount);
+        snapshot.bought += flowsAfterSplit.lotsBoughtInLatestMinute() * lotsInMinute / wholeMinute.lots;
     }
 };
 
@@ -341,7 +341,7 @@ void ShareDays::beginDay (State& state, const Share& share, int day) const
     state.bitsOfFlows = randomBitsOfFlows (share, facts.bar.day);
     if (const auto given = model.findGivenDay (share, facts.bar.day); given != nullptr)
         state.givenPath = given->path;
-    state.flows = flowCursor (share, facts.bar);
+    state.flows = flowsByMinute (share, facts.bar);
 }
 
 DayFacts ShareDays::facts (const Share& share, int day) const
@@ -378,7 +378,7 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
     if (state.finished.minutes > progress.minute)        // somebody has asked for a later moment before
         state.forgetSums();
     if (withFlows && state.flows.minutesAdded() > progress.minute)
-        state.flows = flowCursor (share, state.facts.bar);
+        state.flows = flowsByMinute (share, state.facts.bar);
     int firstNeeded = std::min (state.finished.minutes, progress.minute - 5);            // for the price of five minutes ago
     if (withFlows)
         firstNeeded = std::min (firstNeeded, state.flows.minutesAdded());
@@ -476,7 +476,7 @@ bool ShareDays::trade (const Share& share, int day, Progress progress, double pr
     facts.bar = changed.bar;
     state.givenPath = changed.path;
     state.forgetSums();
-    state.flows = FlowCursor (changed.flows, facts.bar.upperLimit, facts.bar.lowerLimit);
+    state.flows = FlowsByMinute (changed.flows, facts.bar.upperLimit, facts.bar.lowerLimit);
     model.setGivenDay (share, std::move (changed));
     ++manualTrades;
     return true;

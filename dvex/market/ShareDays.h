@@ -66,9 +66,9 @@ public:
     const IntradayShape& shape (int day) const;
 
     // The flows of any day, minute by minute: add each minute with its key.
-    FlowCursor flowCursor (const Share& share, const DayBar& bar) const
+    FlowsByMinute flowsByMinute (const Share& share, const DayBar& bar) const
     {
-        return FlowCursor (model.flowsOf (share, bar), bar.upperLimit, bar.lowerLimit);
+        return FlowsByMinute (model.flowsOf (share, bar), bar.upperLimit, bar.lowerLimit);
     }
     uint64_t   randomBitsOfFlows (const Share& share, int day, int minute) const;
 
