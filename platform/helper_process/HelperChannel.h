@@ -51,9 +51,10 @@ public:
     HelperChannel channel;
 
 private:
-    HelperProcess (int descriptor, int processId);
+    struct Process;
+    HelperProcess (int descriptor, std::shared_ptr<Process> process);
 
-    const int processId;
+    const std::shared_ptr<Process> process;
 };
 
 } // namespace platform

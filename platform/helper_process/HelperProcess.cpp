@@ -1,5 +1,8 @@
-#include <csignal>
+#include <cerrno>
 #include <chrono>
+#include <condition_variable>
+#include <csignal>
+#include <mutex>
 #include <thread>
 
 #include <spawn.h>
@@ -11,6 +14,34 @@
 
 namespace platform
 {
+// The process of a helper. One thread waits for its end, and another thread kills it if it doesn't end in time.
+struct HelperProcess::Process
+{
+    // Waits until the helper has ended. Then, waitpid() removes it from the system's list of processes, and a new process may get the same id. The
+    // lock keeps killUnlessEndedWithin() from killing that new process.
+    void waitForEnd()
+    {
+        siginfo_t unused;
+        while (waitid (P_PID, static_cast<id_t> (id), &unused, WEXITED | WNOWAIT) != 0 && errno == EINTR) {}
+        const std::lock_guard lock (mutex);
+        waitpid (id, nullptr, 0);
+        hasEnded = true;
+        ended.notify_all();
+    }
+
+    void killUnlessEndedWithin (std::chrono::seconds longestWait)
+    {
+        std::unique_lock lock (mutex);
+        if (! ended.wait_for (lock, longestWait, [this] { return hasEnded; }))
+            kill (id, SIGKILL);
+    }
+
+    pid_t id = 0;
+    std::mutex mutex;
+    std::condition_variable ended;
+    bool hasEnded = false;
+};
+
 // Starts a program as a helper, to which a channel leads; null: the program can't be started.
 std::unique_ptr<HelperProcess> HelperProcess::start (const std::string& program, const std::vector<std::string>& arguments)
 {
@@ -30,8 +61,8 @@ std::unique_ptr<HelperProcess> HelperProcess::start (const std::string& program,
     posix_spawn_file_actions_adddup2 (&descriptorChanges, helperEnd, helperDescriptor);
     posix_spawn_file_actions_addclosefrom_np (&descriptorChanges, helperDescriptor + 1);
 
-    pid_t processId = 0;
-    const int error = posix_spawn (&processId, program.c_str(), &descriptorChanges, nullptr, commandLine.data(), environ);
+    auto process = std::make_shared<Process>();
+    const int error = posix_spawn (&process->id, program.c_str(), &descriptorChanges, nullptr, commandLine.data(), environ);
     posix_spawn_file_actions_destroy (&descriptorChanges);
     close (helperEnd);
     if (error != 0)
@@ -39,27 +70,16 @@ std::unique_ptr<HelperProcess> HelperProcess::start (const std::string& program,
         close (ownEnd);
         return nullptr;
     }
-    return std::unique_ptr<HelperProcess> (new HelperProcess (ownEnd, processId));
+    std::thread ([process] { process->waitForEnd(); }).detach();
+    return std::unique_ptr<HelperProcess> (new HelperProcess (ownEnd, std::move (process)));
 }
 
-HelperProcess::HelperProcess (int descriptor, int itsProcessId) : channel (descriptor), processId (itsProcessId) {}
+HelperProcess::HelperProcess (int descriptor, std::shared_ptr<Process> itsProcess) : channel (descriptor), process (std::move (itsProcess)) {}
 
 // The helper ends by itself once the channel is closed. If it still runs two seconds later, it is killed. Nobody waits for this.
 HelperProcess::~HelperProcess()
 {
-    std::thread ([processId = processId]
-    {
-        const auto latestEnd = std::chrono::steady_clock::now() + std::chrono::seconds (2);
-        while (std::chrono::steady_clock::now() < latestEnd)
-        {
-            const bool hasEnded = waitpid (processId, nullptr, WNOHANG) != 0;
-            if (hasEnded)
-                return;
-            std::this_thread::sleep_for (std::chrono::milliseconds (20));
-        }
-        kill (processId, SIGKILL);
-        waitpid (processId, nullptr, 0);
-    }).detach();
+    std::thread ([process = process] { process->killUnlessEndedWithin (std::chrono::seconds (2)); }).detach();
 }
 
 } // namespace platform

@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/crash_record/CrashRecord.h"
+#include "platform/helper_process/HelperChannel.h"
 #include "platform/paths/Paths.h"
 #include "platform/single_instance/SingleInstance.h"
 #include "tests/support/MessageLoop.h"
@@ -79,6 +80,17 @@ TEST (SingleInstance, bringsQuitRequestsToTheMessageThread)
     platform::QuitRequests requests ([&] { ++asked; });
     raise (SIGTERM);
     EXPECT_TRUE (waitUntil ([&] { return asked == 1; }));
+}
+
+TEST (HelperProcess, leavesNoZombieWhenItEndsBeforeItsOwner)
+{
+    const auto idFile = juce::File::getCurrentWorkingDirectory().getChildFile ("helper_id");
+    idFile.deleteFile();                                 // of a former run
+    const auto helper = platform::HelperProcess::start ("/bin/sh", { "-c", "echo $$ > helper_id" });
+    ASSERT_NE (helper, nullptr);
+    ASSERT_TRUE (waitUntil ([&] { return idFile.loadFileAsString().endsWith ("\n"); }));
+    const int process = idFile.loadFileAsString().getIntValue();
+    EXPECT_TRUE (waitUntil ([&] { return kill (process, 0) != 0; }));
 }
 
 TEST (CrashRecord, isWrittenAndTheCrashStaysOne)
