@@ -9,6 +9,14 @@
 
 namespace platform
 {
+// Whether a program of this user is on the other side of a local connection. If there is no connection (-1), the answer is false.
+inline bool isConnectedToOwnUser (int connection)
+{
+    ucred otherProgram {};
+    socklen_t size = sizeof otherProgram;
+    return getsockopt (connection, SOL_SOCKET, SO_PEERCRED, &otherProgram, &size) == 0 && otherProgram.uid == getuid();
+}
+
 // Ends a connection as soon as the thread that uses the connection is asked to stop. Otherwise, the thread might go on waiting for the other side.
 class DisconnectOnStop
 {

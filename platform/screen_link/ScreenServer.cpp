@@ -8,7 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "platform/screen_link/DisconnectOnStop.h"
+#include "platform/screen_link/Connection.h"
 #include "platform/screen_link/ScreenLink.h"
 
 #include <rfb/rfb.h>
@@ -39,14 +39,18 @@ int makeListeningSocket (const std::string& path)
     return -1;
 }
 
-// Waits a moment for a viewer to connect; -1: nobody has connected.
+// Waits a moment for a viewer of this user to connect; -1: nobody has connected, or only somebody else.
 int acceptConnection (int listeningSocket)
 {
     constexpr int longestWait = 50;                      // milliseconds
     pollfd newViewer { listeningSocket, POLLIN, 0 };
     if (poll (&newViewer, 1, longestWait) <= 0)
         return -1;
-    return accept4 (listeningSocket, nullptr, nullptr, SOCK_CLOEXEC);
+    const int connection = accept4 (listeningSocket, nullptr, nullptr, SOCK_CLOEXEC);
+    if (isConnectedToOwnUser (connection))
+        return connection;
+    close (connection);
+    return -1;
 }
 
 // Makes the mask of a mouse pointer: a bit for each point, which is set where the pointer can be seen. The caller frees the mask with free().
@@ -170,53 +174,45 @@ void ScreenServer::run (const std::stop_token& stopToken)
     char* passwords[] { settings.password.data(), nullptr };
     auto* vncServer = makeVncServer (screen, passwords);
 
-    const auto startTime = Clock::now();
     bool hadViewer = false;                              // who knew the password
-    bool isConnected = false;                            // perhaps to somebody who doesn't know the password
-    std::optional<DisconnectOnStop> disconnectOnStop;
-    while (! stopToken.stop_requested())
+    const auto startTime = Clock::now();
+    const auto mustEnd = [&]
     {
-        const bool hasDisconnected = isConnected && vncServer->clientHead == nullptr;
-        if (hasDisconnected)
-        {
-            isConnected = false;
-            disconnectOnStop.reset();
-            if (hadViewer && settings.endsWithViewer)
-                break;
-        }
         const bool mayWaitForEver = hadViewer || settings.longestWaitForViewer == 0;
-        if (! mayWaitForEver && Clock::now() - startTime > std::chrono::seconds (settings.longestWaitForViewer))
-            break;
-
-        if (! isConnected)
+        const bool hasWaitedTooLong = ! mayWaitForEver && Clock::now() - startTime > std::chrono::seconds (settings.longestWaitForViewer);
+        return hasWaitedTooLong || screen.isLost() || stopToken.stop_requested();
+    };
+    while (! mustEnd())
+    {
+        const int connection = acceptConnection (listeningSocket);
+        if (connection < 0)
+            continue;
+        const DisconnectOnStop disconnectOnStop (connection, stopToken);
+        rfbNewClient (vncServer, connection);
+        while (vncServer->clientHead != nullptr && ! mustEnd())
         {
-            const int connection = acceptConnection (listeningSocket);
-            if (connection < 0)
-                continue;
-            isConnected = true;
-            disconnectOnStop.emplace (connection, stopToken);
-            rfbNewClient (vncServer, connection);
-        }
-        passOnChanges (vncServer, screen);
-        if (screen.isLost())
-            break;
-        constexpr long longestWaitForInput = 16000;      // microseconds
-        rfbProcessEvents (vncServer, longestWaitForInput);
+            passOnChanges (vncServer, screen);
+            if (screen.isLost())
+                break;
+            constexpr long longestWaitForInput = 16000;  // microseconds
+            rfbProcessEvents (vncServer, longestWaitForInput);
 
-        const bool isPasswordRight = vncServer->clientHead != nullptr && vncServer->clientHead->state == rfbClientRec::RFB_NORMAL;
-        if (isPasswordRight && ! hadViewer)
-        {
-            hadViewer = true;
-            if (settings.onViewerCame)
-                settings.onViewerCame();
+            const bool isPasswordRight = vncServer->clientHead != nullptr && vncServer->clientHead->state == rfbClientRec::RFB_NORMAL;
+            if (isPasswordRight && ! hadViewer)
+            {
+                hadViewer = true;
+                if (settings.onViewerCame)
+                    settings.onViewerCame();
+            }
         }
+        if (hadViewer && settings.endsWithViewer)
+            break;
     }
 
     vncServer->frameBuffer = nullptr;                    // The pixels belong to the screen.
     rfbShutdownServer (vncServer, TRUE);
     rfbScreenCleanup (vncServer);
     settings.screen = nullptr;
-    disconnectOnStop.reset();
     close (listeningSocket);
     unlink (settings.socketPath.c_str());
     if (! stopToken.stop_requested() && settings.onEnd)

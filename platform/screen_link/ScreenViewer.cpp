@@ -4,7 +4,7 @@
 #include <mutex>
 #include <utility>
 
-#include "platform/screen_link/DisconnectOnStop.h"
+#include "platform/screen_link/Connection.h"
 #include "platform/screen_link/ScreenLink.h"
 
 #include <rfb/rfbclient.h>
@@ -19,10 +19,7 @@ static int connectTo (const std::string& socketPath)
         return -1;
     socketPath.copy (address.sun_path, socketPath.size());
     const int connection = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-    ucred server {};
-    socklen_t size = sizeof server;
-    if (connect (connection, reinterpret_cast<const sockaddr*> (&address), sizeof address) == 0
-        && getsockopt (connection, SOL_SOCKET, SO_PEERCRED, &server, &size) == 0 && server.uid == getuid())
+    if (connect (connection, reinterpret_cast<const sockaddr*> (&address), sizeof address) == 0 && isConnectedToOwnUser (connection))
         return connection;
     close (connection);
     return -1;

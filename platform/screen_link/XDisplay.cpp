@@ -29,8 +29,8 @@ namespace
 {
 std::atomic<Display*> foreignDisplay { nullptr };
 
-// Lets the program survive the end of another display than its own. Usually, the X library ends the program when a display ends. For this display, it
-// only sets `isLost` instead.
+// Lets the program survive when an X display ends that isn't its own. The X library then calls two handlers, and usually each of them would end the
+// program. For this display, the first handler does nothing, and the second one sets `isLost`.
 void surviveEndOf (Display* display, std::atomic<bool>& isLost)
 {
     foreignDisplay = display;
@@ -89,7 +89,7 @@ private:
         if (XGetWindowAttributes (display, window, &attributes) == 0 || attributes.map_state != IsViewable)
             return;
 
-        // GNOME hides minimised windows by an invisible window above them, which covers the screen.
+        // GNOME puts minimised windows below an invisible window that covers the screen. So the windows painted so far disappear.
         const bool isInvisible = attributes.c_class == InputOnly;
         const bool coversScreen = attributes.width >= width && attributes.height >= height;
         if (isInvisible && coversScreen)
@@ -165,11 +165,12 @@ public:
         }
         if (isWayland)
             return refreshWindows();
-        if (changedArea.width == 0)
+        const auto changedPart = findPartOnScreen (changedArea);
+        if (changedPart.width == 0)
             return {};
         XDamageSubtract (display, damage, None, None);   // Otherwise, the X server wouldn't report the next change of this area.
-        copyRows (root, changedArea.y, changedArea.y + changedArea.height);
-        return changedArea;
+        copyRows (root, changedPart.y, changedPart.y + changedPart.height);
+        return changedPart;
     }
 
     // The shape of the mouse pointer, if it has changed since the last call.
@@ -255,6 +256,16 @@ private:
                 XRefreshKeyboardMapping (&event.xmapping);
         }
         return changes;
+    }
+
+    // The part of an area that lies on the screen. The rest was reported before the screen became smaller.
+    ScreenArea findPartOnScreen (const ScreenArea& area) const
+    {
+        const int left = std::max (area.x, 0), right = std::min (area.x + area.width, width);
+        const int top = std::max (area.y, 0), bottom = std::min (area.y + area.height, height);
+        if (left >= right || top >= bottom)
+            return {};
+        return { left, top, right - left, bottom - top };
     }
 
     // Holds down exactly these mouse buttons, one for each bit. Bit 0 is the left button.

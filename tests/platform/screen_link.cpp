@@ -2,6 +2,7 @@
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <condition_variable>
@@ -122,6 +123,29 @@ TEST_F (ScreenLink, OnlyThePasswordOpensTheDoorAndItClosesUnused)
     EXPECT_TRUE (log.waitFor ("never there"));
     EXPECT_TRUE (log.waitFor ("server ended"));
     EXPECT_THAT (log.get(), testing::Not (testing::Contains ("visitor")));
+}
+
+TEST_F (ScreenLink, NoOtherUserComesIn)
+{
+    if (getuid() != 0)
+        GTEST_SKIP() << "only root can become another user";
+    auto server = ScreenServer::start (settings());
+    ASSERT_EQ (chmod (path.c_str(), 0666), 0);
+
+    const auto stranger = fork();
+    if (stranger == 0)
+    {
+        constexpr uid_t nobody = 65534;
+        const int connection = socket (AF_UNIX, SOCK_STREAM, 0);
+        sockaddr_un place { AF_UNIX, {} };
+        std::copy (path.begin(), path.end(), place.sun_path);
+        const bool isConnected = setuid (nobody) == 0 && connect (connection, reinterpret_cast<sockaddr*> (&place), sizeof place) == 0;
+        char greeting = 0;
+        _exit (isConnected && read (connection, &greeting, 1) == 0 ? 0 : 1);
+    }
+    int status = -1;
+    waitpid (stranger, &status, 0);
+    EXPECT_EQ (status, 0) << "the server should hang up without a word";
 }
 
 TEST_F (ScreenLink, TheViewerHearsOfTheEnd)
