@@ -47,9 +47,9 @@ public:
     JUCE_DECLARE_SINGLETON (Watches, false)
 
 private:
-    // In each round, the toolkit's event loop lists the callbacks of all descriptors that can be read. The loop of a dialog fills the same list while
-    // the main loop still goes through it, so the list must never be moved to get more memory. To make it large enough from the start, this runs a
-    // round with more readable descriptors than the program ever has.
+    // In each round, the toolkit's event loop lists the callbacks of all descriptors that can be read. If a callback opens a dialog, the dialog's own
+    // loop fills the same list anew. The list must not grow then, because its memory would move while the main loop still goes through it. So this
+    // runs a first round with more readable descriptors than the program ever has, and the list keeps the memory.
     static void reserveRoomInCallbackList()
     {
         std::array<int, 16> readableDescriptors {};
