@@ -220,19 +220,20 @@ void CCefBrowser::replaceHost()
 }
 
 //======================================================================================================================
-// The host tells what happens in the page. For instance, "qzPlace=700" means that the user has scrolled down by 700 pixels.
+// The host tells what happens in the page. For instance, "qzPlace=700" means that the user has scrolled down by 700 pixels. Until a new page
+// comes, the user can still click and scroll the former one.
 void CCefBrowser::handleHostMessage (const HostMessage& message)
 {
     const auto event = message.text.upToFirstOccurrenceOf ("=", false, false);
     const auto value = message.text.fromFirstOccurrenceOf ("=", false, false);
-    const bool isAboutPresentPage = message.pageId == pageId;
-    if (isAboutPresentPage)
-        waitingForHostSince = {};
+    const bool hasHostBegunNewPage = message.pageId == pageId;
+    if (hasHostBegunNewPage)
+        waitingForHostSince = {};                                // The host doesn't hang.
 
     if (event == "HWND")
         pageWindowOpened (message.window);
     else if (event == "OnLoadStart")
-        missingParts.clear();
+        missingFiles.clear();
     else if (event == "qzFetch")
         fetchForPage (value);
     else if (event == "qzMouseDown")
@@ -277,7 +278,7 @@ void CCefBrowser::returnVideoToPage()
 }
 
 // The page needs a file from a simulated server, which only the market-data library can reach. The request "12;https://web.tarnwick.test/rank" is
-// answered by "qzFetched=12;1;" and the file's content, or by "qzFetched=12;0;" if there is no such file.
+// answered by "qzFetched=12;1;" and the file's content, or by "qzFetched=12;0;" if the file can't be had. Then the page counts as incomplete.
 void CCefBrowser::fetchForPage (const juce::String& request)
 {
     const auto number = request.upToFirstOccurrenceOf (";", false, false).toStdString();
@@ -294,9 +295,9 @@ void CCefBrowser::fetchForPage (const juce::String& request)
     {
         const bool isFetched = status == dvex::getter_indicator::data;
         if (isFetched)
-            missingParts.erase (url);
+            missingFiles.erase (url);
         else
-            missingParts.insert (url);
+            missingFiles.insert (url);
         sendBytes ("qzFetched=" + number + (isFetched ? ";1;" + content : ";0;"));
     }));
 }

@@ -108,7 +108,7 @@ public:
     void sendClientData (const juce::String& codes) override;
     void handleHostMessage (const HostMessage& message) override;
     bool hasHost() const override { return host != nullptr; }
-    bool hasIncompletePage() const override { return ! missingParts.empty(); }
+    bool hasIncompletePage() const override { return ! missingFiles.empty(); }
 
     void resized() override { placePage(); }
     void visibilityChanged() override { placePage(); }
@@ -142,7 +142,7 @@ private:
     juce::String pageCommand, userInfo, watchListCodes;  // the last ones sent; pageCommand: what has the host show its page
     int scrollPosition = 0;                              // how far down the reader is in the address that was loaded
     juce::String copiedText;                             // on the clipboard, if it came from the page
-    std::set<juce::String> missingParts;                 // addresses that the page asked for in vain
+    std::set<juce::String> missingFiles;                 // addresses that the page asked for in vain
     std::optional<juce::uint32> latestBreakdown;         // of a host
     std::optional<juce::uint32> waitingForHostSince;     // when a page was asked for; none: the host has answered since
     juce::Array<juce::Rectangle<int>> coveredParts;

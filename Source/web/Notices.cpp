@@ -16,8 +16,7 @@ namespace
 constexpr uint32_t noticeBrowser = 900000;
 constexpr int width = 270, height = 180, slideTime = 1000;
 constexpr int freeBelow = 46;                            // the strip with the search field and the clock
-constexpr ConstantText agreement = "补充协议";
-constexpr auto hotFocusFunction = "10129";               // the right to read 热点聚焦: articles on what moves the market
+constexpr ConstantText agreement = "补充协议", announcement = "公告", marketArticle = "热点聚焦";      // types of notices
 
 // A notice moves along the right edge of the screen. When it is out of sight, only a line of it is left at the lower edge.
 juce::Rectangle<int> placeNoticeAt (int top) { return { platform::getWorkArea().getRight() - width, top, width, height }; }
@@ -200,48 +199,52 @@ void PushedNotices::subscribeForCurrentUser()
     });
 }
 
-// The script that opens what the notice is about. It runs when the user clicks the notice. Empty: the user may not read what the notice is about.
-static juce::String findNoticeScript (const juce::var& notice)
+// Whether the user may open what the notice is about. Only articles on what moves the market are reserved for some accounts.
+static bool mayUserOpen (const juce::var& notice)
+{
+    constexpr auto rightToMarketArticles = "10129";
+    return marketArticle != readText (notice, "type")
+        || Function_Mgr::getInstance()->checkPermission (rightToMarketArticles) == FunctionRight::usable;
+}
+
+// When the user clicks the link in a notice, the notice's page runs this script. It asks the program to open what the notice is about.
+static juce::String buildScriptOfLink (const juce::var& notice)
 {
     const auto id = readText (notice, "id");
     const auto type = readText (notice, "type");
-    if (type == "公告"_s)                                // The notice is an announcement.
+    if (announcement == type)
         return "qzClient.toMessageCenter('2'," + scriptText (id) + ")";
-    if (type != "热点聚焦"_s)                            // The notice comes from the live room, unless it is about an article on the market.
+    if (marketArticle != type)                           // All other notices come from the live room.
         return "qzClient.toLiveRoom('a')";               // The argument is required, but has no meaning.
 
-    if (Function_Mgr::getInstance()->checkPermission (hotFocusFunction) != FunctionRight::usable)
-        return {};
     const auto title = readText (notice, "title");
     const auto address = WebPageBaseUrl.toString() + "/hot_detail/" + id;
     const juce::String widthHeightAndStyle = "900,830,1";
     return "qzClient.toPopupWindow2(" + scriptText (title) + "," + scriptText (address) + "," + widthHeightAndStyle + ",false)";
 }
 
-// Shows a notice, unless the user may not read what it is about. An agreement that the user has to sign is also an unread message.
+// Shows a notice of the message centre, unless the user may not open what it is about.
 void PushedNotices::show (const juce::var& notice)
 {
-    if (! notice.isObject())
-        return;
     const auto type = readText (notice, "type");
     if (agreement == type)
-    {
-        if (auto* user = CUserMgr::getInstance()->getCurrentUser())
-            user->hasUnreadMessages = true;
-        if (onUnread)
-            onUnread();
-        return slideIn (type + "提示"_s, agreementHtml());
-    }
+        remindOfAgreement();
+    else if (notice.isObject() && mayUserOpen (notice))
+        slideIn (type, buildNoticeHtml (readText (notice, "title"), readText (notice, "content"), buildScriptOfLink (notice)));
+}
 
-    const auto script = findNoticeScript (notice);
-    if (script.isNotEmpty())
-        slideIn (type, buildNoticeHtml (readText (notice, "title"), readText (notice, "content"), script));
+// There is an agreement that the user has to sign. It also counts as an unread message.
+void PushedNotices::remindOfAgreement()
+{
+    if (auto* user = CUserMgr::getInstance()->getCurrentUser())
+        user->hasUnreadMessages = true;
+    runCallback (onUnread);
+    slideIn (juce::String (agreement) + "提示"_s, agreementHtml());
 }
 
 void PushedNotices::slideIn (const juce::String& caption, const juce::String& html)
 {
-    if (onNotice)
-        onNotice();
+    runCallback (onNotice);
     constexpr bool closesWhenUserLeaves = true;
     MessagePostDialog::getInstance()->showMessage (caption, html, closesWhenUserLeaves);
 }
@@ -268,6 +271,7 @@ void PushedNotices::checkAgreement()
 
 void PushedNotices::readAgreement (const juce::var& answer)
 {
-    if (readInt (answer, "code") == 200 && readBool (answer["message"], "is_sign"))
-        show (makeObject ({ { "type", juce::String (agreement) } }));
+    const bool mustUserSign = readInt (answer, "code") == 200 && readBool (answer["message"], "is_sign");
+    if (mustUserSign)
+        remindOfAgreement();
 }

@@ -49,6 +49,7 @@ public:
 private:
     void slideIn (const juce::String& caption, const juce::String& html);
     void readAgreement (const juce::var& answer);
+    void remindOfAgreement();
 
     LibraryQuestion agreementQuestion { [this] (const juce::var& answer) { readAgreement (answer); } };
     std::unique_ptr<JsonFeed> feed;

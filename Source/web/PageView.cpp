@@ -19,13 +19,12 @@ PageView::PageView()
     addChildComponent (loadAgainButton);
 }
 
-
 void PageView::setBrowser (BaseBrowser* newBrowser)
 {
     if (browser != nullptr)
         removeChildComponent (browser);
     browser = newBrowser;
-    isPageThere = false;
+    isWantedPageOnShow = false;
     retry.cancel();
     if (browser != nullptr)
         addChildComponent (browser);
@@ -35,10 +34,10 @@ void PageView::setBrowser (BaseBrowser* newBrowser)
 // Loads a page. If it is on show already, nothing happens. With reloadIfShown, it is loaded again, and stays on show meanwhile.
 void PageView::load (const juce::String& url, bool reloadIfShown)
 {
-    const bool isOnShow = isPageThere && url == firstAddress;
+    const bool isOnShow = isWantedPageOnShow && url == firstAddress;
     if (url.isEmpty() || browser == nullptr || (isOnShow && ! reloadIfShown))
         return;
-    isPageThere = isOnShow;
+    isWantedPageOnShow = isOnShow;
     firstAddress = url;
     startWaiting();
     browser->loadURL (url, reloadIfShown);
@@ -54,7 +53,7 @@ void PageView::loadString (const juce::String& html)
     browser->loadString (html);
 }
 
-// Repeats what has failed. The browser's host knows which page that was, also if a link had led the user on. Without a host, he begins anew.
+// Loads the failed page again. If a link had led the user there, only the browser's host knows the address. Without a host, the first page loads.
 void PageView::tryAgain()
 {
     const bool hasHost = browser != nullptr && browser->hasHost();
@@ -74,12 +73,12 @@ void PageView::startWaiting()
     startTimer (waitingStep);
 }
 
-// Called again and again while a page loads. If this takes long, a spinner hides the former page, and after some seconds the page has failed.
+// Counts the time while a page loads. A spinner soon hides the former page, but a page that is only loaded again stays on show. After ten seconds,
+// loading has failed in both cases.
 void PageView::timerCallback()
 {
     waitingTime += waitingStep;
-    const bool needsSpinner = ! isPageThere && waitingTime >= waitWithoutSpinner;
-    if (needsSpinner && ! spinner.isVisible())
+    if (! isWantedPageOnShow && waitingTime >= waitWithoutSpinner && ! spinner.isVisible())
     {
         if (browser != nullptr)
             browser->setVisible (false);
@@ -116,7 +115,7 @@ void PageView::showPage()
 {
     stopTimer();
     retry.cancel();                                      // The page may have come after it had counted as failed.
-    isPageThere = true;
+    isWantedPageOnShow = true;
     spinner.stopLoading();
     spinner.setVisible (false);
     failureNotice.setVisible (false);
@@ -129,7 +128,7 @@ void PageView::showFailure()
 {
     stopTimer();
     retry.schedule();
-    isPageThere = false;
+    isWantedPageOnShow = false;
     failed = true;
     spinner.stopLoading();
     spinner.setVisible (false);

@@ -16,7 +16,7 @@ public:
     void loadString (const juce::String& html);
     void hostMessageArrived (const HostMessage& message);
     bool hasFailed() const { return failed || (browser != nullptr && browser->hasIncompletePage()); }  // the user is told, here or by the page itself
-    bool isLoaded() const { return isPageThere; }        // perhaps the page is loading again
+    bool isLoaded() const { return isWantedPageOnShow; } // perhaps the page is loading again
 
     void resized() override;
     void paint (juce::Graphics& g) override;
@@ -35,7 +35,7 @@ private:
     CHvButton loadAgainButton { "重新加载"_s };
     juce::String firstAddress;                           // from which links may have led the user on
     Renewal retry { [this] { tryAgain(); } };
-    bool isPageThere = false, failed = false;
+    bool isWantedPageOnShow = false, failed = false;
     int waitingTime = 0;                                 // milliseconds since the page was asked for
 
     JUCE_DECLARE_NON_COPYABLE (PageView)

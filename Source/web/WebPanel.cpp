@@ -30,8 +30,8 @@ juce::String nameOfUser()
     return user != nullptr ? user->userName : juce::String();
 }
 
-// The number that X gives to a key which means something to any web page, such as Page Down, alone or with Shift. 0: another key.
-int findXNumber (const juce::KeyPress& key)
+// The number by which a browser knows a key that means something to any web page, such as Page Down, alone or with Shift. 0: another key.
+int findNumberForBrowser (const juce::KeyPress& key)
 {
     static const std::map<int, int> numbers {
         { juce::KeyPress::downKey, 0xff54 },     { juce::KeyPress::upKey, 0xff52 },
@@ -110,11 +110,14 @@ void Web_Component::showPage (bool reloadIfShown)
     userOfPage = nameOfUser();
 }
 
-// Loads an address. The page gets back the state that it has kept for the user, and may ask at once who he is.
+// Loads an address. If the user comes back to this page, it opens at the place to which he had scrolled, and gets the state that it had kept for him.
 void Web_Component::loadPage (const juce::String& address, bool reloadIfShown)
 {
-    restorePlaceInPage();
-    sendUserData (*browser);
+    const auto lastVisit = findLastVisit();
+    browser->setScrollPosition (lastVisit["WebPlace"]);
+    stateKeptByPage = lastVisit["WebState"].toString();
+    sendUserData (*browser);                             // The page may ask at once who the user is.
+
     auto addressWithState = address;
     if (stateKeptByPage.isNotEmpty())
         addressWithState = address.replaceFirstOccurrenceOf ("?", "?state=" + juce::URL::addEscapeChars (stateKeptByPage, true) + "&");
@@ -122,17 +125,13 @@ void Web_Component::loadPage (const juce::String& address, bool reloadIfShown)
     dayOfPage = getBeijingDayNumber (dvex::marketTime());
 }
 
-// A user who comes back to a page finds the place to which he had scrolled, and the state that the page itself has kept for him.
-void Web_Component::restorePlaceInPage()
+// What getPageState has told of the user's last visit to this page. Void: he comes for the first time, or the page has kept a state for another user.
+juce::var Web_Component::findLastVisit() const
 {
     const bool isFirstPageOfPanel = shownAddress.isEmpty();
-    const auto lastVisit = isFirstPageOfPanel ? getStateToRestore() : juce::var();
-    const auto keptState = lastVisit["WebState"].toString();
-    const bool isSamePage = lastVisit["WebPage"] == nameOfPage (urlTemplate, params.code);
-    const bool wasKeptForOtherUser = keptState.isNotEmpty() && lastVisit["WebUser"] != nameOfUser();
-    const bool comesBack = isSamePage && ! wasKeptForOtherUser;
-    browser->setScrollPosition (comesBack ? static_cast<int> (lastVisit["WebPlace"]) : 0);
-    stateKeptByPage = comesBack ? keptState : juce::String();
+    const bool isSamePage = stateToRestore["WebPage"] == nameOfPage (urlTemplate, params.code);
+    const bool isForOtherUser = stateToRestore["WebState"].toString().isNotEmpty() && stateToRestore["WebUser"] != nameOfUser();
+    return isFirstPageOfPanel && isSamePage && ! isForOtherUser ? stateToRestore : juce::var();
 }
 
 // Pages with figures of the day load again when another day has begun.
@@ -240,9 +239,9 @@ void Web_Component::showPageOfNewUser()
     if (isNews)
         return showPage();
 
-    // The same user may have signed in again. He comes back to his place in the page, because getStateToRestore calls this function.
+    // The same user may have signed in again. Then he comes back to his place in the page.
     if (shownAddress.isNotEmpty())
-        callback = [state = getPageState()] { return state; };
+        stateToRestore = getPageState();
     shownAddress = {};
     constexpr bool reloadIfShown = true;
     showPage (reloadIfShown);
@@ -305,17 +304,17 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
     else if (key.isKeyCode (juce::KeyPress::escapeKey) && view.isLoaded() && ! isLeaving)
     {
         hasPressedEscape = true;
-        browser->goBack();                               // If this is the first page in the browser, the user leaves the panel.
+        browser->goBack();                               // If there is no former page, the browser answers "juceBack". Then leave() is called.
     }
     else if (isForPage (key))
     {
         if (key.isKeyCode (juce::KeyPress::tabKey))
             isLinkMarked = true;
-        browser->pressKey (findXNumber (key), key.getModifiers().isShiftDown());
+        browser->pressKey (findNumberForBrowser (key), key.getModifiers().isShiftDown());
     }
     else if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))
         browser->copy();
-    else if (key.isKeyCode (juce::KeyPress::returnKey) && isMainModule && pageWantsKeyboard)
+    else if (key.isKeyCode (juce::KeyPress::returnKey) && isMainModule && returnLeadsIntoPage)
         browser->grabKeyboardFocus();
     else
         return false;
@@ -333,16 +332,17 @@ bool Web_Component::isList() const { return urlTemplate.contains ("#takesReturn#
 // Whether the page has a use for a key that the panel has got.
 bool Web_Component::isForPage (const juce::KeyPress& key) const
 {
-    if (! view.isLoaded() || findXNumber (key) == 0)
+    const bool meansNothingToPages = findNumberForBrowser (key) == 0;
+    if (meansNothingToPages || ! view.isLoaded())
         return false;
     if (key.isKeyCode (juce::KeyPress::tabKey))
         return hasKeyboardFocus (false);                 // Otherwise Tab is for the list beside the page.
     if (! key.isKeyCode (juce::KeyPress::returnKey))
         return true;
 
-    // Return opens what is marked in the page: the link to which Tab has led, or a line of a list.
+    // Return opens the link to which Tab has led, or the marked line of a list. In a page with fields to type in, Return leads there instead.
     const bool isLineAlwaysMarked = urlTemplate.contains ("#takesReturn#");
-    return isLinkMarked || isLineAlwaysMarked || (isList() && ! pageWantsKeyboard);
+    return isLinkMarked || isLineAlwaysMarked || (isList() && ! returnLeadsIntoPage);
 }
 
 void Web_Component::resized()
@@ -360,10 +360,7 @@ void Web_Component::setStockLinkage (const juce::String& code)
         params.code = code;                              // Keys such as F10 open this security.
         return;
     }
-
-    const bool isPageOutdated = isWaitingToBeSeen;
-    const bool hasUserGoneOn = isMainModule && ! isPageOutdated && urlTemplate.contains ("#stock#") && code != params.code;
-    if (hasUserGoneOn)
+    if (hasUserGoneOnTo (code))
     {
         if (! params.stockList.contains (code))
             params = {};                                 // Page Down must not go on in the former security's list.
@@ -371,6 +368,14 @@ void Web_Component::setStockLinkage (const juce::String& code)
         shownAddress = expandUrl (urlTemplate, code);    // The page is there already.
     }
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
+}
+
+// A page about a security tells which it is. If this isn't the panel's security, the user has chosen another one in the page. But as long as a panel
+// can't be seen, it doesn't load the page about its new security, and the page may still tell the former one.
+bool Web_Component::hasUserGoneOnTo (const juce::String& code) const
+{
+    const bool isPageAboutFormerStock = isWaitingToBeSeen;
+    return isMainModule && urlTemplate.contains ("#stock#") && code != params.code && ! isPageAboutFormerStock;
 }
 
 // Shows the share or sector in the chart beside the page, so that the page stays open. False: there is no chart beside the page.

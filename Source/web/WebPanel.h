@@ -38,7 +38,7 @@ public:
     void toKPage (const juce::String& code, const juce::StringArray& codes) override;
     void toTimePage (const juce::String& code, const juce::StringArray& codes) override;
     void setBrowserTitle (const juce::String& title) override;
-    void forbidKeyboardSearch() override { pageWantsKeyboard = true; }
+    void forbidKeyboardSearch() override { returnLeadsIntoPage = true; }
     void setStateWithBack (const juce::String& state) override { stateKeptByPage = state; }
     void loadLink (const juce::String& address) override { view.load (address); }
     void onClose() override { leave(); }
@@ -51,7 +51,8 @@ private:
     bool isForPage (const juce::KeyPress& key) const;
     void showPage (bool reloadIfShown = false);
     void loadPage (const juce::String& address, bool reloadIfShown);
-    void restorePlaceInPage();
+    juce::var findLastVisit() const;
+    bool hasUserGoneOnTo (const juce::String& code) const;
     void showChosenStock (const ComponentCommand& command);
     void showPageOfNewUser();
     void watchListChanged();
@@ -63,9 +64,11 @@ private:
     juce::String urlTemplate, pageTitle, shownAddress;
     juce::String userOfPage;                             // the user who has the page on show
     juce::String stateKeptByPage;                        // goes back to the page as "state" of its address
+    juce::var stateToRestore { getStateToRestore() };    // from getPageState, for the first page that loads
     juce::StringArray tabUrls;
     int64_t dayOfPage = 0;                               // when the page was loaded
-    bool isLeaving = false, pageWantsKeyboard = false;
+    bool isLeaving = false;
+    bool returnLeadsIntoPage = false;                    // where the user can type
     bool hasPressedEscape = false;                       // since the page was loaded
     bool isLinkMarked = false;                           // Tab has led to a link, which Return opens
     bool isWaitingToBeSeen = false;                      // then the panel loads its page

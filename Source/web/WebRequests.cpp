@@ -109,7 +109,7 @@ void changeWatchList (const decltype (WatchLists::addStocks)& change, const juce
 }
 
 // Adds the codes of the watch list to the address of a news page, which may already say in which colours the page is to appear.
-juce::String addWatchList (const juce::String& url) { return url + (url.contains ("?color=") ? "&stock=" : "?stock=") + getWatchListCodes(); }
+juce::String toWatchListNews (const juce::String& url) { return url + (url.contains ("?color=") ? "&stock=" : "?stock=") + getWatchListCodes(); }
 
 void addToWatchList (const juce::String& code)
 {
@@ -247,7 +247,7 @@ void Web_Base::userLeaves()
         holdText (false);
 }
 
-// Does what the page asks for. False: the text is no request, or lacks arguments.
+// Does what the page asks for, by a request or by a link such as "software://toPage/home.json". False: the text is neither, or lacks arguments.
 bool Web_Base::handlePageRequest (const juce::String& text)
 {
     const auto request = PageRequest::parse (text);
@@ -263,7 +263,7 @@ bool Web_Base::handlePageRequest (const juce::String& text)
     return true;
 }
 
-// Some pages ask by links, such as "software://toPage/home.json". False: the link is for the browser.
+// Some pages ask the program by links, such as "software://toPage/home.json". False: the text is no such link.
 bool Web_Base::followLink (const juce::String& link)
 {
     const juce::String scheme = "software://";
@@ -274,7 +274,7 @@ bool Web_Base::followLink (const juce::String& link)
     const auto action = request.substring (0, request.indexOfChar ('/'));
     const auto argument = request.fromFirstOccurrenceOf ("/", false, false);
     if (action == "mystockInfo")
-        loadLink (addWatchList (argument));
+        loadLink (toWatchListNews (argument));
     else if (action == "newsInfo" || action == "noticeInfo")
         loadLink (argument);
     else if (action == "toPage")

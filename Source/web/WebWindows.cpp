@@ -75,10 +75,10 @@ void WebWindow::makeBrowser()
         sendUserData (*browser);
 }
 
+// Opens the window with a page, in front of others. A page that is only for signed-in users has no address for others, and nothing happens.
 void WebWindow::showPage (const juce::String& urlTemplate)
 {
-    const bool mustUserSignIn = expandUrl (urlTemplate).isEmpty();
-    if (mustUserSignIn)
+    if (expandUrl (urlTemplate).isEmpty())
         return;
     setVisible (true);
     toFront (true);
@@ -101,20 +101,11 @@ void WebWindow::loadText (const juce::String& html)
     view.loadString (html);
 }
 
-// If the window shows this page already, the window comes to the front. False: the window is closed, or shows another page.
-bool WebWindow::raiseIfOpen (const juce::String& urlTemplate)
-{
-    const bool isOpen = isVisible() && urlTemplate == pageUrl;
-    if (isOpen)
-        toFront (true);
-    return isOpen;
-}
-
 // Opens the window with a page. If the page is open already, it isn't loaded again, so that a video there goes on.
 void WebWindow::openOrRaise (const juce::String& urlTemplate, const WebDialogParam& options)
 {
-    if (raiseIfOpen (urlTemplate))
-        return;
+    if (isOpenWith (urlTemplate))
+        return toFront (true);
     apply (options);
     showPage (urlTemplate);
 }
@@ -198,7 +189,7 @@ void WebWindow::activeWindowStatusChanged()
     DocumentTopWindow::activeWindowStatusChanged();
     if (browser == nullptr || ! isActiveWindow())
         return;
-    browser->returnVideoToPage();
+    browser->returnVideoToPage();                        // If a video fills the screen, it goes on in its page, which the user wants to see now.
 
     // X gives the keys to the page only after the window manager has activated the window. On a busy computer, that may take seconds.
     for (const int milliseconds : { 100, 300, 1000, 3000 })
@@ -240,7 +231,14 @@ JUCE_IMPLEMENT_SINGLETON (WebDialog)
 JUCE_IMPLEMENT_SINGLETON (CLiveWindow)
 JUCE_IMPLEMENT_SINGLETON (CVideoWindow)
 
-WebDialog::WebDialog() : WebWindow ("WebDialog", dialogBrowser, closeButton) {}
+WebDialog::WebDialog() : WebWindow ("WebDialog", dialogBrowser, closeButton)
+{
+    CComponentMgr::getInstance()->sendToWebDialog = [this] (const ComponentCommand& command)
+    {
+        if (command.is (HubCommand::userChanged))
+            buildUserInfo();                             // This loads the page again, too.
+    };
+}
 
 WebDialog::~WebDialog()
 {
@@ -265,18 +263,14 @@ void WebDialog::open (const juce::String& url, const WebDialogParam& options)
 {
     if (url.isEmpty())
         return;
-    const bool isUserTypingThere = hasUnsentText && raiseIfOpen (url);
-    if (isUserTypingThere || ! mayLeavePage())
+    const bool hasUserTypedIntoThisPage = hasUnsentText && isOpenWith (url);
+    if (hasUserTypedIntoThisPage)
+        return toFront (true);
+    if (! mayLeavePage())
         return;
 
-    onWeChatLogin = nullptr;
-    const auto reloadForNewUser = [this] (const ComponentCommand& command)
-    {
-        if (command.is (HubCommand::userChanged))
-            buildUserInfo();                             // This loads the page again, too.
-    };
-    CComponentMgr::getInstance()->sendToWebDialog = reloadForNewUser;
-    staysBesideCharts = url == DailySpecialPageTemplate;
+    onWeChatLogin = nullptr;                             // The former page may have been for signing in by WeChat. That is given up.
+    staysBesideCharts = url == DailySpecialPageTemplate; // Any other page closes when it opens a chart.
     apply (options);
     showPage (url);
 }
@@ -295,13 +289,6 @@ void WebDialog::SSO_WeChat (bool success, const juce::String& data)
         return;
     closeWindow();
     tellOpener (success, data);
-}
-
-void WebDialog::windowClosed()
-{
-    onWeChatLogin = nullptr;
-    if (auto* hub = CComponentMgr::getInstance())
-        hub->sendToWebDialog = nullptr;
 }
 
 //======================================================================================================================

@@ -38,7 +38,7 @@ protected:
 
     void showPage (const juce::String& urlTemplate);     // in front of other windows
     void loadText (const juce::String& html);            // a page that the program has written itself
-    bool raiseIfOpen (const juce::String& urlTemplate);  // false: the window is closed or shows another page
+    bool isOpenWith (const juce::String& urlTemplate) const { return isVisible() && urlTemplate == pageUrl; }
     void openOrRaise (const juce::String& urlTemplate, const WebDialogParam& options);
     void loadPage (const juce::String& urlTemplate);     // the window stays where it is
     void reloadForCurrentUser();
@@ -86,7 +86,7 @@ public:
 
 private:
     WebDialog();
-    void windowClosed() override;
+    void windowClosed() override { onWeChatLogin = nullptr; }
     void makeRoomForChart();
 
     bool staysBesideCharts = false;

@@ -25,7 +25,7 @@ public:
     void post (BaseComponent& receiver, const ComponentCommand& command);        // whatever its name
     void deliverNow();                                           // what was posted, and what that leads to
 
-    std::function<void (const ComponentCommand&)> sendToWebDialog; // set by the web dialog while it is open
+    std::function<void (const ComponentCommand&)> sendToWebDialog; // set by the web dialog
 
     JUCE_DECLARE_SINGLETON (CComponentMgr, true)
 
