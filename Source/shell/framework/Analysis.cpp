@@ -21,7 +21,7 @@ void AnalysisComponent::onLoginChanged()
 {
     shownGroup.onLoginChanged();
     BaseComponent::onLoginChanged();
-    sendGroup();                                         // with the new user's shares
+    sendShownGroupToList();                              // The new user has other shares in it.
 }
 
 // Opens on the web page with expert analyses, or, when the user comes back to the page, on the tab that was open when he left it.
@@ -107,15 +107,15 @@ void AnalysisComponent::showTab (int index)
         return;
     showPanel (panelsOfTabs[index]);
     if (index == watchListTab)
-        sendGroup();
+        sendShownGroupToList();
 }
 
 // Tells the list inside which of the user's watch-list groups to show.
-void AnalysisComponent::sendGroup()
+void AnalysisComponent::sendShownGroupToList()
 {
     if (content)
         postCommand (ComponentCommand (HubCommand::showGroup).set ("GroupName", shownGroup.getName())
-                                                            .set ("ComponentName", content->getComponentName()));
+                                                             .set ("ComponentName", content->getComponentName()));
 }
 
 // A click on a tab shows its panel. Its arrow opens a menu of the watch-list groups, if there are several.
@@ -132,7 +132,7 @@ void AnalysisComponent::openGroup (int tabIndex, const juce::String& group)
     shownGroup.choose (group);
     tabBar->setTabText (tabIndex, group);
     if (tabIndex == tabBar->getCurrentIndex())
-        sendGroup();
+        sendShownGroupToList();
     else
         tabBar->setCurrentIndex (tabIndex);              // This counts as a click on the tab, which shows the group.
 }

@@ -52,6 +52,14 @@ struct LeadsToListOrChart : juce::KeyboardFocusTraverser
     }
 };
 
+// A list or chart that has the keyboard keeps it after any click. A text field, tree or web page keeps it if the user has clicked inside.
+bool keepsKeyboard (const juce::Component& focused, const juce::Component& clicked)
+{
+    if (isFieldOrTree (&focused) || isInWebPage (&focused))
+        return &clicked == &focused || focused.isParentOf (&clicked);
+    return ! isUsedByMouseOnly (&focused);
+}
+
 // Listens to the mouse in all panels, as the toolkit would leave the keyboard with whatever was clicked last.
 struct KeyboardAfterClicks : juce::MouseListener
 {
@@ -62,31 +70,22 @@ struct KeyboardAfterClicks : juce::MouseListener
             event.eventComponent->setWantsKeyboardFocus (false);
     }
 
-    // A click gives the keyboard to the list or chart of the clicked panel. Another list or chart that has the keyboard keeps it, and so does a
-    // text field, tree or web page as long as the user clicks inside it.
+    // A click gives the keyboard to the list or chart of the clicked panel, unless whatever has the keyboard keeps it.
     void mouseDown (const juce::MouseEvent& event) override
     {
-        const auto* clicked = event.eventComponent;
-        auto* clickedPanel = clicked->findParentComponentOfClass<BaseComponent>();
+        auto* clickedPanel = event.eventComponent->findParentComponentOfClass<BaseComponent>();
         const auto* focused = juce::Component::getCurrentlyFocusedComponent();
-        if (clickedPanel == nullptr || focused == nullptr)
+        if (clickedPanel == nullptr || focused == nullptr || keepsKeyboard (*focused, *event.eventComponent))
             return;
-
-        const bool isFieldTreeOrWebPageFocused = isFieldOrTree (focused) || isInWebPage (focused);
-        const bool isListOrChartFocused = ! isFieldTreeOrWebPageFocused && ! isUsedByMouseOnly (focused);
-        const bool isClickInside = clicked == focused || focused->isParentOf (clicked);
-        if (isListOrChartFocused || (isFieldTreeOrWebPageFocused && isClickInside))
-            return;
-
         juce::Component::unfocusAllComponents();
         clickedPanel->grabKeyboardFocus();
     }
 } keyboardAfterClicks;
 }
 
+// getStateToRestore calls the callback, which whoever makes the panel may replace. Until then, it returns the state from the context.
 BaseComponent::BaseComponent (const PanelContext& context)
-    : callback ([state = context.stateToRestore] { return state; }),             // for getStateToRestore
-      componentName (context.componentName), groupName (context.groupName)
+    : callback ([state = context.stateToRestore] { return state; }), componentName (context.componentName), groupName (context.groupName)
 {
     setOpaque (true);
     addMouseListener (&keyboardAfterClicks, true);       // true: for clicks on all that is inside, too
@@ -236,7 +235,7 @@ void BaseComponent::hideWhileNoStockIsChosen()
     if (lacksStock == hasNothingToShow)
         return;
     lacksStock = hasNothingToShow;
-    setVisible (isShownByPage);
+    setVisible (isShownByPage);                          // As long as the panel lacks a security, setVisible hides it all the same.
 }
 
 // Reads what the page file says about this panel.

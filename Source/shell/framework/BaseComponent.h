@@ -62,7 +62,7 @@ public:
     bool showsStockChosenIn (const BaseComponent& list) const { return lastStockChosen.getSender() == list.componentName; }
     virtual const ComponentParams& getComponentParams();                         // lists fill it from the current row
     virtual juce::var getPageState() const { return {}; }                        // kept for when the user comes back to the page; void: nothing
-    juce::var getStateToRestore() const { return callback(); }      // from getPageState, or what the opener asks for
+    juce::var getStateToRestore() const { return callback(); }                        // from getPageState, or what the opener asks for
 
     virtual void showWarmPrompt (std::function<void()> onClick);                 // the risk notice under the content
 

@@ -12,37 +12,42 @@ namespace
 {
 constexpr int foldButtonWidth = 10, foldButtonLength = 80, lineBetweenParts = 1;
 
-// Tells a web panel which address to load: the one in the page file, or else the one for which the page was opened. Whoever opens a page for an
-// address passes the address in place of a security's code, and the title of the page in place of the name of a list.
-void prepareWebPanel (juce::DynamicObject& settings, const std::function<void (juce::String&)>& urlFilter, ComponentParams& params,
-                      const juce::var& openingOptions)
+// "#switch#" in an address becomes 1 if the user has chosen the page himself, and 0 if it has opened by itself.
+juce::String fillInSwitch (const juce::String& address, const juce::var& openingOptions)
 {
-    auto url = settings.getProperty ("url").toString();
     const bool hasUserChosenPage = openingOptions["switch"];
-    if (urlFilter)
-        urlFilter (url);
-    else if (openingOptions.hasProperty ("switch"))
-        url = url.replace ("#switch#", hasUserChosenPage ? "1" : "0");
-
-    const bool isAddressKnown = url.isNotEmpty();
-    if (! isAddressKnown)
-    {
-        url = params.code;
-        params.code.clear();                             // The panel must not look for a security of that name.
-        settings.setProperty ("pageTitle", params.sourceLinkage);
-    }
-    settings.setProperty ("url", url);
+    return openingOptions.hasProperty ("switch") ? address.replace ("#switch#", hasUserChosenPage ? "1" : "0") : address;
 }
 
-// A page can be opened for a list of securities. Its panel then begins on the tab with that kind of list, and the watch list with that group.
+// Tells a web panel which address to load: the one in the page file, or else the one for which the page was opened.
+void prepareWebPanel (juce::DynamicObject& settings, const std::function<void (juce::String&)>& changeAddress, const ComponentParams& params,
+                      const juce::var& openingOptions)
+{
+    auto address = settings.getProperty ("url").toString();
+    if (changeAddress)
+        changeAddress (address);
+    else
+        address = fillInSwitch (address, openingOptions);
+
+    // Whoever opens a page for an address passes it in place of a security's code, and the title of the page in place of the name of a list.
+    if (address.isEmpty())
+    {
+        address = params.code;
+        settings.setProperty ("pageTitle", params.sourceLinkage);
+    }
+    settings.setProperty ("url", address);
+}
+
+// A page can be opened for a list of securities. The panel then begins on the tab for this kind of list, and a watch list shows this group.
 void prepareCombinedPanel (juce::DynamicObject& settings, const ComponentParams& params)
 {
-    if (params.typeLinkage != ComponentParams::noList)
-        settings.setProperty ("typeLinkage", params.typeLinkage);
-
+    const int kindOfList = params.typeLinkage;
+    const auto& group = params.sourceLinkage;
+    if (kindOfList != ComponentParams::noList)
+        settings.setProperty ("typeLinkage", kindOfList);
     for (const auto& tab : readElements (settings.getProperty ("CombineContent")))
         if (tab["ContentName"] == "MyStockList")
-            tab.getDynamicObject()->setProperty ("SourceLinkage", params.sourceLinkage);
+            tab.getDynamicObject()->setProperty ("SourceLinkage", group);
 }
 
 // A page to which the user comes back brings the state in which he left it. A page that is opened anew gets what its opener asks for.
@@ -128,13 +133,14 @@ void BaseContent::buildFromLayout (const juce::var& layout, const ComponentParam
         takeKeyboard();
 }
 
+// Builds both parts. When the user comes back to the page, his keys go to the panel that had them when he left.
 void BaseContent::buildParts (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions)
 {
     createFoldButton (layout["EXTENDBUTTONTYPE"], layout["Archive"]);
     firstContent = buildPart (Part::first, layout["FIRSTCOMPONENT"], params, openingOptions);
     secondContent = buildPart (Part::second, layout["SECONDCOMPONENT"], params, openingOptions);
-    const auto& stateToRestore = getStateToRestore (params, openingOptions);
-    returnKeyboardTo (readText (stateToRestore, "ListInUse"));
+    const auto formerPanelWithKeyboard = readText (getStateToRestore (params, openingOptions), "ListInUse");
+    returnKeyboardTo (formerPanelWithKeyboard);
 }
 
 // Builds the first or the second part of this split, with all that is inside.
@@ -153,7 +159,7 @@ std::unique_ptr<BaseContent> BaseContent::buildPart (Part part, const juce::var&
     return content;
 }
 
-// The user comes back to the page. His keys go to the panel that had them when he left, unless this panel is folded away.
+// The panel had the user's keys when he left the page. Now that he is back, it gets them again, unless it is folded away.
 void BaseContent::returnKeyboardTo (const juce::String& panelName)
 {
     const auto* formerPanel = findPanel ([&] (const auto& candidate) { return candidate.getComponentName() == panelName; });
@@ -162,18 +168,18 @@ void BaseContent::returnKeyboardTo (const juce::String& panelName)
         part->takeKeyboard();
 }
 
-// What the page file says about a panel, and the list or web address for which the page was opened. An address is removed from params.
-juce::var BaseContent::makePanelSettings (const juce::var& layout, ComponentParams& params, const juce::var& openingOptions) const
+// What the page file says about a panel, and the list or web address for which the page was opened.
+juce::var BaseContent::makePanelSettings (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions) const
 {
     const auto settings = layout["Archive"].clone();
     auto* values = settings.getDynamicObject();
     if (values == nullptr)
         return settings;
 
-    if (params.sourceLinkage.isNotEmpty())
-        values->setProperty ("defaultBlock", params.sourceLinkage);              // for panels that list the shares of a sector
     values->setProperty ("TypeLinkage", params.typeLinkage);
     values->setProperty ("SourceLinkage", params.sourceLinkage);
+    if (params.sourceLinkage.isNotEmpty())
+        values->setProperty ("defaultBlock", params.sourceLinkage);              // Panels that list the shares of a sector look for it here.
 
     const auto kind = PanelFactory::kindOf (layout["CONTENTNAME"].toString());
     if (kind == "WebBrowser")
@@ -198,6 +204,8 @@ void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, c
 {
     const auto name = layout["CONTENTNAME"].toString();
     const auto settings = makePanelSettings (layout, params, openingOptions);
+    if (params.code == settings["url"].toString())
+        params.code.clear();                             // The page was opened for a web address, and not for a security.
     const auto stateToRestore = getStateOfPanel (getStateToRestore (params, openingOptions), name);
 
     panel = PanelFactory::getInstance()->create ({ .componentName = name,
@@ -244,7 +252,7 @@ void BaseContent::createFoldButton (int type, const juce::var& settings)
 
     archiveName = settings["ArchiveName"].toString();
     settingsForNewUsers = settings;
-    isFolded = wasFoldedByUser();
+    isFolded = isFoldedInSettings();
 
     foldButton = std::make_unique<DoubleClickCountsOnce<juce::ImageButton>>();
     foldButton->setAlwaysOnTop (true);
@@ -254,14 +262,13 @@ void BaseContent::createFoldButton (int type, const juce::var& settings)
     updateFoldButton();
 }
 
-// Whether the user has folded the part away. Until he uses the button, the page file decides. An upper or lower part always begins open.
-bool BaseContent::wasFoldedByUser() const
+// Whether the user has left the part folded away. If he has never used the button, the page file decides.
+bool BaseContent::isFoldedInSettings() const
 {
-    if (isStacked)
+    if (isStacked)                                       // A part above or below the other one always begins open.
         return false;
-    auto settings = UserSettings::getInstance()->getValue (archiveName);
-    if (settings.isVoid())
-        settings = settingsForNewUsers;
+    const auto settingsOfUser = UserSettings::getInstance()->getValue (archiveName);
+    const auto& settings = settingsOfUser.isVoid() ? settingsForNewUsers : settingsOfUser;
     const bool isOpen = settings.isObject() && static_cast<int> (settings.getProperty ("extendButton", 1)) != 0;
     return ! isOpen;
 }
@@ -319,14 +326,15 @@ void BaseContent::takeKeyboard()
     if (! isShowing() || isTypingText)
         return;
 
-    const bool isSplitInParts = panel == nullptr;
     const bool isKeyboardInside = hasKeyboardFocus (true);
-    if (isSplitInParts || isKeyboardInside)
-        return grabKeyboardFocus();                      // The toolkit leaves the keyboard to a control inside that has it and can be seen.
-
-    auto& mainPanel = panel->findInnermostMainPanel();
-    if (mainPanel.isShowing())
-        mainPanel.grabKeyboardFocus();
+    if (panel != nullptr && ! isKeyboardInside)
+    {
+        auto& mainPanel = panel->findInnermostMainPanel();
+        if (mainPanel.isShowing())
+            mainPanel.grabKeyboardFocus();
+        return;
+    }
+    grabKeyboardFocus();                                 // The toolkit leaves the keyboard to a control inside that has it and can be seen.
 }
 
 // Offers a key to the panels in sight until one of them uses it. The list in which the user has chosen the security on show comes first.
@@ -347,12 +355,10 @@ bool BaseContent::dispatchToActive (const juce::KeyPress& key)
 // The first panel of the page that is accepted, or null. The first part comes before the second.
 BaseComponent* BaseContent::findPanel (const std::function<bool (BaseComponent&)>& accept) const
 {
-    if (firstContent != nullptr)
-        if (auto* found = firstContent->findPanel (accept))
-            return found;
-    if (secondContent != nullptr)
-        if (auto* found = secondContent->findPanel (accept))
-            return found;
+    for (const auto* part : { firstContent.get(), secondContent.get() })
+        if (part != nullptr)
+            if (auto* found = part->findPanel (accept))
+                return found;
     return panel != nullptr && accept (*panel) ? panel.get() : nullptr;
 }
 
@@ -408,16 +414,16 @@ juce::NamedValueSet BaseContent::getStatesOfPanels() const
     return states;
 }
 
-// The panel that gets the user's keys will get them again when he comes back. Only a chart without a state leaves them to the list that it follows.
+// When the user comes back to the page, his keys go to the panel that gets them now. A chart that keeps no state (getPageState) leaves them to the
+// list in which he has chosen the chart's security.
 juce::String BaseContent::getNameOfPanelToReturnTo() const
 {
-    const auto keepsState = [] (auto& candidate) { return candidate.findInnermostMainPanel().getPageState().isObject(); };
-    const auto getsKeys = [] (auto& candidate) { return candidate.findParentBaseContent() == keyboardContainer; };
-
-    const auto* panelToReturnTo = findPanel ([&] (auto& candidate) { return getsKeys (candidate) && keepsState (candidate); });
-    if (panelToReturnTo == nullptr)
-        panelToReturnTo = findPanel ([&] (auto& candidate) { return isListOfPanelWithKeyboard (candidate) && keepsState (candidate); });
-    return panelToReturnTo != nullptr ? panelToReturnTo->getComponentName() : juce::String();
+    auto* panelWithKeyboard = findPanel ([] (auto& candidate) { return candidate.findParentBaseContent() == keyboardContainer; });
+    auto* listOfThatPanel = findPanel (isListOfPanelWithKeyboard);
+    for (auto* candidate : { panelWithKeyboard, listOfThatPanel })
+        if (candidate != nullptr && candidate->findInnermostMainPanel().getPageState().isObject())
+            return candidate->getComponentName();
+    return {};
 }
 
 // Offers the formula to all panels of the page, and tells whether any of them shows it.
@@ -451,7 +457,7 @@ void BaseContent::reloadData()
 void BaseContent::onLoginChanged()
 {
     const bool isFoldingKept = archiveName.isNotEmpty();
-    if (isFoldingKept && wasFoldedByUser() != isFolded)
+    if (isFoldingKept && isFoldedInSettings() != isFolded)
         setFolded (! isFolded);
     for (auto* part : { firstContent.get(), secondContent.get() })
         if (part != nullptr)
@@ -591,14 +597,15 @@ void BaseContent::layOutStacked (juce::Rectangle<int> area)
     else if (! hasFoldButton && ! secondContent->isVisible())
         firstContent->setBounds (area);
     else if (sizedPart == Part::none)
-        stackByShares (area);
+        divideHeight (area);
     else if (sizedPart == Part::first)
         stackBelowFixedPart (area);
     else
         stackAboveFixedPart (area);
 }
 
-void BaseContent::stackByShares (juce::Rectangle<int> area)
+// Divides the height between both parts, with the fold button between them. A hidden part gets nothing.
+void BaseContent::divideHeight (juce::Rectangle<int> area)
 {
     if (firstContent->isVisible())
         firstContent->setBounds (area.removeFromTop (getUpperHeight (area.getHeight())));
@@ -609,7 +616,7 @@ void BaseContent::stackByShares (juce::Rectangle<int> area)
         secondContent->setBounds (area);
 }
 
-// The height of the upper part, where both parts share the height. A part that is minimised takes only what its tab bar needs.
+// The height of the upper part, where neither part has a fixed height. A part that is minimised takes only what its tab bar needs.
 int BaseContent::getUpperHeight (int wholeHeight) const
 {
     if (! secondContent->isVisible())

@@ -51,13 +51,13 @@ private:
     void buildParts (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions);
     std::unique_ptr<BaseContent> buildPart (Part part, const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions);
     void buildPanel (const juce::var& layout, ComponentParams params, const juce::var& openingOptions);
-    juce::var makePanelSettings (const juce::var& layout, ComponentParams& params, const juce::var& openingOptions) const;
+    juce::var makePanelSettings (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions) const;
     void tellPanelFirstStock (const ComponentParams& params, const juce::var& openingOptions);
     juce::NamedValueSet getStatesOfPanels() const;
     void returnKeyboardTo (const juce::String& panelName);
     juce::String getNameOfPanelToReturnTo() const;
     void createFoldButton (int type, const juce::var& settings);
-    bool wasFoldedByUser() const;
+    bool isFoldedInSettings() const;
     BaseContent* getFoldablePart() const;
     void setFolded (bool shouldBeFolded);
     void foldButtonClicked();
@@ -69,7 +69,7 @@ private:
     int  getLeftWidth (int wholeWidth) const;
     int  getLineThickness() const;                                               // between the parts
     void layOutStacked (juce::Rectangle<int> area);
-    void stackByShares (juce::Rectangle<int> area);
+    void divideHeight (juce::Rectangle<int> area);
     int  getUpperHeight (int wholeHeight) const;
     void stackBelowFixedPart (juce::Rectangle<int> area);
     void stackAboveFixedPart (juce::Rectangle<int> area);

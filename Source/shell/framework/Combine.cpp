@@ -191,7 +191,7 @@ void CombineComponent::commandArrived (const ComponentCommand& command)
 }
 
 // Tells the watch list inside which of the user's groups to show. Other panels ignore it.
-void CombineComponent::sendGroup (const juce::String& group)
+void CombineComponent::sendGroupToList (const juce::String& group)
 {
     if (content)
         postCommand (ComponentCommand (HubCommand::showGroup).set ("GroupName", group).set ("ComponentName", content->getComponentName()));
@@ -201,17 +201,13 @@ void CombineComponent::sendGroup (const juce::String& group)
 void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
 {
     if (tab.isMinimizeButton())
-    {
         toggleMinimized();
-    }
+    else if (kind == TabClickKind::popupArrow)
+        showGroupMenu (*this, tab, [this, index = tab.index] (const juce::String& group) { openGroup (index, group); });
     else if (kind == TabClickKind::tab)
     {
         showContentAt (tab.index);
-        sendGroup (shownGroup.getName());
-    }
-    else if (kind == TabClickKind::popupArrow)
-    {
-        showGroupMenu (*this, tab, [this, index = tab.index] (const juce::String& group) { openGroup (index, group); });
+        sendGroupToList (shownGroup.getName());
     }
 }
 
@@ -225,7 +221,7 @@ void CombineComponent::openGroup (int tabIndex, const juce::String& group)
     }
     tabBar->setTabText (tabIndex, group);
     shownGroup.choose (group);
-    sendGroup (group);
+    sendGroupToList (group);
 }
 
 // Called by tab bars without menus, also for a click beside the tabs, which has no text.
@@ -311,8 +307,8 @@ void CombineComponentEx::setUpTabs (const juce::var& settings)
 {
     const int listKind = readInt (settings, "typeLinkage", ComponentParams::noList);
     const bool opensOnRecent = listKind == ComponentParams::recentlyBrowsed;
-    const bool hasAddButton = ! opensOnRecent;           // The user can add shares to the watch list only.
-    makeMyStockTabBar (settings["MyStockTabBar"], hasAddButton);
+    const bool showsAddButton = ! opensOnRecent;         // This button adds shares to the watch list. Beside other lists, it is hidden.
+    makeMyStockTabBar (settings["MyStockTabBar"], showsAddButton);
 
     const auto formerTab = getFormerTab();
     if (! formerTab && listKind == ComponentParams::noList)
@@ -321,20 +317,19 @@ void CombineComponentEx::setUpTabs (const juce::var& settings)
         return;
     }
 
-    // The tab is marked before its panel is made: a watch list then marks the tab of its group instead.
     const int tabOfList = findTabOf (opensOnRecent ? "RecentBrowseList" : "MyStockList");
     const int tabToShow = formerTab.value_or (tabOfList);
     selectTab (tabToShow);
-    showContentAt (tabToShow);
+    showContentAt (tabToShow);                           // This comes last, as a new watch list marks the tab of its own group.
 }
 
 // The bar with a tab for each group of the watch list. Where watch lists aren't offered, it is a plain one.
-void CombineComponentEx::makeMyStockTabBar (const juce::var& description, bool withAddButton)
+void CombineComponentEx::makeMyStockTabBar (const juce::var& description, bool showsAddButton)
 {
     if (! description.isObject())
         return;
     const auto& makeGroupTabs = getWatchLists().makeTabBar;
-    setTabBar (makeGroupTabs ? makeGroupTabs (this, withAddButton) : std::make_unique<CTabBarButtonWithPopupMenu> (this), description);
+    setTabBar (makeGroupTabs ? makeGroupTabs (this, showsAddButton) : std::make_unique<CTabBarButtonWithPopupMenu> (this), description);
 }
 
 // The last tab that shows this panel; the first tab when none does.
@@ -353,16 +348,12 @@ void CombineComponentEx::tabClicked (const TabEvent& tab, TabClickKind kind)
     {
         constexpr bool waitsForGroup = true;
         showContentAt (findTabOf ("MyStockList"), waitsForGroup);
-        sendGroup (tab.text);
+        sendGroupToList (tab.text);
     }
     else if (kind == TabClickKind::addStock)
-    {
         postCommand (ComponentCommand (HubCommand::addStocks));
-    }
     else
-    {
         CombineComponent::tabClicked (tab, kind);
-    }
     recordTabUse (tab.text);
 }
 

@@ -31,7 +31,7 @@ protected:
     virtual void setUpTabs (const juce::var& settings);                          // the bar and the first panel
 
     void showContentAt (int tabIndex, bool waitsForCommand = false);             // true: the panel shows nothing until it is told its group
-    void sendGroup (const juce::String& group);                                  // to the watch list inside
+    void sendGroupToList (const juce::String& group);                            // to the watch list inside
     std::optional<int> getFormerTab() const;
     void selectTab (int index);                                                  // reports nothing
     void setMenuTabBar (const juce::var& settings);
@@ -69,7 +69,7 @@ protected:
     void setUpTabs (const juce::var& settings) override;
 
 private:
-    void makeMyStockTabBar (const juce::var& description, bool withAddButton);
+    void makeMyStockTabBar (const juce::var& description, bool showsAddButton);
     int  findTabOf (const juce::String& panelName) const;
     void recordTabUse (const juce::String& tabText) const;
 };

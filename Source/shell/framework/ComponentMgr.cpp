@@ -74,7 +74,7 @@ void CComponentMgr::postToWebBrowsers (const ComponentCommand& command)
         sendToWebDialog (command);
 }
 
-// Delivers the command later, on a turn of the message loop of its own, unless deliverNow delivers it before. Commands keep their order.
+// Delivers the command later, on a turn of the message loop of its own. It waits behind earlier commands, unless deliverNow delivers it before.
 void CComponentMgr::post (BaseComponent& receiver, const ComponentCommand& command)
 {
     ++lastNumber;
@@ -82,7 +82,7 @@ void CComponentMgr::post (BaseComponent& receiver, const ComponentCommand& comma
     juce::MessageManager::callAsync ([number = lastNumber]
     {
         auto* hub = getInstance();
-        const bool isStillWaiting = hub != nullptr && ! hub->waiting.empty() && hub->waiting.front().number <= number;
+        const bool isStillWaiting = hub != nullptr && ! hub->waiting.empty() && hub->waiting.front().number == number;
         if (isStillWaiting)
             hub->deliverNext();
     });
@@ -91,7 +91,7 @@ void CComponentMgr::post (BaseComponent& receiver, const ComponentCommand& comma
 void CComponentMgr::deliverNext()
 {
     const auto next = std::move (waiting.front());
-    waiting.pop_front();                                 // The receiver may post commands itself, or wait for a dialog.
+    waiting.pop_front();                                 // This comes first, as the receiver may wait for a dialog while later commands arrive.
     if (next.receiver != nullptr)
         next.receiver->handleMessage (CallsMessage (next.json));
 }

@@ -72,14 +72,14 @@ void InnerPanel::setBounds (const juce::Rectangle<int>& area)
         panel->setBounds (area);
 }
 
-// The owner has got a command, which is for the panel inside, too. A new panel that learns its security in this way needn't be told once more.
+// The owner has got a command, which is for the panel inside, too.
 void InnerPanel::handleMessage (const juce::Message& message)
 {
     if (panel == nullptr || ! followsCommands)
         return;
-    const bool tellsSecurity = owner.commandValid && owner.lastCommand.is (HubCommand::stockChosen);
-    if (tellsSecurity)
-        cancelPendingUpdate();
+    const bool isNewSecurityChosen = owner.commandValid && owner.lastCommand.is (HubCommand::stockChosen);
+    if (isNewSecurityChosen)
+        cancelPendingUpdate();                           // Otherwise, handleAsyncUpdate would tell a new panel the former security.
     panel->handleMessage (message);
 }
 

@@ -30,8 +30,9 @@ bool PageArea::showPage (const PageFile& page)
     if (page.groupName.isNotEmpty())
         content->setGroupName (page.groupName);
     content->urlFilter = page.urlFilter;
+    // Several entries of a list can open the same page. The title of the clicked entry tells the panel of the page what to show.
     if (auto* settings = layout["Archive"].getDynamicObject(); settings != nullptr && page.entryTitle.isNotEmpty())
-        settings->setProperty ("realName", page.entryTitle);                     // The user has clicked an entry with this title.
+        settings->setProperty ("realName", page.entryTitle);
     content->buildFromLayout (layout, page.params, page.openingOptions);
     content->resized();
     return true;

@@ -74,7 +74,7 @@ void SidebarComponent::setEntries (const juce::var& list)
     resized();
 }
 
-// Fills the list and chooses the entry that the page file names, or the first entry that the user may use if this one comes later.
+// Fills the list and chooses the entry that the page file names. If the user may use only entries further down, the first of these is chosen.
 void SidebarComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -83,8 +83,9 @@ void SidebarComponent::applyLayoutParams (const juce::var& settings)
     selectedId.clear();
     formerIds.clear();
     rebuildButtons();
+    const int entryOfPageFile = readInt (settings, "current");
     const int firstUsableEntry = findItem (getFirstUsableId());
-    selectItem (std::max (firstUsableEntry, readInt (settings, "current")));
+    selectItem (std::max (entryOfPageFile, firstUsableEntry));
     resized();
 }
 
@@ -191,27 +192,24 @@ void SidebarComponent::selectItemByTitle (const juce::String& title)
             return select (item->id, false);
 }
 
-// The program chooses an entry, if the user has a right to it. With notifyAgain, the owner is told even if the entry is chosen already.
+// The program chooses an entry. With notifyAgain, the owner of this list is told even if the entry is chosen already.
 void SidebarComponent::select (const juce::String& id, bool notifyAgain)
 {
-    if (findButton (id) == nullptr)
+    const bool hasUserRight = findButton (id) != nullptr;                        // Only entries that he has a right to have a button.
+    if (! hasUserRight)
         return;
 
+    // The first entry is chosen while the page with this list opens. Unlike a later choice, it must not lead to another page.
     const bool isFirstChoice = selectedId.isEmpty();
     if (isFirstChoice)
     {
-        // The first choice mustn't open another page, as changeTo does where nobody owns the list.
         markSelected (id);
         tellOwner (id);
     }
     else if (id != selectedId)
-    {
         changeTo (id);
-    }
     else if (notifyAgain)
-    {
         tellOwner (id);
-    }
 }
 
 // The user has clicked an entry. If it is on show already but could not be loaded, the owner tries again.

@@ -33,19 +33,18 @@ WatchListResult changeGroupAndReport (juce::Component& owner, const juce::String
     return result;
 }
 
-// The groups to which a share can be added, or from which it can be removed. For several shares at once, all groups are offered.
+// The groups to which shares can be added, or from which they can be removed. For a single share, those where this changes nothing are left out.
 std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, GroupChange change)
 {
     const auto& lists = getWatchLists();
-    if (! isOffered (lists.getGroups) || ! isOffered (lists.isInGroup))
+    const bool areWatchListsThere = lists.getGroups != nullptr && lists.isInGroup != nullptr;
+    if (! areWatchListsThere)
         return {};
 
     auto groups = lists.getGroups();
+    const bool shouldBeInGroup = change == GroupChange::add;
     if (codes.size() == 1)
-    {
-        const bool mustBeInGroup = change == GroupChange::remove;
-        std::erase_if (groups, [&] (const GroupName& group) { return lists.isInGroup (codes[0], group) != mustBeInGroup; });
-    }
+        std::erase_if (groups, [&] (const GroupName& group) { return lists.isInGroup (codes[0], group) == shouldBeInGroup; });
     return groups;
 }
 
