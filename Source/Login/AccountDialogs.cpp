@@ -226,7 +226,7 @@ int runForm (AccountForm& form, const juce::String& title, int width, int height
 }
 }
 
-// Lets the user register, which also signs him in. If a window is open in which he edits formulas, he has to close it before.
+// Lets the user register. That also signs him in, but if he has a window with formulas open, only after he has closed it.
 int showRegisterDialog (bool backToHome)
 {
     RegisterForm form (backToHome);

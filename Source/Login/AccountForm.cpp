@@ -132,7 +132,7 @@ void CodeField::askForCode()
         fields.emplace_back ("picture", getText());
 
     setError ({});
-    focus();                                             // When the answer comes, the user may be typing elsewhere.
+    focus();                                             // The user will type the code here.
     button.setEnabled (false);
     phoneWithCode = phone.getText();
     sendAccountRequest (getRequestForCode(), fields, [self = SafePointer (this)] (const AccountAnswer& answer)
@@ -282,7 +282,7 @@ void AccountForm::addRow (juce::Component& row, int height)
     addAndMakeVisible (row);
 }
 
-// Puts the cursor into the first empty field, or else into the last field. Without the keyboard, the window can't do that yet (isCursorPlaced).
+// Puts the cursor into the first empty field, or else into the last field. If the window hasn't got the keyboard yet, this is tried again when it has.
 void AccountForm::focusFirstEmptyOrLast()
 {
     const auto firstEmpty = std::ranges::find_if (fields, [] (const auto* field) { return field->getText().isEmpty(); });

@@ -40,20 +40,21 @@ void LoginFlow::signIn (const Request& request, const OnResult& onResult)
         return;
     }
 
+    const int thisAttempt = attempt.startNew();
     sendAccountRequest (request.requestId, request.fields,
-                        [self = juce::WeakReference (this), latest = attempt.startNew(), request, onResult] (const AccountAnswer& answer)
+                        [self = juce::WeakReference (this), thisAttempt, request, onResult] (const AccountAnswer& answer)
     {
-        if (self == nullptr || ! self->attempt.isLatest (latest))                // the user has cancelled the login
+        if (self == nullptr || ! self->attempt.isLatest (thisAttempt))           // the user has cancelled the login
             return;
         if (answer.ok)
-            self->userAccepted (request, answer.data, onResult);
+            self->userAccepted (thisAttempt, request, answer.data, onResult);
         else
             onResult ({ .code = answer.code, .message = answer.message });
     });
 }
 
 // The account server knows the user. If he comes through WeChat for the first time, a dialog asks for his phone before he goes on.
-void LoginFlow::userAccepted (const Request& request, const juce::var& userData, const OnResult& onResult)
+void LoginFlow::userAccepted (int thisAttempt, const Request& request, const juce::var& userData, const OnResult& onResult)
 {
     auto user = readUserRecord (userData, request.type);
     user.autoLogin = request.autoLogin;
@@ -61,11 +62,10 @@ void LoginFlow::userAccepted (const Request& request, const juce::var& userData,
         return onResult ({ .message = "服务器返回的用户信息有误，请稍后重试！"_s });
 
     const juce::WeakReference self (this);
-    const int latest = attempt.startNew();
     if (request.type == LoginType::weChat && user.phone.isEmpty())
         user = showBindPhoneDialog (user);
-    const bool wasCancelledMeanwhile = self == nullptr || ! attempt.isLatest (latest);
-    if (wasCancelledMeanwhile)
+    const bool wasCancelled = self == nullptr || ! attempt.isLatest (thisAttempt);
+    if (wasCancelled)
         return;
     acceptedRequest = request;
     connectAs (user, onResult);
@@ -76,14 +76,15 @@ void LoginFlow::connectAs (const UserRecord& user, const OnResult& onResult)
 {
     acceptedUser = user;
     isConnecting = true;
-    connectMarket (user.userId, [self = juce::WeakReference (this), latest = attempt.startNew(), onResult] (bool connected)
+    const int thisAttempt = attempt.startNew();
+    connectMarket (user.userId, [self = juce::WeakReference (this), thisAttempt, onResult] (bool connected)
     {
-        if (self == nullptr || ! self->attempt.isLatest (latest))                // the user has cancelled the login
+        if (self == nullptr || ! self->attempt.isLatest (thisAttempt))           // the user has cancelled the login
             return;
         self->isConnecting = false;
         if (connected)
         {
-            self->changeUserSoon();
+            self->changeUserSoon (thisAttempt);
             onResult ({ .ok = true });
         }
         else
@@ -94,14 +95,14 @@ void LoginFlow::connectAs (const UserRecord& user, const OnResult& onResult)
     });
 }
 
-// The user changes on the next turn of the message loop, even if this object is deleted before, unless he has cancelled the login.
-void LoginFlow::changeUserSoon()
+// The user changes on the next turn of the message loop, also if the dialog of this object is closed by then. Until then, he can cancel the login.
+void LoginFlow::changeUserSoon (int thisAttempt)
 {
     isUserChanging = true;
-    juce::MessageManager::callAsync ([self = juce::WeakReference (this), latest = attempt.startNew(), user = *acceptedUser, home = backToHome]
+    juce::MessageManager::callAsync ([self = juce::WeakReference (this), thisAttempt, user = *acceptedUser, home = backToHome]
     {
-        const bool wasCancelled = self != nullptr && ! self->attempt.isLatest (latest);
-        if (! wasCancelled)
+        const bool isDialogClosed = self == nullptr;
+        if (isDialogClosed || self->attempt.isLatest (thisAttempt))
             changeUser (user, home);
     });
 }

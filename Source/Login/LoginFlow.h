@@ -26,8 +26,8 @@ public:
 
 private:
     bool wasCodeAcceptedBefore (const Request& request) const;
-    void userAccepted (const Request& request, const juce::var& userData, const OnResult& onResult);
-    void changeUserSoon();
+    void userAccepted (int thisAttempt, const Request& request, const juce::var& userData, const OnResult& onResult);
+    void changeUserSoon (int thisAttempt);
 
     RequestNumber attempt;
     std::optional<UserRecord> acceptedUser;              // by the account server; the market may not know him yet

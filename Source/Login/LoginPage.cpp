@@ -53,7 +53,8 @@ public:
         if (user != nullptr && user->loginType != LoginType::visitor)
         {
             name.setText (user->userName.isNotEmpty() ? user->userName : user->phone);
-            autoLogin.setToggleState (user->autoLogin, juce::sendNotificationSync);          // counts as a click
+            // The notification makes a ticked box ask whether the desktop can keep the login.
+            autoLogin.setToggleState (user->autoLogin, juce::sendNotificationSync);
         }
         addFields ({ &name, &password });
 
@@ -294,7 +295,7 @@ void LoginPage::resumeLogin (const UserRecord& user)
     flow.connectAs (user, [this] (const LoginFlow::Result& result) { finish (result); });
 }
 
-// The servers have answered. If they accept the user, he is signed in soon, but a window in which he edits formulas must be closed before.
+// The servers have answered. If they accept the user, LoginFlow signs him in, which closes this page. A window with formulas holds this up.
 void LoginPage::finish (const LoginFlow::Result& result)
 {
     AccountForm* const forms[] { passwordForm.get(), codeForm.get(), weChatForm.get() };

@@ -152,14 +152,14 @@ public:
     }
 
 private:
-    // Asks whether to leave the demonstration. True also if the demonstration has ended while the question was open.
+    // Asks whether to leave the demonstration. If the demonstration ends meanwhile, the question closes and the answer doesn't matter.
     bool isLeavingConfirmed()
     {
         isQuestionOpen = true;
         const SafePointer self (this);
         const bool wantsToLeave = confirmLeaveRemoteDemo (*this);
-        const bool wasClosedMeanwhile = self == nullptr;
-        if (wasClosedMeanwhile)
+        const bool wasWindowDeleted = self == nullptr;   // Another demonstration may have begun.
+        if (wasWindowDeleted)
             return false;
         isQuestionOpen = false;
         return wantsToLeave || content.getView().hasEnded();

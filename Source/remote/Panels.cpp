@@ -43,7 +43,7 @@ public:
         closeRemoteDemo();
         if (login.roomId.isNotEmpty() && login.token.isNotEmpty())
             joinRoom (login);
-        window = showRemoteAssistSuspension ([this] { end(); });
+        window = showRemoteAssistSuspension ([this] { end(); });                 // The small window has a button that ends the help.
         openScreen (std::move (onReady));
     }
 

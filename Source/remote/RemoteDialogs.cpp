@@ -355,7 +355,7 @@ public:
     ~SuspensionWindow() override
     {
         panel.removeMouseListener (this);
-        closeQuestionOf (*this);                // takes back the question whether to end the help
+        closeQuestionOf (*this);                         // The user needn't say any more whether to end the help.
     }
 
     // What the adviser types must not end up here. The window manager would let lists and menus cover the window.
