@@ -282,7 +282,7 @@ void AccountForm::addRow (juce::Component& row, int height)
     addAndMakeVisible (row);
 }
 
-// Puts the cursor into the first empty field, or else into the last field. If the window hasn't got the keyboard yet, this is tried again when it has.
+// Puts the cursor into the first empty field, or else into the last field. Until the window has the keyboard, this is tried again.
 void AccountForm::focusFirstEmptyOrLast()
 {
     const auto firstEmpty = std::ranges::find_if (fields, [] (const auto* field) { return field->getText().isEmpty(); });
