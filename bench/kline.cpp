@@ -78,7 +78,7 @@ void draw (Chart& chart, const DrawingTool& tool, size_t number)
     line->style.colour = 0xffffff00;
     line->timePeriod = dayBars;
     line->recoveryRight = chart.pane.getData().getAdjustMode();
-    for (size_t point = 0; point < 2 || point < static_cast<size_t> (tool.userPoints); ++point)
+    for (size_t point = 0; point < 2 || point < static_cast<size_t> (tool.pointsToPlace); ++point)
     {
         const auto& bar = bars[bars.size() - 20 - (number * 7 + point * 23) % 600];
         line->keyPoints.push_back ({ .price = bar.close, .time = bar.time });

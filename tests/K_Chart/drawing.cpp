@@ -65,8 +65,8 @@ juce::StringArray labelsOf (int tool, std::vector<KeyPoint> points, const Scale&
     data.id = tool;
     const auto chart = scale.getChart();
     arrangePoints (record, points, std::nullopt, chart);
-    if (record.addFurtherPoints != nullptr && points.size() == 2)
-        points = record.addFurtherPoints ({ points, data, chart, true });
+    if (record.completePoints != nullptr && points.size() == 2)
+        points = record.completePoints ({ points, data, chart, true });
     juce::StringArray texts;
     for (const auto& label : record.draw ({ points, data, chart, false }).labels)
         texts.add (label.text);
@@ -136,12 +136,12 @@ TEST (Drawing, EveryToolDrawsSomethingOnTheChart)
             continue;
         ++count;
         std::vector<KeyPoint> points { at (12, 204), at (11, 300), at (13, 404) };
-        points.resize (static_cast<size_t> (tool->userPoints));
+        points.resize (static_cast<size_t> (tool->pointsToPlace));
         Line_Data data;
         data.id = entry.id;
         arrangePoints (*tool, points, std::nullopt, chart);
-        if (tool->addFurtherPoints != nullptr)
-            points = tool->addFurtherPoints ({ points, data, chart, true });
+        if (tool->completePoints != nullptr)
+            points = tool->completePoints ({ points, data, chart, true });
         const auto figure = tool->draw ({ points, data, chart, false });
         ASSERT_FALSE (figure.pieces.empty()) << juce::String (entry.caption);
 
@@ -550,7 +550,7 @@ TEST_F (DrawnLayer, WhatMovesLeavesNothingBehind)
         placing.moveTo ({ 420, 220 });
         expectWhole (tool, "while it is placed");
         placing.release();
-        for (int i = 2; i < findTool (tool.id)->userPoints; ++i)
+        for (int i = 2; i < findTool (tool.id)->pointsToPlace; ++i)
             drag (*layer, { 460, 340 }, { 460, 340 });
 
         ASSERT_NE (layer->getSelectedLine(), nullptr) << juce::String (tool.caption);

@@ -76,8 +76,8 @@ Figure figureOf (const Icon& icon, std::vector<KeyPoint>& points)
     Line_Data data;
     data.id = icon.tool;
     arrangePoints (tool, points, std::nullopt, chart);
-    if (tool.addFurtherPoints != nullptr)
-        points = tool.addFurtherPoints ({ points, data, chart, true });
+    if (tool.completePoints != nullptr)
+        points = tool.completePoints ({ points, data, chart, true });
     return tool.draw ({ points, data, chart, false });
 }
 
@@ -134,8 +134,8 @@ void toolStrip (Canvas& c)
     const auto& entries = getPaletteEntries();
     const auto colour = c.state == PictureState::over ? c.accent() : c.choose (0xffa0a7b9, 0xff505050);
     for (const auto& entry : entries)
-        c.transformed (juce::AffineTransform::translation (static_cast<float> (entry.picture * side), 0),
-                       [&, number = static_cast<size_t> (entry.picture)]
+        c.transformed (juce::AffineTransform::translation (static_cast<float> (entry.iconNumber * side), 0),
+                       [&, number = static_cast<size_t> (entry.iconNumber)]
         {
             const auto* tool = findTool (entry.id);
             if (entry.id == riseMark)

@@ -17,26 +17,26 @@ Figure rectangle (const FigureInput& input)
 Figure timePriceBox (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
-    const float textHeight = input.data.style.font.getHeight();
     Figure figure (Line (a, { a.x, b.y }));
     figure.addLine ({ { b.x, a.y }, b });
     figure.addLine ({ a, { b.x, a.y } }, Figure::Stroke::dashed);
     figure.addLine ({ { a.x, b.y }, b }, Figure::Stroke::dashed);
 
+    const float textHeight = input.data.style.font.getHeight();
     const int bars = static_cast<int> (std::abs (a.x - b.x) / input.chart.barStep + 0.5f);
     figure.addLabel (formatBarCount (bars), { (a.x + b.x) / 2, std::min (a.y, b.y), 0, textHeight }, juce::Justification::centred);
 
-    // Right of the box, within its height: the difference at the first point's edge, the percentage at the second point's.
+    // Right of the box, the price difference stands beside the edge at the first point, and the percentage beside the opposite edge.
+    const float left = std::max (a.x, b.x) + 1, upperTextY = std::min (a.y, b.y), lowerTextY = std::max (a.y, b.y) - textHeight;
+    const bool isFirstAbove = a.y < b.y;
     const double firstPrice = input.points[0].price, difference = input.points[1].price - firstPrice;
-    const float left = std::max (a.x, b.x) + 1;
-    const bool isFirstAbove = b.y > a.y;
-    figure.addLabel (input.chart.formatPrice (difference), { left, isFirstAbove ? a.y : a.y - textHeight, 0, textHeight });
+    figure.addLabel (input.chart.formatPrice (difference), { left, isFirstAbove ? upperTextY : lowerTextY, 0, textHeight });
     if (firstPrice != 0)
-        figure.addLabel (formatFixed (difference / firstPrice * 100, 2) + "%", { left, isFirstAbove ? b.y - textHeight : b.y, 0, textHeight });
+        figure.addLabel (formatFixed (difference / firstPrice * 100, 2) + "%", { left, isFirstAbove ? lowerTextY : upperTextY, 0, textHeight });
     return figure;
 }
 
-// Makes a box as high as the bars between its two corners: the left corner gets their highest price, the right one the lowest.
+// Makes a box as high as the bars between its two corners: the left corner moves to their highest price, the right corner to the lowest.
 void fitBox (Points& points, const FigureChart& chart)
 {
     const auto bars = barsUnder ({ points[0].x, points[0].y, points[1].x, points[1].y }, chart);
@@ -44,17 +44,16 @@ void fitBox (Points& points, const FigureChart& chart)
         return;
     const auto& highest = *std::ranges::min_element (bars, {}, [] (const auto& bar) { return bar.highPoint.y; });       // y grows downwards
     const auto& lowest = *std::ranges::max_element (bars, {}, [] (const auto& bar) { return bar.lowPoint.y; });
-    const bool wasDrawnLeftwards = points[0].x > points[1].x;
-    auto& left = points[wasDrawnLeftwards ? 1 : 0];
-    auto& right = points[wasDrawnLeftwards ? 0 : 1];
+    const bool isDrawnLeftwards = points[0].x > points[1].x;
+    auto& left = points[isDrawnLeftwards ? 1 : 0];
+    auto& right = points[isDrawnLeftwards ? 0 : 1];
     left.y = highest.highPoint.y;
     left.price = highest.high;
     right.y = lowest.lowPoint.y;
     right.price = lowest.low;
 }
 
-// What the text of a box says about its bars: their number, the change from the first close to the last, the range of prices in
-// percent of the lowest one, and the average close.
+// Tells the number of bars, the change from the first close to the last, the range of prices in percent of the lowest, and the average close.
 static juce::String describeBars (const std::vector<_KLINEDATA>& bars, double lowest, double highest, const FigureChart& chart)
 {
     const auto percent = [] (double part, double whole) { return whole != 0 ? formatFixed (part / whole * 100, 2) + "%" : juce::String ("--"); };
@@ -66,7 +65,7 @@ static juce::String describeBars (const std::vector<_KLINEDATA>& bars, double lo
          + " 振幅"_s + percent (highest - lowest, lowest) + " 均"_s + chart.formatPrice (sum / static_cast<double> (bars.size()));
 }
 
-// A box that fitBox() has made as high as its bars, with a text about them below.
+// A box around bars, with a text about these bars below, or above if there is no room below. While the box is in view, its whole text is, too.
 Figure fittedBox (const FigureInput& input)
 {
     auto figure = rectangle (input);
@@ -76,24 +75,26 @@ Figure fittedBox (const FigureInput& input)
 
     const auto [lowest, highest] = std::minmax ({ input.points[0].price, input.points[1].price });
     const auto text = describeBars (bars, lowest, highest, input.chart);
-    const juce::Rectangle<float> box (input.at (0), input.at (1)), chart (input.chart.width, input.chart.height);
     const auto& font = input.data.style.font;
-    juce::Rectangle<float> area (box.getX(), box.getBottom(), std::ceil (getExactTextWidth (font, text)) + 1, font.getHeight());
-    const bool isInView = box.intersects (chart);
-    if (isInView)                                        // then the whole text is, too: above the box if there is no room below
+    const float textWidth = std::ceil (getExactTextWidth (font, text)) + 1;
+
+    const juce::Rectangle<float> box (input.at (0), input.at (1)), chart (input.chart.width, input.chart.height);
+    juce::Rectangle<float> textArea (box.getX(), box.getBottom(), textWidth, font.getHeight());
+    if (box.intersects (chart))
     {
-        if (area.getBottom() > chart.getBottom())
-            area.setY (box.getY() - area.getHeight());
-        area = area.constrainedWithin (chart);
+        const bool hasRoomBelow = textArea.getBottom() <= chart.getBottom();
+        if (! hasRoomBelow)
+            textArea.setY (box.getY() - textArea.getHeight());
+        textArea = textArea.constrainedWithin (chart);
     }
-    figure.addLabel (text, area);
+    figure.addLabel (text, textArea);
     return figure;
 }
 
 // A triangle. Before the third point is placed, only its first side is shown.
 Figure triangle (const FigureInput& input)
 {
-    if (input.size() < 3)
+    if (input.numPoints() < 3)
         return segment (input);
     return Figure ({ input.at (0), input.at (1), input.at (2), input.at (0) });
 }
@@ -101,16 +102,14 @@ Figure triangle (const FigureInput& input)
 // The user places three corners; the fourth one follows from them. Before the third is placed, only the first side is shown.
 Figure parallelogram (const FigureInput& input)
 {
-    if (input.size() < 3)
+    if (input.numPoints() < 3)
         return segment (input);
     const auto a = input.at (0), b = input.at (1), c = input.at (2);
     const auto fourthCorner = a + c - b;
     return Figure ({ a, b, c, fourthCorner, a });
 }
 
-//======================================================================================================================
-// How high the turning points of a wave pattern are that follow the first wave, which the user draws: 0 is as high as the start of
-// that wave, 1 as its end.
+// The heights of the turning points that follow the first wave of a pattern: 0 is as high as the start of the first wave, 1 as high as its end.
 static const std::vector<float>& getTurnHeights (int tool)
 {
     static const std::map<int, std::vector<float>> heights
@@ -124,23 +123,19 @@ static const std::vector<float>& getTurnHeights (int tool)
     return heights.at (tool);
 }
 
-// Adds the turning points that follow from the first wave, whose start and end the user has placed. All waves are equally wide. The
-// times and prices of these points are found when the drawing is finished; a finished drawing has all its points.
-Points addWaves (const FigureInput& input)
+// Adds the turning points of all further waves to the first wave, which the user has placed. They only have a place on screen, and no bar yet.
+Points completeWaves (const FigureInput& input)
 {
     auto points = input.points;
-    const bool isFinished = points.size() != 2;
-    if (isFinished)
+    const bool isComplete = points.size() > 2;
+    if (isComplete)
         return points;
     const auto start = input.at (0), firstWave = input.at (1) - start;
     float x = input.at (1).x;
     for (const float height : getTurnHeights (input.data.id))
     {
         x += firstWave.x;
-        KeyPoint turn;
-        turn.x = x;
-        turn.y = start.y + height * firstWave.y;
-        points.push_back (turn);
+        points.push_back ({ .x = x, .y = start.y + height * firstWave.y });
     }
     return points;
 }
@@ -149,35 +144,36 @@ Points addWaves (const FigureInput& input)
 Figure waves (const FigureInput& input)
 {
     std::vector<Point> turns;
-    for (const auto& point : addWaves (input))
+    for (const auto& point : completeWaves (input))
         turns.emplace_back (point.x, point.y);
     return Figure (std::move (turns));
 }
 
-//======================================================================================================================
-// A small filled arrow that points up or down. The middle of its head's base stands at the place.
-static Figure arrowMark (Point place, bool pointsUp)
+enum class ArrowDirection { up, down };
+
+// A small filled arrow. Its head and its shaft meet at the place.
+static Figure drawArrow (Point place, ArrowDirection direction)
 {
     constexpr float halfHead = 6, headHeight = 12, halfShaft = 3, shaftHeight = 6;
     const std::initializer_list<Point> upwardArrow { { -halfShaft, 0 }, { -halfHead, 0 }, { 0, -headHeight }, { halfHead, 0 },
                                                      { halfShaft, 0 }, { halfShaft, shaftHeight }, { -halfShaft, shaftHeight } };
     std::vector<Point> outline;
     for (const auto& corner : upwardArrow)
-        outline.push_back (place + Point (corner.x, pointsUp ? corner.y : -corner.y));
+        outline.push_back (place + Point (corner.x, direction == ArrowDirection::up ? corner.y : -corner.y));
     return Figure (std::move (outline), Figure::Stroke::solid, Figure::Fill::lineColour);
 }
 
-Figure riseMark (const FigureInput& input) { return arrowMark (input.last(), true); }
+Figure riseMark (const FigureInput& input) { return drawArrow (input.lastPoint(), ArrowDirection::up); }
 
+// An arrow that marks a fall of the price. It is green, as falling prices are.
 Figure fallMark (const FigureInput& input)
 {
-    constexpr juce::uint32 green = 0xff008000;           // the colour of falling prices
-    auto figure = arrowMark (input.last(), false);
+    constexpr juce::uint32 green = 0xff008000;
+    auto figure = drawArrow (input.lastPoint(), ArrowDirection::down);
     figure.fixedColour = green;
     return figure;
 }
 
-//======================================================================================================================
 namespace
 {
 // Breaks a line where it has reached 400 pixels, also within a word.
@@ -207,61 +203,66 @@ struct Bubble { juce::Rectangle<float> box; std::vector<Point> outline; };
 
 constexpr float halfPointer = 6;                         // half the width of the pointer where it leaves the box
 
-// A box above or below the tip of its pointer. place: where the pointer leaves the box, in the middle of the edge towards the tip.
-Bubble makeBubbleAboveOrBelow (Point tip, Point place, float width, float height)
+// A speech bubble above or below the tip of its pointer. pointerStart: the middle of the edge towards the tip, where the pointer leaves the box.
+Bubble makeBubbleAboveOrBelow (Point tip, Point pointerStart, float width, float height)
 {
-    const bool isAbove = place.y < tip.y;
-    const juce::Rectangle<float> box (place.x - width / 2, isAbove ? place.y - height : place.y, width, height);
-    const float nearY = isAbove ? box.getBottom() : box.getY(), farY = isAbove ? box.getY() : box.getBottom();
-    return { box, { tip, { place.x - halfPointer, nearY }, { box.getX(), nearY }, { box.getX(), farY },
-                    { box.getRight(), farY }, { box.getRight(), nearY }, { place.x + halfPointer, nearY }, tip } };
+    const bool isAbove = pointerStart.y < tip.y;
+    const float top = isAbove ? pointerStart.y - height : pointerStart.y;
+    const juce::Rectangle<float> box (pointerStart.x - width / 2, top, width, height);
+    const float nearEdge = isAbove ? box.getBottom() : box.getY();
+    const float farEdge = isAbove ? box.getY() : box.getBottom();
+    return { box, { tip, { pointerStart.x - halfPointer, nearEdge }, { box.getX(), nearEdge }, { box.getX(), farEdge },
+                    { box.getRight(), farEdge }, { box.getRight(), nearEdge }, { pointerStart.x + halfPointer, nearEdge }, tip } };
 }
 
-// A box left or right of the tip of its pointer. place: where the pointer leaves the box, on the side towards the tip. That is next to the
-// lower corner of a box that stands higher than the tip, else next to the upper corner.
-Bubble makeBubbleBeside (Point tip, Point place, float width, float height)
+// A speech bubble left or right of the tip of its pointer. pointerStart: where the pointer leaves the box, at the corner nearest to the tip.
+Bubble makeBubbleBeside (Point tip, Point pointerStart, float width, float height)
 {
-    const bool isAbove = place.y < tip.y, isLeft = place.x < tip.x;
-    const juce::Rectangle<float> box (isLeft ? place.x - width : place.x, isAbove ? place.y + halfPointer - height : place.y - halfPointer,
-                                      width, height);
-    const float farX = isLeft ? box.getX() : box.getRight();
-    return { box, { tip, { place.x, place.y - halfPointer }, { place.x, box.getY() }, { farX, box.getY() },
-                    { farX, box.getBottom() }, { place.x, box.getBottom() }, { place.x, place.y + halfPointer }, tip } };
+    const bool isAbove = pointerStart.y < tip.y, isLeft = pointerStart.x < tip.x;
+    const float left = isLeft ? pointerStart.x - width : pointerStart.x;
+    const float pointerTop = pointerStart.y - halfPointer, pointerBottom = pointerStart.y + halfPointer;
+    const juce::Rectangle<float> box (left, isAbove ? pointerBottom - height : pointerTop, width, height);
+    const float nearSide = pointerStart.x, farSide = isLeft ? box.getX() : box.getRight();
+    return { box, { tip, { nearSide, pointerTop }, { nearSide, box.getY() }, { farSide, box.getY() },
+                    { farSide, box.getBottom() }, { nearSide, box.getBottom() }, { nearSide, pointerBottom }, tip } };
 }
 
 // Moves the box of a note onto the chart; the tip of its pointer stays where it is. A note that is wholly out of view stays so.
 void keepOnChart (Bubble& bubble, const FigureChart& figureChart)
 {
     const auto chart = juce::Rectangle<float> (figureChart.width, figureChart.height).reduced (1);
-    if (! bubble.box.intersects (chart) && ! chart.contains (bubble.outline.front()))
+    const auto tip = bubble.outline.front();
+    if (! bubble.box.intersects (chart) && ! chart.contains (tip))
         return;
     const auto shift = bubble.box.constrainedWithin (chart).getPosition() - bubble.box.getPosition();
     bubble.box += shift;
-    for (size_t i = 1; i + 1 < bubble.outline.size(); ++i)
-        bubble.outline[i] += shift;
+    for (auto& corner : bubble.outline)
+        corner += shift;
+    bubble.outline.front() = tip;
+    bubble.outline.back() = tip;
 }
 }
 
 // A text in a speech bubble. Its pointer touches the first point; the second point is where the pointer leaves the box.
 Figure note (const FigureInput& input)
 {
-    constexpr float margin = 5;
+    constexpr float margin = 5, widthWithoutText = 80, heightWithoutText = 30;
     const auto& font = input.data.style.font;
     const float lineHeight = font.getHeight() * 1.1f;
-    float width = 80, height = 30;                       // as long as nothing is written in it
-    juce::StringArray lines;
-    if (input.data.text.isNotEmpty())
+    const auto lines = wrapText (input.data.text, font);
+    float width = widthWithoutText, height = heightWithoutText;
+    if (! lines.isEmpty())
     {
-        lines = wrapText (input.data.text, font);
-        width = 0;
+        float textWidth = 0;
         for (const auto& line : lines)
-            width = std::max (width, std::ceil (getExactTextWidth (font, line)) + 2 * margin);
+            textWidth = std::max (textWidth, std::ceil (getExactTextWidth (font, line)));
+        width = textWidth + 2 * margin;
         height = lineHeight * static_cast<float> (lines.size()) + 2 * margin;
     }
 
-    const auto tip = input.at (0), place = input.last();
-    const bool isAboveOrBelow = std::abs (place.x - tip.x) < width / 2;
-    auto bubble = isAboveOrBelow ? makeBubbleAboveOrBelow (tip, place, width, height) : makeBubbleBeside (tip, place, width, height);
+    const auto tip = input.at (0), pointerStart = input.lastPoint();
+    const bool isAboveOrBelow = std::abs (pointerStart.x - tip.x) < width / 2;
+    auto bubble = isAboveOrBelow ? makeBubbleAboveOrBelow (tip, pointerStart, width, height) : makeBubbleBeside (tip, pointerStart, width, height);
     keepOnChart (bubble, input.chart);
 
     Figure figure (std::move (bubble.outline), Figure::Stroke::solid, Figure::Fill::backgroundColour);

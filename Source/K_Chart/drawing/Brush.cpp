@@ -11,7 +11,7 @@ constexpr juce::uint32 red = 0xffff0000;
 constexpr juce::uint32 brushColours[] { 0xffffe400, red, 0xfffd7dfe, 0xff2367cc, 0xff00ffff, 0xffffffff };
 constexpr int penPicture = 24;
 
-// The colour of the dots for the widths, and of the arrow beside the colours: dark on a white panel, white on a dark one.
+// A colour that can be seen on the panel: dark on a white panel, white on a dark one.
 juce::Colour getPanelInk (const juce::Component& panel)
 {
     const bool isPanelWhite = panel.findColour (skin::drawPalette::body) == juce::Colours::white;
@@ -21,7 +21,7 @@ juce::Colour getPanelInk (const juce::Component& panel)
 
 Brush::Brush()
 {
-    style = LineOptionMgr::getInstance()->getOption (freeBrush).value_or (LineOption { .colour = red });
+    style.colour = red;
     updateCursor (false);
 }
 
@@ -63,23 +63,26 @@ void Brush::clearStrokes()
     repaint();
 }
 
-// While the user erases, the mouse shows whether a click would delete a stroke. Else it is a pen.
+// The mouse cursor is a pen while the user draws. While he erases, the cursor shows whether a click would delete a stroke.
 void Brush::updateCursor (bool isOverStroke)
 {
     if (isErasing)
-        setMouseCursor (isOverStroke ? eraserCursor : juce::MouseCursor::NormalCursor);
-    else if (const auto pen = getEmbeddedImage (penPicture); pen.isValid())
-        setMouseCursor (juce::MouseCursor (pen, 0, pen.getHeight() - 1));
+        return setMouseCursor (isOverStroke ? eraserCursor : juce::MouseCursor::NormalCursor);
+    const auto pen = getEmbeddedImage (penPicture);
+    const juce::Point<int> penTip (0, pen.getHeight() - 1);
+    if (pen.isValid())
+        setMouseCursor (juce::MouseCursor (pen, penTip.x, penTip.y));
 }
 
-// The stroke under the mouse: a hand may miss it by 2 pixels.
+// The stroke under the mouse, or no more than 2 pixels beside it.
 std::optional<size_t> Brush::findStroke (juce::Point<float> place) const
 {
+    constexpr float tolerance = 2;
     for (size_t i = 0; i < strokes.size(); ++i)
     {
         juce::Point<float> nearest;
         strokes[i].getNearestPoint (place, nearest);
-        if (std::abs (nearest.x - place.x) <= 2 && std::abs (nearest.y - place.y) <= 2)
+        if (std::abs (nearest.x - place.x) <= tolerance && std::abs (nearest.y - place.y) <= tolerance)
             return i;
     }
     return std::nullopt;
@@ -91,21 +94,23 @@ void Brush::mouseMove (const juce::MouseEvent& event)
         updateCursor (findStroke (event.position).has_value());
 }
 
-// Begins a stroke, or deletes one if the user has chosen the eraser. After one deletion, the brush draws again.
+// Deletes the stroke at this place. The eraser serves for a single stroke, so the brush draws again.
+void Brush::eraseStrokeAt (juce::Point<float> place)
+{
+    const auto stroke = findStroke (place);
+    if (! stroke)
+        return;
+    strokes.erase (strokes.begin() + (std::ptrdiff_t) *stroke);
+    repaint();
+    setErasing (false);
+    onErased();
+}
+
+// Begins a stroke, or deletes the stroke under the mouse if the user has chosen the eraser.
 void Brush::mouseDown (const juce::MouseEvent& event)
 {
     if (isErasing)
-    {
-        if (const auto stroke = findStroke (event.position))
-        {
-            strokes.erase (strokes.begin() + (std::ptrdiff_t) *stroke);
-            repaint();
-            setErasing (false);
-            if (onErased)
-                onErased();
-        }
-        return;
-    }
+        return eraseStrokeAt (event.position);
     isDrawing = event.mods.isLeftButtonDown();
     if (isDrawing)
         strokes.emplace_back().startNewSubPath (event.position);
@@ -117,7 +122,8 @@ void Brush::mouseDrag (const juce::MouseEvent& event)
         return;
     const auto formerEnd = strokes.back().getCurrentPosition();
     strokes.back().lineTo (event.position);
-    repaint (juce::Rectangle<float> (formerEnd, event.position).expanded (getStrokeWidth() + 2).getSmallestIntegerContainer());
+    const auto newPart = juce::Rectangle<float> (formerEnd, event.position).expanded (getStrokeWidth() + 2);
+    repaint (newPart.getSmallestIntegerContainer());
 }
 
 void Brush::mouseUp (const juce::MouseEvent&)
@@ -128,8 +134,6 @@ void Brush::mouseUp (const juce::MouseEvent&)
     isDrawing = false;
 }
 
-void Brush::lookAndFeelChanged() { updateCursor (false); }
-
 void Brush::paint (juce::Graphics& g)
 {
     g.setColour (juce::Colour (style.colour));
@@ -137,17 +141,17 @@ void Brush::paint (juce::Graphics& g)
         g.strokePath (stroke, juce::PathStrokeType (getStrokeWidth()));
 }
 
-//======================================================================================================================
-// A dot that shows how thick the strokes get.
 class CSetBrush::WidthButton final : public juce::Button
 {
 public:
     explicit WidthButton (int lineThickness) : juce::Button ({}), thickness (lineThickness)
     {
+        constexpr int groupOfWidths = 1;                 // choosing a width turns off the others of its group
         setClickingTogglesState (true);
-        setRadioGroupId (20181024);
+        setRadioGroupId (groupOfWidths);
     }
 
+    // A dot that shows how thick the strokes get, with a frame around the chosen width and around the one under the mouse.
     void paintButton (juce::Graphics& g, bool over, bool) override
     {
         if (over || getToggleState())
@@ -156,18 +160,19 @@ public:
             g.drawRect (getLocalBounds(), 2);
         }
         const auto diameter = (float) (2 * thickness + 1);
+        const auto dot = juce::Rectangle<float> (diameter, diameter).withCentre (getLocalBounds().toFloat().getCentre());
         g.setColour (getPanelInk (*this));
-        g.fillEllipse (juce::Rectangle<float> (diameter, diameter).withCentre (getLocalBounds().toFloat().getCentre()));
+        g.fillEllipse (dot);
     }
 
     const int thickness;
 };
 
-// Paints the box with the brush's colour, and each entry of its menu with the colour that its text names.
 struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
 {
     explicit ColourLook (const Brush& shown) : brush (shown) {}
 
+    // Paints the box for the colours: the colour of the brush, a line, and an arrow that points down.
     void drawComboBox (juce::Graphics& g, int width, int height, bool, int buttonX, int buttonY, int buttonW, int buttonH,
                        juce::ComboBox& box) override
     {
@@ -179,12 +184,13 @@ struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
         g.fillRect (colourWidth, 0, 1, height);
         g.drawRect (0, 0, width, height);
         g.setColour (getPanelInk (panel));
+        const auto button = juce::Rectangle (buttonX - 2, buttonY, buttonW, buttonH).toFloat();
         juce::Path arrow;
-        const auto x = (float) buttonX - 2, y = (float) buttonY, w = (float) buttonW, h = (float) buttonH;
-        arrow.addTriangle (x + 0.5f * w, y + 0.7f * h, x + 0.8f * w, y + 0.4f * h, x + 0.2f * w, y + 0.4f * h);
+        arrow.addTriangle (button.getRelativePoint (0.5f, 0.7f), button.getRelativePoint (0.8f, 0.4f), button.getRelativePoint (0.2f, 0.4f));
         g.fillPath (arrow);
     }
 
+    // Paints a colour in the menu. Its text is the value of the colour, such as "0xffff0000".
     void drawPopupMenuItem (juce::Graphics& g, const juce::Rectangle<int>& area, bool, bool, bool, bool, bool,
                             const juce::String& text, const juce::String&, const juce::Drawable*, const juce::Colour*) override
     {
@@ -196,12 +202,12 @@ struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
     const Brush& brush;
 };
 
-// Whatever the user chooses here, the brush has at once. It begins with the thinnest strokes, in red.
+// A panel for the width and the colour of a brush, which takes each choice at once.
 CSetBrush::CSetBrush (Brush& brush) : look (std::make_unique<ColourLook> (brush))
 {
     for (const int thickness : { 1, 2, 3 })
     {
-        auto& button = *widths.emplace_back (std::make_unique<WidthButton> (thickness));
+        auto& button = *widthButtons.emplace_back (std::make_unique<WidthButton> (thickness));
         button.onClick = [&brush, &button]
         {
             if (button.getToggleState())
@@ -209,29 +215,27 @@ CSetBrush::CSetBrush (Brush& brush) : look (std::make_unique<ColourLook> (brush)
         };
         addAndMakeVisible (button);
     }
-    widths[0]->setToggleState (true, juce::dontSendNotification);
-    brush.setThickness (1);
-
-    for (const auto colour : brushColours)               // the entries are numbered from 1
+    for (const auto colour : brushColours)               // entries have numbers from 1 on
         colours.addItem ("0x" + juce::String::toHexString ((int) colour), colours.getNumItems() + 1);
-    colours.setLookAndFeel (look.get());                 // paints colours instead of these texts
+    colours.setLookAndFeel (look.get());                 // shows the colours instead of these texts
     colours.setColour (juce::ComboBox::textColourId, juce::Colours::transparentBlack);
     colours.onChange = [this, &brush] { brush.setColour (brushColours[colours.getSelectedItemIndex()]); };
-    colours.setSelectedItemIndex (1, juce::sendNotificationSync);                // red
     addAndMakeVisible (colours);
+    showStyle();
     setSize (84, 66);
 }
 
 CSetBrush::~CSetBrush() { colours.setLookAndFeel (nullptr); }
 
-// Marks the brush's width and colour after they were chosen elsewhere. A colour that isn't offered here leaves no entry chosen.
+// Marks the present width and colour of the brush. If the panel doesn't offer this colour, no colour is marked.
 void CSetBrush::showStyle()
 {
     const auto& style = look->brush.getStyle();
-    for (auto& button : widths)
+    for (auto& button : widthButtons)
         button->setToggleState (button->thickness == juce::roundToInt (style.thick), juce::dontSendNotification);
     const auto* colour = std::ranges::find (brushColours, style.colour);
-    const int index = colour != std::end (brushColours) ? (int) (colour - std::begin (brushColours)) : -1;
+    const bool isOffered = colour != std::end (brushColours);
+    const int index = isOffered ? (int) (colour - std::begin (brushColours)) : -1;
     colours.setSelectedItemIndex (index, juce::dontSendNotification);
     colours.repaint();
 }
@@ -245,7 +249,7 @@ void CSetBrush::paint (juce::Graphics& g)
 
 void CSetBrush::resized()
 {
-    for (size_t i = 0; i < widths.size(); ++i)
-        widths[i]->setBounds (6 + 26 * (int) i, 9, 20, 20);
+    for (size_t i = 0; i < widthButtons.size(); ++i)
+        widthButtons[i]->setBounds (6 + 26 * (int) i, 9, 20, 20);
     colours.setBounds (5, 36, 74, 20);
 }

@@ -22,11 +22,12 @@ public:
     void mouseDown (const juce::MouseEvent& event) override;
     void mouseDrag (const juce::MouseEvent& event) override;
     void mouseUp (const juce::MouseEvent& event) override;
-    void lookAndFeelChanged() override;
+    void lookAndFeelChanged() override { updateCursor (false); }
     void paint (juce::Graphics& g) override;
 
 private:
     std::optional<size_t> findStroke (juce::Point<float> place) const;
+    void eraseStrokeAt (juce::Point<float> place);
     void updateCursor (bool isOverStroke);
     float getStrokeWidth() const { return style.thick * 2; }                     // twice that of a line with the same setting
 
@@ -34,6 +35,8 @@ private:
     std::vector<juce::Path> strokes;
     bool isErasing = false, isDrawing = false;
 };
+
+void showBrushSettings (Brush& brush);                   // modal
 
 // Three widths and six colours beside the palette.
 class CSetBrush final : public juce::Component
@@ -51,7 +54,7 @@ private:
     class WidthButton;
     struct ColourLook;
 
-    std::vector<std::unique_ptr<WidthButton>> widths;
+    std::vector<std::unique_ptr<WidthButton>> widthButtons;
     std::unique_ptr<ColourLook> look;
     juce::ComboBox colours;
 };

@@ -1,5 +1,4 @@
-#include "K_Chart/drawing/BrushSettings.h"
-
+// The window 画线设置 while the free-hand brush is open: its colour and width.
 #include "K_Chart/drawing/Brush.h"
 #include "K_Chart/drawing/StyleControls.h"
 #include "constants/Labels.h"
@@ -28,14 +27,15 @@ public:
             restyleBrush();
         };
         addAndMakeVisible (colour);
+        constexpr int groupOfWidths = 1;                 // choosing a width turns off the others of its group
         for (size_t i = 0; i < widths.size(); ++i)
         {
             auto& width = widths[i];
+            const int pixels = (int) i + 1;
             width.setButtonText (LineWidthNames[i]);
-            width.setRadioGroupId (34567);
+            width.setRadioGroupId (groupOfWidths);
             width.setColour (juce::ToggleButton::textColourId, textColour);
             width.setColour (juce::ToggleButton::tickColourId, textColour);
-            const int pixels = (int) i + 1;
             width.setToggleState (juce::roundToInt (style.thick) == pixels, juce::dontSendNotification);
             width.onClick = [this, &width, pixels]
             {
@@ -53,14 +53,14 @@ public:
 
     void resized() override
     {
-        constexpr int row = 30, left = 20, gap = 10, labelWidth = 60;
-        colourLabel.setBounds (left, 30, labelWidth, row);
-        colour.setBounds (left + labelWidth + gap, 30, row, row);
-        widthLabel.setBounds (left, 80, labelWidth, row);
+        constexpr int firstRow = 30, secondRow = 80, left = 20, afterLabels = 90, height = 30;
+        colourLabel.setBounds (left, firstRow, 60, height);
+        colour.setBounds (afterLabels, firstRow, height, height);
+        widthLabel.setBounds (left, secondRow, 60, height);
         for (int i = 0; i < (int) widths.size(); ++i)
-            widths[(size_t) i].setBounds (left + labelWidth + gap + 60 * i, 80, 60, row);
-        ok.setBounds (getWidth() - 170, getHeight() - 40, 70, row);
-        cancel.setBounds (getWidth() - 90, getHeight() - 40, 70, row);
+            widths[(size_t) i].setBounds (afterLabels + 60 * i, secondRow, 60, height);
+        ok.setBounds (getWidth() - 170, getHeight() - 40, 70, height);
+        cancel.setBounds (getWidth() - 90, getHeight() - 40, 70, height);
     }
 
 private:
@@ -79,11 +79,11 @@ private:
 };
 }
 
-// The strokes of the brush follow while the user tries. Unless he confirms, they get back the style that they had.
+// Lets the user choose the colour and width of the brush. The strokes show each choice at once, and go back to their former style if he cancels.
 void showBrushSettings (Brush& brush)
 {
     const auto formerStyle = brush.getStyle();
-    const juce::Component::SafePointer<Brush> edited (&brush);                   // the brush goes when its palette is closed
+    const juce::Component::SafePointer<Brush> edited (&brush);                   // the user may close the palette with its brush meanwhile
     Set_Brush settings (brush);
     const bool isConfirmed = runComponentInDialog (settings, "画线设置"_s, { 300, 200 }) == dialogOk;
     if (! isConfirmed && edited != nullptr)

@@ -22,53 +22,54 @@ std::vector<Point> ellipsePoints (Point centre, float radiusX, float radiusY, fl
     return points;
 }
 
-// The curve y = yAt (x) between two x, with a point for each pixel. Where it leaves the chart, it ends a pixel beyond the edge.
+// The curve y = yAt (x) between two x, with a point for each pixel. It ends a pixel outside the chart.
 template <typename Function> Figure plot (float fromX, float toX, const FigureChart& chart, Function yAt)
 {
+    const float first = std::max (fromX, -1.0f), last = std::min (toX, chart.width + 1);
     std::vector<Point> points;
-    for (float x = std::max (fromX, -1.0f); x <= std::min (toX, chart.width + 1); ++x)
+    for (float x = first; x <= last; ++x)
         points.emplace_back (x, yAt (x));
-    return points.size() > 1 ? Figure (std::move (points), Figure::Stroke::solid) : Figure();
+    return Figure (std::move (points), Figure::Stroke::solid);
 }
 
-bool isLevelOrUpright (Point a, Point b) { return a.x == b.x || a.y == b.y; }    // then no ellipse fits between them
+bool haveSameXOrY (Point a, Point b) { return a.x == b.x || a.y == b.y; }        // then no ellipse fits between them
 }
 
-// An ellipse whose axes are level and upright. Each of the two points stands at the end of one axis.
+// An ellipse with one horizontal and one vertical axis. Each of the two points stands at the end of an axis.
 Figure ellipse (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
-    if (isLevelOrUpright (a, b))
+    if (haveSameXOrY (a, b))
         return {};
     const Point centre (a.x, b.y);
     return Figure (ellipsePoints (centre, std::abs (a.x - b.x), std::abs (a.y - b.y)), Figure::Stroke::solid);
 }
 
-// Half an ellipse, counter-clockwise from the first point. The second point is the middle of its way.
+// Half an ellipse that runs counter-clockwise from the first point. The second point is the middle of the arc.
 Figure arc (const FigureInput& input)
 {
     const auto start = input.at (0), middle = input.at (1);
-    if (isLevelOrUpright (start, middle))
+    if (haveSameXOrY (start, middle))
         return {};
 
-    // The way goes up and to the right from the bottom of an ellipse, and down and to the left from its top.
+    // Counter-clockwise, the arc goes up and to the right from the bottom of its ellipse, and down and to the left from the top.
     const bool goesUp = middle.y < start.y, goesRight = middle.x > start.x;
-    const bool beginsAtTopOrBottom = goesUp == goesRight;                        // else at the right or left
-    const Point centre = beginsAtTopOrBottom ? Point (start.x, middle.y) : Point (middle.x, start.y);
-    float end = 0;                                       // opposite the start; from there, the arc is drawn clockwise
-    if (beginsAtTopOrBottom)
-        end = goesUp ? atTop : atBottom;
-    else
-        end = goesUp ? atLeft : atRight;
-    return Figure (ellipsePoints (centre, std::abs (start.x - middle.x), std::abs (start.y - middle.y), end, end + pi), Figure::Stroke::solid);
+    const bool beginsAtBottomOrTop = goesUp == goesRight;
+    const Point centre = beginsAtBottomOrTop ? Point (start.x, middle.y) : Point (middle.x, start.y);
+    float endAngle = goesUp ? atLeft : atRight;
+    if (beginsAtBottomOrTop)
+        endAngle = goesUp ? atTop : atBottom;
+
+    // Angles grow clockwise, so the points are listed from the end of the arc to its start.
+    const float radiusX = std::abs (start.x - middle.x), radiusY = std::abs (start.y - middle.y);
+    return Figure (ellipsePoints (centre, radiusX, radiusY, endAngle, endAngle + pi), Figure::Stroke::solid);
 }
 
-// Ellipses around a common centre, each larger by a Fibonacci ratio. That with the ratio 1 passes through both points, at the ends of
-// its axes.
+// Ellipses whose sizes have the Fibonacci ratios. Both points stand at the ends of the axes of the ellipse with the ratio 1.
 Figure fibonacciEllipses (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
-    if (isLevelOrUpright (a, b))
+    if (haveSameXOrY (a, b))
         return {};
     const Point centre (a.x, b.y);
     Figure figure (Line (a, centre), Figure::Stroke::dashed);
@@ -78,16 +79,17 @@ Figure fibonacciEllipses (const FigureInput& input)
     return figure;
 }
 
-// Half circles above or below the first point, towards the second. The largest one passes as far away as the second point stands.
+// Half circles above or below the first point, on the side of the second point. The largest passes as far away as the second point stands.
 Figure arcs (const FigureInput& input)
 {
     const auto centre = input.at (0), outside = input.at (1);
     if (centre.y == outside.y)
         return {};
-    const float radius = centre.getDistanceFrom (outside), start = outside.y < centre.y ? atLeft : atRight;
+    const float largestRadius = centre.getDistanceFrom (outside);
+    const float startAngle = outside.y < centre.y ? atLeft : atRight;
     Figure figure (Line (centre, outside), Figure::Stroke::dashed);
-    for (const float ratio : { 0.333f, 0.375f, 0.5f, 0.625f, 0.667f, 1.0f })
-        figure.addPath (ellipsePoints (centre, ratio * radius, ratio * radius, start, start + pi), Figure::Stroke::solid);
+    for (const float part : { 0.333f, 0.375f, 0.5f, 0.625f, 0.667f, 1.0f })
+        figure.addPath (ellipsePoints (centre, part * largestRadius, part * largestRadius, startAngle, startAngle + pi), Figure::Stroke::solid);
     return figure;
 }
 
@@ -102,10 +104,10 @@ Figure parabola (const FigureInput& input)
     return through.x > vertex.x ? plot (vertex.x, input.chart.width, input.chart, yAt) : plot (0, vertex.x, input.chart, yAt);
 }
 
-// The parabola through three points, in Newton's form: y = a.y + (x - a.x) * (slope from a to b + bend * (x - b.x)).
+// The parabola through three points: y = a.y + (x - a.x) * (slopeToB + bend * (x - b.x)). It begins at the leftmost of the points.
 Figure curveOfThree (const FigureInput& input)
 {
-    if (input.size() < 3)
+    if (input.numPoints() < 3)
         return segment (input);
     const auto a = input.at (0), b = input.at (1), c = input.at (2);
     if (a.x == b.x || a.x == c.x || b.x == c.x)
@@ -118,8 +120,7 @@ Figure curveOfThree (const FigureInput& input)
     });
 }
 
-// A sine wave over the whole chart. It passes its middle at the first point and has a crest or trough at the second, a quarter of a
-// period away.
+// A sine wave over the whole chart. Its first point stands in the middle between crest and trough, its second point at a crest or trough.
 Figure sine (const FigureInput& input)
 {
     const auto middle = input.at (0), crest = input.at (1);
@@ -132,27 +133,24 @@ Figure sine (const FigureInput& input)
     });
 }
 
-// A logarithmic spiral around the first point, from the second one outwards. With each turn, it gets farther away by the golden ratio.
+// A logarithmic spiral around the first point, from the second one outwards. With each turn, its radius grows by the golden ratio.
 Figure spiral (const FigureInput& input)
 {
-    constexpr float step = 0.05f, growth = 0.0765872f;   // radians; ln (1.618) / 2 pi
     const auto centre = input.at (0), start = input.at (1);
     const float startRadius = centre.getDistanceFrom (start), startAngle = std::atan2 (start.y - centre.y, start.x - centre.x);
     Figure figure (Line (centre, start), Figure::Stroke::solid);
     if (startRadius < 1)
         return figure;
 
+    constexpr float radiansPerStep = 0.05f, growthPerRadian = 0.0765872f;        // the logarithm of 1.618, divided by a full turn
+    const auto getRadius = [&] (float turned) { return startRadius * std::exp (growthPerRadian * turned); };
     std::vector<Point> points { start };
-    const auto radiusAfter = [&] (float turned) { return startRadius * std::exp (growth * turned); };
-    float turned = step, radius = radiusAfter (turned);
-    while (radius <= input.chart.width)
+    for (float turned = radiansPerStep; getRadius (turned) <= input.chart.width; turned += radiansPerStep)
     {
-        points.emplace_back (centre.x + radius * std::cos (startAngle - turned), centre.y + radius * std::sin (startAngle - turned));
-        turned += step;
-        radius = radiusAfter (turned);
+        const float radius = getRadius (turned), angle = startAngle - turned;
+        points.emplace_back (centre.x + radius * std::cos (angle), centre.y + radius * std::sin (angle));
     }
-    if (points.size() > 1)
-        figure.addPath (std::move (points), Figure::Stroke::solid);
+    figure.addPath (std::move (points), Figure::Stroke::solid);
     return figure;
 }
 }

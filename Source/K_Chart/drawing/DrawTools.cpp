@@ -1,7 +1,6 @@
 #include "K_Chart/drawing/DrawTools.h"
 
 #include "K_Chart/drawing/Brush.h"
-#include "K_Chart/drawing/BrushSettings.h"
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/drawing/LineSettings.h"
 #include "QZ_Common/MessageThread.h"
@@ -13,15 +12,15 @@
 
 namespace
 {
-constexpr int titleHeight = 30, iconSize = 24, arrowWidth = 8, gap = 6, uprightRow = 40;     // upright, there are two buttons a row
+constexpr int titleHeight = 30, iconSize = 24, arrowWidth = 8, gap = 6, uprightRowHeight = 40;       // an upright palette has two buttons a row
 constexpr int iconStrip = 8, litIconStrip = 9, arrowPicture = 10, litArrowPicture = 11, closePicture = 12, litClosePicture = 13;
 
-// The icons of all entries are squares side by side in one picture.
-juce::Image cutIcon (const PaletteEntry& entry, int stripPicture)
+// Cuts the icon of an entry out of a picture in which the icons of all entries stand side by side. All icons are squares.
+juce::Image cutIcon (const PaletteEntry& entry, int pictureOfAllIcons)
 {
-    const auto strip = getEmbeddedImage (stripPicture);
-    const int side = strip.getHeight();
-    return strip.isValid() ? cutPicture (strip, { entry.picture * side, 0, side, side }) : juce::Image();
+    const auto allIcons = getEmbeddedImage (pictureOfAllIcons);
+    const int side = allIcons.getHeight();
+    return allIcons.isValid() ? cutPicture (allIcons, { entry.iconNumber * side, 0, side, side }) : juce::Image();
 }
 }
 
@@ -36,19 +35,19 @@ public:
         show (entries[0]);
     }
 
-    int getPreferredWidth() const { return iconSize + (entries[0].group == singleGroup ? 0 : arrowWidth); }
+    bool hasArrow() const { return entries[0].group != singleGroup; }
+    int getPreferredWidth() const { return hasArrow() ? iconSize + arrowWidth : iconSize; }
     int getId() const { return current.id; }
+    bool offers (int id) const { return std::ranges::find (entries, id, &PaletteEntry::id) != entries.end(); }
 
-    // Presses the button for one of the tools that it offers; false: it doesn't offer that one.
-    bool choose (int id)
+    // Shows a tool on the button and presses the button, if it offers this tool.
+    void choose (int id)
     {
-        const auto found = std::ranges::find (entries, id, &PaletteEntry::id);
-        if (found == entries.end())
-            return false;
-        show (*found);
+        if (! offers (id))
+            return;
+        show (*std::ranges::find (entries, id, &PaletteEntry::id));
         setPressed (true);
         owner.buttonClicked (*this);
-        return true;
     }
 
     void setPressed (bool on)
@@ -63,10 +62,10 @@ public:
     void mouseExit (const juce::MouseEvent&) override { repaint(); }
     void mouseDown (const juce::MouseEvent& event) override
     {
-        const bool isAtArrow = event.x >= iconSize - 2;  // the arrow is narrow: the room around it counts, too
+        const bool isAtArrow = event.x >= iconSize - 2;  // the arrow is narrow, so the pixels beside it count, too
         if (isAtArrow && entries.size() > 1)
             return showMenu();
-        platform::DesktopWindows::ignoreRestOfDoubleClick();                     // the second click would release the tool
+        platform::DesktopWindows::ignoreRestOfDoubleClick();                     // a second click would release the tool
         setPressed (! isPressed);
         owner.buttonClicked (*this);
     }
@@ -76,7 +75,7 @@ public:
         const bool lit = isPressed || isMouseOver();
         g.setOpacity (lit ? 1.0f : 0.7f);
         g.drawImageAt (cutIcon (current, lit ? litIconStrip : iconStrip), 0, 0);
-        if (entries[0].group != singleGroup)
+        if (hasArrow())
             g.drawImageAt (getEmbeddedImage (lit ? litArrowPicture : arrowPicture), iconSize, 0);
     }
 
@@ -90,7 +89,7 @@ private:
         repaint();
     }
 
-    // The other tools of the group. The menu opens beside the palette, so that it doesn't cover the buttons.
+    // Offers the other tools of the group in a menu. The menu opens right of an upright palette, or below a level one, and covers no buttons.
     void showMenu()
     {
         juce::PopupMenu menu;
@@ -98,9 +97,10 @@ private:
             if (entry.id != current.id)
                 menu.addItem (entry.id, entry.caption, true, false, cutIcon (entry, iconStrip));
         const auto palette = owner.getScreenBounds();
-        const auto beside = owner.isUpright ? juce::Rectangle (palette.getRight(), getScreenY(), 1, 1)
-                                            : getScreenBounds().withWidth (1).withBottom (palette.getBottom());
-        menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea (beside).withStandardItemHeight (30),
+        juce::Rectangle target (palette.getRight(), getScreenY(), 1, 1);
+        if (! owner.isUpright)
+            target = getScreenBounds().withWidth (1).withBottom (palette.getBottom());
+        menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea (target).withStandardItemHeight (30),
                             toMessageThread (*this, [] (CDrawItem& self, int id) { self.choose (id); }));
     }
 
@@ -109,30 +109,29 @@ private:
     PaletteEntry current;
 };
 
-//======================================================================================================================
-JUCE_IMPLEMENT_SINGLETON (CDrawLineTools)
-
-// A button for each group of tools comes first, then the entries with a button of their own.
+// The buttons for groups of tools come first. The entries that belong to no group have a button each.
 CDrawLineTools::CDrawLineTools()
 {
     setAlwaysOnTop (true);
     std::map<int, std::vector<PaletteEntry>> groups;
     for (const auto& entry : getPaletteEntries())
         groups[entry.group].push_back (entry);
-    const auto singles = groups.extract (singleGroup).mapped();
-    for (const auto& [number, group] : groups)
-        items.push_back (std::make_unique<CDrawItem> (*this, group));
-    for (const auto& single : singles)
-        items.push_back (std::make_unique<CDrawItem> (*this, std::vector { single }));
-    for (auto& item : items)
-        addAndMakeVisible (*item);
+    const auto addButton = [this] (const std::vector<PaletteEntry>& entries)
+    {
+        addAndMakeVisible (*items.emplace_back (std::make_unique<CDrawItem> (*this, entries)));
+    };
+    for (const auto& [number, entries] : groups)
+        if (number != singleGroup)
+            addButton (entries);
+    for (const auto& entry : groups[singleGroup])
+        addButton ({ entry });
 
     closeButton.onClick = [this] { setVisible (false); };
     closeButton.setWantsKeyboardFocus (false);
     addAndMakeVisible (closeButton);
-    constexpr int allPixels = 0xffff;                    // more than the palette has: no part of it can be dragged out of sight
+    constexpr int allPixels = 0xffff;                    // more than the palette has, so that no part of it can be dragged out of sight
     constrainer.setMinimumOnscreenAmounts (allPixels, allPixels, allPixels, allPixels);
-    lookAndFeelChanged();
+    lookAndFeelChanged();                                // gives the close button its pictures
     setSize (getPreferredWidth(), getPreferredHeight());
 }
 
@@ -142,12 +141,12 @@ CDrawLineTools::~CDrawLineTools()
     clearSingletonInstance();
 }
 
-// Shows the palette on the page of a chart, whose drawings it serves from now on.
+// Shows the palette on the page of a chart, whose drawings it serves from now on. What the user has begun on another chart is given up.
 void CDrawLineTools::openOver (juce::Component& page, CLine_Manager& drawings, juce::Point<int> position)
 {
     if (target != &drawings)
     {
-        setVisible (false);                              // ends what was begun on the former chart
+        setVisible (false);
         releaseAllTools();
     }
     target = &drawings;
@@ -158,7 +157,7 @@ void CDrawLineTools::openOver (juce::Component& page, CLine_Manager& drawings, j
     toFront (false);
 }
 
-// The tool whose button is pressed. 隐藏|显示 is no tool: its button stays pressed while the drawings are hidden.
+// The tool whose button is pressed. The button 隐藏|显示 (hide|show) is no tool, and stays pressed while the drawings are hidden.
 int CDrawLineTools::getActiveToolId() const
 {
     for (const auto& item : items)
@@ -174,7 +173,7 @@ void CDrawLineTools::releaseTool (int id)
             item->setPressed (false);
 }
 
-// The button 隐藏|显示 is no tool: it stays pressed while the drawings are hidden.
+// The button 隐藏|显示 (hide|show) is no tool, and stays pressed while the drawings are hidden.
 void CDrawLineTools::releaseAllTools()
 {
     for (auto& item : items)
@@ -197,12 +196,12 @@ void CDrawLineTools::updateHideButton (const CLine_Manager& drawings)
         findItem (hideOrShowLines)->setPressed (std::ranges::any_of (drawings.getCurrentLines(), [] (const auto& line) { return line->isHidden; }));
 }
 
-// As if the user had chosen the tool; its group's button then stands for it.
+// Presses the button of a tool, as if the user had chosen it.
 void CDrawLineTools::pressTool (int id)
 {
     for (auto& item : items)
-        if (item->choose (id))
-            return;
+        if (item->offers (id))
+            return item->choose (id);
 }
 
 // A click has pressed or released a button of the palette. The chart itself asks for the pressed tool when the user begins to draw.
@@ -222,8 +221,7 @@ void CDrawLineTools::buttonClicked (CDrawItem& item)
     {
         case switchLayout:
             item.setPressed (false);
-            turn();
-            return;
+            return turn();
 
         case hideOrShowLines:
             showBrush (! item.isPressed);
@@ -264,14 +262,12 @@ void CDrawLineTools::turn()
 {
     isUpright = ! isUpright;
     placeOnPage (getPosition());
-    resized();
-    if (brush != nullptr)                                // still open, though the click has released its button
-        findItem (freeBrush)->setPressed (true);
+    updateBrushButton();
     placeBrushPanel();
 }
 
-//======================================================================================================================
-// Brush
+// Presses the button of the brush if the brush is open. Any click on another button has released it.
+void CDrawLineTools::updateBrushButton() { findItem (freeBrush)->setPressed (brush != nullptr); }
 
 // Opens a free-hand brush over the whole page of the chart, with a panel for its width and colour.
 void CDrawLineTools::openBrush()
@@ -279,18 +275,19 @@ void CDrawLineTools::openBrush()
     auto* page = getParentComponent();
     if (page == nullptr)
         return;
-    brushPanel = nullptr;                                // before its brush: there may be a hidden one, and the panel refers to that
+    closeBrush();                                        // there may be a hidden brush
     brush = std::make_unique<Brush>();
-    brush->onErased = [this]
+    brush->onErased = [this]                             // the eraser serves for a single stroke
     {
         releaseTool (deleteOneLine);
-        findItem (freeBrush)->setPressed (true);
+        updateBrushButton();
     };
     brush->setBounds (page->getLocalBounds());
     page->addAndMakeVisible (*brush);
     brushPanel = std::make_unique<CSetBrush> (*brush);
     page->addAndMakeVisible (*brushPanel);
     placeBrushPanel();
+    updateBrushButton();
     toFront (false);
     brushPanel->toFront (false);
 }
@@ -312,7 +309,7 @@ void CDrawLineTools::showBrushStyle()
     showBrushSettings (*brush);
     if (brushPanel != nullptr)
         brushPanel->showStyle();
-    findItem (freeBrush)->setPressed (brush != nullptr);
+    updateBrushButton();
 }
 
 // Deletes all strokes of the brush if the user agrees. The brush may be closed while he is asked.
@@ -320,19 +317,18 @@ void CDrawLineTools::askToClearBrush()
 {
     if (askToDeleteAllLines() && brush != nullptr)
         brush->clearStrokes();
-    findItem (freeBrush)->setPressed (brush != nullptr);
+    updateBrushButton();
 }
 
 void CDrawLineTools::closeBrush()
 {
     brushPanel = nullptr;
     brush = nullptr;
-    if (auto* item = findItem (freeBrush))
-        item->setPressed (false);
+    updateBrushButton();
 }
 
-// The panel for the brush's width and colour stands beside the palette, next to the brush's button: right of an upright palette and below
-// a level one, or on the other side if there is no room.
+// Places the panel for the brush's width and colour next to the brush's button: right of an upright palette, or below a level one. If there is
+// no room, the panel stands on the other side of the palette.
 void CDrawLineTools::placeBrushPanel()
 {
     if (brushPanel == nullptr)
@@ -364,8 +360,6 @@ void CDrawLineTools::placeOnPage (juce::Point<int> position)
     setBounds (bounds);
 }
 
-void CDrawLineTools::moved() { placeBrushPanel(); }
-
 void CDrawLineTools::parentSizeChanged()
 {
     placeOnPage (getPosition());
@@ -393,35 +387,34 @@ void CDrawLineTools::parentHierarchyChanged()
         setVisible (false);
 }
 
-//======================================================================================================================
-// Layout and look
-
 int CDrawLineTools::getPreferredWidth() const
 {
+    constexpr int roomAroundColumns = 32, roomAroundRow = 10;
     if (isUpright)
-        return 2 * iconSize + 32;                        // two columns, with the room around them
-    int width = 10;
+        return 2 * iconSize + roomAroundColumns;
+    int width = roomAroundRow;
     for (const auto& item : items)
         width += item->getPreferredWidth() + gap;
     return width;
 }
 
-int CDrawLineTools::getPreferredHeight() const { return isUpright ? titleHeight + uprightRow * (((int) items.size() + 1) / 2) : 70; }
+int CDrawLineTools::getPreferredHeight() const { return isUpright ? titleHeight + uprightRowHeight * (((int) items.size() + 1) / 2) : 70; }
 
 // An upright palette has two columns of buttons, a level one has a single row.
 void CDrawLineTools::resized()
 {
     constexpr int top = titleHeight + 8, leftColumn = 6, rightColumn = 45;
-    int x = 8;
+    int xInSingleRow = 8;
     for (int i = 0; i < (int) items.size(); ++i)
     {
         auto& item = *items[(size_t) i];
-        const int width = item.getPreferredWidth() + gap;                        // a click into the gap still counts for the button before it
+        const int widthWithGap = item.getPreferredWidth() + gap;                 // the gap takes clicks for the button, too
+        const int row = i / 2, column = i % 2 == 0 ? leftColumn : rightColumn;
         if (isUpright)
-            item.setBounds (i % 2 == 0 ? leftColumn : rightColumn, top + uprightRow * (i / 2), width, iconSize);
+            item.setBounds (column, top + uprightRowHeight * row, widthWithGap, iconSize);
         else
-            item.setBounds (x, top, width, iconSize);
-        x += width;
+            item.setBounds (xInSingleRow, top, widthWithGap, iconSize);
+        xInSingleRow += widthWithGap;
     }
     const int side = getEmbeddedImage (closePicture).getWidth();
     closeButton.setBounds (getWidth() - side - 1, 1, side, side);
@@ -443,3 +436,5 @@ void CDrawLineTools::paint (juce::Graphics& g)
 
 void CDrawLineTools::mouseDown (const juce::MouseEvent& event) { dragger.startDraggingComponent (this, event); }
 void CDrawLineTools::mouseDrag (const juce::MouseEvent& event) { dragger.dragComponent (this, event, &constrainer); }
+
+JUCE_IMPLEMENT_SINGLETON (CDrawLineTools)

@@ -26,7 +26,7 @@ public:
     void visibilityChanged() override;
     void parentHierarchyChanged() override;
     void parentSizeChanged() override;
-    void moved() override;
+    void moved() override { placeBrushPanel(); }
     void lookAndFeelChanged() override;
     void paint (juce::Graphics& g) override;
     void resized() override;
@@ -44,6 +44,7 @@ private:
     CDrawItem* findItem (int id) const;
     void openBrush();
     void closeBrush();
+    void updateBrushButton();
     void showBrush (bool shown);
     void showBrushStyle();
     void askToClearBrush();

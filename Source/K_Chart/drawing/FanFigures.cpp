@@ -7,59 +7,57 @@ namespace
 {
 bool isSlanted (const Line& line) { return line.getStartX() != line.getEndX() && line.getStartY() != line.getEndY(); }
 
-// Rays from the start of the diagonal. Their slopes are multiples of its own slope.
-void addFan (Figure& figure, const Line& diagonal, std::initializer_list<float> slopes, Figure::Stroke stroke, const FigureChart& chart)
+// Adds rays from the start of a diagonal. Each is steeper or flatter than the diagonal by one of the factors.
+void addFan (Figure& figure, const Line& diagonal, std::initializer_list<float> slopeFactors, Figure::Stroke stroke, const FigureChart& chart)
 {
     const auto corner = diagonal.getStart(), opposite = diagonal.getEnd();
-    for (const float slope : slopes)
-        figure.addLine (extendRay ({ corner, { opposite.x, corner.y + slope * (opposite.y - corner.y) } }, chart), stroke);
+    for (const float factor : slopeFactors)
+        figure.addLine (extendRay ({ corner, { opposite.x, corner.y + factor * (opposite.y - corner.y) } }, chart), stroke);
 }
 
 // The shortest way from the endless line to a place, which is perpendicular to the line.
-Point wayFromLine (const Line& line, Point place) { return (place - mirror (place, line)) / 2.0f; }
+Point getPerpendicular (const Line& line, Point place) { return (place - mirror (place, line)) / 2.0f; }
 
-// Fills the chart with parallels on both sides of a line. spacing: the way from each of them to the next, perpendicular to the line.
+// Fills the chart with parallels on both sides of a line. spacing: the way from each parallel to the next, perpendicular to the line.
 void addParallels (Figure& figure, const Line& line, Point spacing, const FigureChart& chart)
 {
     const float squaredSpacing = spacing.getDotProduct (spacing);
-    if (squaredSpacing < 1)
-        return;                                          // less than a pixel apart
+    const bool isLessThanAPixel = squaredSpacing < 1;
+    if (isLessThanAPixel)
+        return;
 
-    // How many parallels away from the line the corners of the chart lie. On one side of the line, the number is negative.
-    float lowest = FLT_MAX, highest = -FLT_MAX;
-    for (const auto& corner : { Point (0, 0), Point (chart.width, 0), Point (0, chart.height), Point (chart.width, chart.height) })
-    {
-        const float parallelsAway = (corner - line.getStart()).getDotProduct (spacing) / squaredSpacing;
-        lowest = std::min (lowest, parallelsAway);
-        highest = std::max (highest, parallelsAway);
-    }
+    // The parallels are numbered: the line itself is 0, and those on one side of it have negative numbers.
+    const auto findNumberAt = [&] (float x, float y) { return (Point (x, y) - line.getStart()).getDotProduct (spacing) / squaredSpacing; };
+    const auto [lowest, highest] = std::minmax ({ findNumberAt (0, 0), findNumberAt (chart.width, 0),
+                                                  findNumberAt (0, chart.height), findNumberAt (chart.width, chart.height) });
 
-    constexpr int mostLines = 2000;                      // in the whole figure
-    const int remaining = mostLines - static_cast<int> (figure.pieces.size());
-    const int first = static_cast<int> (std::ceil (lowest)), last = std::min (static_cast<int> (std::floor (highest)), first + remaining);
+    constexpr int mostLinesOfFigure = 2000;
+    const int mostParallels = mostLinesOfFigure - static_cast<int> (figure.pieces.size());
+    const int first = static_cast<int> (std::ceil (lowest));
+    const int last = std::min (static_cast<int> (std::floor (highest)), first + mostParallels);
     for (int number = first; number <= last; ++number)
     {
         const auto distance = spacing * static_cast<float> (number);
-        if (number != 0)                                 // 0 is the line itself
+        if (number != 0)
             figure.addLine (extendToBounds ({ line.getStart() + distance, line.getEnd() + distance }, chart));
     }
 }
 }
 
-// A ray from the first point through the second, and others from the first point whose slopes are multiples of its slope.
-static Figure rayWithFan (const FigureInput& input, std::initializer_list<float> slopes, Figure::Stroke strokeOfFan)
+// A ray from the first point through the second, and a fan of steeper and flatter rays from the first point.
+static Figure rayWithFan (const FigureInput& input, std::initializer_list<float> slopeFactors, Figure::Stroke strokeOfFan)
 {
     const Line line (input.at (0), input.at (1));
     Figure figure (extendRay (line, input.chart));
     if (isSlanted (line))
-        addFan (figure, line, slopes, strokeOfFan, input.chart);
+        addFan (figure, line, slopeFactors, strokeOfFan, input.chart);
     return figure;
 }
 
 Figure gannAngles (const FigureInput& input) { return rayWithFan (input, { 8, 4, 3, 2, 0.5f, 0.333f, 0.25f, 0.125f }, Figure::Stroke::dashed); }
 Figure speedLines (const FigureInput& input) { return rayWithFan (input, { 0.382f, 0.5f, 0.618f }, Figure::Stroke::userStyle); }
 
-// A box between two opposite corners. Its diagonals go on to the edge of the chart, each with a fan of dashed rays from its start.
+// A box between two opposite corners. Its diagonals go on to the edge of the chart, each with a fan of steeper and flatter dashed rays.
 Figure gannBox (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
@@ -80,19 +78,19 @@ Figure andrewsFork (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
     Figure figure (Line (a, b));
-    if (input.size() < 3)
+    if (input.numPoints() < 3)
         return figure;
     const auto c = input.at (2);
     figure.addLine ({ b, c });
     if (a == b || b == c)
         return figure;
 
-    const auto middle = (b + c) / 2.0f, handle = middle - a;
+    const auto middle = (b + c) / 2.0f, handle = middle - a, fromMiddleToC = c - middle;
     figure.addLine (extendRay ({ a, middle }, input.chart));
 
-    const auto addTine = [&] (float distance, Figure::Stroke stroke)             // from the middle; B and C have the distance 1
+    const auto addTine = [&] (float distance, Figure::Stroke stroke)
     {
-        const auto root = middle + (c - middle) * distance;
+        const auto root = middle + fromMiddleToC * distance;
         figure.addLine (extendRay ({ root, root + handle }, input.chart), stroke);
     };
     for (const float distance : { -1.0f, 1.0f })
@@ -102,7 +100,7 @@ Figure andrewsFork (const FigureInput& input)
 
     // The line through B and C goes on to the outermost tines.
     figure.addLine ({ b, b + (b - middle) }, Figure::Stroke::dashed);
-    figure.addLine ({ c, c + (c - middle) }, Figure::Stroke::dashed);
+    figure.addLine ({ c, c + fromMiddleToC }, Figure::Stroke::dashed);
     return figure;
 }
 
@@ -111,19 +109,19 @@ Figure quarterChannels (const FigureInput& input)
 {
     const Line line (input.at (0), input.at (1));
     Figure figure (extendToBounds (line, input.chart));
-    if (input.size() < 3)
+    if (input.numPoints() < 3)
         return figure;
 
-    const auto wayToThird = wayFromLine (line, input.at (2));
+    const auto wayToThird = getPerpendicular (line, input.at (2));
     const auto addParallel = [&] (float part)
     {
         figure.addLine (extendToBounds ({ line.getStart() + wayToThird * part, line.getEnd() + wayToThird * part }, input.chart));
     };
     addParallel (1);
-    if (wayToThird.isOrigin())
-        return figure;                                   // the third point stands on the line: there is nothing to divide
-    for (const float part : { 0.25f, 0.5f, 0.75f })
-        addParallel (part);
+    const bool hasRoomBetween = ! wayToThird.isOrigin();
+    if (hasRoomBetween)
+        for (const float part : { 0.25f, 0.5f, 0.75f })
+            addParallel (part);
     return figure;
 }
 
@@ -132,24 +130,23 @@ Figure fence (const FigureInput& input)
 {
     const Line line (input.at (0), input.at (1));
     Figure figure (extendToBounds (line, input.chart));
-    if (input.size() > 2)
-        addParallels (figure, line, wayFromLine (line, input.at (2)), input.chart);
+    if (input.numPoints() > 2)
+        addParallels (figure, line, getPerpendicular (line, input.at (2)), input.chart);
     return figure;
 }
 
-// A grid of rhombs all over the chart. Its lines are parallel to the line through both points, and to the mirror image of that line,
-// which falls as steeply as the line itself rises. Each side of a rhomb is as long as the way between the points.
+// A grid of rhombs all over the chart. One side of a rhomb is the line between both points, the next side is its upside-down mirror image.
 Figure gannGrid (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
     const Point mirroredB (b.x, 2 * a.y - b.y);
-    const Line line (a, b), crossingLine (a, mirroredB);
+    const Line line (a, b), mirroredLine (a, mirroredB);
     Figure figure (extendToBounds (line, input.chart));
     if (! isSlanted (line))
         return figure;
-    addParallels (figure, line, wayFromLine (line, mirroredB), input.chart);
-    figure.addLine (extendToBounds (crossingLine, input.chart));
-    addParallels (figure, crossingLine, wayFromLine (crossingLine, b), input.chart);
+    addParallels (figure, line, getPerpendicular (line, mirroredB), input.chart);
+    figure.addLine (extendToBounds (mirroredLine, input.chart));
+    addParallels (figure, mirroredLine, getPerpendicular (mirroredLine, b), input.chart);
     return figure;
 }
 }

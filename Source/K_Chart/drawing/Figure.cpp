@@ -7,28 +7,32 @@
 namespace
 {
 bool isFinite (Point point) { return std::isfinite (point.x) && std::isfinite (point.y); }
+bool isFinite (const Line& line) { return isFinite (line.getStart()) && isFinite (line.getEnd()); }
 
-// The part of a line inside the area, or nothing if the line misses it.
+// Which part of the way from start to end lies between two edges, in fractions of the way: 0 is the start, 1 is the end.
+juce::Range<float> findPartBetween (float firstEdge, float secondEdge, float start, float end)
+{
+    const float way = end - start;
+    const bool isParallelToEdges = std::abs (way) < 1.0e-6f;
+    if (isParallelToEdges)
+    {
+        const bool isBetweenEdges = start >= firstEdge && start <= secondEdge;
+        return { 0.0f, isBetweenEdges ? 1.0f : 0.0f };
+    }
+    const auto [entry, exit] = std::minmax ({ (firstEdge - start) / way, (secondEdge - start) / way });
+    return { std::max (0.0f, entry), std::min (1.0f, exit) };
+}
+
+// The part of a line inside the area, or nothing if the line misses the area.
 std::optional<Line> clip (const Line& line, juce::Rectangle<float> area)
 {
+    const auto partBetweenSides = findPartBetween (area.getX(), area.getRight(), line.getStartX(), line.getEndX());
+    const auto partBetweenTopAndBottom = findPartBetween (area.getY(), area.getBottom(), line.getStartY(), line.getEndY());
+    const auto partInside = partBetweenSides.getIntersectionWith (partBetweenTopAndBottom);
+    if (partInside.isEmpty())
+        return std::nullopt;
     const auto start = line.getStart(), way = line.getEnd() - start;
-    float from = 0, to = 1;                              // of the part, as fractions of the way along the line
-    // Shortens the part to what lies between two opposite edges.
-    const auto keepBetween = [&] (float firstEdge, float secondEdge, float begin, float distance)
-    {
-        const bool isParallelToEdges = std::abs (distance) < 1.0e-6f, beginsOutside = begin < firstEdge || begin > secondEdge;
-        if (isParallelToEdges)
-        {
-            to = beginsOutside ? from : to;              // nothing is left, or all of it
-            return;
-        }
-        const auto [enters, leaves] = std::minmax ({ (firstEdge - begin) / distance, (secondEdge - begin) / distance });
-        from = std::max (from, enters);
-        to = std::min (to, leaves);
-    };
-    keepBetween (area.getX(), area.getRight(), start.x, way.x);
-    keepBetween (area.getY(), area.getBottom(), start.y, way.y);
-    return from < to ? std::optional (Line (start + way * from, start + way * to)) : std::nullopt;
+    return Line (start + way * partInside.getStart(), start + way * partInside.getEnd());
 }
 
 // The toolkit paints a long flat line much faster in short pieces.
@@ -40,47 +44,52 @@ void addInPieces (juce::Path& path, const Line& line)
         path.lineTo (line.getStart() + (line.getEnd() - line.getStart()) * (static_cast<float> (piece) / static_cast<float> (pieces)));
 }
 
-// Adds the visible parts of a polyline to the path. patternLength: of the dashes that it will be painted with, 0 for a solid line.
-// Dashes must not wander along the line while the chart scrolls. So each part begins with a whole pattern, counted from the
-// polyline's first point.
+// The dashes of a polyline are a pattern that is repeated along the whole line. Finds the start of the pattern that covers a place on a segment,
+// or the start of the segment if the pattern begins before it.
+Point findStartOfPattern (const Line& segment, Point place, float lengthBeforeSegment, float patternLength)
+{
+    const float lengthInSegment = segment.getStart().getDistanceFrom (place);
+    const float lengthInPattern = std::fmod (lengthBeforeSegment + lengthInSegment, patternLength);
+    return segment.getPointAlongLine (std::max (lengthInSegment - lengthInPattern, 0.0f));
+}
+
+// Adds the visible parts of a polyline to the path. patternLength: the length after which its dashes repeat, 0 for a solid line.
+// Each part of a dashed line begins with a whole pattern. Otherwise the dashes would wander along the line while the chart scrolls.
 void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> area, float patternLength)
 {
     std::optional<Point> endOfPath;
-    float lengthBefore = 0;                              // of the polyline, up to the present segment
+    float lengthBeforeSegment = 0;
     for (size_t i = 1; i < points.size(); ++i)
     {
-        if (! isFinite (points[i - 1]) || ! isFinite (points[i]))
-            continue;
         const Line segment (points[i - 1], points[i]);
-        if (auto visible = clip (segment, area))
+        if (! isFinite (segment))
+            continue;
+        if (auto visiblePart = clip (segment, area))
         {
-            const bool continuesPath = endOfPath == visible->getStart();
+            const bool continuesPath = endOfPath == visiblePart->getStart();
             if (! continuesPath)
             {
                 if (patternLength > 0)
-                {
-                    const float hidden = segment.getStart().getDistanceFrom (visible->getStart());
-                    const float begunPattern = std::fmod (lengthBefore + hidden, patternLength);
-                    visible->setStart (segment.getPointAlongLine (std::max (hidden - begunPattern, 0.0f)));
-                }
-                path.startNewSubPath (visible->getStart());
+                    visiblePart->setStart (findStartOfPattern (segment, visiblePart->getStart(), lengthBeforeSegment, patternLength));
+                path.startNewSubPath (visiblePart->getStart());
             }
-            addInPieces (path, *visible);
-            endOfPath = visible->getEnd();
+            addInPieces (path, *visiblePart);
+            endOfPath = visiblePart->getEnd();
         }
-        lengthBefore += segment.getLength();
+        lengthBeforeSegment += segment.getLength();
     }
 }
 
-// Lengths of the dashes and of the gaps behind them, in turn. A solid line has none.
-std::initializer_list<float> getDashes (const Figure::Piece& piece, LineMode chosenByUser)
+// The lengths of the dashes and of the gaps behind them, in turn. A solid line has none.
+std::initializer_list<float> getDashes (Figure::Stroke stroke, LineMode chosenByUser)
 {
     static constexpr std::initializer_list<float> solid {}, dashed { 2, 4 }, dashDot { 2, 4, 8, 4 };
-    if (piece.stroke == Figure::Stroke::solid)
-        return solid;
-    if (piece.stroke == Figure::Stroke::dashed || chosenByUser == LineMode::dashed)
+    const bool followsUser = stroke == Figure::Stroke::userStyle;
+    if (stroke == Figure::Stroke::dashed || (followsUser && chosenByUser == LineMode::dashed))
         return dashed;
-    return chosenByUser == LineMode::solid ? solid : dashDot;
+    if (followsUser && chosenByUser == LineMode::dashDot)
+        return dashDot;
+    return solid;
 }
 
 juce::Path outlineOf (const Figure::Piece& piece)
@@ -92,6 +101,32 @@ juce::Path outlineOf (const Figure::Piece& piece)
     path.closeSubPath();
     return path;
 }
+
+// Paints the visible part of a line or shape in the colour. A shape may be filled with this colour, or with the background colour of the style.
+void paintPiece (juce::Graphics& g, const Figure::Piece& piece, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible)
+{
+    const bool isFilledWithLineColour = piece.fill == Figure::Fill::lineColour;
+    if (piece.fill != Figure::Fill::none)
+    {
+        g.setColour (isFilledWithLineColour ? colour : juce::Colour (style.backgroundColour));
+        g.fillPath (outlineOf (piece));
+    }
+    if (isFilledWithLineColour)                          // an outline of the same colour would only make the shape thicker
+        return;
+
+    const auto dashes = getDashes (piece.stroke, style.lineMode);
+    const float patternLength = std::accumulate (dashes.begin(), dashes.end(), 0.0f);
+    const auto visibleWithMargin = visible.expanded (style.thick + 2);           // a thick line is wider than its points tell
+    juce::Path path;
+    addVisibleParts (path, piece.points, visibleWithMargin, patternLength);
+
+    const juce::PathStrokeType stroke (style.thick);
+    g.setColour (colour);
+    if (dashes.size() > 0)
+        strokeDashes (g, path, stroke, dashes);
+    else if (! path.isEmpty())
+        strokeLine (g, path, stroke);
+}
 }
 
 // Makes each label as wide as its text. The text stays at the left, in the middle or at the right of the label's former area.
@@ -99,8 +134,8 @@ void Figure::fitLabels (const juce::Font& font)
 {
     for (auto& label : labels)
     {
-        const auto fitted = label.area.withWidth (std::ceil (getExactTextWidth (font, label.text)) + 1);
-        label.area = juce::Justification (label.justification).appliedToRectangle (fitted, label.area);
+        const auto fittedArea = label.area.withWidth (std::ceil (getExactTextWidth (font, label.text)) + 1);
+        label.area = label.justification.appliedToRectangle (fittedArea, label.area);
     }
 }
 
@@ -110,13 +145,13 @@ juce::Rectangle<float> Figure::getBounds() const
     for (const auto& piece : pieces)
         for (const auto& point : piece.points)
             if (isFinite (point))
-                bounds = bounds.getUnion (juce::Rectangle<float> (1, 1).withCentre (point));     // an empty rectangle wouldn't count
+                bounds = bounds.getUnion (juce::Rectangle<float> (1, 1).withCentre (point));
     for (const auto& label : labels)
         bounds = bounds.getUnion (label.area);
     return bounds;
 }
 
-// Whether the mouse at this place means the figure: it is inside a filled piece, or near a line.
+// Whether a place is inside a filled shape of the figure, or no farther from one of its lines than the tolerance.
 bool Figure::contains (Point place, float tolerance) const
 {
     for (const auto& piece : pieces)
@@ -125,9 +160,9 @@ bool Figure::contains (Point place, float tolerance) const
             return true;
         for (size_t i = 1; i < piece.points.size(); ++i)
         {
-            const auto start = piece.points[i - 1], end = piece.points[i];
-            Point nearestOnLine;                         // the toolkit gives it, too
-            if (isFinite (start) && isFinite (end) && Line (start, end).getDistanceFromPoint (place, nearestOnLine) <= tolerance)
+            const Line line (piece.points[i - 1], piece.points[i]);
+            Point unusedNearestPoint;
+            if (isFinite (line) && line.getDistanceFromPoint (place, unusedNearestPoint) <= tolerance)
                 return true;
         }
     }
@@ -136,46 +171,23 @@ bool Figure::contains (Point place, float tolerance) const
 
 void Figure::paint (juce::Graphics& g, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible) const
 {
-    const auto reached = visible.expanded (style.thick + 2);                     // lines outside may be thick enough to be seen
-    const juce::PathStrokeType stroke (style.thick);
-    for (const auto& piece : pieces)                     // each alone: one path of a thousand lines takes several times as long
-    {
-        if (piece.fill == Fill::lineColour)
-        {
-            g.setColour (colour);
-            g.fillPath (outlineOf (piece));
-            continue;                                    // an outline of the same colour would only make it thicker
-        }
-        if (piece.fill == Fill::backgroundColour)
-        {
-            g.setColour (juce::Colour (style.backgroundColour));
-            g.fillPath (outlineOf (piece));
-        }
-        const auto dashes = getDashes (piece, style.lineMode);
-        juce::Path path;
-        addVisibleParts (path, piece.points, reached, std::accumulate (dashes.begin(), dashes.end(), 0.0f));
-        g.setColour (colour);
-        if (dashes.size() > 0)
-            strokeDashes (g, path, stroke, dashes);
-        else if (! path.isEmpty())
-            strokeLine (g, path, stroke);
-    }
+    for (const auto& piece : pieces)
+        paintPiece (g, piece, style, colour, visible);
 
     g.setColour (colour);
     g.setFont (style.font);
     for (const auto& label : labels)
         if (label.area.intersects (visible))
-            drawText (g, label.text, label.area, juce::Justification (label.justification));
+            drawText (g, label.text, label.area, label.justification);
 }
 
-//======================================================================================================================
-// The endless line, as far as the chart reaches: a steep one from the upper edge to the lower, a flat one from the left edge to the right.
+// The endless line, as far as the chart reaches: a steep line from the upper edge to the lower, a flat line from the left edge to the right.
 Line extendToBounds (const Line& line, const FigureChart& chart)
 {
     const auto start = line.getStart();
     auto end = line.getEnd();
-    if (end == start)
-        end += Point (1, 1);                             // any direction will do for two equal points
+    if (end == start)                                    // a single point gives a diagonal line
+        end += Point (1, 1);
 
     const auto way = end - start;
     const bool isSteep = std::abs (way.x) <= std::abs (way.y);
@@ -188,27 +200,18 @@ Line extendToBounds (const Line& line, const FigureChart& chart)
     return { 0, yAt (0), chart.width, yAt (chart.width) };
 }
 
-// The ray that begins at the line's start, passes its end, and goes on to the edge of the chart: to the upper or lower one if it is
-// steep, else to the left or right one. A ray that begins beyond that edge isn't extended.
+// The ray that begins at the line's start, passes its end, and goes on to the edge of the chart: to the upper or lower edge if the ray is
+// steep, else to the left or right edge. A ray that begins beyond that edge isn't extended.
 Line extendRay (const Line& line, const FigureChart& chart)
 {
     const auto start = line.getStart(), way = line.getEnd() - start;
     if (way.isOrigin())
         return line;
 
-    float timesAsLong = 0;                               // as the line: the way from its start to the edge
+    const float edgeX = way.x > 0 ? chart.width : 0.0f, edgeY = way.y > 0 ? chart.height : 0.0f;
     const bool isSteep = std::abs (way.x) <= std::abs (way.y);
-    if (isSteep)
-    {
-        const float edge = way.y > 0 ? chart.height : 0.0f;
-        timesAsLong = (edge - start.y) / way.y;
-    }
-    else
-    {
-        const float edge = way.x > 0 ? chart.width : 0.0f;
-        timesAsLong = (edge - start.x) / way.x;
-    }
-    return timesAsLong > 0 ? Line (start, start + way * timesAsLong) : line;
+    const float factor = isSteep ? (edgeY - start.y) / way.y : (edgeX - start.x) / way.x;
+    return factor > 0 ? Line (start, start + way * factor) : line;
 }
 
 // The point of the endless line that is nearest to the place: the foot of the perpendicular.
@@ -234,5 +237,5 @@ Point mirror (Point place, const Line& line) { return nearestOn (line, place) * 
 std::vector<_KLINEDATA> barsUnder (const Line& line, const FigureChart& chart)
 {
     const auto [left, right] = std::minmax ({ line.getStartX(), line.getEndX() });
-    return chart.barsBetween ? chart.barsBetween ({ left, 0 }, { right, 0 }) : std::vector<_KLINEDATA>();
+    return chart.barsBetween ({ left, 0 }, { right, 0 });
 }

@@ -29,7 +29,7 @@ struct Figure
     enum class Stroke { userStyle, dashed, solid };      // userStyle: as the user chose for his lines
     enum class Fill { none, lineColour, backgroundColour };
     struct Piece { std::vector<Point> points {}; Stroke stroke = Stroke::userStyle; Fill fill = Fill::none; };
-    struct Label { juce::String text {}; juce::Rectangle<float> area {}; int justification = juce::Justification::centredLeft; };
+    struct Label { juce::String text {}; juce::Rectangle<float> area {}; juce::Justification justification = juce::Justification::centredLeft; };
 
     Figure() = default;
     explicit Figure (const Line& line, Stroke stroke = Stroke::userStyle) { addLine (line, stroke); }
@@ -40,7 +40,7 @@ struct Figure
     {
         pieces.push_back ({ std::move (points), stroke, fill });
     }
-    void addLabel (const juce::String& text, juce::Rectangle<float> area, int justification = juce::Justification::centredLeft)
+    void addLabel (const juce::String& text, juce::Rectangle<float> area, juce::Justification justification = juce::Justification::centredLeft)
     {
         labels.push_back ({ text, area, justification });
     }
@@ -59,14 +59,14 @@ struct Figure
 
 struct FigureInput
 {
-    const std::vector<KeyPoint>& points;                 // the last one follows the mouse while the object is being placed
+    const std::vector<KeyPoint>& points;                 // at least two, unless the tool needs only one; while placing, the last follows the mouse
     const Line_Data& data;
     const FigureChart& chart;
     bool isBeingPlaced = false;
 
     Point at (size_t index) const { return { points[index].x, points[index].y }; }
-    Point last() const { return at (points.size() - 1); }
-    size_t size() const { return points.size(); }
+    Point lastPoint() const { return at (points.size() - 1); }
+    size_t numPoints() const { return points.size(); }
     float yOf (double price) const { return chart.yOfPrice (points[0], price); }
 };
 

@@ -20,7 +20,7 @@ Draw gannAngles, gannBox, speedLines, andrewsFork, quarterChannels, fence, gannG
 
 // Price levels and measures
 Draw goldenLevels, goldenMultiples, goldenSpan, percentLevels, rangeRuler, waveRuler, measureTarget, solutionPoint;
-Points addPercentLevels (const FigureInput& input);
+Points completePercentLevels (const FigureInput& input);
 
 // Times
 Draw equalPeriods, fibonacciPeriods, freeFibonacci, fibonacciTimes, squarePeriods, timeRuler, periodRuler, symmetricTimes, symmetricAngle;
@@ -32,7 +32,7 @@ Draw ellipse, arc, fibonacciEllipses, arcs, parabola, curveOfThree, sine, spiral
 Draw rectangle, timePriceBox, fittedBox, triangle, parallelogram;
 void fitBox (Points& points, const FigureChart& chart);                          // from the highest to the lowest price between the two points
 Draw waves;                                              // the tool in the data says how they go up and down
-Points addWaves (const FigureInput& input);
+Points completeWaves (const FigureInput& input);
 
 // Marks
 Draw riseMark, fallMark, note;

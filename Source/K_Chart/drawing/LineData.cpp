@@ -7,7 +7,8 @@
 
 namespace
 {
-juce::String toText (double number)                      // the text reads back as the same number
+// The shortest text that reads back as the same number.
+juce::String toText (double number)
 {
     char buffer[32];
     const auto end = std::to_chars (buffer, buffer + sizeof (buffer), number).ptr;
@@ -17,6 +18,8 @@ juce::String toText (double number)                      // the text reads back 
 juce::uint32 readColour (const juce::var& entry, const char* key) { return static_cast<juce::uint32> (readInt64 (entry, key)); }
 }
 
+float readThickness (const juce::var& entry, const char* key) { return juce::jlimit (0.5f, 20.0f, static_cast<float> (readDouble (entry, key, 1))); }
+
 // A solid line if the file doesn't say.
 LineMode readLineMode (const juce::var& entry, const char* key)
 {
@@ -24,11 +27,19 @@ LineMode readLineMode (const juce::var& entry, const char* key)
     return static_cast<LineMode> (juce::jlimit (solid, dashed, readInt (entry, key, solid)));
 }
 
-// The drawing as an entry of the security's file. Every value is a text.
+// A plain font with the face and the height that stand under these keys.
+juce::Font readFont (const juce::var& entry, const char* faceKey, const char* heightKey)
+{
+    const auto face = readText (entry, faceKey);
+    const auto height = juce::jlimit (5.0f, 100.0f, static_cast<float> (readDouble (entry, heightKey, 15)));
+    return { face.isNotEmpty() ? face : juce::String ("Microsoft YaHei"), height, juce::Font::plain };
+}
+
+// The drawing as an entry of the security's file, where every value is a text.
 juce::var Line_Data::toJson() const
 {
-    if (! unreadable.isVoid())
-        return unreadable;
+    if (! isReadable())
+        return unreadableEntry;
 
     juce::Array<juce::var> points;
     for (const auto& point : keyPoints)
@@ -51,25 +62,24 @@ Line_Data Line_Data::fromJson (const juce::var& entry)
     Line_Data data;
     const auto* tool = findTool (readInt (entry, "Id"));
     const auto points = readElements (entry, "KeyPoints");
-    if (tool == nullptr || points.size() < tool->userPoints)
+    if (tool == nullptr || points.size() < tool->pointsToPlace)
     {
-        data.unreadable = entry;
+        data.unreadableEntry = entry;
         return data;
     }
 
     data.id = tool->entry.id;
     data.style.colour = readColour (entry, "Color");
     data.style.backgroundColour = readColour (entry, "backgroundColor");
-    data.style.thick = juce::jlimit (0.5f, 20.0f, static_cast<float> (readDouble (entry, "Thick", 1)));
+    data.style.thick = readThickness (entry, "Thick");
     data.style.lineMode = readLineMode (entry, "LineMode");
-    const auto face = readText (entry, "nameFont");
-    const int fontStyle = (readBool (entry, "BoldFont") ? juce::Font::bold : 0) | (readBool (entry, "ItalicFont") ? juce::Font::italic : 0);
-    data.style.font = { face.isNotEmpty() ? face : juce::String ("Microsoft YaHei"),
-                        juce::jlimit (5.0f, 100.0f, static_cast<float> (readDouble (entry, "SizeFont", 15))), fontStyle };
+    data.style.font = readFont (entry, "nameFont", "SizeFont");
+    data.style.font.setBold (readBool (entry, "BoldFont"));
+    data.style.font.setItalic (readBool (entry, "ItalicFont"));
     data.text = readText (entry, "Text");
     data.timePeriod = readInt (entry, "timePeriod", -1);
-    data.recoveryRight = readInt (entry, "recoveryRight", -1);                   // how the prices under it were adjusted
-    data.isHidden = readBool (entry, "IsHide", true);    // unless the file says otherwise
+    data.recoveryRight = readInt (entry, "recoveryRight", -1);
+    data.isHidden = readBool (entry, "IsHide", true);    // a drawing without this key is hidden
     for (const auto& point : points)
         data.keyPoints.push_back ({ .price = readDouble (point, "Price"), .time = readInt64 (point, "Time"), .offset = readInt (point, "Offset") });
     return data;

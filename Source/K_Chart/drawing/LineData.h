@@ -27,10 +27,13 @@ struct Line_Data
     int timePeriod = -1, recoveryRight = -1;             // the bars that it was drawn over: their period, and how their prices were adjusted
     bool isHidden = false;
 
-    juce::var unreadable {};                             // an entry that this program can't show, kept as it came
+    juce::var unreadableEntry {};                        // of the file: what this program can't show is kept as it came
+    bool isReadable() const { return unreadableEntry.isVoid(); }
 
     juce::var toJson() const;
     static Line_Data fromJson (const juce::var& entry);  // id 0: unreadable
 };
 
+float readThickness (const juce::var& entry, const char* key);
 LineMode readLineMode (const juce::var& entry, const char* key);
+juce::Font readFont (const juce::var& entry, const char* faceKey, const char* heightKey);

@@ -4,7 +4,7 @@
 namespace figures
 {
 // A line from the first point to the last.
-Figure segment (const FigureInput& input) { return Figure (Line (input.at (0), input.last())); }
+Figure segment (const FigureInput& input) { return Figure (Line (input.at (0), input.lastPoint())); }
 
 // An endless line through both points.
 Figure straight (const FigureInput& input) { return Figure (extendToBounds ({ input.at (0), input.at (1) }, input.chart)); }
@@ -18,9 +18,9 @@ Figure arrow (const FigureInput& input)
     Figure figure (whole.withShortenedEnd (std::min (headSize, length)), Figure::Stroke::solid);
     if (length > 0)
     {
-        const float headStart = length - headSize;
-        const auto oneCorner = whole.getPointAlongLine (headStart, headSize / 2), otherCorner = whole.getPointAlongLine (headStart, -headSize / 2);
-        figure.addPath ({ whole.getEnd(), oneCorner, otherCorner }, Figure::Stroke::solid, Figure::Fill::lineColour);
+        const auto leftCorner = whole.getPointAlongLine (length - headSize, headSize / 2);
+        const auto rightCorner = whole.getPointAlongLine (length - headSize, -headSize / 2);
+        figure.addPath ({ whole.getEnd(), leftCorner, rightCorner }, Figure::Stroke::solid, Figure::Fill::lineColour);
     }
     return figure;
 }
@@ -33,7 +33,7 @@ Figure parallel (const FigureInput& input)
 {
     const Line line (input.at (0), input.at (1));
     Figure figure (extendToBounds (line, input.chart));
-    if (input.size() > 2)
+    if (input.numPoints() > 2)
         figure.addLine (extendToBounds (parallelThrough (line, input.at (2)), input.chart));
     return figure;
 }
@@ -43,15 +43,14 @@ Figure priceChannel (const FigureInput& input)
 {
     auto figure = parallel (input);
     const Line line (input.at (0), input.at (1));
-    if (input.size() > 2)
+    if (input.numPoints() > 2)
         figure.addLine (extendToBounds (parallelThrough (line, mirror (input.at (2), line)), input.chart));
     return figure;
 }
 
-Figure horizontal (const FigureInput& input) { return Figure (horizontalAt (input.last().y, input.chart)); }
-Figure vertical (const FigureInput& input) { return Figure (verticalAt (input.last().x, input.chart)); }
+Figure horizontal (const FigureInput& input) { return Figure (horizontalAt (input.lastPoint().y, input.chart)); }
+Figure vertical (const FigureInput& input) { return Figure (verticalAt (input.lastPoint().x, input.chart)); }
 
-//======================================================================================================================
 namespace
 {
 using Bars = std::vector<_KLINEDATA>;
@@ -69,26 +68,27 @@ Line movedVerticallyTo (const Line& line, Point place)
     return { start.translated (0, shift), line.getEnd().translated (0, shift) };
 }
 
-// The standard deviation of the bars' high or low prices, in pixels.
-float findDeviation (const Bars& bars, Point _KLINEDATA::* placeOfPrice)
+// The standard deviation of a value of the bars, for instance of their highest prices.
+template <typename Function> float getStandardDeviation (const Bars& bars, Function getValue)
 {
     const auto count = static_cast<double> (bars.size());
     double sum = 0, squares = 0;
     for (const auto& bar : bars)
-        sum += (bar.*placeOfPrice).y;
+        sum += getValue (bar);
     const double mean = sum / count;
     for (const auto& bar : bars)
-        squares += juce::square ((bar.*placeOfPrice).y - mean);
+        squares += juce::square (getValue (bar) - mean);
     return static_cast<float> (std::sqrt (squares / count));
 }
 
-// A ray through both points, and its parallel through the highest or lowest price between them.
-Figure channel (const FigureInput& input, Point (*findExtreme) (const Bars&))
+// A ray through both points, and its parallel through the highest or lowest price between them, as findPrice tells.
+Figure channel (const FigureInput& input, Point (*findPrice) (const Bars&))
 {
     const Line line (input.at (0), input.at (1));
     Figure figure (extendRay (line, input.chart));
-    if (const auto bars = barsUnder (line, input.chart); bars.size() > 1)
-        figure.addLine (extendRay (movedVerticallyTo (line, findExtreme (bars)), input.chart));
+    const auto bars = barsUnder (line, input.chart);
+    if (bars.size() > 1)
+        figure.addLine (extendRay (movedVerticallyTo (line, findPrice (bars)), input.chart));
     return figure;
 }
 
@@ -123,38 +123,36 @@ RegressionLine findRegressionLine (const Bars& bars)
 }
 }
 
-// Moves both ends of a drawing onto the regression line of the bars between them: one to the first bar, the other to the last.
+// Moves both ends of a drawing onto the regression line of the bars between them: one end to the first bar, the other to the last.
 void fitRegression (Points& points, const FigureChart& chart)
 {
-    if (points.size() < 2)
-        return;
     const auto bars = barsUnder ({ points[0].x, points[0].y, points[1].x, points[1].y }, chart);
     if (bars.size() < 2)
         return;
 
     const auto line = findRegressionLine (bars);
-    const auto moveTo = [&] (const _KLINEDATA& bar, KeyPoint& point)
+    const auto moveToBar = [&] (KeyPoint& point, const _KLINEDATA& bar)
     {
         point.x = getCentreX (bar);
         point.y = line.getY (point.x);
         point.time = bar.time;
         point.offset = 0;
-        if (chart.priceAt)
-            point.price = chart.priceAt ({ point.x, point.y });
+        point.price = chart.priceAt ({ point.x, point.y });
     };
-    const bool wasDrawnLeftwards = points[0].x > points[1].x;
-    moveTo (bars.front(), wasDrawnLeftwards ? points[1] : points[0]);
-    moveTo (bars.back(), wasDrawnLeftwards ? points[0] : points[1]);
+    const bool isDrawnLeftwards = points[0].x > points[1].x;
+    auto& left = points[isDrawnLeftwards ? 1 : 0];
+    auto& right = points[isDrawnLeftwards ? 0 : 1];
+    moveToBar (left, bars.front());
+    moveToBar (right, bars.back());
 }
 
-// The line between both points, which fitRegression() has put onto the regression line. While the user still moves them, verticals
-// show which bars count.
+// The line between both points, which stand on the regression line of their bars. While the user places the points, vertical lines mark them.
 Figure regression (const FigureInput& input)
 {
     auto figure = segment (input);
-    if (input.isBeingPlaced && input.size() > 1)
-        for (size_t i = 0; i < 2; ++i)
-            figure.addLine (verticalAt (input.at (i).x, input.chart), Figure::Stroke::solid);
+    if (input.isBeingPlaced)
+        for (const auto point : { input.at (0), input.at (1) })
+            figure.addLine (verticalAt (point.x, input.chart), Figure::Stroke::solid);
     return figure;
 }
 
@@ -162,10 +160,11 @@ Figure regression (const FigureInput& input)
 Figure regressionBand (const FigureInput& input)
 {
     auto figure = regression (input);
-    const Line line (input.at (0), input.last());
-    if (const auto bars = barsUnder (line, input.chart); ! bars.empty())
-        for (const auto extreme : { findHighest (bars), findLowest (bars) })
-            figure.addLine (movedVerticallyTo (line, extreme));
+    const Line line (input.at (0), input.lastPoint());
+    const auto bars = barsUnder (line, input.chart);
+    if (! bars.empty())
+        for (const auto placeOfPrice : { findHighest (bars), findLowest (bars) })
+            figure.addLine (movedVerticallyTo (line, placeOfPrice));
     return figure;
 }
 
@@ -176,9 +175,9 @@ Figure regressionChannel (const FigureInput& input)
     auto figure = band;
     for (const auto& piece : band.pieces)
     {
-        const bool showsWhichBarsCount = piece.stroke == Figure::Stroke::solid;
+        const bool isVerticalMark = piece.stroke == Figure::Stroke::solid;       // it shows which bars count
         const Line line (piece.points[0], piece.points[1]);
-        if (! showsWhichBarsCount && line.getLength() > 0)
+        if (! isVerticalMark && line.getLength() > 0)
             figure.addLine ({ line.getEnd(), extendRay (line, input.chart).getEnd() }, Figure::Stroke::dashed);
     }
     return figure;
@@ -188,11 +187,15 @@ Figure regressionChannel (const FigureInput& input)
 Figure deviationChannel (const FigureInput& input)
 {
     auto figure = regression (input);
-    const Line line (input.at (0), input.last());
+    const Line line (input.at (0), input.lastPoint());
     const auto bars = barsUnder (line, input.chart);
-    if (bars.size() > 1)
-        for (const float distance : { -findDeviation (bars, &_KLINEDATA::highPoint), findDeviation (bars, &_KLINEDATA::lowPoint) })
-            figure.addLine ({ line.getStart().translated (0, distance), line.getEnd().translated (0, distance) });
+    if (bars.size() < 2)
+        return figure;
+
+    const float deviationOfHighs = getStandardDeviation (bars, [] (const auto& bar) { return bar.highPoint.y; });
+    const float deviationOfLows = getStandardDeviation (bars, [] (const auto& bar) { return bar.lowPoint.y; });
+    for (const float shiftDown : { -deviationOfHighs, deviationOfLows })
+        figure.addLine ({ line.getStart().translated (0, shiftDown), line.getEnd().translated (0, shiftDown) });
     return figure;
 }
 

@@ -23,36 +23,39 @@ juce::MouseCursor makeCursor (const juce::Image& picture, juce::Point<int> tip, 
     return picture.isValid() ? juce::MouseCursor (picture, tip.x, tip.y) : juce::MouseCursor (otherwise);
 }
 
-// The line colour of the skins whose form for the dark or for the light skin is the given colour. Null: it is no line colour.
+const DrawingTool* getActiveDrawingTool() { return findTool (CDrawLineTools::getInstance()->getActiveToolId()); }      // null: none, or the eraser
+bool isEraserActive() { return CDrawLineTools::getInstance()->getActiveToolId() == deleteOneLine; }
+
+// Each of the nine line colours has a form for dark skins and a form for light skins. Finds the line colour with this form; null: none has it.
 const SkinColour* findLineColour (juce::uint32 argb)
 {
-    static const auto colours = []                       // kept, as each painted line needs them
+    static const auto lineColours = []
     {
-        std::vector<SkinColour> lines;
-        std::ranges::copy_if (getSkinColours(), std::back_inserter (lines), [] (const auto& entry)
+        std::vector<SkinColour> colours;
+        std::ranges::copy_if (getSkinColours(), std::back_inserter (colours), [] (const auto& entry)
         {
             return entry.id >= skin::kline::line1 && entry.id <= skin::kline::line9;
         });
-        return lines;
+        return colours;
     }();
-    const auto found = std::ranges::find_if (colours, [argb] (const auto& entry) { return entry.dark == argb || entry.light == argb; });
-    return found != colours.end() ? &*found : nullptr;
+    const auto found = std::ranges::find_if (lineColours, [argb] (const auto& entry) { return entry.dark == argb || entry.light == argb; });
+    return found != lineColours.end() ? &*found : nullptr;
 }
 }
 
-// What is painted for a colour that the user has chosen. A line colour of the other skin could hardly be seen in this one, so its
-// counterpart takes its place. Pale colours of formulas, such as yellow, are darker in the white skin. Drawings follow them.
-juce::Colour inPresentSkin (juce::uint32 argb)
+// The colour that is painted for a chosen colour, so that it can be seen in the present skin: for instance, a darker yellow in the white skin.
+juce::Colour inPresentSkin (juce::uint32 chosenColour)
 {
-    if (const auto* colour = findLineColour (argb))
-        return getSkinColour (colour->id);
-    const juce::Colour chosen (argb);
+    if (const auto* lineColour = findLineColour (chosenColour))
+        return getSkinColour (lineColour->id);
+
+    const juce::Colour chosen (chosenColour);
     const auto& skins = *CLookAndFeelMgr::getInstance();
-    return skins.getStyle() == Skin::white ? skins.getFormulaColour ((int) argb).withAlpha (chosen.getAlpha()) : chosen;
+    return skins.getStyle() == Skin::white ? skins.getFormulaColour ((int) chosenColour).withAlpha (chosen.getAlpha()) : chosen;
 }
 
-// The colour in which a drawing's lines and text are painted. On a background of its own, a note keeps the colour that the user has chosen,
-// as long as it can be read there. If it can't and is a line colour of the skins, its dark or its light form is taken.
+// The colour in which a drawing's lines and text are painted. A note may have a background of its own. If its text can't be read there in the
+// chosen colour, and this is a line colour, the text gets the form of the line colour that can be read better.
 juce::Colour getInk (const LineOption& style)
 {
     const juce::Colour background (style.backgroundColour), chosen (style.colour);
@@ -61,12 +64,15 @@ juce::Colour getInk (const LineOption& style)
         return inPresentSkin (style.colour);
 
     constexpr float readableContrast = 0.45f;
-    const auto contrast = [&] (juce::Colour ink) { return std::abs (ink.getPerceivedBrightness() - background.getPerceivedBrightness()); };
-    const auto* lineColour = findLineColour (style.colour);
-    if (lineColour == nullptr || contrast (chosen) >= readableContrast)
+    const auto getContrast = [&] (juce::Colour ink) { return std::abs (ink.getPerceivedBrightness() - background.getPerceivedBrightness()); };
+    if (getContrast (chosen) >= readableContrast)
         return chosen;
-    const juce::Colour dark (lineColour->dark), light (lineColour->light);
-    return contrast (dark) < contrast (light) ? light : dark;
+
+    const auto* lineColour = findLineColour (style.colour);
+    if (lineColour == nullptr)
+        return chosen;
+    const juce::Colour forDarkSkin (lineColour->dark), forLightSkin (lineColour->light);
+    return getContrast (forDarkSkin) < getContrast (forLightSkin) ? forLightSkin : forDarkSkin;
 }
 
 CLine_Manager::CLine_Manager()
@@ -77,11 +83,6 @@ CLine_Manager::CLine_Manager()
     handCursor = makeCursor (hand, hand.getBounds().getCentre(), juce::MouseCursor::UpDownLeftRightResizeCursor);
     userChanged = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { loadLines(); });
 }
-
-CLine_Manager::~CLine_Manager() = default;
-
-//======================================================================================================================
-// What is shown
 
 void CLine_Manager::switchSecurity (const juce::String& newCode)
 {
@@ -97,12 +98,14 @@ void CLine_Manager::loadLines()
     draft.reset();
     drag.reset();
     selectedLine = nullptr;
-    lines = code.isNotEmpty() ? DrawnLines::of (code) : nullptr;
-    linesChanged = lines != nullptr ? lines->changed.subscribe ([this] { refreshLines(); }) : CallbackHandle();
+    linesOfSecurity = code.isNotEmpty() ? DrawnLines::of (code) : nullptr;
+    linesChanged.reset();
+    if (linesOfSecurity != nullptr)
+        linesChanged = linesOfSecurity->changed.subscribe ([this] { refreshLines(); });
     refreshLines();
 }
 
-// After drawings or the chart have changed: paints them anew, and the button 隐藏|显示 of the palette tells whether they are hidden.
+// Shows the drawings as they are now. The palette has a button that hides them, which stays pressed as long as they are hidden.
 void CLine_Manager::refreshLines()
 {
     relayoutLines();
@@ -118,7 +121,7 @@ void CLine_Manager::setPeriod (int newPeriod)
     refreshLines();
 }
 
-// The chart adjusts its prices for dividends in another way.
+// Tells how the chart now adjusts its prices for dividends.
 void CLine_Manager::setRecoveryRight (int adjustMode)
 {
     if (adjustMode != recoveryRight)
@@ -131,16 +134,15 @@ void CLine_Manager::setRecoveryRight (int adjustMode)
 // drawing over days also belongs to one way of adjusting them.
 bool CLine_Manager::isCurrent (const Line_Data& line) const
 {
-    const bool isReadable = line.unreadable.isVoid();
-    return isReadable && line.timePeriod == period && (period != dayBars || line.recoveryRight == recoveryRight);
+    return line.isReadable() && line.timePeriod == period && (period != dayBars || line.recoveryRight == recoveryRight);
 }
 
 // The drawings that belong to what the chart shows, also those that the user has hidden.
 std::vector<std::shared_ptr<Line_Data>> CLine_Manager::getCurrentLines() const
 {
     std::vector<std::shared_ptr<Line_Data>> current;
-    if (lines != nullptr)
-        std::ranges::copy_if (lines->getAll(), std::back_inserter (current), [this] (const auto& line) { return isCurrent (*line); });
+    if (linesOfSecurity != nullptr)
+        std::ranges::copy_if (linesOfSecurity->getAll(), std::back_inserter (current), [this] (const auto& line) { return isCurrent (*line); });
     return current;
 }
 
@@ -150,15 +152,14 @@ void CLine_Manager::relayoutLines()
     repaint();
 }
 
-// What figures need to know about the chart.
+// What the figures of the drawings need to know about the chart.
 FigureChart CLine_Manager::getChart() const
 {
-    constexpr float narrowestStep = 0.01f;               // figures divide by it, and a chart without bars has none
+    constexpr float narrowestStep = 0.01f;               // figures divide by the step, and a chart without bars has none
     return { .width = (float) getWidth(), .height = (float) getHeight(),
              .barStep = std::max (narrowestStep, requestBarStep().step), .decimals = findSecurity (code).getDecimal(),
-             .yOfPrice = [this] (const KeyPoint& anyPoint, double price)
+             .yOfPrice = [this] (KeyPoint point, double price)
              {
-                 auto point = anyPoint;                  // the chart only places a price together with a bar
                  point.price = price;
                  requestScreenPoint (point);
                  return point.y;
@@ -172,19 +173,18 @@ FigureChart CLine_Manager::getChart() const
              .barsBetween = requestBarsBetween };
 }
 
-Figure CLine_Manager::draw (const Line_Data& data, const std::vector<KeyPoint>& points) const
+static Figure draw (const FigureInput& input)
 {
-    const bool isBeingPlaced = draft && &data == &draft->data;
-    auto figure = findTool (data.id)->draw ({ points, data, getChart(), isBeingPlaced });
-    figure.fitLabels (data.style.font);
+    auto figure = findTool (input.data.id)->draw (input);
+    figure.fitLabels (input.data.style.font);
     return figure;
 }
 
 // Most figures begin with two points. Before that, nothing is shown.
 void CLine_Manager::drawDraft()
 {
-    if (draft->tool->userPoints == 1 || draft->points.size() > 1)
-        draft->figure = draw (draft->data, draft->points);
+    if (draft->tool->pointsToPlace == 1 || draft->points.size() > 1)
+        draft->figure = draw ({ .points = draft->points, .data = draft->data, .chart = getChart(), .isBeingPlaced = true });
 }
 
 // The pixels that a drawing and its handles take up.
@@ -193,42 +193,46 @@ juce::Rectangle<int> CLine_Manager::getArea (const Figure& figure, const std::ve
     auto area = figure.getBounds();
     for (const auto& point : points)
         area = area.getUnion (juce::Rectangle<float> (1, 1).withCentre ({ point.x, point.y }));
-    return area.expanded (handleSize).getIntersection (getLocalBounds().toFloat()).getSmallestIntegerContainer();
+    const auto areaWithHandles = area.expanded (handleSize);
+    return areaWithHandles.getIntersection (getLocalBounds().toFloat()).getSmallestIntegerContainer();
 }
 
-// Finds out where all drawings stand on the chart now, if something has changed since the last time.
+// Finds out where all drawings stand on the chart now, if something has changed since the last time. A dragged drawing stays under the mouse.
 void CLine_Manager::layOut()
 {
     if (! isLayoutOutdated)
         return;
     isLayoutOutdated = false;
 
-    std::vector<KeyPoint> pointsUnderMouse;              // a dragged drawing stays where the mouse has taken it
-    if (const auto* dragged = drag ? findShown (selectedLine.get()) : nullptr)
-        pointsUnderMouse = dragged->points;
+    std::vector<KeyPoint> draggedPoints;
+    const auto* formerlyShown = findShownLine (selectedLine.get());
+    if (drag && formerlyShown != nullptr)
+        draggedPoints = formerlyShown->points;
 
     shownLines.clear();
     for (const auto& line : getCurrentLines())
     {
         if (line->isHidden)
             continue;
-        auto points = line->keyPoints;
-        if (line == selectedLine && ! pointsUnderMouse.empty())
-            points = pointsUnderMouse;
-        else
-            for (auto& point : points)
-                requestScreenPoint (point);
+        const bool isDragged = line == selectedLine && ! draggedPoints.empty();
+        auto points = isDragged ? draggedPoints : line->keyPoints;
+        if (! isDragged)
+            std::ranges::for_each (points, requestScreenPoint);
         showLine (line, std::move (points));
     }
-    if (! drag && findShown (selectedLine.get()) == nullptr)
-        selectedLine = nullptr;                          // it was deleted or hidden, or isn't loaded yet
 
+    if (! drag && findShownLine (selectedLine.get()) == nullptr)
+        selectedLine = nullptr;                          // the drawing was deleted or hidden, or its bars aren't loaded yet
     if (draft)
-    {
-        std::for_each_n (draft->points.begin(), draft->fixedPoints, requestScreenPoint);     // the last point stays under the mouse
-        if (std::ranges::all_of (draft->points, hasPlaceOnScreen))
-            drawDraft();
-    }
+        layOutDraft();
+}
+
+// Finds out where a drawing stands that the user hasn't finished yet. Its last point stays under the mouse.
+void CLine_Manager::layOutDraft()
+{
+    std::for_each_n (draft->points.begin(), draft->numPlacedPoints, requestScreenPoint);
+    if (std::ranges::all_of (draft->points, hasPlaceOnScreen))
+        drawDraft();
 }
 
 // Adds a drawing to those on show, unless one of the bars that it stands on isn't loaded yet.
@@ -236,9 +240,12 @@ void CLine_Manager::showLine (const std::shared_ptr<Line_Data>& line, std::vecto
 {
     if (! std::ranges::all_of (points, hasPlaceOnScreen))
         return;
-    if (const auto& tool = *findTool (line->id); tool.rule == PointRule::boxOfBars)
-        arrangePoints (tool, points, std::nullopt, getChart());                  // the newest bar still grows, and the box with it
-    auto figure = draw (*line, points);
+    const auto chart = getChart();
+    const auto& tool = *findTool (line->id);
+    const bool growsWithNewestBar = tool.rule == PointRule::boxOfBars;
+    if (growsWithNewestBar)
+        arrangePoints (tool, points, std::nullopt, chart);
+    auto figure = draw ({ .points = points, .data = *line, .chart = chart });
     shownLines.push_back ({ line, std::move (points), std::move (figure) });
 }
 
@@ -248,107 +255,104 @@ void CLine_Manager::paint (juce::Graphics& g)
     const auto visible = g.getClipBounds().toFloat();
     const auto paintFigure = [&] (const Line_Data& line, const Figure& figure)
     {
-        figure.paint (g, line.style, figure.fixedColour ? inPresentSkin (*figure.fixedColour) : getInk (line.style), visible);
+        const auto colour = figure.fixedColour ? inPresentSkin (*figure.fixedColour) : getInk (line.style);
+        figure.paint (g, line.style, colour, visible);
     };
     for (const auto& item : shownLines)
         paintFigure (*item.line, item.figure);
     if (draft)
         paintFigure (draft->data, draft->figure);
 
-    const auto* selected = findShown (selectedLine.get());
-    if (selected != nullptr && findTool (selected->line->id)->entry.group != markGroup)      // marks have no handles
+    const auto* selected = findShownLine (selectedLine.get());
+    const bool hasHandles = selected != nullptr && findTool (selected->line->id)->entry.group != markGroup;
+    if (hasHandles)
         paintHandles (g, *selected);
 }
 
-// A small square at each point by which the user can move it. Between narrow bars only its outline, so that the prices stay in sight.
+// Paints a small square at each point by which the user can move the drawing. Between narrow bars, only outlines leave the prices visible.
 void CLine_Manager::paintHandles (juce::Graphics& g, const ShownLine& item) const
 {
-    const bool isBarNarrow = requestBarStep().step <= handleSize / 2;
+    const bool areBarsNarrow = requestBarStep().step <= handleSize / 2;
     g.setColour (findColour (skin::kline::lineHandles));
     for (const auto& point : item.points)
     {
         const auto handle = juce::Rectangle<float> (handleSize, handleSize).withCentre ({ point.x, point.y });
-        if (isBarNarrow)
+        if (areBarsNarrow)
             g.drawRect (handle);
         else
             g.fillRect (handle);
     }
 }
 
-void CLine_Manager::lookAndFeelChanged() { repaint(); }
-
-//======================================================================================================================
-// Under the mouse
-
 // The drawing as it stands on screen; null: it isn't shown.
-CLine_Manager::ShownLine* CLine_Manager::findShown (const Line_Data* line)
+CLine_Manager::ShownLine* CLine_Manager::findShownLine (const Line_Data* line)
 {
     const auto found = std::ranges::find_if (shownLines, [line] (const ShownLine& item) { return item.line.get() == line; });
     return found != shownLines.end() ? &*found : nullptr;
 }
 
-// The point whose handle is under the mouse.
-std::optional<size_t> CLine_Manager::findPointAt (const std::vector<KeyPoint>& points, juce::Point<float> place)
+// The number of the point whose handle is under the mouse, or no more than 2 pixels beside it.
+std::optional<size_t> CLine_Manager::findHandleAt (const std::vector<KeyPoint>& points, juce::Point<float> place)
 {
-    constexpr int tolerance = 2;                         // around the square of the handle: a hand isn't exact
+    constexpr int tolerance = 2;
     for (size_t i = 0; i < points.size(); ++i)
-        if (std::max (std::abs (place.x - points[i].x), std::abs (place.y - points[i].y)) <= (float) (points[i].radius + tolerance))
+    {
+        const float distance = std::max (std::abs (place.x - points[i].x), std::abs (place.y - points[i].y));
+        if (distance <= (float) (points[i].radius + tolerance))
             return i;
+    }
     return std::nullopt;
 }
 
 // The drawing under the mouse. Where several lie over each other, the selected one, else the topmost.
-CLine_Manager::ShownLine* CLine_Manager::findAt (juce::Point<float> place)
+CLine_Manager::ShownLine* CLine_Manager::findLineAt (juce::Point<float> place)
 {
     layOut();
-    const auto isUnderMouse = [place] (const ShownLine& item) { return findPointAt (item.points, place) || item.figure.contains (place); };
-    if (auto* selected = findShown (selectedLine.get()); selected != nullptr && isUnderMouse (*selected))
+    const auto isUnderMouse = [place] (const ShownLine& item) { return findHandleAt (item.points, place) || item.figure.contains (place); };
+    auto* selected = findShownLine (selectedLine.get());
+    if (selected != nullptr && isUnderMouse (*selected))
         return selected;
     const auto topmost = std::find_if (shownLines.rbegin(), shownLines.rend(), isUnderMouse);
     return topmost != shownLines.rend() ? &*topmost : nullptr;
 }
 
-const DrawingTool* CLine_Manager::getActiveTool() const { return findTool (CDrawLineTools::getInstance()->getActiveToolId()); }
 bool CLine_Manager::isEditingLine() const { return draft || drag || CDrawLineTools::getInstance()->getActiveToolId() != noTool; }
-bool CLine_Manager::hitTest (int x, int y) { return isEditingLine() || findAt ({ (float) x, (float) y }) != nullptr; }
+bool CLine_Manager::hitTest (int x, int y) { return isEditingLine() || findLineAt ({ (float) x, (float) y }) != nullptr; }
 
 void CLine_Manager::updateCursor (juce::Point<float> place)
 {
-    if (getActiveTool() != nullptr)
+    if (getActiveDrawingTool() != nullptr)
         return setMouseCursor (penCursor);
-    const auto* item = findAt (place);
+    const auto* item = findLineAt (place);
     if (item == nullptr)
         setMouseCursor (juce::MouseCursor::NormalCursor);
-    else if (CDrawLineTools::getInstance()->getActiveToolId() == deleteOneLine)
+    else if (isEraserActive())
         setMouseCursor (eraserCursor);
     else if (item->line != selectedLine)
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
-    else if (findPointAt (item->points, place))
+    else if (findHandleAt (item->points, place))
         setMouseCursor (juce::MouseCursor::UpDownLeftRightResizeCursor);
     else
         setMouseCursor (handCursor);
 }
 
-//======================================================================================================================
-// Placing
-
-// The bar and the price at a place of the chart. None: there are no bars yet, or the place lies right of the newest bar and the drawing
-// needs one there. snapsToPrice: moves the point to the open, high, low or close of the bar if that is near.
+// Finds the bar and the price for a point at this place. snapsToPrice: the point moves to the open, high, low or close of the bar if that is
+// near. There is no point if the chart has no bar yet, or if needsBar is true and the place lies right of the newest bar.
 std::optional<KeyPoint> CLine_Manager::findKeyPoint (juce::Point<float> place, bool snapsToPrice, bool needsBar) const
 {
     KeyPoint point { .x = place.x, .y = place.y };
     requestChartPoint (point, snapsToPrice);
-    const bool hasBars = point.time >= 0, isRightOfNewest = point.offset > 0;
-    if (! hasBars || (needsBar && isRightOfNewest))
+    const bool hasBars = point.time >= 0, isRightOfNewestBar = point.offset > 0;
+    if (! hasBars || (needsBar && isRightOfNewestBar))
         return std::nullopt;
     return point;
 }
 
 // A new drawing looks like the others of its tool for this security. If there are none, it looks as the user chose last for this tool.
-// Before he has chosen anything, it gets the tool's colour or a random line colour.
+// Before he has chosen anything, the tool's own colour or a random line colour is kept as his choice.
 LineOption CLine_Manager::chooseFirstStyle (const DrawingTool& tool) const
 {
-    for (const auto& line : lines->getAll())
+    for (const auto& line : linesOfSecurity->getAll())
         if (line->id == tool.entry.id)
             return line->style;
     auto& options = *LineOptionMgr::getInstance();
@@ -363,113 +367,120 @@ LineOption CLine_Manager::chooseFirstStyle (const DrawingTool& tool) const
     return style;
 }
 
-// The user has pressed the mouse with a tool: the first point of a new drawing stands there, unless the tool needs a bar at this place.
+// The user has pressed the mouse with a tool: a new drawing begins at this place, unless the tool needs a bar there.
 void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> place)
 {
-    if (lines == nullptr)
+    if (linesOfSecurity == nullptr)
         return;
-    const auto first = findKeyPoint (place, tool.firstSnapsToPrice, tool.staysOnBars == BarRule::always);
+    const auto first = findKeyPoint (place, tool.firstSnapsToPrice, tool.isPlacedOnBarsOnly());
     if (! first)
         return;
     deselect();
-    draft.emplace();
-    draft->tool = &tool;
+    const bool isOnlyPoint = tool.pointsToPlace == 1;    // the user can still move it until he releases the mouse
+    draft = Draft { .tool = &tool, .points = { *first }, .numPlacedPoints = isOnlyPoint ? 0 : 1 };
     draft->data.id = tool.entry.id;
     draft->data.style = chooseFirstStyle (tool);
-    draft->points = { *first };
-    draft->fixedPoints = tool.userPoints == 1 ? 0 : 1;   // the only point of a drawing follows the mouse until the release
     drawDraft();
     repaint();
 }
 
-// The last point of the drawing that is being placed follows the mouse. It stays where it is if it needs a bar and there is none.
+// Moves the last point of the drawing that is being placed to the mouse. If the point needs a bar and there is none, it stays where it was.
 void CLine_Manager::moveDraft (juce::Point<float> place, bool needsBar)
 {
-    layOut();                                            // the chart may have moved under the points already placed
+    layOut();                                            // the chart may have moved since the other points were placed
     const auto point = findKeyPoint (place, draft->tool->othersSnapToPrice, needsBar);
     if (! point)
         return;
     const auto formerArea = getArea (draft->figure, draft->points);
-    draft->points.resize ((size_t) draft->fixedPoints);
+    draft->points.resize ((size_t) draft->numPlacedPoints);
     draft->points.push_back (*point);
     arrangePoints (*draft->tool, draft->points, draft->points.size() - 1, getChart());
     drawDraft();
     repaint (formerArea.getUnion (getArea (draft->figure, draft->points)));
 }
 
-// The mouse was released: the moving point of the drawing stays there. If it was the last that the user places, the drawing is finished.
-void CLine_Manager::fixDraftPoint (juce::Point<float> place)
+// Places the next point of a drawing where the user has released the mouse. If the tool needs a bar and there is none, nothing happens.
+void CLine_Manager::placeDraftPoint (juce::Point<float> place)
 {
-    const bool isRegression = draft->tool->rule == PointRule::regression, wasDragged = draft->hasMovingPoint();
-    const bool needsBar = draft->tool->staysOnBars == BarRule::always;
-
-    // A regression line ends at the last bar that the mouse has met. Any other drawing that needs a bar waits for a release on one.
-    if (needsBar && ! isRegression && ! hasBarAt (place))
+    const bool needsBar = draft->tool->isPlacedOnBarsOnly();
+    if (needsBar && ! hasBarAt (place))
         return;
     moveDraft (place, needsBar);
-    if (! draft->hasMovingPoint())
-        return;                                          // a point can't stand there
-    if (isRegression && ! wasDragged)
-    {
-        draft.reset();                                   // a mere click chooses no bars for a regression line
-        return repaint();
-    }
-    ++draft->fixedPoints;
-    if (draft->fixedPoints >= draft->tool->userPoints)
+    if (! draft->hasPointUnderMouse())
+        return;
+    ++draft->numPlacedPoints;
+    if (draft->numPlacedPoints >= draft->tool->pointsToPlace)
         finishDraft();
 }
 
-// All points that the user places are there: the drawing is completed, selected and saved.
+// Ends a regression line at the last bar that the mouse has met before its release. After a mere click on a bar, there is no line.
+void CLine_Manager::finishRegression (juce::Point<float> place)
+{
+    const bool wasDragged = draft->hasPointUnderMouse();
+    if (wasDragged)
+    {
+        moveDraft (place, draft->tool->isPlacedOnBarsOnly());
+        finishDraft();
+    }
+    else if (hasBarAt (place))
+        cancelDraft();
+}
+
+// The user has placed all points: the drawing is completed, selected and saved. Some tools add points to those of the user, for instance the
+// further waves of a pattern. For a note, a window opens where the user writes its text.
 void CLine_Manager::finishDraft()
 {
-    const auto line = std::make_shared<Line_Data> (draft->data);
     const auto& tool = *draft->tool;
+    const auto line = std::make_shared<Line_Data> (draft->data);
     line->keyPoints = draft->points;
-    draft.reset();
-    if (tool.addFurtherPoints != nullptr)
-        line->keyPoints = tool.addFurtherPoints ({ line->keyPoints, *line, getChart() });
-    for (auto& point : line->keyPoints)
-        if (point.time < 0)                              // one of the further points: its bar and price aren't known yet
-            requestChartPoint (point, tool.othersSnapToPrice);
     line->timePeriod = period;
     line->recoveryRight = recoveryRight;
+    draft.reset();
+
+    if (tool.completePoints != nullptr)
+        line->keyPoints = tool.completePoints ({ .points = line->keyPoints, .data = *line, .chart = getChart() });
+    for (auto& point : line->keyPoints)
+        if (point.time < 0)                              // the tool has added this point without a bar and a price
+            requestChartPoint (point, tool.othersSnapToPrice);
 
     selectedLine = line;
     CDrawLineTools::getInstance()->releaseTool (line->id);
-    lines->add (line);
+    linesOfSecurity->add (line);
     if (line->id == textNote)
-        showSettings();                                  // at once: it gets what is typed next
+        showLineSettings (*this);
 }
 
-//======================================================================================================================
-// Mouse
+void CLine_Manager::cancelDraft()
+{
+    draft.reset();
+    repaint();
+}
 
 void CLine_Manager::mouseMove (const juce::MouseEvent& event)
 {
-    if (draft && getActiveTool() != draft->tool)
-    {
-        draft.reset();                                   // the tool was released meanwhile
-        repaint();
-    }
+    const bool wasToolReleased = draft && getActiveDrawingTool() != draft->tool;
+    if (wasToolReleased)
+        cancelDraft();
     if (draft)
-        moveDraft (event.position, draft->tool->staysOnBars != BarRule::never);
+        moveDraft (event.position, draft->tool->isDraggedOverBarsOnly());
     updateCursor (event.position);
 }
 
-// A press begins a new drawing if a tool is chosen, deletes the drawing under the mouse if the eraser is chosen, or else selects it.
+// A press begins a new drawing if a tool is chosen, deletes the drawing under the mouse if the eraser is chosen, or else selects the drawing.
+// The other points of a new drawing are placed when the user releases the mouse.
 void CLine_Manager::mouseDown (const juce::MouseEvent& event)
 {
     lastMousePlace = event.position;
     const bool isLeftButton = event.mods.isLeftButtonDown();
-    if (const auto* tool = getActiveTool())
+    if (const auto* tool = getActiveDrawingTool())
     {
         if (isLeftButton && ! draft)
             beginDraft (*tool, event.position);
         return;
     }
 
-    const auto* item = findAt (event.position);
-    if (CDrawLineTools::getInstance()->getActiveToolId() == deleteOneLine)
+    const auto* item = findLineAt (event.position);
+    if (isEraserActive())
     {
         if (item != nullptr && isLeftButton)
             deleteLine (item->line);
@@ -482,95 +493,103 @@ void CLine_Manager::mouseDown (const juce::MouseEvent& event)
         beginDrag (*item, event.position);
 }
 
-// A press on the handle of a point moves that point, any other press the whole drawing. Of a note, only the box moves then: the tip of its
-// pointer stays.
+// A press on a handle moves its point, any other press moves the whole drawing. In a note, only the box moves: the tip of its pointer stays.
 void CLine_Manager::beginDrag (const ShownLine& item, juce::Point<float> place)
 {
-    constexpr size_t boxOfNote = 1;
-    drag = { .start = place, .points = item.points, .movedPoint = findPointAt (item.points, place) };
+    drag = { .start = place, .points = item.points, .movedPoint = findHandleAt (item.points, place) };
+    constexpr size_t boxOfNote = 1;                      // the point that the box follows
     if (item.line->id == textNote && ! drag->movedPoint)
         drag->movedPoint = boxOfNote;
 }
 
-// Moves the drawing that is being placed, or the selected one. A quick mouse reports only some places of its way. A drawing that has to
-// stay on the bars therefore follows the whole way in steps of 4 pixels: it stops at the newest bar, not somewhere before it.
+// Moves the drawing that is being placed, or the selected drawing. A quick mouse reports only some places of its way. A drawing that has to
+// stay on the bars follows the whole way in small steps, so that it gets as far as the newest bar.
 void CLine_Manager::mouseDrag (const juce::MouseEvent& event)
 {
-    const auto from = lastMousePlace, way = event.position - from;
+    const auto formerPlace = lastMousePlace, way = event.position - formerPlace;
     lastMousePlace = event.position;
-    const DrawingTool* tool = nullptr;
-    if (draft)
-        tool = draft->tool;
-    else if (selectedLine != nullptr)
-        tool = findTool (selectedLine->id);
-    const bool staysOnBars = tool != nullptr && tool->staysOnBars != BarRule::never;
-    const int steps = staysOnBars ? 1 + (int) way.getDistanceFromOrigin() / 4 : 1;
+
+    constexpr int unsteadiness = 2, stepLength = 4;      // pixels; the hand may move a little during a mere click
+    const bool isDragging = drag && (drag->hasMoved || event.getDistanceFromDragStart() > unsteadiness);
+    if (! draft && ! isDragging)
+        return;
+
+    const auto& tool = draft ? *draft->tool : *findTool (selectedLine->id);
+    const bool staysOnBars = tool.isDraggedOverBarsOnly();
+    const int steps = staysOnBars ? 1 + (int) way.getDistanceFromOrigin() / stepLength : 1;
     for (int step = 1; step <= steps; ++step)
     {
-        const auto place = from + way * ((float) step / (float) steps);
+        const auto place = formerPlace + way * ((float) step / (float) steps);
         if (draft)
             moveDraft (place, staysOnBars);
-        else if (drag && (drag->hasMoved || event.getDistanceFromDragStart() > 2))           // a press with an unsteady hand moves nothing
+        else
             dragSelected (place);
     }
 }
 
-// Moves the selected drawing, or one point of it, as far as the mouse has moved since the press.
+// Moves the selected drawing, or one point of it, as far as the mouse has moved since the press, if it can go there.
 void CLine_Manager::dragSelected (juce::Point<float> place)
 {
-    auto* item = findShown (selectedLine.get());
+    auto* item = findShownLine (selectedLine.get());
     if (item == nullptr)
         return;
     const auto& tool = *findTool (selectedLine->id);
-    const bool isMouseOffBars = tool.staysOnBars != BarRule::never && ! hasBarAt (place);
-    const auto points = isMouseOffBars ? std::nullopt : findDraggedPoints (tool, place - drag->start);
+    const bool isMouseOffBars = tool.isDraggedOverBarsOnly() && ! hasBarAt (place);
+    if (isMouseOffBars)
+        return;
+    const auto points = findDraggedPoints (tool, place - drag->start);
     if (! points)
-        return;                                          // it can't go there, and stays
+        return;
 
     drag->hasMoved = true;
     const auto formerArea = getArea (item->figure, item->points);
     item->points = *points;
-    item->figure = draw (*selectedLine, *points);
+    item->figure = draw ({ .points = *points, .data = *selectedLine, .chart = getChart() });
     repaint (formerArea.getUnion (getArea (item->figure, item->points)));
 }
 
-// The points of the selected drawing after the mouse has moved some way from the press. None: a point would leave the bars on which the
-// drawing has to stay, or the view.
+// Where the points of the selected drawing go when the mouse has moved some way from the press. No answer: a point can't go there.
 std::optional<std::vector<KeyPoint>> CLine_Manager::findDraggedPoints (const DrawingTool& tool, juce::Point<float> way) const
 {
-    const bool movesAsWhole = ! drag->movedPoint, snapsToPrice = ! movesAsWhole && tool.othersSnapToPrice;
+    const bool movesAsWhole = ! drag->movedPoint;
+    const bool snapsToPrice = ! movesAsWhole && tool.othersSnapToPrice;
     const auto barRule = movesAsWhole && tool.mayLeaveBarsAsWhole ? BarRule::never : tool.staysOnBars;
+    const bool mayLeaveView = barRule == BarRule::never, needsBars = barRule == BarRule::always;
+
     auto points = drag->points;
     for (size_t i = 0; i < points.size(); ++i)
-        if (movesAsWhole || i == *drag->movedPoint)
-        {
-            const auto moved = findKeyPoint (juce::Point (points[i].x, points[i].y) + way, snapsToPrice, barRule == BarRule::always);
-            const bool hasLeftView = moved && moved->x < 0;
-            if (! moved || (hasLeftView && barRule != BarRule::never))
-                return std::nullopt;
-            points[i] = *moved;
-        }
+    {
+        const bool isMoved = movesAsWhole || i == *drag->movedPoint;
+        if (! isMoved)
+            continue;
+        const auto movedPoint = findKeyPoint (juce::Point (points[i].x, points[i].y) + way, snapsToPrice, needsBars);
+        if (! movedPoint || (movedPoint->x < 0 && ! mayLeaveView))
+            return std::nullopt;
+        points[i] = *movedPoint;
+    }
     arrangePoints (tool, points, drag->movedPoint, getChart());
     return points;
 }
 
-// The drawing keeps its new place.
+// Saves the new place of a drawing that the user has dragged.
 void CLine_Manager::finishDrag()
 {
     const bool hasMoved = drag->hasMoved;
     drag.reset();
-    const auto* item = findShown (selectedLine.get());
+    const auto* item = findShownLine (selectedLine.get());
     if (! hasMoved || item == nullptr)
         return;
     selectedLine->keyPoints = item->points;
-    lines->saveAndShow();
+    linesOfSecurity->saveAndShow();
 }
 
 void CLine_Manager::mouseUp (const juce::MouseEvent& event)
 {
+    if (draft && draft->tool->rule == PointRule::regression)
+        return finishRegression (event.position);
     if (draft)
-        return fixDraftPoint (event.position);
-    CDrawLineTools::getInstance()->releaseTool (deleteOneLine);                  // it serves for one click, also if that met no drawing
+        return placeDraftPoint (event.position);
+    CDrawLineTools::getInstance()->releaseTool (deleteOneLine);                  // the eraser serves for a single click
     if (drag)
         finishDrag();
     else if (event.mods.isPopupMenu() && selectedLine != nullptr)
@@ -580,8 +599,8 @@ void CLine_Manager::mouseUp (const juce::MouseEvent& event)
 
 void CLine_Manager::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    if (const auto* item = findAt (event.position); item != nullptr && item->line->id == textNote && event.mods.isLeftButtonDown())
-        showSettings();
+    if (const auto* item = findLineAt (event.position); item != nullptr && item->line->id == textNote && event.mods.isLeftButtonDown())
+        showLineSettings (*this);
 }
 
 void CLine_Manager::select (std::shared_ptr<Line_Data> line)
@@ -592,20 +611,14 @@ void CLine_Manager::select (std::shared_ptr<Line_Data> line)
     repaint();
 }
 
-// Also gives up a drawing that is being placed or dragged.
+// Leaves no drawing selected. A drawing that is being dragged goes back, and a drawing that isn't finished yet is given up.
 void CLine_Manager::deselect()
 {
     drag.reset();
     if (draft)
-    {
-        draft.reset();
-        repaint();
-    }
+        cancelDraft();
     select (nullptr);
 }
-
-//======================================================================================================================
-// Commands
 
 void CLine_Manager::showContextMenu()
 {
@@ -615,14 +628,10 @@ void CLine_Manager::showContextMenu()
     remove.shortcutKeyDescription = "Delete";
     menu.addItem (remove);
     menu.addItem (lineSettings, "设置"_s);
-    menu.showMenuAsync ({}, toMessageThread (*this, [] (CLine_Manager& self, int id)
-    {
-        if (id != 0)
-            self.onToolCommand (id);
-    }));
+    menu.showMenuAsync ({}, toMessageThread (*this, [] (CLine_Manager& self, int id) { self.onToolCommand (id); }));
 }
 
-// A choice of the selected drawing's menu, or the Delete key.
+// Carries out a command from the menu of the selected drawing, or the Delete key. Delete also gives up a drawing that isn't finished yet.
 void CLine_Manager::onToolCommand (int id)
 {
     if (id == deleteOneLine)
@@ -633,15 +642,15 @@ void CLine_Manager::onToolCommand (int id)
             deleteLine (unwanted);
     }
     else if (id == lineSettings)
-        showSettings();
+        showLineSettings (*this);
 }
 
 void CLine_Manager::deleteLine (std::shared_ptr<Line_Data> unwanted)
 {
-    lines->remove ([&] (const Line_Data& line) { return &line == unwanted.get(); });
+    linesOfSecurity->remove ([&] (const Line_Data& line) { return &line == unwanted.get(); });
 }
 
-// A button of the palette that concerns all drawings on show.
+// Carries out a command from the palette for all drawings on show.
 void CLine_Manager::onPaletteAction (int id)
 {
     if (id == hideOrShowLines)
@@ -654,32 +663,30 @@ void CLine_Manager::onPaletteAction (int id)
     else if (id == deleteAllLines)
     {
         const juce::WeakReference self (this);           // the chart may be gone when the user answers
-        if (askToDeleteAllLines() && self != nullptr && lines != nullptr)
-            lines->remove ([this] (const Line_Data& line) { return isCurrent (line); });
+        if (askToDeleteAllLines() && self != nullptr && linesOfSecurity != nullptr)
+            linesOfSecurity->remove ([this] (const Line_Data& line) { return isCurrent (line); });
     }
     else if (id == lineSettings)
-        showSettings();
+        showLineSettings (*this);
 }
-
-void CLine_Manager::showSettings() { showLineSettings (*this); }
 
 // After a change of drawings that getCurrentLines() gave. All charts of the security show it.
 void CLine_Manager::saveLines()
 {
-    if (lines != nullptr)
-        lines->saveAndShow();
+    if (linesOfSecurity != nullptr)
+        linesOfSecurity->saveAndShow();
 }
 
-// Gives all drawings of a tool the style of one, also those over other periods. hidesOrShows: also hides or shows them, as that one is.
-void CLine_Manager::restyleAll (const Line_Data& like, bool hidesOrShows)
+// Gives all drawings of a tool the style of the model, over all periods. hidesOrShows: they are also hidden or shown like the model.
+void CLine_Manager::restyleAll (const Line_Data& model, bool hidesOrShows)
 {
-    if (lines == nullptr)
+    if (linesOfSecurity == nullptr)
         return;
-    for (const auto& line : lines->getAll())
-        if (line->id == like.id && line->unreadable.isVoid())
+    for (const auto& line : linesOfSecurity->getAll())
+        if (line->isReadable() && line->id == model.id)
         {
-            line->style = like.style;
+            line->style = model.style;
             if (hidesOrShows)
-                line->isHidden = like.isHidden;
+                line->isHidden = model.isHidden;
         }
 }

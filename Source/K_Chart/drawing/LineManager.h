@@ -6,7 +6,7 @@
 #include "K_Chart/drawing/LineStore.h"
 
 struct DrawingTool;
-juce::Colour inPresentSkin (juce::uint32 argb);          // the colour in place of a chosen one that could hardly be seen in this skin
+juce::Colour inPresentSkin (juce::uint32 chosenColour);  // the colour in place of a chosen one that could hardly be seen in this skin
 juce::Colour getInk (const LineOption& style);           // of lines and texts, so that a note can be read on its background
 
 struct BarStep { float step = 0, gap = 0; };             // pixels
@@ -15,7 +15,6 @@ class CLine_Manager final : public juce::Component
 {
 public:
     CLine_Manager();
-    ~CLine_Manager() override;
 
     // Of the chart; set before anything is shown.
     std::function<void (KeyPoint& point)> requestScreenPoint;                    // fills x, y, also out of view
@@ -41,7 +40,7 @@ public:
     std::vector<std::shared_ptr<Line_Data>> getCurrentLines() const;             // of this period and adjustment
     std::shared_ptr<Line_Data> getSelectedLine() const { return selectedLine; }
     void saveLines();
-    void restyleAll (const Line_Data& like, bool hidesOrShows);                  // all objects of its tool, also of other periods
+    void restyleAll (const Line_Data& model, bool hidesOrShows);                 // all objects of its tool, also of other periods
 
     bool hitTest (int x, int y) override;
     void mouseMove (const juce::MouseEvent& event) override;
@@ -51,7 +50,7 @@ public:
     void mouseDoubleClick (const juce::MouseEvent& event) override;
     void paint (juce::Graphics& g) override;
     void resized() override { relayoutLines(); }
-    void lookAndFeelChanged() override;
+    void lookAndFeelChanged() override { repaint(); }
 
 private:
     struct ShownLine                                     // an object where it stands now
@@ -66,9 +65,9 @@ private:
         Line_Data data;
         std::vector<KeyPoint> points;                    // the last one follows the mouse
         Figure figure;
-        int fixedPoints = 0;                             // already placed
+        int numPlacedPoints = 0;
 
-        bool hasMovingPoint() const { return (int) points.size() > fixedPoints; }
+        bool hasPointUnderMouse() const { return (int) points.size() > numPlacedPoints; }
     };
     struct Drag                                          // of the selected object
     {
@@ -82,36 +81,36 @@ private:
     void loadLines();
     void refreshLines();
     void layOut();
+    void layOutDraft();
     void showLine (const std::shared_ptr<Line_Data>& line, std::vector<KeyPoint> points);
     FigureChart getChart() const;
-    Figure draw (const Line_Data& data, const std::vector<KeyPoint>& points) const;
     void drawDraft();
     void paintHandles (juce::Graphics& g, const ShownLine& item) const;
     juce::Rectangle<int> getArea (const Figure& figure, const std::vector<KeyPoint>& points) const;     // with its handles
-    ShownLine* findShown (const Line_Data* line);
-    ShownLine* findAt (juce::Point<float> place);
-    static std::optional<size_t> findPointAt (const std::vector<KeyPoint>& points, juce::Point<float> place);
-    const DrawingTool* getActiveTool() const;
+    ShownLine* findShownLine (const Line_Data* line);
+    ShownLine* findLineAt (juce::Point<float> place);
+    static std::optional<size_t> findHandleAt (const std::vector<KeyPoint>& points, juce::Point<float> place);
     LineOption chooseFirstStyle (const DrawingTool& tool) const;
     std::optional<KeyPoint> findKeyPoint (juce::Point<float> place, bool snapsToPrice, bool needsBar) const;
     bool hasBarAt (juce::Point<float> place) const { return findKeyPoint (place, false, true).has_value(); }
 
     void beginDraft (const DrawingTool& tool, juce::Point<float> place);
     void moveDraft (juce::Point<float> place, bool needsBar);
-    void fixDraftPoint (juce::Point<float> place);
+    void placeDraftPoint (juce::Point<float> place);
+    void finishRegression (juce::Point<float> place);
     void finishDraft();
+    void cancelDraft();
     void select (std::shared_ptr<Line_Data> line);
     void beginDrag (const ShownLine& item, juce::Point<float> place);
     void dragSelected (juce::Point<float> place);
     std::optional<std::vector<KeyPoint>> findDraggedPoints (const DrawingTool& tool, juce::Point<float> way) const;
     void finishDrag();
     void deleteLine (std::shared_ptr<Line_Data> unwanted);
-    void showSettings();
     void updateCursor (juce::Point<float> place);
 
     juce::String code;
     int period = -1, recoveryRight = -1;                 // recoveryRight: how the chart adjusts its prices
-    std::shared_ptr<DrawnLines> lines;
+    std::shared_ptr<DrawnLines> linesOfSecurity;         // null: no security is shown
     CallbackHandle linesChanged, userChanged;
 
     std::vector<ShownLine> shownLines;

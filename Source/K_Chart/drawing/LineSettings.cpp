@@ -16,7 +16,6 @@ namespace
 const juce::Colour textColour (0xff333333), white (0xfffafafa);
 const auto emptyNote = "输入文字"_s;
 
-//======================================================================================================================
 // The controls for the style of one tool. They change its first object; the window carries that to the others.
 class CLinePropty_Component : public juce::Component
 {
@@ -38,7 +37,7 @@ protected:
         rows.push_back ({ std::move (label), { controls } });
     }
 
-    // Returns where the room below the rows begins.
+    // Places all rows below each other, and returns where the room below them begins.
     int layOutRows (int rowHeight, int captionWidth)
     {
         constexpr int controlHeight = 24, margin = 20, gap = 5;
@@ -57,7 +56,7 @@ protected:
         return y;
     }
 
-    // change: carries over to the line whether the toggle is on now.
+    // Makes a toggle that changes the drawing. change: changes it after the toggle was turned on or off.
     void prepareToggle (juce::ToggleButton& toggle, bool on, std::function<void (bool on)> change)
     {
         toggle.setColour (juce::ToggleButton::textColourId, textColour);
@@ -88,11 +87,12 @@ public:
             colour.setColour (inPresentSkin (line.style.colour));
             onChange();
         };
+        constexpr int groupOfWidths = 1;                 // choosing a width turns off the others of its group
         for (size_t i = 0; i < widths.size(); ++i)
         {
-            widths[i].setButtonText (LineWidthNames[i]);
-            widths[i].setRadioGroupId (34567);
             const int pixels = (int) i + 1;
+            widths[i].setButtonText (LineWidthNames[i]);
+            widths[i].setRadioGroupId (groupOfWidths);
             prepareToggle (widths[i], juce::roundToInt (line.style.thick) == pixels, [this, pixels] (bool on)
             {
                 if (on)
@@ -207,7 +207,7 @@ private:
     // The height of a font by its place in the list of sizes: "5号" is 15 pixels high. -1, nothing chosen, counts as the first one.
     static int getPixels (int size) { return juce::String (FontSizeNames[std::max (0, size)]).getIntValue() + 10; }
 
-    // change: sets one quality of the note's font.
+    // Changes the font of the note, for instance its height, and shows the change.
     template <typename Change> void changeFont (Change change)
     {
         change (line.style.font);
@@ -215,16 +215,16 @@ private:
         onChange();
     }
 
-    // The text looks here as it does on the chart, and the swatch beside 字体色 has its colour.
+    // Shows the text of the note here as it looks on the chart, and its colour in the swatch for text colours.
     void showStyle()
     {
-        const auto colour = getInk (line.style);
-        textSwatch.setColour (colour);
+        const auto ink = getInk (line.style);
+        textSwatch.setColour (ink);
         text.applyFontToAllText (line.style.font);
-        text.applyColourToAllText (colour);
-        text.setColour (juce::TextEditor::backgroundColourId,
-                        line.style.backgroundColour != 0 ? juce::Colour (line.style.backgroundColour)
-                                                         : findColour (juce::ResizableWindow::backgroundColourId));
+        text.applyColourToAllText (ink);
+        const bool hasBackground = line.style.backgroundColour != 0;
+        const auto colourOfWindow = findColour (juce::ResizableWindow::backgroundColourId);
+        text.setColour (juce::TextEditor::backgroundColourId, hasBackground ? juce::Colour (line.style.backgroundColour) : colourOfWindow);
         text.repaint();
     }
 
@@ -235,7 +235,6 @@ private:
     CCustomTextEditor text;
 };
 
-//======================================================================================================================
 class CSet_Line final : public juce::Component, private juce::ListBoxModel
 {
 public:
@@ -246,16 +245,8 @@ public:
         for (const auto& line : manager.getCurrentLines())
         {
             const bool isOtherNote = line->id == textNote && line != selected;
-            if (isOtherNote)
-                continue;                                // each note has its own text and style
-            formerLines.push_back ({ line, *line });
-
-            // One row for each tool: it stands for the first drawing of the tool, or for the selected one.
-            const auto row = std::ranges::find (rows, line->id, [] (const auto& shown) { return shown->id; });
-            if (row == rows.end())
-                rows.push_back (line);
-            else if (line == selected)
-                *row = line;
+            if (! isOtherNote)                           // each note has its own text and style
+                addLine (line, line == selected);
         }
 
         list.setColour (juce::ListBox::backgroundColourId, juce::Colour (0xffcccccc));
@@ -269,16 +260,17 @@ public:
         list.selectRow (selectedRow != rows.end() ? (int) (selectedRow - rows.begin()) : 0);
     }
 
-    // Closed in any other way than by 确 定, each object gets back what it had.
+    // Unless the user has confirmed his changes, all drawings become again what they were. A note without text gets a text that asks for one.
     ~CSet_Line() override
     {
         list.setModel (nullptr);
-        if (! confirmed)
-            for (const auto& [line, data] : formerLines)
-                *line = data;
-        for (const auto& [line, data] : formerLines)
+        for (const auto& [line, formerLine] : editableLines)
+        {
+            if (! isConfirmed)
+                *line = formerLine;
             if (line->id == textNote && line->text.isEmpty())
                 line->text = emptyNote;
+        }
         if (drawings != nullptr)
             drawings->saveLines();
         setLookAndFeel (nullptr);
@@ -292,23 +284,34 @@ public:
     {
         auto area = getLocalBounds();
         list.setBounds (area.removeFromLeft (100));
-        const auto strip = area.removeFromBottom (40);
-        ok.setBounds (strip.getRight() - 160, strip.getY(), 70, 30);
-        cancel.setBounds (strip.getRight() - 80, strip.getY(), 70, 30);
-        if (panel != nullptr)
-            panel->setBounds (area);
+        const auto buttons = area.removeFromBottom (40);
+        ok.setBounds (buttons.getRight() - 160, buttons.getY(), 70, 30);
+        cancel.setBounds (buttons.getRight() - 80, buttons.getY(), 70, 30);
+        if (stylePanel != nullptr)
+            stylePanel->setBounds (area);
     }
 
 private:
-    // The drawings over other periods get the chosen styles, too, and so do the next ones of each tool.
+    // Lets the user edit a drawing. The list has one row for each tool, which stands for the first drawing of the tool or for the selected one.
+    void addLine (const std::shared_ptr<Line_Data>& line, bool isSelected)
+    {
+        editableLines.push_back ({ line, *line });
+        const auto rowOfTool = std::ranges::find (rows, line->id, [] (const auto& row) { return row->id; });
+        if (rowOfTool == rows.end())
+            rows.push_back (line);
+        else if (isSelected)
+            *rowOfTool = line;
+    }
+
+    // Keeps the chosen style of each tool for its next drawings, and gives it to the drawings over other periods.
     void confirm()
     {
-        confirmed = true;
+        isConfirmed = true;
         for (const auto& row : rows)
             LineOptionMgr::getInstance()->setOption (row->id, row->style);
         if (drawings != nullptr)
-            for (const auto& [row, hidesOrShows] : restyled)
-                drawings->restyleAll (*row, hidesOrShows);
+            for (const auto& [line, hidesOrShows] : changedLines)
+                drawings->restyleAll (*line, hidesOrShows);
         endDialog (*this, dialogOk);
     }
 
@@ -332,32 +335,31 @@ private:
         if (! juce::isPositiveAndBelow (row, getNumRows()))
             return;
         const auto edited = rows[(size_t) row];
-        panel = nullptr;
+        stylePanel = nullptr;
         if (edited->id == textNote)
         {
-            panel = std::make_unique<Set_TextDialog> (*edited);
-            panel->setExplicitFocusOrder (1);            // its text gets the window's keyboard, not the list
+            stylePanel = std::make_unique<Set_TextDialog> (*edited);
+            stylePanel->setExplicitFocusOrder (1);       // the keyboard goes to the text of the note, not to the list
         }
         else
-            panel = std::make_unique<LineStylePanel> (*edited);
-        panel->onChange = [this, edited, wasHidden = edited->isHidden]() mutable
+            stylePanel = std::make_unique<LineStylePanel> (*edited);
+        stylePanel->onChange = [this, edited, wasHidden = edited->isHidden]() mutable
         {
             const bool hidesOrShows = edited->isHidden != wasHidden;
             wasHidden = edited->isHidden;
-            styleOthersLike (edited, hidesOrShows);
+            changeOthersLike (edited, hidesOrShows);
         };
-        addAndMakeVisible (*panel);
+        addAndMakeVisible (*stylePanel);
         resized();
     }
 
-    // The user has changed the drawing of a row. The other drawings of its tool change in the same way, and the chart shows that at once.
-    // hidesOrShows: the user has also hidden the drawing, or shown it again.
-    void styleOthersLike (const std::shared_ptr<Line_Data>& edited, bool hidesOrShows)
+    // Changes all drawings of a tool as the user has changed this one. hidesOrShows: he has also hidden the drawing, or shown it again.
+    void changeOthersLike (const std::shared_ptr<Line_Data>& edited, bool hidesOrShows)
     {
         if (edited->id != textNote)
-            restyled[edited] = restyled[edited] || hidesOrShows;                 // drawings over other periods change when he confirms
-        for (const auto& [line, data] : formerLines)
-            if (line->id == edited->id && line != edited)
+            changedLines[edited] |= hidesOrShows;
+        for (const auto& [line, formerLine] : editableLines)
+            if (line->id == edited->id)
             {
                 line->style = edited->style;
                 if (hidesOrShows)
@@ -370,12 +372,12 @@ private:
     juce::WeakReference<CLine_Manager> drawings;
     LoginLookAndFeel look;                               // dark on white
     std::vector<std::shared_ptr<Line_Data>> rows;        // one object of each tool: the selected or the first one
-    std::vector<std::pair<std::shared_ptr<Line_Data>, Line_Data>> formerLines;   // all drawings that may change, and what they were like
-    std::map<std::shared_ptr<Line_Data>, bool> restyled; // rows that the user changed; true: he also hid or showed them
+    std::vector<std::pair<std::shared_ptr<Line_Data>, Line_Data>> editableLines; // each with what it was before
+    std::map<std::shared_ptr<Line_Data>, bool> changedLines;                     // by the user; true: he also hid or showed them
     juce::ListBox list { {}, this };
-    std::unique_ptr<CLinePropty_Component> panel;
+    std::unique_ptr<CLinePropty_Component> stylePanel;
     CHvButton ok { "确 定"_s }, cancel { "取 消"_s };
-    bool confirmed = false;
+    bool isConfirmed = false;
 };
 
 class DeleteLineComponent final : public juce::Component
@@ -406,7 +408,7 @@ private:
 };
 }
 
-// Opens the window for the looks of the drawings on a chart. Without drawings, it says so.
+// Opens the window for the looks of the drawings on a chart. If there are no drawings, the window says so.
 void showLineSettings (CLine_Manager& drawings)
 {
     CSet_Line settings (drawings);

@@ -14,22 +14,21 @@ juce::File drawingFolder() { return userFolder().getChildFile ("DrawLine"); }
 
 DrawnLines::DrawnLines (const juce::File& source) : file (source)
 {
-    const juce::String expectedForm = R"({"qz_lines":[]})";                      // a file of another form is set aside
+    const juce::String expectedForm = R"({"qz_lines":[]})";
     for (const auto& entry : readElements (readJsonFile (file, expectedForm), "qz_lines"))
         lines.push_back (std::make_shared<Line_Data> (Line_Data::fromJson (entry)));
 }
 
-DrawnLines::~DrawnLines() = default;
-
-// What the present user has drawn for a security. All charts that show it share one object, so each shows what another one changes.
+// What the present user has drawn for a security. All charts of the security share the same object, so that each shows every change.
 std::shared_ptr<DrawnLines> DrawnLines::of (const juce::String& code)
 {
-    static std::map<juce::String, std::weak_ptr<DrawnLines>> linesOnShow;        // by the path of their file, which also tells the user
+    static std::map<juce::String, std::weak_ptr<DrawnLines>> linesByFile;
     const auto file = drawingFolder().getChildFile (juce::File::createLegalFileName (code) + ".json");
-    auto& shared = linesOnShow[file.getFullPathName()];
-    auto lines = shared.lock();
+    auto& knownLines = linesByFile[file.getFullPathName()];
+    auto lines = knownLines.lock();
     if (lines == nullptr)
-        shared = lines = std::make_shared<DrawnLines> (file);
+        lines = std::make_shared<DrawnLines> (file);
+    knownLines = lines;
     return lines;
 }
 
@@ -51,30 +50,23 @@ void DrawnLines::saveAndShow()
     changed.call();
 }
 
+// Writes all drawings to their file, or deletes the file if there are none.
 void DrawnLines::save()
 {
     juce::Array<juce::var> entries;
     for (const auto& line : lines)
         entries.add (line->toJson());
-    const auto noFile = juce::var();                     // deletes the file: a security without drawings needs none
-    const bool isSaved = writeJsonFile (file, lines.empty() ? noFile : makeObject ({ { "version", "1" }, { "qz_lines", entries } }));
+    const auto content = lines.empty() ? juce::var() : makeObject ({ { "version", "1" }, { "qz_lines", entries } });
+    const bool isSaved = writeJsonFile (file, content);
     if (! isSaved && ! hasReportedFailure)
         showBubble ("画线保存失败，请检查磁盘空间和写入权限"_s);
     hasReportedFailure = ! isSaved;
 }
 
-//======================================================================================================================
-JUCE_IMPLEMENT_SINGLETON (LineOptionMgr)
-
 LineOptionMgr::LineOptionMgr()
 {
     load();
     userChanged = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { load(); });
-}
-
-LineOptionMgr::~LineOptionMgr()
-{
-    clearSingletonInstance();
 }
 
 // The look with which the next drawing of a tool begins, if the user has chosen one.
@@ -84,9 +76,11 @@ std::optional<LineOption> LineOptionMgr::getOption (int tool) const
     return found != options.end() ? std::optional (found->second) : std::nullopt;
 }
 
+// Keeps the look with which the next drawing of a tool begins.
 void LineOptionMgr::setOption (int tool, const LineOption& option)
 {
-    if (const auto found = std::ranges::find (options, tool, &std::pair<int, LineOption>::first); found != options.end())
+    const auto found = std::ranges::find (options, tool, &std::pair<int, LineOption>::first);
+    if (found != options.end())
         found->second = option;
     else
         options.emplace_back (tool, option);
@@ -96,19 +90,17 @@ void LineOptionMgr::setOption (int tool, const LineOption& option)
 // Reads the looks that the present user has chosen for his drawing tools.
 void LineOptionMgr::load()
 {
-    const juce::String expectedForm = "[{}]";            // a file of another form is set aside
+    const juce::String expectedForm = "[{}]";
     options.clear();
     for (const auto& entry : readElements (readJsonFile (drawingFolder().getChildFile ("LineOption.json"), expectedForm)))
     {
         LineOption option;
-        option.thick = juce::jlimit (0.5f, 20.0f, static_cast<float> (readDouble (entry, "LINETHICK", 1)));
+        option.thick = readThickness (entry, "LINETHICK");
         option.lineMode = readLineMode (entry, "LINEMODE");
         option.colour = static_cast<juce::uint32> (readInt64 (entry, "COLOUR"));
         option.backgroundColour = static_cast<juce::uint32> (readInt64 (entry, "BACKGROUDCOLOR"));
-        const auto face = readText (entry, "TYPEFACENAME");
-        option.font = { face.isNotEmpty() ? face : juce::String ("Microsoft YaHei"),
-                        juce::jlimit (5.0f, 100.0f, static_cast<float> (readDouble (entry, "FONTHEIGHT", 15))),
-                        readInt (entry, "STYLEFLAGS") };
+        option.font = readFont (entry, "TYPEFACENAME", "FONTHEIGHT");
+        option.font.setStyleFlags (readInt (entry, "STYLEFLAGS"));
         option.font.setItalic (readBool (entry, "FONTITALIC"));
         options.emplace_back (readInt (entry, "LINEID", noTool), option);
     }
@@ -126,3 +118,5 @@ void LineOptionMgr::save() const
     if (! writeJsonFile (drawingFolder().getChildFile ("LineOption.json"), entries))
         showBubble ("画线样式保存失败，请检查磁盘空间和写入权限"_s);
 }
+
+JUCE_IMPLEMENT_SINGLETON (LineOptionMgr)

@@ -11,7 +11,6 @@ class DrawnLines
 {
 public:
     explicit DrawnLines (const juce::File& source);
-    ~DrawnLines();
 
     static std::shared_ptr<DrawnLines> of (const juce::String& code);            // one for all charts
 
@@ -33,7 +32,7 @@ private:
 class LineOptionMgr
 {
 public:
-    ~LineOptionMgr();
+    ~LineOptionMgr() { clearSingletonInstance(); }
 
     std::optional<LineOption> getOption (int tool) const;
     void setOption (int tool, const LineOption& option);                         // kept for the user

@@ -29,7 +29,7 @@ void ColorButton::paintButton (juce::Graphics& g, bool, bool)
     g.drawRect (getLocalBounds());
 }
 
-// The colour selector may still be open. It closes with the swatch.
+// Closes the colour selector, which may still be open.
 ColorButton::~ColorButton()
 {
     if (selector != nullptr)
@@ -38,16 +38,16 @@ ColorButton::~ColorButton()
         box->dismiss();
 }
 
-// Opens a colour selector beside the swatch, which takes each colour that the user tries there.
+// Opens a colour selector beside this button. The button shows each colour that the user tries there.
 void ColorButton::clicked()
 {
-    const juce::Colour ground (0xfffafafa), ink (0xff333333), outline (0xff808080);         // the colours of the dialogs
+    const juce::Colour ground (0xfffafafa), ink (0xff333333), outline (0xff808080);
     auto content = std::make_unique<juce::ColourSelector>();
     content->setColour (juce::ColourSelector::backgroundColourId, ground);
     content->setColour (juce::ColourSelector::labelTextColourId, ink);
     content->setSize (200, 250);
-    content->setCurrentColour (colour.isTransparent() ? colour.withAlpha (1.0f) : colour,     // else no colour chosen here could be seen
-                               juce::dontSendNotification);
+    const auto visibleColour = colour.isTransparent() ? colour.withAlpha (1.0f) : colour;
+    content->setCurrentColour (visibleColour, juce::dontSendNotification);
     content->addChangeListener (this);
     selector = content.get();
     box = CFixDockCallOutBox::launch (std::move (content), { .target = getScreenBounds(), .placement = CallOut::rightLower,

@@ -14,11 +14,11 @@ constexpr DrawingTool tools[]
     { .entry = { 1, "线段", 1, 1 }, .firstSnapsToPrice = true, .draw = segment },
     { .entry = { 3, "箭头", 1, 2 }, .name = "箭头线", .firstSnapsToPrice = true, .draw = arrow },
     { .entry = { 4, "射线", 1, 3 }, .firstSnapsToPrice = true, .draw = ray },
-    { .entry = { 7, "水平线", 1, 4 }, .userPoints = 1, .draw = horizontal },
-    { .entry = { 8, "垂直线", 1, 5 }, .userPoints = 1, .draw = vertical },
+    { .entry = { 7, "水平线", 1, 4 }, .pointsToPlace = 1, .draw = horizontal },
+    { .entry = { 8, "垂直线", 1, 5 }, .pointsToPlace = 1, .draw = vertical },
 
-    { .entry = { 5, "平行直线", 2, 7 }, .name = "平行线", .userPoints = 3, .firstSnapsToPrice = true, .colour = yellow, .draw = parallel },
-    { .entry = { 6, "价格通道线", 2, 8 }, .userPoints = 3, .firstSnapsToPrice = true, .colour = yellow, .draw = priceChannel },
+    { .entry = { 5, "平行直线", 2, 7 }, .name = "平行线", .pointsToPlace = 3, .firstSnapsToPrice = true, .colour = yellow, .draw = parallel },
+    { .entry = { 6, "价格通道线", 2, 8 }, .pointsToPlace = 3, .firstSnapsToPrice = true, .colour = yellow, .draw = priceChannel },
     { .entry = { 52, "线性回归线", 2, 9 }, .rule = PointRule::regression, .othersSnapToPrice = false, .staysOnBars = always,
       .colour = yellow, .draw = regression },
     { .entry = { 53, "线性回归带", 2, 6 }, .rule = PointRule::regression, .othersSnapToPrice = false, .staysOnBars = always,
@@ -32,57 +32,57 @@ constexpr DrawingTool tools[]
     { .entry = { 57, "下降通道", 2, 13 }, .name = "向下通道", .firstSnapsToPrice = true, .staysOnBars = whileDragged,
       .colour = yellow, .draw = fallingChannel },
 
-    { .entry = { threeWaves, "三浪线", 3, 15 }, .draw = waves, .addFurtherPoints = addWaves },
-    { .entry = { fiveWaves, "五浪线", 3, 16 }, .draw = waves, .addFurtherPoints = addWaves },
-    { .entry = { eightWaves, "八浪线", 3, 17 }, .draw = waves, .addFurtherPoints = addWaves },
-    { .entry = { headAndShoulders, "头肩底", 3, 18 }, .draw = waves, .addFurtherPoints = addWaves },
-    { .entry = { doubleTopOrBottom, "M头W底", 3, 14 }, .draw = waves, .addFurtherPoints = addWaves },
+    { .entry = { threeWaves, "三浪线", 3, 15 }, .draw = waves, .completePoints = completeWaves },
+    { .entry = { fiveWaves, "五浪线", 3, 16 }, .draw = waves, .completePoints = completeWaves },
+    { .entry = { eightWaves, "八浪线", 3, 17 }, .draw = waves, .completePoints = completeWaves },
+    { .entry = { headAndShoulders, "头肩底", 3, 18 }, .draw = waves, .completePoints = completeWaves },
+    { .entry = { doubleTopOrBottom, "M头W底", 3, 14 }, .draw = waves, .completePoints = completeWaves },
 
     { .entry = { 9, "圆弧线", 4, 19 }, .draw = arc },
     { .entry = { 10, "圆或椭圆", 4, 20 }, .draw = ellipse },
     { .entry = { 11, "斐波纳契圆", 4, 21 }, .othersSnapToPrice = false, .staysOnBars = always, .mayLeaveBarsAsWhole = true, .draw = fibonacciEllipses },
     { .entry = { 12, "多圆弧", 4, 22 }, .othersSnapToPrice = false, .staysOnBars = always, .mayLeaveBarsAsWhole = true, .draw = arcs },
     { .entry = { 13, "抛物线", 4, 23 }, .draw = parabola },
-    { .entry = { 14, "三点曲线", 4, 24 }, .userPoints = 3, .draw = curveOfThree },
+    { .entry = { 14, "三点曲线", 4, 24 }, .pointsToPlace = 3, .draw = curveOfThree },
     { .entry = { 15, "正弦线", 4, 25 }, .draw = sine },
     { .entry = { 16, "对数螺旋线", 4, 26 }, .draw = spiral },
 
     { .entry = { 18, "黄金分割线", 5, 27 }, .rule = PointRule::sameBar, .draw = goldenLevels },
     { .entry = { 19, "黄金分割A", 5, 28 }, .rule = PointRule::samePrice, .firstSnapsToPrice = true, .draw = goldenMultiples },
     { .entry = { 20, "黄金分割B", 5, 29 }, .draw = goldenSpan },
-    { .entry = { 21, "百分比线", 5, 30 }, .rule = PointRule::sameBar, .draw = percentLevels, .addFurtherPoints = addPercentLevels },
+    { .entry = { 21, "百分比线", 5, 30 }, .rule = PointRule::sameBar, .draw = percentLevels, .completePoints = completePercentLevels },
     { .entry = { 23, "幅度尺", 5, 31 }, .draw = rangeRuler },
-    { .entry = { 17, "波浪尺", 5, 32 }, .userPoints = 3, .draw = waveRuler },
+    { .entry = { 17, "波浪尺", 5, 32 }, .pointsToPlace = 3, .draw = waveRuler },
     { .entry = { 25, "度量目标", 5, 33 }, .draw = measureTarget },
     { .entry = { 26, "解消点", 5, 34 }, .draw = solutionPoint },
 
     { .entry = { 37, "等周期线", 6, 36 }, .othersSnapToPrice = false, .draw = equalPeriods },
     { .entry = { 38, "斐波拉契周期线", 6, 37 }, .name = "斐波那契周期线", .othersSnapToPrice = false, .draw = fibonacciPeriods },
-    { .entry = { 39, "自由斐氏线", 6, 38 }, .userPoints = 3, .othersSnapToPrice = false, .draw = freeFibonacci },
+    { .entry = { 39, "自由斐氏线", 6, 38 }, .pointsToPlace = 3, .othersSnapToPrice = false, .draw = freeFibonacci },
     { .entry = { 40, "斐波纳契时间", 6, 39 }, .othersSnapToPrice = false, .draw = fibonacciTimes },
-    { .entry = { 41, "自由周期", 6, 40 }, .userPoints = 1, .othersSnapToPrice = false, .draw = squarePeriods },
+    { .entry = { 41, "自由周期", 6, 40 }, .pointsToPlace = 1, .othersSnapToPrice = false, .draw = squarePeriods },
     { .entry = { 42, "时间尺", 6, 41 }, .rule = PointRule::samePrice, .othersSnapToPrice = false, .draw = timeRuler },
-    { .entry = { 43, "周期尺", 6, 42 }, .userPoints = 3, .othersSnapToPrice = false, .draw = periodRuler },
+    { .entry = { 43, "周期尺", 6, 42 }, .pointsToPlace = 3, .othersSnapToPrice = false, .draw = periodRuler },
     { .entry = { 44, "对称线", 6, 43 }, .othersSnapToPrice = false, .draw = symmetricTimes },
     { .entry = { 45, "对称角度线", 6, 35 }, .othersSnapToPrice = false, .draw = symmetricAngle },
 
     { .entry = { 29, "矩形", 7, 44 }, .draw = rectangle },
     { .entry = { 30, "时空矩形", 7, 45 }, .othersSnapToPrice = false, .staysOnBars = always, .draw = timePriceBox },
     { .entry = { 31, "箱体线", 7, 46 }, .rule = PointRule::boxOfBars, .othersSnapToPrice = false, .staysOnBars = always, .draw = fittedBox },
-    { .entry = { 32, "三角形", 7, 47 }, .userPoints = 3, .draw = triangle },
-    { .entry = { 33, "平行四边形", 7, 48 }, .userPoints = 3, .draw = parallelogram },
+    { .entry = { 32, "三角形", 7, 47 }, .pointsToPlace = 3, .draw = triangle },
+    { .entry = { 33, "平行四边形", 7, 48 }, .pointsToPlace = 3, .draw = parallelogram },
 
     { .entry = { 63, "江恩角度线", 8, 49 }, .othersSnapToPrice = false, .staysOnBars = whileDragged, .mayLeaveBarsAsWhole = true, .draw = gannAngles },
     { .entry = { 64, "江恩箱", 8, 50 }, .othersSnapToPrice = false, .staysOnBars = whileDragged, .mayLeaveBarsAsWhole = true, .draw = gannBox },
     { .entry = { 65, "速阻线", 8, 51 }, .othersSnapToPrice = false, .staysOnBars = whileDragged, .mayLeaveBarsAsWhole = true, .draw = speedLines },
 
-    { .entry = { 66, "安德鲁音叉线", 9, 52 }, .userPoints = 3, .othersSnapToPrice = false, .draw = andrewsFork },
-    { .entry = { 67, "多通道线", 9, 53 }, .userPoints = 3, .othersSnapToPrice = false, .draw = quarterChannels },
-    { .entry = { 68, "栅形线", 9, 54 }, .userPoints = 3, .othersSnapToPrice = false, .draw = fence },
+    { .entry = { 66, "安德鲁音叉线", 9, 52 }, .pointsToPlace = 3, .othersSnapToPrice = false, .draw = andrewsFork },
+    { .entry = { 67, "多通道线", 9, 53 }, .pointsToPlace = 3, .othersSnapToPrice = false, .draw = quarterChannels },
+    { .entry = { 68, "栅形线", 9, 54 }, .pointsToPlace = 3, .othersSnapToPrice = false, .draw = fence },
     { .entry = { 69, "江恩网络", 9, 55 }, .draw = gannGrid },
 
-    { .entry = { 35, "上涨标记", 10, 56 }, .userPoints = 1, .othersSnapToPrice = false, .colour = red, .draw = riseMark },
-    { .entry = { 36, "下跌标记", 10, 57 }, .userPoints = 1, .othersSnapToPrice = false, .colour = red, .draw = fallMark },
+    { .entry = { 35, "上涨标记", 10, 56 }, .pointsToPlace = 1, .othersSnapToPrice = false, .colour = red, .draw = riseMark },
+    { .entry = { 36, "下跌标记", 10, 57 }, .pointsToPlace = 1, .othersSnapToPrice = false, .colour = red, .draw = fallMark },
     { .entry = { textNote, "文字标注", 11, 58 }, .draw = note },
 };
 
@@ -99,6 +99,7 @@ const DrawingTool* findTool (int id)
     return found != std::end (tools) ? found : nullptr;
 }
 
+// The drawing tools, and behind them the other buttons of the palette.
 std::span<const PaletteEntry> getPaletteEntries()
 {
     static const auto entries = []
@@ -112,17 +113,17 @@ std::span<const PaletteEntry> getPaletteEntries()
     return entries;
 }
 
-// After a point of a drawing was placed or dragged, its other points follow as the tool demands. moved: that point; none: all of them.
-void arrangePoints (const DrawingTool& tool, std::vector<KeyPoint>& points, std::optional<size_t> moved, const FigureChart& chart)
+// Makes the points of a drawing follow the moved point as the tool demands, for instance to the same price. Without it, they follow the last one.
+void arrangePoints (const DrawingTool& tool, std::vector<KeyPoint>& points, std::optional<size_t> movedPoint, const FigureChart& chart)
 {
     if (points.size() < 2)
         return;
     if (tool.rule == PointRule::regression)
-        return fitRegression (points, chart);
+        fitRegression (points, chart);
     if (tool.rule == PointRule::boxOfBars)
-        return fitBox (points, chart);
+        fitBox (points, chart);
 
-    const auto leader = moved ? points[*moved] : points.back();
+    const auto leader = points[movedPoint.value_or (points.size() - 1)];
     for (auto& point : points)
         if (tool.rule == PointRule::sameBar)
         {

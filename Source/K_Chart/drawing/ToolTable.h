@@ -20,20 +20,23 @@ enum class BarRule { never, whileDragged, always };
 // Groups of the palette unlike the others: marks show no handles, and single entries have a button each.
 enum PaletteGroup { markGroup = 10, singleGroup = 11 };
 
-struct PaletteEntry { int id; ConstantText caption; int group, picture; };
+struct PaletteEntry { int id; ConstantText caption; int group, iconNumber; };
 
 struct DrawingTool
 {
     PaletteEntry entry;
     ConstantText name {};                                // of the object; empty: the caption
-    int userPoints = 2;                                  // that the user places: one by the press, one by the release, others by clicks
+    int pointsToPlace = 2;                               // by the user: one by the press, one by the release, others by clicks
     PointRule rule = PointRule::free;
     bool firstSnapsToPrice = false, othersSnapToPrice = true;                    // to open, high, low or close of the bar
     BarRule staysOnBars = BarRule::never;
     bool mayLeaveBarsAsWhole = false;                    // also the view, when all its points are moved together
     std::optional<juce::uint32> colour {};               // none: one of the indicator colours
     Figure (*draw) (const FigureInput& input) = nullptr;
-    std::vector<KeyPoint> (*addFurtherPoints) (const FigureInput& input) = nullptr;          // those that follow from the user's
+    std::vector<KeyPoint> (*completePoints) (const FigureInput& input) = nullptr;            // adds those that follow from the user's
+
+    bool isPlacedOnBarsOnly() const { return staysOnBars == BarRule::always; }
+    bool isDraggedOverBarsOnly() const { return staysOnBars != BarRule::never; }
 };
 
 const DrawingTool* findTool (int id);                    // null: no such tool
@@ -41,5 +44,4 @@ std::span<const PaletteEntry> getPaletteEntries();       // tools and actions in
 
 inline juce::String nameOf (const DrawingTool& tool) { return juce::String (tool.name).isNotEmpty() ? tool.name : tool.entry.caption; }
 
-// moved: the point that was placed or dragged; none: all of them were.
-void arrangePoints (const DrawingTool& tool, std::vector<KeyPoint>& points, std::optional<size_t> moved, const FigureChart& chart);
+void arrangePoints (const DrawingTool& tool, std::vector<KeyPoint>& points, std::optional<size_t> movedPoint, const FigureChart& chart);
