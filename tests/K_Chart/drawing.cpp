@@ -728,6 +728,33 @@ TEST_F (DrawnLayer, WhatIsBeingPlacedStaysOnItsBars)
         EXPECT_EQ (lines[0]->keyPoints[i].time, lines[1]->keyPoints[i].time) << i;
 }
 
+// After a lost connection, a chart loads its bars anew: first those on show, and later those under a drawing that was begun further left.
+TEST_F (DrawnLayer, WhatIsBeingPlacedWaitsForItsBars)
+{
+    const auto layer = makeLayer ("SH600012");
+    const auto toScreen = layer->requestScreenPoint;
+    for (const int tool : { 52, (int) threeWaves, (int) doubleTopOrBottom })
+    {
+        LineOptionMgr::getInstance()->setOption (tool, { .lineMode = LineMode::dashed });
+        choose (tool);
+        MouseDrag mouse (*layer, { 180, 300 });
+        mouse.moveTo ({ 220, 200 });
+        layer->requestScreenPoint = [] (KeyPoint& point) { point.x = point.y = -FLT_MAX; };
+        layer->relayoutLines();
+        mouse.moveTo ({ 260, 200 });
+        layer->createComponentSnapshot (layer->getLocalBounds());                // endless dashes would take all memory
+        mouse.releaseAt ({ 260, 200 });
+        EXPECT_TRUE (layer->isPlacingLine()) << tool;
+
+        layer->requestScreenPoint = toScreen;
+        layer->relayoutLines();
+        mouse.releaseAt ({ 260, 200 });
+        ASSERT_FALSE (layer->isPlacingLine()) << tool;
+        EXPECT_EQ (layer->getCurrentLines().back()->keyPoints[0].time, 23 * Scale::day) << tool;
+        EXPECT_EQ (layer->getCurrentLines().back()->keyPoints[1].time, 33 * Scale::day) << tool;
+    }
+}
+
 TEST_F (DrawnLayer, DamagedAndUnknownEntriesCostNothingElse)
 {
     const juce::String line (R"({"Id":"1","Color":"4294901760","Thick":"1","LineMode":"1",)"

@@ -389,10 +389,9 @@ void CDrawLineTools::parentHierarchyChanged()
 
 int CDrawLineTools::getPreferredWidth() const
 {
-    constexpr int roomAroundColumns = 32, roomAroundRow = 10;
     if (isUpright)
-        return 2 * iconSize + roomAroundColumns;
-    int width = roomAroundRow;
+        return 2 * iconSize + 32;                        // two columns, with the room around them
+    int width = 10;                                      // the room around a single row
     for (const auto& item : items)
         width += item->getPreferredWidth() + gap;
     return width;

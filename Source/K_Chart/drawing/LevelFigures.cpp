@@ -138,7 +138,6 @@ Figure rangeRuler (const FigureInput& input)
     Figure figure (Line (a, { b.x, a.y }));
     figure.addLine ({ { a.x, b.y }, b });
     figure.addLine ({ middle, a.y, middle, b.y }, Figure::Stroke::dashed);
-
     const double first = input.points[0].price, difference = input.points[1].price - first;
     figure.addLabelAt (input.chart.formatPrice (difference), { middle, a.y });
     if (first != 0)

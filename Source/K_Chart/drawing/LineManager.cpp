@@ -193,8 +193,7 @@ juce::Rectangle<int> CLine_Manager::getArea (const Figure& figure, const std::ve
     auto area = figure.getBounds();
     for (const auto& point : points)
         area = area.getUnion (juce::Rectangle<float> (1, 1).withCentre ({ point.x, point.y }));
-    const auto areaWithHandles = area.expanded (handleSize);
-    return areaWithHandles.getIntersection (getLocalBounds().toFloat()).getSmallestIntegerContainer();
+    return area.expanded (handleSize).getIntersection (getLocalBounds().toFloat()).getSmallestIntegerContainer();
 }
 
 // Finds out where all drawings stand on the chart now, if something has changed since the last time. A dragged drawing stays under the mouse.
@@ -389,7 +388,7 @@ void CLine_Manager::moveDraft (juce::Point<float> place, bool needsBar)
 {
     layOut();                                            // the chart may have moved since the other points were placed
     const auto point = findKeyPoint (place, draft->tool->othersSnapToPrice, needsBar);
-    if (! point)
+    if (! point || ! std::ranges::all_of (draft->points, hasPlaceOnScreen))
         return;
     const auto formerArea = getArea (draft->figure, draft->points);
     draft->points.resize ((size_t) draft->numPlacedPoints);
@@ -402,6 +401,12 @@ void CLine_Manager::moveDraft (juce::Point<float> place, bool needsBar)
 // Places the next point of a drawing where the user has released the mouse. If the tool needs a bar and there is none, nothing happens.
 void CLine_Manager::placeDraftPoint (juce::Point<float> place)
 {
+    layOut();
+    if (! std::ranges::all_of (draft->points, hasPlaceOnScreen))
+        return;                                          // the chart has lost the bars under the drawing, and loads them anew
+    if (draft->tool->rule == PointRule::regression)
+        return finishRegression (place);
+
     const bool needsBar = draft->tool->isPlacedOnBarsOnly();
     if (needsBar && ! hasBarAt (place))
         return;
@@ -585,8 +590,6 @@ void CLine_Manager::finishDrag()
 
 void CLine_Manager::mouseUp (const juce::MouseEvent& event)
 {
-    if (draft && draft->tool->rule == PointRule::regression)
-        return finishRegression (event.position);
     if (draft)
         return placeDraftPoint (event.position);
     CDrawLineTools::getInstance()->releaseTool (deleteOneLine);                  // the eraser serves for a single click
