@@ -44,7 +44,7 @@ void MainContentComponent::showChosenStock (const ComponentCommand& stockChosen)
     const bool wasSearched = stockChosen.getSender() == "KEYBOARDSPIRIT";
     if (wasSearched && ! pages.isStockPageShown())
     {
-        openStockMinute ({ .sender = getComponentName(), .params = { .code = code } });
+        openStockMinute ({ .sender = "MainComponent", .params = { .code = code } });
         return;
     }
 

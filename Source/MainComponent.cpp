@@ -145,7 +145,7 @@ void MainContentComponent::premarketFinished()
 {
     premarket.setVisible (false);
     pages.getContent().reloadData();
-    const auto openOffer = [this] (const juce::String& link) { openWebPage ({ .url = link, .title = "活动详情"_s, .sender = getComponentName() }); };
+    const auto openOffer = [] (const juce::String& link) { openWebPage ({ .url = link, .title = "活动详情"_s, .sender = "MainComponent" }); };
     if (marketingPopup == nullptr)
         marketingPopup = showMarketingPopup (*this, openOffer);
 }
@@ -443,9 +443,9 @@ WebUserCenter& MainContentComponent::getOrMakeWindow (std::unique_ptr<WebUserCen
         window->onLogin = [this, title] { showLoginWindow ({ .source = title, .backToHome = false }); };
         window->onGrowthClass = [this] (const juce::String& path) { openUserCenter (path); };
         window->onExpertAnalysis = [this] (const juce::String& path) { openUrlInStockDetail (path); };
-        window->onTimePage = [this] (const juce::String& code, const juce::StringArray& codes)
+        window->onTimePage = [] (const juce::String& code, const juce::StringArray& codes)
         {
-            openStockMinute ({ .sender = getComponentName(), .params = { .code = code, .stockList = codes } });
+            openStockMinute ({ .sender = "MainComponent", .params = { .code = code, .stockList = codes } });
         };
     }
     return *window;

@@ -27,7 +27,7 @@ stMenuItem pageEntry (const char* page, const char* block = "")
     return { .menu_name = pageTitleOf (page), .page_name = page, .page_block = block };
 }
 
-void openMinuteChart (const char* code) { openStockMinute ({ .sender = mainContentName, .params = { .code = code } }); }
+void openMinuteChart (const char* code) { openStockMinute ({ .sender = "MainComponent", .params = { .code = code } }); }
 }
 
 // Opens one of the ranking pages with the shares of a board.
@@ -93,7 +93,7 @@ void FrameActions::openKLine (const juce::var& chartSettings)
     if (pages.isStockPageShown())
         openStockDetail (StockView::kLine, securityOnShow, chartSettings);
     else if (panel != nullptr && panel->getStockCode().isNotEmpty())
-        openStockKLine ({ .sender = mainContentName, .params = pages.getParamsOfShownPage() }, chartSettings);
+        openStockKLine ({ .sender = "MainComponent", .params = pages.getParamsOfShownPage() }, chartSettings);
 }
 
 //======================================================================================================================
