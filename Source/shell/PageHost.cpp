@@ -108,18 +108,18 @@ void PageHost::pageClosed (bool wasShown)
         openDefaultPage();
 }
 
-// Closes all pages but the home page, and opens the home page anew: another user is to find nothing of what the former user did there.
+// Closes all pages but the home page, which opens as at the start of the program: another user is to find nothing of what the former user did there.
 void PageHost::closeOtherPages()
 {
     auto& manager = *CPageMgr::getInstance();
     backQueue.clear();
     const bool isOnlyHomePageOpen = manager.getPages().size() < 2;
     if (isOnlyHomePageOpen)
-        return;                                          // it stays as it is
+        return;                                          // it is on show already, and changes with the user by itself
 
     manager.savePageState (defaultPageInfo().pageFile, {});
-    shownFile.clear();                                   // otherwise openPage would store the state of the page on show once more
-    tabs.closeAllButFirst();
+    shownFile.clear();                                   // so that openPage doesn't store what the former user leaves on the page
+    tabs.closeOthersAndOpenHomePage();
 }
 
 // Closes the pages that aren't allowed, and takes them out of the history. The home page always stays.
@@ -142,14 +142,17 @@ void PageHost::openPageByFile (const juce::String& file)
     openPage ({ .file = page.pageFile, .params = page.params });
 }
 
-// The state for a page to which the user goes back: its latest state if it still shows the same content, otherwise its state after that visit.
+// The user goes back to a page that he has visited, maybe several times. Returns the state in which he finds the page: as he left it last, or, if it
+// showed something else then, as he left it after this visit.
 static juce::var chooseStateToRestore (const PageRecord& visit)
 {
     const auto latestVisit = CPageMgr::getInstance()->getPage (visit.pageFile);
-    const bool showsSameList = latestVisit.params.sourceLinkage == visit.params.sourceLinkage;
-    const bool hasSameContent = latestVisit.pageType == PageType::ordinary && showsSameList;
-    const bool isStateKnown = ! visit.params.extend.isVoid();
-    return isStateKnown && ! hasSameContent ? visit.params.extend : latestVisit.params.extend;
+    const auto &latestState = latestVisit.params.extend, &stateAfterVisit = visit.params.extend;
+
+    // The stock page and web pages show another share or article on each visit. Any other page changes only with its list of shares.
+    const bool hasSameList = latestVisit.params.sourceLinkage == visit.params.sourceLinkage;
+    const bool hasSameContent = latestVisit.pageType == PageType::ordinary && hasSameList;
+    return hasSameContent || stateAfterVisit.isVoid() ? latestState : stateAfterVisit;
 }
 
 // Opens a page that the user goes back to. False: the page's tab was closed meanwhile.

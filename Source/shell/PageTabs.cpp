@@ -8,7 +8,7 @@
 
 namespace
 {
-constexpr int homePicture = 38, closePicture = 39, moreLeftPicture = 40, moreRightPicture = 41;
+constexpr int homePicture = 38, closePicture = 39, leftArrowPicture = 40, rightArrowPicture = 41;
 constexpr int smallestFreeWidth = 80;                    // a new tab needs more than this
 constexpr int smallestTab = 85, iconX = 5, iconY = 2, iconSize = 18;
 constexpr int closeMargin = 5;                           // right of the close button
@@ -140,8 +140,8 @@ LabelPageComponent::LabelPageComponent()
     currentTab = tabs.front().get();
     currentTab->setSelected (true);
 
-    moreButton.onClick = [this] { switchBetweenFirstAndNewest(); };
-    addChildComponent (moreButton);
+    hiddenTabsButton.onClick = [this] { showHiddenTabs(); };
+    addChildComponent (hiddenTabsButton);                // in sight when there isn't room for all tabs
 }
 
 LabelPageComponent::~LabelPageComponent()
@@ -193,8 +193,8 @@ void LabelPageComponent::select (ButtonWithCloseComponent& tab)
     layOutWithCurrentTabInView();
 }
 
-// When there isn't room for all tabs: shows the newest ones in place of the first ones, or the other way round.
-void LabelPageComponent::switchBetweenFirstAndNewest()
+// There isn't room for all tabs. Shows the newest tabs in place of the first ones, or the other way round.
+void LabelPageComponent::showHiddenTabs()
 {
     tabsInView = tabsInView == TabsInView::first ? TabsInView::newest : TabsInView::first;
     layOut();
@@ -204,7 +204,7 @@ void LabelPageComponent::switchBetweenFirstAndNewest()
 void LabelPageComponent::bringIntoView (const ButtonWithCloseComponent& tab)
 {
     if (! tab.isVisible())
-        switchBetweenFirstAndNewest();
+        showHiddenTabs();
     if (tab.isVisible())
         return;
 
@@ -258,7 +258,7 @@ void LabelPageComponent::closeTabsOf (const juce::StringArray& files)
         listener->pageClosed (isPageOnShowClosed);
 }
 
-// The user may not see these pages any more.
+// Closes pages that the user may not see any more. The tab of the page on show stays in view.
 void LabelPageComponent::closePages (const juce::StringArray& files)
 {
     closeTabsOf (files);
@@ -285,10 +285,10 @@ void LabelPageComponent::setCurrentTabCaption (const juce::String& caption)
 }
 
 // Closes all pages but the home page, whose tab is the first one, and opens the home page.
-void LabelPageComponent::closeAllButFirst()
+void LabelPageComponent::closeOthersAndOpenHomePage()
 {
     auto& homeTab = *tabs.front();
-    select (homeTab);
+    select (homeTab);                                    // the tab that is selected now may be about to go
     for (size_t i = 1; i < tabs.size(); ++i)
         CPageMgr::getInstance()->removePage (tabs[i]->getPage().pageFile);
     tabs.resize (1);
@@ -297,18 +297,18 @@ void LabelPageComponent::closeAllButFirst()
 
 void LabelPageComponent::lookAndFeelChanged()
 {
-    updateMoreButton();
+    updateHiddenTabsButton();
     repaint();
 }
 
 // The button that shows the hidden tabs has an arrow, which points to where these tabs are.
-void LabelPageComponent::updateMoreButton()
+void LabelPageComponent::updateHiddenTabsButton()
 {
-    const auto images = findPictures (tabsInView == TabsInView::first ? moreRightPicture : moreLeftPicture);
+    const auto images = findPictures (tabsInView == TabsInView::first ? rightArrowPicture : leftArrowPicture);
     if (images.empty())
         return;
-    setPictures (moreButton, images[0], images[1]);
-    moreButton.setSize (images[0].getWidth(), images[0].getHeight());
+    setPictures (hiddenTabsButton, images[0], images[1]);
+    hiddenTabsButton.setSize (images[0].getWidth(), images[0].getHeight());
 }
 
 void LabelPageComponent::resized() { layOutWithCurrentTabInView(); }
@@ -324,7 +324,7 @@ void LabelPageComponent::layOutWithCurrentTabInView()
 LabelPageComponent::TabRange LabelPageComponent::chooseTabsInView (int widthOfAllTabs) const
 {
     TabRange inView { 1, tabs.size() };
-    int neededWidth = widthOfAllTabs + moreButton.getWidth();
+    int neededWidth = widthOfAllTabs + hiddenTabsButton.getWidth();
     while (inView.begin < inView.end && neededWidth >= getWidth())
     {
         const bool hidesLast = tabsInView == TabsInView::first;
@@ -355,8 +355,8 @@ void LabelPageComponent::layOut()
     const bool haveAllRoom = widthOfAllTabs <= getWidth();
     if (haveAllRoom)
         tabsInView = TabsInView::first;
-    updateMoreButton();
-    moreButton.setVisible (! haveAllRoom);
+    updateHiddenTabsButton();
+    hiddenTabsButton.setVisible (! haveAllRoom);
     const auto inView = haveAllRoom ? TabRange { 1, tabs.size() } : chooseTabsInView (widthOfAllTabs);
 
     auto freeArea = getLocalBounds();
@@ -369,12 +369,12 @@ void LabelPageComponent::layOut()
             tabs[i]->setBounds (freeArea.removeFromLeft (tabs[i]->getPreferredWidth()));
         if (isHomeTab && tabsInView == TabsInView::newest)
         {
-            placeAtLeft (moreButton, freeArea);
+            placeAtLeft (hiddenTabsButton, freeArea);
             freeArea.removeFromLeft (1);                 // a gap
         }
     }
     if (! haveAllRoom && tabsInView == TabsInView::first)
-        placeAtLeft (moreButton, freeArea);
+        placeAtLeft (hiddenTabsButton, freeArea);
     freeWidth = freeArea.getWidth();
 }
 

@@ -68,7 +68,7 @@ public:
     void refreshCurrentTab();                                                    // fetches its caption again
     void setCurrentTabCaption (const juce::String& caption);
     void closePages (const juce::StringArray& files);                            // those not allowed any more
-    void closeAllButFirst();                                                     // the pages are forgotten, and the first one is opened
+    void closeOthersAndOpenHomePage();                                           // the other pages are forgotten
     void setListener (Listener* newListener) { listener = newListener; }
 
     void resized() override;
@@ -87,16 +87,16 @@ private:
     void addTab (const PageRecord& page);
     void closeTabsOf (const juce::StringArray& files);
     void select (ButtonWithCloseComponent& tab);
-    void switchBetweenFirstAndNewest();
+    void showHiddenTabs();
     TabRange chooseTabsInView (int widthOfAllTabs) const;
     void layOut();
     void layOutWithCurrentTabInView();
     void bringIntoView (const ButtonWithCloseComponent& tab);
-    void updateMoreButton();
+    void updateHiddenTabsButton();
 
     std::vector<std::unique_ptr<ButtonWithCloseComponent>> tabs;
     ButtonWithCloseComponent* currentTab = nullptr;
-    juce::ImageButton moreButton;
+    juce::ImageButton hiddenTabsButton;
     TabsInView tabsInView = TabsInView::first;
     int freeWidth = 0;                                                           // right of the last tab
     Listener* listener = nullptr;
