@@ -60,7 +60,7 @@ void RemoteRequests::followUser()
 {
     endSubscriptions();
     const auto phone = getPhoneOfUser();
-    const auto key = getAssistanceKey().toStdString();
+    const auto key = getAssistanceKey (phone).toStdString();     // the server keeps the requests under a digest of the phone number
     if (key.empty())
         return;                                          // the user has no phone number
 
@@ -90,7 +90,7 @@ void RemoteRequests::controlRequested (const juce::String& phone, const juce::va
     if (getRemoteSessions().isAssistanceRunning() || ! isUnanswered || room.roomId.isEmpty())
         return;
     waitingControl = { phone, room };
-    askSoon();
+    askUserSoon();
 }
 
 // Customer service invites the user to a demonstration.
@@ -102,12 +102,12 @@ void RemoteRequests::demonstrationRequested (const juce::String& phone, const ju
     if (! isComplete)
         return;
     waitingDemonstration = { phone, room };
-    demonstrationInvitations().call (room);
-    askSoon();
+    demonstrationInvitations().call (room);              // so that the window of customer service, if it is open, lets the user in at once
+    askUserSoon();
 }
 
-// While the question is open, the subscription that brought the request may end. It can't do so within its own callback, so the question comes later.
-void RemoteRequests::askSoon() { callLater (*this, [this] { askAboutNextRequest(); }); }
+// Asks the user in a moment, and not within the callback that has brought the request: its subscription may end while he reads the question.
+void RemoteRequests::askUserSoon() { callLater (*this, [this] { askAboutNextRequest(); }); }
 
 // Asks the user about a waiting request. If he still reads another question, this function is called again after his answer.
 void RemoteRequests::askAboutNextRequest()
@@ -127,63 +127,57 @@ void RemoteRequests::askAboutNextRequest()
     if (hasProgramEnded)
         return;
     isUserAsked = false;
-    askSoon();
+    askUserSoon();
 }
 
-// Asks the user about the waiting request, and removes it. Returns the room to enter, or none if he refuses.
+// Takes the waiting request, and asks the user about it. Returns the room on the server where customer service waits for him. None: he has refused,
+// or the request is meant for a former user.
 std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& askUser)
 {
-    const auto phone = waitingRequest->phone;
+    const auto request = *std::exchange (waitingRequest, {});
+    const auto isForCurrentUser = [&request] { return request.phone == getPhoneOfUser(); };
+    if (! isForCurrentUser())
+        return {};
+
     const juce::WeakReference self (this);
-    bool hasAgreed = false;
-    if (phone == getPhoneOfUser())
-        hasAgreed = askUser();
+    const bool hasAgreed = askUser();
     const bool hasProgramEnded = self == nullptr;
     if (hasProgramEnded)
         return {};
 
-    // A newer request may have come while the user read the question. His answer counts for that request, too, unless it is meant for another user.
-    const auto latestRequest = *waitingRequest;
-    const bool isForAnotherUser = latestRequest.phone != phone;
-    if (isForAnotherUser)
-        return {};
-
-    waitingRequest.reset();
-    const bool isSameUser = phone == getPhoneOfUser();
-    return hasAgreed && isSameUser ? std::optional (latestRequest.room) : std::nullopt;
+    // While the user read the question, customer service may have sent the request again, with another room. His answer counts for that one, too.
+    const bool wasAskedAgain = waitingRequest && waitingRequest->phone == request.phone;
+    const auto latestRequest = wasAskedAgain ? *std::exchange (waitingRequest, {}) : request;
+    return hasAgreed && isForCurrentUser() ? std::optional (latestRequest.room) : std::nullopt;
 }
 
-// Asks whether customer service may take over the computer, and sends the answer, under the phone number of the user who was asked.
+// Whether the user lets customer service control his computer. By refusing, he also takes back an earlier consent that wasn't used yet.
+static bool askUserForControl()
+{
+    const auto& sessions = getRemoteSessions();
+    const bool hasAgreed = sessions.askConsent();
+    if (! hasAgreed)
+        runCallback (sessions.endAssistance);
+    return hasAgreed;
+}
+
+// Customer service wants to control the user's computer. Asks him, and tells customer service that he refuses, or how to reach his computer. There is
+// nothing to ask or to tell if customer service controls the computer already, after an earlier request.
 void RemoteRequests::askAboutControl()
 {
     const auto& sessions = getRemoteSessions();
-    if (sessions.isAssistanceRunning())                  // after an earlier request
-    {
-        waitingControl.reset();
-        return;
-    }
+    if (sessions.isAssistanceRunning())
+        return waitingControl.reset();
 
-    const auto phone = waitingControl->phone.toStdString();
-    const auto room = askForConsent (waitingControl, [&sessions]
-    {
-        const bool hasAgreed = sessions.askConsent();
-        if (! hasAgreed)
-            runCallback (sessions.endAssistance);        // the user may have agreed to an earlier request, and still wait for the adviser
-        return hasAgreed;
-    });
-
+    const auto phone = waitingControl->phone.toStdString();                      // tells customer service whose answer this is
+    const auto room = askForConsent (waitingControl, askUserForControl);
     if (! room)
-    {
         dvex::QZdata_postControl (phone, refused, {}, {}, {});
-        return;
-    }
-    const bool hasAdviserComeMeanwhile = sessions.isAssistanceRunning();
-    if (hasAdviserComeMeanwhile)
-        return;
-    sessions.startAssistance (*room, [phone] (const juce::String& address, const juce::String& session)
-    {
-        dvex::QZdata_postControl (phone, ready, address.toStdString(), session.toStdString(), {});
-    });
+    else if (! sessions.isAssistanceRunning())
+        sessions.startAssistance (*room, [phone] (const juce::String& address, const juce::String& session)
+        {
+            dvex::QZdata_postControl (phone, ready, address.toStdString(), session.toStdString(), {});
+        });
 }
 
 void RemoteRequests::askAboutDemonstration()
