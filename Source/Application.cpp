@@ -70,12 +70,13 @@ void startLog()
         config.setValue ("log_level", "off");
 
     const juce::StringArray levelNames { "trace", "debug", "info", "warn", "err", "critical" };  // in the order of their numbers
-    if (levelNames.contains (levelName))
-        createLogger ("log_name", platform::fileInRunFolder ("logs/daily.txt"), levelNames.indexOf (levelName));
+    const int level = levelNames.indexOf (levelName);
+    if (level < 0)
+        return;                                          // "off"
+    createLogger ("log_name", platform::fileInRunFolder ("logs/daily.txt"), level);
 
-    // Every log names the version, since this message has the lowest level that is still written.
-    const auto lowestWrittenLevel = getLogger().level();
-    getLogger().log (lowestWrittenLevel, "version {}", describeBuild().toStdString());
+    // Every log names the version, so this message has the lowest level that is still written.
+    getLogger().log (getLogger().level(), "version {}", describeBuild().toStdString());
 }
 
 // The program and the computer, as usage records name them.
@@ -155,7 +156,7 @@ const juce::String TarnwickApplication::getApplicationName() { return ProductWin
 const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
 
 // The toolkit asks this before any window opens. The answer is always true, since the toolkit would also take another installation for a copy of this
-// program. Instead, the program looks for running copies itself. If the user keeps the other copy, initialise() quits.
+// program. Instead, the program looks for running copies itself. If the other copy goes on running, initialise() quits this one.
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
     desktopWindows = std::make_unique<platform::DesktopWindows>();
@@ -163,7 +164,7 @@ bool TarnwickApplication::moreThanOneInstanceAllowed()
     if (platform::isAnotherInstanceRunning())
     {
         loadSkin();
-        doesOtherCopyGoOn = ! endOtherCopy();
+        isOtherCopyKept = ! endOtherCopy();
     }
     return true;
 }
@@ -171,10 +172,11 @@ bool TarnwickApplication::moreThanOneInstanceAllowed()
 // Starts the program, up to the login window. The main window opens once somebody has signed in.
 void TarnwickApplication::initialise (const juce::String& commandLine)
 {
-    if (doesOtherCopyGoOn)
+    // A copy of the program was running already, and the user has been asked whether to end it. It goes on, so this copy has nothing to do.
+    if (isOtherCopyKept)
         return quit();
 
-    // When the desktop session ends, or another copy of the program takes over, this copy saves everything and quits.
+    // When the desktop session ends, or the user starts the program anew, this copy saves everything and quits.
     quitRequests = std::make_unique<platform::QuitRequests> (platform::quitProgram);
     inputMethod = std::make_unique<platform::InputMethod>();
 

@@ -31,7 +31,7 @@ public:
 private:
     void startServices();
 
-    bool doesOtherCopyGoOn = false;                      // another copy of the program goes on running, so this one quits
+    bool isOtherCopyKept = false;                        // another copy of the program goes on running, so this one quits
     bool haveServicesStarted = false;
 
     std::unique_ptr<platform::QuitRequests> quitRequests;

@@ -138,7 +138,7 @@ void MainContentComponent::takeMessageCount (const ComponentCommand& unread)
     mainMenu.setMessageState (user->hasUnreadMessages);
 }
 
-// A panel asks the user to sign in. In a direct login, the login page already names him, and a visitor goes on as a visitor at once.
+// A panel asks the user to sign in. It may ask for a direct login: then the login window begins with the name of the current user.
 void MainContentComponent::showRequestedLogin (const ComponentCommand& request)
 {
     const auto source = request.getText ("Source");
@@ -146,7 +146,7 @@ void MainContentComponent::showRequestedLogin (const ComponentCommand& request)
     const bool backToHome = request.get ("BackToHome").isVoid() || request.getInt ("BackToHome") != 0;
     showLoginWindow ({ .source = source.isNotEmpty() ? source : "登录对话框"_s,
                        .backToHome = backToHome,
-                       .directLogin = isDirectLogin,
+                       .directLogin = isDirectLogin,     // true: the window signs a visitor in at once
                        .record = isDirectLogin ? CUserMgr::getInstance()->getCurrentUser() : nullptr });
 }
 

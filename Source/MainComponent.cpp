@@ -118,10 +118,8 @@ MainContentComponent::~MainContentComponent()
 void MainContentComponent::readTierLinks (const juce::var& answer)
 {
     if (auto* tiers = answer.getDynamicObject())
-    {
         for (const auto& [tier, page] : tiers->getProperties())
             tierPageLinks.emplace (tier.toString(), readText (page, "link"));
-    }
     std::erase_if (tierPageLinks, [] (const auto& tierAndLink) { return tierAndLink.second.isEmpty(); });
     if (tierPageLinks.empty())
         tierQuestion.askAgainLater();
@@ -180,7 +178,7 @@ void MainContentComponent::closeWatchListCharts()
 {
     pages.closePagesUnless ([] (const juce::String& file)
     {
-        const bool showsOneShare = ! pageTitleOf (file).endsWith ("同列"_s);
+        const bool showsOneShare = ! pageTitleOf (file).endsWith ("同列"_s);      // "side by side"
         const bool showsWatchList = CPageMgr::getInstance()->getPage (file).params.typeLinkage == ComponentParams::watchListGroup;
         return showsOneShare || ! showsWatchList;
     });
@@ -295,29 +293,26 @@ void MainContentComponent::showLoginWindow (const LoginRequest& request)
 }
 
 // The user has closed the login window without signing in. Usually he goes on as before. If his account is in use on another device, the login window
-// opens once more. If he closes that, too, he becomes a visitor.
+// opens once more. If he closes that, too, he becomes a visitor. Both happen later, as the window still handles the click that closes it.
 void MainContentComponent::loginClosed()
 {
-    const auto nextStep = whenLoginCloses;
-    if (nextStep == WhenLoginCloses::goOnAsBefore)
-        return;
-
-    const bool opensAgain = nextStep == WhenLoginCloses::openAgain;
-    whenLoginCloses = opensAgain ? WhenLoginCloses::becomeVisitor : WhenLoginCloses::goOnAsBefore;
-    callLater (*this, [this, opensAgain]                 // the present login window still handles the click that closes it
+    if (ifLoginIsClosed == IfLoginIsClosed::showLoginOnceMore)
     {
-        if (opensAgain)
-            showLoginWindow ({ .source = "登录对话框"_s, .backToHome = false });
-        else
-            changeToVisitor();
-    });
+        ifLoginIsClosed = IfLoginIsClosed::becomeVisitor;
+        callLater (*this, [this] { showLoginWindow ({ .source = "登录对话框"_s, .backToHome = false }); });
+    }
+    else if (ifLoginIsClosed == IfLoginIsClosed::becomeVisitor)
+    {
+        ifLoginIsClosed = IfLoginIsClosed::goOnAsBefore;
+        callLater (*this, [] { changeToVisitor(); });
+    }
 }
 
 // Another user has signed in, or the same one again. The pages change when no dialog is open above them.
 void MainContentComponent::signedIn (bool backToHome)
 {
     loginWindow = nullptr;
-    whenLoginCloses = WhenLoginCloses::goOnAsBefore;
+    ifLoginIsClosed = IfLoginIsClosed::goOnAsBefore;
     restoreWindow();
     listenToServerForUser();
     whenNoDialogIsOpen (*this, [this, backToHome]
@@ -373,7 +368,8 @@ void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
     navigation.reloadMenus();
     if (closeOtherTabs)
         pages.closeOtherPages();
-    CComponentMgr::getInstance()->postToComponent (toMainContent (HubCommand::userChanged));       // to onUserChanged, which tells the panels
+    // This leads to onUserChanged, which tells the panels. By then, they have carried out all commands that they had got before.
+    postCommand (toMainContent (HubCommand::userChanged));
 }
 
 // The user's account has another level, for instance since he has paid. He may use other functions now, and begins anew on the home page.
@@ -416,11 +412,12 @@ void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
     if (hasUserChangedMeanwhile)
         return;
 
-    const auto* currentUser = CUserMgr::getInstance()->getCurrentUser();
-    const UserRecord visitor { .loginType = LoginType::visitor };
-    const auto userToSignIn = wantsToSignInAgain && currentUser != nullptr ? *currentUser : visitor;
-    whenLoginCloses = WhenLoginCloses::openAgain;
-    showLoginWindow ({ .source = "异地登录"_s, .backToHome = ! wantsToSignInAgain, .record = &userToSignIn });
+    // He can't go on as before. If he closes the login window, it opens once more, and after that he becomes a visitor.
+    ifLoginIsClosed = IfLoginIsClosed::showLoginOnceMore;
+    const auto* user = CUserMgr::getInstance()->getCurrentUser();
+    const UserRecord nobody { .loginType = LoginType::visitor };                 // leaves the fields of the login window empty
+    const auto* userToFillIn = wantsToSignInAgain && user != nullptr ? user : &nobody;
+    showLoginWindow ({ .source = "异地登录"_s, .backToHome = ! wantsToSignInAgain, .record = userToFillIn });
 }
 
 //======================================================================================================================

@@ -107,7 +107,7 @@ private:
     std::unique_ptr<JsonFeed> signInFeed;
     std::map<juce::String, juce::String> tierPageLinks;
     LibraryQuestion tierQuestion { [this] (const juce::var& answer) { readTierLinks (answer); } };
-    enum class WhenLoginCloses { goOnAsBefore, openAgain, becomeVisitor };       // the last two: his account is in use on another device
-    WhenLoginCloses whenLoginCloses = WhenLoginCloses::goOnAsBefore;
+    enum class IfLoginIsClosed { goOnAsBefore, showLoginOnceMore, becomeVisitor };         // the last two: his account is in use on another device
+    IfLoginIsClosed ifLoginIsClosed = IfLoginIsClosed::goOnAsBefore;
     CallbackHandle levelCallback, activityCallback, userCallback, signInCallback, rightsCallback, newDayCallback;
 };

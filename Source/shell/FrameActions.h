@@ -40,7 +40,7 @@ private:
     void runEntryAction (const stMenuItem& entry, const MenuPath& path);
     bool showIndicatorOf (const juce::String& title, const juce::StringArray& menuTitles);
     void showMinuteIndicator (const juce::String& formula, const juce::StringArray& menuTitles);
-    void runNumberedShortcut (int shortcut);
+    void openRankingOrBarPeriod (int shortcut);
     void openKLine (const juce::var& chartSettings);
     void openRanking (const juce::String& page, size_t board);
     void showBarPeriod (int shortcut);                   // 91 ... 98

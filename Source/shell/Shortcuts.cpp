@@ -36,7 +36,7 @@ void FrameActions::openRanking (const juce::String& page, size_t board)
     pages.openPage ({ .file = page, .params = { .code = DefaultStockCode, .sourceLinkage = boardCodes[board] } });
 }
 
-// The user has typed a shortcut into the search field, such as "03" for the Shanghai index. Nothing happens if no shortcut has this text.
+// The user has typed a shortcut into the search field, such as "03" for the Shanghai index. Nothing happens if there is no such shortcut.
 void FrameActions::runTypedShortcut (const juce::String& typedText)
 {
     const std::pair<const char*, std::function<void()>> shortcuts[]
@@ -57,13 +57,14 @@ void FrameActions::runTypedShortcut (const juce::String& typedText)
         if (typedText.equalsIgnoreCase (shortcut))
             return run();
 
+    // The boards of ranking pages and the periods of the K-line chart have shortcuts in a row, such as "1" to "7".
     const bool isNumber = typedText.isNotEmpty() && typedText.containsOnly ("0123456789");
     if (isNumber)
-        runNumberedShortcut (typedText.getIntValue());
+        openRankingOrBarPeriod (typedText.getIntValue());
 }
 
-// Opens the page of a shortcut that is one of a row: the boards of a ranking page, or the periods of the K-line chart.
-void FrameActions::runNumberedShortcut (int shortcut)
+// Opens a ranking page with the board that has this shortcut, or the K-line chart with the period that has it. Other numbers do nothing.
+void FrameActions::openRankingOrBarPeriod (int shortcut)
 {
     for (const auto& page : rankingPages)
     {
@@ -108,7 +109,7 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
            || takeKeyForMainWindow (key);
 }
 
-// F10, Insert and Delete are meant for the security in the panel that the user works with. True: no other panel may get the key.
+// Deals with keys that concern the security in the panel that the user works with. False: the key is for the panels themselves.
 bool FrameActions::takeKeyForPanelInUse (int keyCode)
 {
     const auto* partInUse = BaseContent::getPartWithKeyboard();
@@ -116,16 +117,16 @@ bool FrameActions::takeKeyForPanelInUse (int keyCode)
     if (panel == nullptr)
         return false;
 
+    // By Insert and Delete, a panel puts its security on the watch list or removes it. If this panel has none, no other panel may do so with its own.
     const bool showsSecurity = panel->getStockCode().isNotEmpty();
-    if (keyCode == juce::KeyPress::F10Key && showsSecurity)
-    {
-        showCompanyData (*panel);
-        return true;
-    }
-
-    // The panel itself adds its security to the watch list, or removes it. Without a security, the key is dropped here.
     const bool changesWatchList = keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey;
-    return changesWatchList && ! showsSecurity;
+    if (changesWatchList && ! showsSecurity)
+        return true;
+
+    const bool wantsCompanyData = keyCode == juce::KeyPress::F10Key && showsSecurity;
+    if (wantsCompanyData)
+        showCompanyData (*panel);
+    return wantsCompanyData;
 }
 
 // Does what a key means on every page. True for all keys but one: Escape on the home page, where there is nothing to go back to.

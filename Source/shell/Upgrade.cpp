@@ -22,10 +22,13 @@ bool isNewer (const juce::String& version)
 {
     const auto theirNumbers = juce::StringArray::fromTokens (version, ".", {});
     const auto ourNumbers = juce::StringArray::fromTokens (juce::String (ProgramVersion), ".", {});
-    int place = 0;
-    while (place < theirNumbers.size() && theirNumbers[place].getIntValue() == ourNumbers[place].getIntValue())
-        ++place;
-    return theirNumbers[place].getIntValue() > ourNumbers[place].getIntValue();
+    for (int i = 0; i < std::max (theirNumbers.size(), ourNumbers.size()); ++i)
+    {
+        const int theirNumber = theirNumbers[i].getIntValue(), ourNumber = ourNumbers[i].getIntValue();          // 0 if there are no more
+        if (theirNumber != ourNumber)
+            return theirNumber > ourNumber;
+    }
+    return false;
 }
 
 class NewVersionPanel final : public CBaseMessageComponent
