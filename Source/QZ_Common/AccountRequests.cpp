@@ -107,8 +107,7 @@ void send (const ServerEndpoint& endpoint, const juce::String& path, RequestFiel
     getLogger().info ("account request {}", path.toStdString());
     const auto post = request.isLogin ? &dvex::QZdata_postLogin : &dvex::QZdata_post;
     post (server.toStdString(), endpoint.port, path.toStdString(), body.toStdString(),
-          toMessageThread (getProgramReceiver(), [onAnswer = std::move (onAnswer)]
-              (auto&, const std::string& json, const std::string&, dvex::getter_indicator status)
+          toMessageThread ([onAnswer = std::move (onAnswer)] (const std::string& json, const std::string&, dvex::getter_indicator status)
           {
               onAnswer (readAnswer (json, status));
           }));
@@ -127,6 +126,6 @@ void sendAccountRequest (int id, const RequestFields& fields, OnAnswer onAnswer)
 
 void sendAccountRequest (const juce::String& path, const RequestFields& fields, OnAnswer onAnswer)
 {
-    constexpr int noNumber = 0;
-    send ({ noNumber, AccountApiBaseUrl, 443 }, path, fields, std::move (onAnswer));
+    constexpr int noId = 0;
+    send ({ noId, AccountApiBaseUrl, 443 }, path, fields, std::move (onAnswer));
 }

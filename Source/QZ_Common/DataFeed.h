@@ -55,11 +55,10 @@ private:
     void startSubscription()
     {
         subscribed = true;
-        subscribeAtLibrary (toMessageThread (*this, [number = subscription.startNew()]
-            (DataFeed& self, const Answer&... answer, dvex::getter_indicator status)
+        subscribeAtLibrary (toMessageThread (*this, [number = subscription.startNew()] (DataFeed& self, const auto&... answerAndStatus)
         {
             if (self.subscription.isLatest (number))
-                self.answerArrived (answer..., status);
+                self.answerArrived (answerAndStatus...);
         }));
     }
 
@@ -82,8 +81,7 @@ private:
         if (status == dvex::getter_indicator::ended)
         {
             stopSubscription();
-            renewal.schedule();
-            return;
+            return renewal.schedule();
         }
         renewal.resetPause();
         listeners.call (answer...);

@@ -31,13 +31,13 @@ public:
     void cancel();                                       // an answer on its way is ignored
 
     bool isAnswered() const { return answered; }         // by data or by an empty answer
-    bool isWaiting() const { return callLibrary != nullptr && ! answered; }                // for the first answer since ask(), a repetition included
+    bool isWaiting() const { return callLibrary != nullptr && ! answered; }     // for the first answer since ask(), a repetition included
     bool hasFailed() const { return isFailing && ! answered; }                   // the question is being repeated
     std::function<void()> failedOrRecovered;             // hasFailed() has changed: for whoever shows a failure as long as it lasts
 
 private:
     void send();
-    void setFailing (bool shouldFail);
+    void setFailing (bool failsNow);
     void answerArrived (const juce::var& answer, bool isReadable, dvex::getter_indicator status);
 
     std::shared_ptr<Take> takeAnswer;

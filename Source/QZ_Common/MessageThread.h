@@ -54,13 +54,13 @@ template <typename Owner, typename Function> void callLater (Owner& owner, Funct
     juce::MessageManager::callAsync (onlyWhileAlive (owner, std::move (function)));
 }
 
-// In place of the toolkit's own timer for one call: release 8 calls a function again and again while it waits for a dialog.
+// Calls the function once after this time. From release 8 on, the toolkit's timer alone would call it again and again while it shows a dialog.
 inline void callAfterDelay (int milliseconds, std::function<void()> function)
 {
     juce::Timer::callAfterDelay (milliseconds, [function = std::move (function)] { juce::MessageManager::callAsync (function); });
 }
 
-// Destroys it on the next turn of the message loop: its own code may still be running.
+// Destroys an object after the present event, because its own code may still be running.
 template <typename Owned> void destroyLater (Owned owned)
 {
     juce::MessageManager::callAsync ([later = std::make_shared<Owned> (std::move (owned))]() mutable { later = nullptr; });

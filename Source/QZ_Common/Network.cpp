@@ -23,17 +23,17 @@ void changeNetwork()
 
 void connectMarketForCurrentUser (std::function<void (bool)> onAnswer) { connectMarket (CUserMgr::getInstance()->getUserId(), std::move (onAnswer)); }
 
-// Connects the program to the market data of this user. The answer says whether that succeeded.
+// Connects the program to the market data in the name of this user, and returns at once. Later, onAnswer gets to know whether that succeeded.
 void connectMarket (const juce::String& userId, std::function<void (bool)> onAnswer)
 {
     constexpr int timeoutSeconds = 20, repetitions = 1;
     marketUser = userId;
-    WaitForConnected (userId.toStdString(),
-                      toMessageThread (getProgramReceiver(), [onAnswer = std::move (onAnswer)] (auto&, bool connected)
-                      {
-                          if (onAnswer)
-                              onAnswer (connected);
-                      }), timeoutSeconds, repetitions, usesBackupNetwork());
+    const auto callback = toMessageThread ([onAnswer = std::move (onAnswer)] (bool isConnected)
+    {
+        if (onAnswer)
+            onAnswer (isConnected);
+    });
+    WaitForConnected (userId.toStdString(), callback, timeoutSeconds, repetitions, usesBackupNetwork());
 }
 
 bool isMarketUser (const juce::String& userId) { return marketUser == userId; }

@@ -13,3 +13,9 @@ inline ProgramReceiver& getProgramReceiver()
     static ProgramReceiver receiver;
     return receiver;
 }
+
+// Returns a function that any thread may call. Each call runs the given function on the message thread, with copies of the arguments.
+template <typename Function> auto toMessageThread (Function function)
+{
+    return toMessageThread (getProgramReceiver(), [function = std::move (function)] (auto&, const auto&... arguments) { function (arguments...); });
+}

@@ -166,14 +166,12 @@ void removeSecret (const juce::String& name)
 
 void findSecretStore (std::function<void (bool)> onAnswer)
 {
-    auto answer = toMessageThread (getProgramReceiver(), [onAnswer = std::move (onAnswer)] (auto&, bool found) { onAnswer (found); });
-    getWorker().add ([answer] (SecretLibrary& library) { answer (library.isStoreRunning()); });
+    getWorker().add ([answer = toMessageThread (std::move (onAnswer))] (SecretLibrary& library) { answer (library.isStoreRunning()); });
 }
 
 void readSecret (const juce::String& name, std::function<void (const juce::String&)> onRead)
 {
-    auto answer = toMessageThread (getProgramReceiver(), [onRead = std::move (onRead)] (auto&, const juce::String& secret) { onRead (secret); });
-    getWorker().add ([name, answer] (SecretLibrary& library) { answer (library.lookup (name)); });
+    getWorker().add ([name, answer = toMessageThread (std::move (onRead))] (SecretLibrary& library) { answer (library.lookup (name)); });
 }
 
 void finishSecrets() { getWorker().waitUntilDone (std::chrono::seconds (1)); }

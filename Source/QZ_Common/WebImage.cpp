@@ -13,7 +13,7 @@ namespace
 {
 constexpr juce::int64 mostPixels = 10'000'000;           // a 4K screen has 8 million
 constexpr juce::uint32 longestReading = 2000;            // milliseconds
-constexpr size_t usualPiece = 65536, jpegPiece = 1024;   // bytes that are decoded at once: a few of a JPEG can take long
+constexpr size_t usualPieceLength = 65536, jpegPieceLength = 1024;   // bytes that are decoded at once: a few of a JPEG can take long
 
 bool isTooLarge (juce::int64 width, juce::int64 height) { return width * height > mostPixels; }
 
@@ -36,9 +36,9 @@ juce::Image makeImage (const juce::uint8* rows, int width, int height, int rowLe
     return image;
 }
 
-// Decodes a picture piece by piece, and gives up after two seconds, because some files would keep the loader busy for minutes.
-// Callers have to check the width and height before, because some versions of the loader accept pictures that are too large.
-juce::Image readInPieces (const char* format, std::string_view content, size_t pieceLength)
+// Decodes a picture with GTK's library, piece by piece. After two seconds it gives up, because some files keep the library busy for minutes.
+// Callers have to check the width and height before, because some versions of the library accept pictures that are too large.
+juce::Image decodeWithGtk (const char* format, std::string_view content, size_t pieceLength)
 {
     const std::unique_ptr<GdkPixbufLoader, void (*) (void*)> loader (gdk_pixbuf_loader_new_with_type (format, nullptr), g_object_unref);
     if (loader == nullptr)
@@ -83,17 +83,18 @@ std::string removeTextsFromPng (std::string_view png)
     return picture;
 }
 
+// Decodes a PNG with libpng. This would make pictures with 16 bits per colour too light, so GTK's library decodes them.
 juce::Image readPng (std::string_view content)
 {
-    const auto picture = removeTextsFromPng (content);
+    const auto picture = removeTextsFromPng (content);   // which could make libpng take gigabytes of memory
     png_image png {};
     png.version = PNG_IMAGE_VERSION;
     const std::unique_ptr<png_image, void (*) (png_image*)> freedAtTheEnd (&png, png_image_free);
     if (! png_image_begin_read_from_memory (&png, picture.data(), picture.size()) || isTooLarge (png.width, png.height))
         return {};
     const bool has16BitsPerColour = (png.format & PNG_FORMAT_FLAG_LINEAR) != 0;
-    if (has16BitsPerColour)                              // libpng would make the picture too light
-        return readInPieces ("png", picture, usualPiece);
+    if (has16BitsPerColour)
+        return decodeWithGtk ("png", picture, usualPieceLength);
     png.format = PNG_FORMAT_RGBA;
     std::vector<juce::uint8> rows (PNG_IMAGE_SIZE (png));
     if (! png_image_finish_read (&png, nullptr, rows.data(), 0, nullptr))
@@ -125,7 +126,7 @@ juce::Image readJpeg (std::string_view content)
         if (isSegment && hasPictureSize (marker))
         {
             const auto height = numberAt (place + heightPlace), width = numberAt (place + widthPlace);
-            return isTooLarge (width, height) ? juce::Image() : readInPieces ("jpeg", content, jpegPiece);
+            return isTooLarge (width, height) ? juce::Image() : decodeWithGtk ("jpeg", content, jpegPieceLength);
         }
         place += isSegment ? markerLength + numberAt (place + markerLength) : 1;
     }
@@ -138,7 +139,7 @@ juce::Image readGif (std::string_view content)
     if (content.size() < headerLength)
         return {};
     const auto width = juce::ByteOrder::littleEndianShort (&content[widthPlace]), height = juce::ByteOrder::littleEndianShort (&content[heightPlace]);
-    return isTooLarge (width, height) ? juce::Image() : readInPieces ("gif", content, usualPiece);
+    return isTooLarge (width, height) ? juce::Image() : decodeWithGtk ("gif", content, usualPieceLength);
 }
 
 // A PNG or JPEG that was cut off is no error to its reader, so their end is looked for.
@@ -177,7 +178,7 @@ juce::Image readWebImage (const juce::File& file)
     return readWebImage (content.data(), content.size());
 }
 
-// Names come from servers: nothing of them but their number gets into the file system.
+// The file is named by the hash code of the address, because an address may have characters that a file name can't have.
 juce::File WebImageCache::getFile (const juce::String& address) const
 {
     return folder.getChildFile (juce::String::toHexString (address.hashCode64()) + ".picture");
@@ -215,8 +216,8 @@ void WebImageCache::fetch (const juce::String& address, std::function<void (cons
     const int usualPort = scheme == "http" ? 80 : 443;
     const int port = url.getPort() != 0 ? url.getPort() : usualPort;
     dvex::QZdata_get ((scheme + "://" + url.getDomain()).toStdString(), static_cast<unsigned> (port), path.toStdString(),
-                      toMessageThread (getProgramReceiver(), [file = getFile (address), onFetched = std::move (onFetched)]
-                          (auto&, const std::string& body, const std::string&, dvex::getter_indicator status)
+                      toMessageThread ([file = getFile (address), onFetched = std::move (onFetched)]
+                          (const std::string& body, const std::string&, dvex::getter_indicator status)
     {
         const auto image = status == dvex::getter_indicator::failed ? juce::Image() : readWebImage (body.data(), body.size());
         if (image.isValid())
