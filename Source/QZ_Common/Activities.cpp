@@ -13,7 +13,8 @@ QZEvent_Mgr::QZEvent_Mgr() : feed (userActivities::subscribe, userActivities::un
     {
         const auto change = parsePush (json).value;
         const auto id = readText (change, "eventId");
-        if (find (id) != nullptr)
+        const bool isKnown = std::ranges::find (activities, id, &Activity::id) != activities.end();
+        if (isKnown)
             setState (id, readInt (change, "status"));
         else if (id.isNotEmpty())
             reload();                                    // a new activity: its number and link are needed too
@@ -60,26 +61,20 @@ void QZEvent_Mgr::setState (const juce::String& id, int state)
     callbacks.call (id, state);
 }
 
-const QZEvent_Mgr::Activity* QZEvent_Mgr::find (const juce::String& id) const
-{
-    const auto found = std::find_if (activities.begin(), activities.end(), [&] (auto& activity) { return activity.id == id; });
-    return found != activities.end() ? &*found : nullptr;
-}
-
 juce::String QZEvent_Mgr::getEventId (int number) const
 {
-    const auto found = std::find_if (activities.begin(), activities.end(), [&] (auto& activity) { return activity.number == number; });
+    const auto found = std::ranges::find (activities, number, &Activity::number);
     return found != activities.end() ? found->id : juce::String();
 }
 
 int QZEvent_Mgr::getEventState (const juce::String& id) const
 {
-    const auto* activity = find (id);
-    return activity != nullptr ? activity->state : 0;
+    const auto found = std::ranges::find (activities, id, &Activity::id);
+    return found != activities.end() ? found->state : 0;
 }
 
 juce::String QZEvent_Mgr::getEventLink (const juce::String& id) const
 {
-    const auto* activity = find (id);
-    return activity != nullptr ? activity->link : juce::String();
+    const auto found = std::ranges::find (activities, id, &Activity::id);
+    return found != activities.end() ? found->link : juce::String();
 }

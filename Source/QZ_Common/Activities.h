@@ -32,7 +32,6 @@ public:
 private:
     struct Activity { juce::String id {}, link {}; int number = 0, state = 0; };
 
-    const Activity* find (const juce::String& id) const;
     void setState (const juce::String& id, int state);
     void readActivities (const juce::var& answer);
 

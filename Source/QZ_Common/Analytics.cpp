@@ -109,7 +109,7 @@ private:
     // False: the server didn't take the events.
     bool post (const juce::StringArray& batch)
     {
-        // The toolkit sends an empty line before the body and doesn't count its two bytes, so the server misses the last two: "&&".
+        // The server misses the last two bytes, as the toolkit sends an empty line before the body and doesn't count it. So "&&" is added.
         const auto body = "&data_list=" + urlEncode (juce::Base64::toBase64 ("[" + batch.joinIntoString (",") + "]")) + "&&";
         {
             const std::lock_guard lock (mutex);          // because the destructor may cancel the request

@@ -97,9 +97,9 @@ void Function_Mgr::readRights (const juce::var& answer)
     for (auto& entry : entries)
         if (auto function = readFunction (entry); function.code.isNotEmpty())
             functions.push_back (std::move (function));
-    if (mustAskForLevel)
+    if (isLevelOutdated)                                 // the server has announced a change of the user's rights and level
     {
-        mustAskForLevel = false;
+        isLevelOutdated = false;
         CUserMgr::getInstance()->renewTokenAndLevel();
     }
     callbacks.call();
@@ -119,10 +119,10 @@ void Function_Mgr::followChangesOfRights()
 
     changes = std::make_unique<JsonFeed> ([id = userId.toStdString()] (auto callback) { userRights::subscribe (id, callback); },
                                           [id = userId.toStdString()] { userRights::unsubscribe (id); });
-    // Each answer with the level brings a new token. So the program asks for the level only once, after it has got the rights.
+    // While the server can't be reached, this is called every few seconds. So the level is asked for later, when the server has sent the rights.
     const auto askForRightsAndLevel = [this]
     {
-        mustAskForLevel = true;
+        isLevelOutdated = true;                          // readRights asks for the new level
         requestPermission();
     };
     changes->addCallback ([askForRightsAndLevel] (auto&...) { askForRightsAndLevel(); });

@@ -55,7 +55,7 @@ private:
     CallbackList<> callbacks;
     LibraryQuestion question { [this] (const juce::var& answer) { readRights (answer); } };
     int minutesSinceDailyRequest = 0;
-    bool mustAskForLevel = false;                        // as soon as the rights are here
+    bool isLevelOutdated = false;                        // readRights asks for the new one
 
     juce::String followedUser;                           // whose changes are pushed
     std::unique_ptr<JsonFeed> changes;

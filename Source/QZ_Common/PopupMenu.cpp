@@ -22,6 +22,7 @@ void CBuryPopupMenu::addItemWithKey (int id, const juce::String& text, const juc
     itemTexts[id] = text;
 }
 
+// The usage records get the text of a chosen item from this menu, also if the item belongs to the submenu.
 void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu, const juce::String& shortcut)
 {
     constexpr int notChoosable = 0;
@@ -32,7 +33,7 @@ void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu&
     item.subMenu = std::make_unique<juce::PopupMenu> (subMenu.menu);
     menu.addItem (std::move (item));
     for (auto& [id, itemText] : subMenu.itemTexts)
-        itemTexts[id] = subMenu.textForUsageRecords.isNotEmpty() ? subMenu.textForUsageRecords : itemText;
+        itemTexts[id] = subMenu.getTextForUsageRecords (itemText);
 }
 
 void CBuryPopupMenu::clear()
@@ -45,10 +46,10 @@ void CBuryPopupMenu::clear()
 void CBuryPopupMenu::recordChoice (int chosenId) const
 {
     if (const auto text = itemTexts.find (chosenId); text != itemTexts.end())
-        reportClick (textForUsageRecords.isNotEmpty() ? textForUsageRecords : text->second, { ownerName });
+        reportClick (getTextForUsageRecords (text->second), { ownerName });
 }
 
-// Shows the menu until the user has chosen an item, and returns the id of this item.
+// Shows the menu until the user has chosen an item, and returns the id of this item. While another user signs in, no menu opens.
 int CBuryPopupMenu::show()
 {
     constexpr int nothingChosen = 0;

@@ -32,9 +32,10 @@ public:
 private:
     void showAndRecord (const juce::PopupMenu::Options& options, std::function<void (int id)> onClosed);
     void recordChoice (int id) const;
+    juce::String getTextForUsageRecords (const juce::String& text) const { return textForUsageRecords.isNotEmpty() ? textForUsageRecords : text; }
 
     juce::PopupMenu menu;
-    std::map<int, juce::String> itemTexts;               // by the ids of the items
+    std::map<int, juce::String> itemTexts;               // by the ids of the items, for the usage records
     juce::String ownerName;
 };
 

@@ -98,7 +98,7 @@ void QZBuriedMgr::start()
         startTimer (sendInterval);
 }
 
-// The one that was entered last, if the page is open several times.
+// Finds the record of an open page. If the page is open several times, this is the latest record.
 QZBuriedMgr::OpenPage* QZBuriedMgr::find (const juce::String& page)
 {
     const auto found = std::find_if (pages.rbegin(), pages.rend(), [&] (auto& open) { return open.name == page; });
@@ -223,7 +223,7 @@ static void deleteOldestRecords (int count)
 // Reads the records that wait to be sent. If there are too many, because the server can't be reached, the oldest are deleted.
 static juce::StringArray readRecords()
 {
-    finishBackgroundWriting();
+    finishBackgroundWriting();                           // else a record could be half written
     juce::StringArray records;
     getQueueFile().readLines (records);
     records.removeEmptyStrings();

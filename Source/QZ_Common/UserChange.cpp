@@ -45,16 +45,16 @@ void recordUserType()
         Analytics::getInstance()->registerProperties ({ { "all_user_type", juce::String (UserTypeNames[index]) } });
 }
 
-// Without a new user, the change leads to the visitor, who has no name.
-bool isForAnotherUser (const Change& change)
+// Whether the current user signs in once more. Without a new user, the change leads to the visitor, who has no name.
+bool isForSameUser (const Change& change)
 {
     const auto* currentUser = CUserMgr::getInstance()->getCurrentUser();
     const auto newName = change.newUser ? change.newUser->userName : juce::String();
-    return currentUser == nullptr || currentUser->userName != newName;
+    return currentUser != nullptr && currentUser->userName == newName;
 }
 
-// False also when nobody was there before.
-bool replacesUser (const Change& change) { return CUserMgr::getInstance()->getCurrentUser() != nullptr && isForAnotherUser (change); }
+// Whether somebody has to leave for the new user. When the program starts, nobody is there yet.
+bool replacesSomebody (const Change& change) { return CUserMgr::getInstance()->getCurrentUser() != nullptr && ! isForSameUser (change); }
 
 // Signs the new user in, or the current user out, and lets all parts of the program load what belongs to the user.
 void carryOutPendingChange()
@@ -62,8 +62,8 @@ void carryOutPendingChange()
     const auto change = *pendingChange;
     pendingChange.reset();
     auto& users = *CUserMgr::getInstance();
-    const bool isAnotherUser = isForAnotherUser (change);
-    if (replacesUser (change))
+    const bool isSameUser = isForSameUser (change);
+    if (replacesSomebody (change))
         getCallbacks (UserChangeStep::endSubscriptions).call();
 
     const bool isSigningIn = change.newUser.has_value();
@@ -73,7 +73,7 @@ void carryOutPendingChange()
         users.signOut();
     recordUserType();
 
-    if (isAnotherUser)
+    if (! isSameUser)
         UserSettings::getInstance()->load();
     Function_Mgr::getInstance()->reloadRights();
     TradeCalendar_Mgr::getInstance()->subscribe();
@@ -102,12 +102,12 @@ bool closeDialogsAndMenus()
 
 void continueUserChange();
 
-// True: no dialog of the former user is open any more. False: the change of user has to wait, and continueUserChange will be called.
-bool closeDialogsOfFormerUser()
+// Closes all dialogs if another user takes over. False: some are still open, so the change of user has to wait.
+bool closeDialogsOfReplacedUser()
 {
-    if (! replacesUser (*pendingChange))
+    if (! replacesSomebody (*pendingChange))
         return true;
-    if (numBlockers > 0)
+    if (UserChangeBlocker::isActive())                   // a window with the user's work is open; when it closes, it continues the change
         return false;
 
     const bool isAnyClosing = closeDialogsAndMenus();
@@ -116,29 +116,34 @@ bool closeDialogsOfFormerUser()
     return ! isAnyClosing;
 }
 
-// Goes on with a change of user that had to wait for open dialogs.
+// While a change of user is waiting, somebody else may try to sign in, which connects the market data in his name.
+bool isMarketConnectedForOther()
+{
+    const auto& newUser = pendingChange->newUser;
+    return newUser && replacesSomebody (*pendingChange) && ! isMarketUser (newUser->userId);
+}
+
+// Goes on with a change of user that had to wait for open dialogs. If others have opened meanwhile, it waits again.
 void continueUserChange()
 {
     const bool isCancelled = ! pendingChange;
-    if (isCancelled || ! closeDialogsOfFormerUser())
+    if (isCancelled || ! closeDialogsOfReplacedUser())
         return;
 
-    // While the change was waiting, somebody else may have tried to sign in, which has connected the market data in his name.
-    const auto& newUser = pendingChange->newUser;
-    const bool mustConnectAgain = newUser && replacesUser (*pendingChange) && ! isMarketUser (newUser->userId);
-    if (mustConnectAgain)
-        connectMarket (newUser->userId, [] (bool) { continueUserChange(); });
+    const auto continueWithOrWithoutConnection = [] (bool) { continueUserChange(); };
+    if (isMarketConnectedForOther())
+        connectMarket (pendingChange->newUser->userId, continueWithOrWithoutConnection);
     else
         carryOutPendingChange();
 }
 
-// Changes the user at once, or when the dialogs of the former user have closed. Until then, further changes are ignored.
+// Changes the user at once, or when the dialogs of the current user have closed. Until then, further changes are ignored.
 void startUserChange (Change change)
 {
     if (isUserChanging())
         return;
     pendingChange = std::move (change);
-    if (closeDialogsOfFormerUser())
+    if (closeDialogsOfReplacedUser())
         carryOutPendingChange();
 }
 }
@@ -154,7 +159,7 @@ void changeUser (const UserRecord& user, bool backToHome) { startUserChange ({ u
 void changeToVisitor() { startUserChange ({}); }
 
 bool cancelUserChange() { return std::exchange (pendingChange, {}).has_value(); }
-bool isUserChanging() { return pendingChange && numBlockers == 0 && replacesUser (*pendingChange); }
+bool isUserChanging() { return pendingChange && numBlockers == 0 && replacesSomebody (*pendingChange); }
 
 UserChangeBlocker::UserChangeBlocker() { ++numBlockers; }
 

@@ -24,11 +24,8 @@ struct UserRecord
     bool isComplete() const { return userId.isNotEmpty() && userName.isNotEmpty() && (token.isNotEmpty() || loginType == LoginType::visitor); }
 };
 
-// The record in the account server's answer to a login.
-UserRecord readUserRecord (const juce::var& data, LoginType loginType);
-
-// How addresses and requests number the editions of the paid levels: 6, 3, 4, 5 and 66. 0 for other levels.
-int editionOfLevel (int level);
+UserRecord readUserRecord (const juce::var& data, LoginType loginType);          // from the account server's answer to a login
+int editionOfLevel (int level);                          // how addresses and requests number the paid levels; 0: the level isn't paid
 
 class CUserMgr
 {
@@ -95,5 +92,4 @@ private:
     JUCE_DECLARE_NON_COPYABLE (CUserMgr)
 };
 
-// UserCustom/<user>/, or UserCustom/ for nobody. It need not exist: writing a file makes it.
-juce::File userFolder();
+juce::File userFolder();                                 // need not exist: writing a file makes it
