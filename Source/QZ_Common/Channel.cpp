@@ -19,8 +19,8 @@ Channel readChannel()
             boost::property_tree::read_ini (stream, file);
 
             result.name = decodeGbk (file.get ("channel.name", std::string()));
-            const bool isFileComplete = file.count ("run") > 0;
-            if (isFileComplete)
+            const bool isCutOff = file.count ("run") == 0;           // without this last section, the id may lack digits, too
+            if (! isCutOff)
                 result.id = file.get ("channel.id", result.id);
         }
         catch (const boost::property_tree::ptree_error&)

@@ -62,27 +62,28 @@ static bool isTooDeep (const juce::String& json)
     return depth > deepest;
 }
 
-// JSON may write an emoji as a pair of escapes: \ud83d\ude00. The toolkit's parser makes two characters of them, which UTF-16 joins again.
-static void joinEscapedPairs (juce::var& value)
+// Makes one character of each surrogate pair in the texts. A conversion to UTF-16 and back does that.
+static void joinSurrogatePairs (juce::var& value)
 {
     if (value.isString())
         value = juce::String (value.toString().toUTF16());
     else if (auto* elements = value.getArray())
         for (auto& element : *elements)
-            joinEscapedPairs (element);
+            joinSurrogatePairs (element);
     else if (auto* object = value.getDynamicObject())
         for (int i = 0; i < object->getProperties().size(); ++i)
-            joinEscapedPairs (*object->getProperties().getVarPointerAt (i));
+            joinSurrogatePairs (*object->getProperties().getVarPointerAt (i));
 }
 
+// JSON may write an emoji as a surrogate pair, "\ud83d\ude00". The toolkit's parser makes two characters of it, which are joined afterwards.
 juce::var parseJson (const juce::String& json)
 {
     juce::var result;
     if (isTooDeep (json) || juce::JSON::parse (json, result).failed())
         return {};
-    const bool mayHaveEscapedPairs = json.containsIgnoreCase ("\\ud");
-    if (mayHaveEscapedPairs)
-        joinEscapedPairs (result);
+    const bool mayHaveSurrogatePairs = json.containsIgnoreCase ("\\ud");
+    if (mayHaveSurrogatePairs)
+        joinSurrogatePairs (result);
     return result;
 }
 

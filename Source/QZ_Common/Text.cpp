@@ -133,7 +133,8 @@ juce::String formatFixed (double value, int decimals)
     return juce::String (isNegativeZero ? text + 1 : text);
 }
 
-// Large amounts get the unit 万 (10,000), 亿 (100 million) or 万亿, which always has two decimals. Smaller amounts have decimals only with keepDecimals.
+// Amounts from 10,000 on get the unit 万 (10,000), 亿 (100 million) or 万亿 (a million million). Amounts in 万亿 always have two decimals,
+// and amounts without a unit have decimals only if keepDecimals is set.
 juce::String formatAmount (double value, int decimals, bool keepDecimals)
 {
     // A missing value is NaN, -DBL_MAX or the lowest 64-bit integer.

@@ -22,5 +22,4 @@ std::vector<std::string> toStdStrings (const juce::StringArray& texts);      // 
 double roundQuoteValue (double value);                   // to two decimals, as it is shown
 juce::String formatFixed (double value, int decimals);   // a fixed number of decimals, halves rounded away from 0; never "-0"
 
-// With 万, 亿, 万亿 by the size; "--" when missing. Below 万 without decimals, unless keepDecimals is set; 万亿 always has two.
-juce::String formatAmount (double value, int decimals = 2, bool keepDecimals = false);
+juce::String formatAmount (double value, int decimals = 2, bool keepDecimals = false);           // "1.23亿"; "--" when missing
