@@ -65,10 +65,10 @@ juce::StringArray makeCommand (const juce::Component& opener, const FileQuestion
     return hasZenity ? makeZenityCommand (question) : juce::StringArray();
 }
 
-// A window without an owner, of a process that this one has started.
+// Whether the desktop's file dialog has just opened in this window. The dialog is a program (kdialog or zenity) that this one has started.
 bool isNewFileDialog (Window window)
 {
-    if (findPeer (window) != nullptr || getOwner (window) != 0)
+    if (findPeer (window) != nullptr || getOwner (window) != 0)                  // it is a window of this program, or not new: it has got an owner
         return false;
     const auto process = getWindowProperty (window, "_NET_WM_PID", XA_CARDINAL);
     if (process.empty())

@@ -20,7 +20,7 @@ public:
         juce::String sign;                               // empty: more keys have to follow
     };
 
-    // A dead key only gives its accent to the next key: ' and e make é. Takes the keys that belong to such a sign, and returns the complete sign.
+    // Takes a key if it belongs to a sign of several keys, as the dead key ' and e make é, and returns the complete sign with the last key.
     Result take (const XEvent& press)
     {
         auto event = press;
@@ -31,18 +31,18 @@ public:
         if (context == nullptr && beginsSign)
             openContext();                               // reads a long table, which most keyboards don't need
 
-        const int formerQueueLength = XQLength (getDisplay());
+        const int waitingEvents = XQLength (getDisplay());
         const bool belongsToSign = context != nullptr && XFilterEvent (&event, window) != 0;
         if (! belongsToSign)
             return {};
-        const bool wasAfterDeadKey = isAfterDeadKey;
-        isAfterDeadKey = isDead;
-        const bool isComplete = XQLength (getDisplay()) != formerQueueLength;    // Xlib has put the sign at the head of the queue of events
-        if (isComplete)
+        const bool wasAfterDeadKey = std::exchange (isAfterDeadKey, isDead);
+        const bool isSignComplete = XQLength (getDisplay()) != waitingEvents;    // Xlib has put the sign before the events that wait
+        if (isSignComplete)
             return { .isTaken = true, .sign = readSign() };
 
-        const bool makesNoSign = wasAfterDeadKey && ! isDead && symbol != XK_BackSpace;      // after ', for instance, a t counts alone
-        return { .isTaken = ! makesNoSign };
+        // After ', a t makes no sign, and counts by itself. Backspace is taken, and takes back the ' alone.
+        const bool countsByItself = wasAfterDeadKey && ! isDead && symbol != XK_BackSpace;
+        return { .isTaken = ! countsByItself };
     }
 
 private:
@@ -55,7 +55,7 @@ private:
             context = XCreateIC (method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow, window, XNFocusWindow, window, nullptr);
     }
 
-    // The complete sign comes as a press of a key.
+    // Xlib tells the complete sign by an event: as if the user had pressed a key with this sign.
     juce::String readSign() const
     {
         XEvent event;

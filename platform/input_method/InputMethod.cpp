@@ -25,11 +25,13 @@ public:
     ~AnswerLimit() override { stopTimer(); }
 
     // Calls a function of Xlib that waits for the input method. False: no answer has come within some seconds.
-    template <typename Question> bool isAnswered (Question question)
+    template <typename Function> bool call (Function function)
     {
         beginWait();
-        question();
-        return endWait();
+        function();
+        const std::scoped_lock lock (mutex);
+        const int seconds = *std::exchange (secondsWaited, std::nullopt);
+        return seconds <= longestWait;
     }
 
 private:
@@ -41,15 +43,6 @@ private:
             startTimer (1000);                           // it never stops: a new thread for each key would cost more
     }
 
-    // False: there was no answer in time.
-    bool endWait()
-    {
-        const std::scoped_lock lock (mutex);
-        const bool isInTime = *secondsWaited <= longestWait;
-        secondsWaited.reset();
-        return isInTime;
-    }
-
     // Each second, on the timer's own thread: the message thread may be waiting inside Xlib.
     void hiResTimerCallback() override
     {
@@ -58,32 +51,32 @@ private:
             return;
         ++*secondsWaited;
         if (*secondsWaited > longestWait)
-            sendFalseAnswers();
+            endWaitOfXlib();
     }
 
-    // Ends a wait of Xlib for an input method that doesn't answer: by the first message while Xlib connects with it, by the second one later.
-    void sendFalseAnswers() const
+    // Xlib waits for a message of the input method, which doesn't answer. So this sends messages in its name that make no sense, and Xlib gives up.
+    void endWaitOfXlib() const
     {
-        auto* ownConnection = XOpenDisplay (nullptr);    // the message thread's is busy
-        if (ownConnection == nullptr)
+        auto* connection = XOpenDisplay (nullptr);       // the message thread waits with the program's usual one
+        if (connection == nullptr)
             return;
-        const auto send = [&] (const char* type, unsigned long firstNumber, unsigned long secondNumber)
-        {
-            XEvent event {};
-            event.xclient.type = ClientMessage;
-            event.xclient.window = hiddenWindow;
-            event.xclient.message_type = XInternAtom (ownConnection, type, False);
-            event.xclient.format = 32;
-            event.xclient.data.l[0] = static_cast<long> (firstNumber);
-            event.xclient.data.l[1] = static_cast<long> (secondNumber);
-            XSendEvent (ownConnection, hiddenWindow, False, NoEventMask, &event);
-        };
-        const Window noInputMethod = DefaultRootWindow (ownConnection);
-        send ("_XIM_XCONNECT", noInputMethod, 0);
-        const Atom missingProperty = XInternAtom (ownConnection, "_XIM_NO_ANSWER", False);
-        constexpr unsigned long length = 4;              // of the answer that Xlib looks for in the property
-        send ("_XIM_PROTOCOL", length, missingProperty);
-        XCloseDisplay (ownConnection);
+
+        // While Xlib connects with the input method, it waits for the window of the method. The whole screen isn't that window.
+        sendInNameOfMethod (connection, "_XIM_XCONNECT", DefaultRootWindow (connection), 0);
+
+        // Later, it waits for an answer of some bytes in a property. This property doesn't exist.
+        constexpr unsigned long numBytes = 4;
+        sendInNameOfMethod (connection, "_XIM_PROTOCOL", numBytes, XInternAtom (connection, "_XIM_NO_ANSWER", False));
+        XCloseDisplay (connection);
+    }
+
+    void sendInNameOfMethod (::Display* connection, const char* type, unsigned long firstNumber, unsigned long secondNumber) const
+    {
+        XEvent event {};
+        event.xclient = { .type = ClientMessage, .window = hiddenWindow, .message_type = XInternAtom (connection, type, False), .format = 32 };
+        event.xclient.data.l[0] = static_cast<long> (firstNumber);
+        event.xclient.data.l[1] = static_cast<long> (secondNumber);
+        XSendEvent (connection, hiddenWindow, False, NoEventMask, &event);
     }
 
     static constexpr int longestWait = 3;                // seconds
@@ -113,17 +106,16 @@ struct InputMethod::Bridge : private juce::Timer
         startTimer (usualInterval);
     }
 
-    ~Bridge() override
-    {
-        instance = nullptr;                              // context and method end with the connection: closing them here would
-                                                         // wait for the input method, which may have ended as well
-    }
+    // The connection with the input method ends with the program. To close it here would wait for the method, which may have ended as well.
+    ~Bridge() override { instance = nullptr; }
 
     // The toolkit asks for its next event. An event that the input method or the dead keys take is emptied, so that the toolkit ignores it.
     int nextEvent (::Display* connection, XEvent* event)
     {
         const int result = toolkitNextEvent.original (connection, event);
         latestEvent = *event;                            // for repeatKey
+        if (event->type == 0)
+            return result;                               // DesktopWindows has emptied the event
         const bool isFromUser = event->type >= keyPress && event->type <= FocusOut;          // keys, mouse and focus
         if (isFromUser)
         {
@@ -132,26 +124,30 @@ struct InputMethod::Bridge : private juce::Timer
         }
 
         watchMethodWindow (*event);
-        const bool isIgnored = event->type == 0;         // DesktopWindows has emptied the event
-        if (method != nullptr && ! isIgnored)
-            offer (*event);
-        if (event->type == keyPress && event->xkey.keycode != 0)
+        if (method != nullptr)
+            offerToMethod (*event);
+        const bool isStillKey = event->type == keyPress && ! isTextOfMethod (*event);        // the input method hasn't taken it
+        if (isStillKey)
             offerToDeadKeys (*event);
         return result;
     }
 
-    // Connects with the input method when its window answers. When that closes, the window of the next input method may get the same number.
+    // The input method tells a text that it has made of several keys by an event: a press of a key without a number.
+    static bool isTextOfMethod (const XEvent& event) { return event.type == keyPress && event.xkey.keycode == 0; }
+
+    // Waits for the answer of the input method that lookForMethod has asked, and then connects with it.
     void watchMethodWindow (const XEvent& event)
     {
-        if (event.type == DestroyNotify && event.xdestroywindow.window == askedMethodWindow)
-            askedMethodWindow = noWindow;
         const bool isAnswer = event.type == SelectionNotify && event.xselection.requestor == hiddenWindow && event.xselection.property != noWindow;
         if (isAnswer && method == nullptr)
             connect();
+        const bool hasMethodEnded = event.type == DestroyNotify && event.xdestroywindow.window == askedMethodWindow;
+        if (hasMethodEnded)
+            askedMethodWindow = noWindow;                // the next input method is asked even if its window gets the same number
     }
 
-    // Offers an event to the input method. The event is emptied if the input method takes it, or if it is text that the input method has made.
-    void offer (XEvent& event)
+    // Offers an event to the input method. The event is emptied if the method takes it, or if it is text of the method, which goes into the editor.
+    void offerToMethod (XEvent& event)
     {
         const bool isKey = event.type == keyPress || event.type == keyRelease;
         if (isKey)
@@ -164,16 +160,15 @@ struct InputMethod::Bridge : private juce::Timer
 
         const bool isTaken = isTakenByMethod (event);
         if (event.type == keyRelease)
-            return;                                      // the toolkit needs each release: otherwise it would believe that Shift is still down
+            return;                                      // the toolkit has to see it, too, or would believe that Shift is still down
         if (isTaken && event.type == keyPress)
             WindowKeys::keyBecameText();
-        const bool isText = event.type == keyPress && event.xkey.keycode == 0;
-        if (isTaken || (isText && insertText (event.xkey)))
+        if (isTaken || (isTextOfMethod (event) && insertText (event.xkey)))
             event = {};
     }
 
-    // Offers an event to the input method, and the first key of a text field twice. Xlib may still wait for a key that the input method gave back
-    // after the former field had closed: it would take the first key for that one, and not pass it on.
+    // Xlib passes each key on to the input method, but not one that the method has given back. If a text field closes before it has got such a key,
+    // Xlib takes the first key of the next field for that one. So the first key is offered twice if Xlib doesn't pass it on.
     bool isTakenByMethod (XEvent& event)
     {
         const bool isKey = event.type == keyPress || event.type == keyRelease;
@@ -182,7 +177,7 @@ struct InputMethod::Bridge : private juce::Timer
             isNewField = false;
         const auto window = isKey ? contextWindow : noWindow;                    // the event itself may name only a part of this window
         bool isTaken = false;
-        ask ([&] { isTaken = XFilterEvent (&event, window) != 0 || (isFirstKey && XFilterEvent (&event, window) != 0); });
+        callWithTimeLimit ([&] { isTaken = XFilterEvent (&event, window) != 0 || (isFirstKey && XFilterEvent (&event, window) != 0); });
         return isTaken;
     }
 
@@ -201,7 +196,7 @@ struct InputMethod::Bridge : private juce::Timer
             target->insertTextAtCaret (sign);
     }
 
-    // Types the key that has opened a text field once more, into that field. False: no input method is there, or the field hasn't got the focus.
+    // A key has opened a text field. It comes once more, so that the input method sees it. False: there is none, or the field hasn't got the focus.
     bool repeatKey()
     {
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
@@ -211,17 +206,18 @@ struct InputMethod::Bridge : private juce::Timer
         return true;
     }
 
-    // Calls a function of Xlib that waits for the input method. An input method that doesn't answer is left alone for a while.
-    template <typename Question>
-    void ask (Question question)
+    // Calls a function of Xlib that waits for the input method. If no answer comes within some seconds, the method is left alone for a minute.
+    template <typename Function>
+    void callWithTimeLimit (Function function)
     {
-        if (limit.isAnswered (question))
+        const bool isAnswered = answerLimit.call (function);
+        if (isAnswered)
             return;
         forgetMethod();
         juce::Timer::callAfterDelay (pauseAfterSilence, []
         {
             if (instance != nullptr)
-                instance->askedMethodWindow = noWindow;  // lookForMethod asks it again
+                instance->askedMethodWindow = noWindow;  // lookForMethod doesn't ask a window again while it is noted here
         });
     }
 
@@ -259,8 +255,7 @@ struct InputMethod::Bridge : private juce::Timer
     void timerCallback() override
     {
         handleWaitingEvents();
-        const auto now = juce::Time::getMillisecondCounter();
-        const bool isUserAway = now - lastUseTime > awayAfter;
+        const bool isUserAway = juce::Time::getMillisecondCounter() - lastUseTime > awayAfter;
         if (isUserAway)
             setTimerInterval (restingInterval);
 
@@ -269,9 +264,9 @@ struct InputMethod::Bridge : private juce::Timer
             lookForMethod();
         tellFocus();
 
-        // While Xlib waits for the answer to tellPlaceOfCaret, keys that the input method gives back would come in reverse order.
+        // Not between two keys: this waits for an answer of the input method, and keys that it gives back meanwhile would come in reverse order.
         const bool isTyping = juce::Time::getMillisecondCounter() - lastKeyTime <= typingPause;
-        if (context != nullptr && ! isTyping)
+        if (! isTyping)
             tellPlaceOfCaret();
     }
 
@@ -309,7 +304,7 @@ struct InputMethod::Bridge : private juce::Timer
         return {};
     }
 
-    // Asks the input method for its languages. Its answer, an event, shows that it doesn't hang: to connect with it would never end otherwise.
+    // Asks the input method for its languages, only to see whether it answers: Xlib would hold the program up if it connected with one that hangs.
     void lookForMethod()
     {
         const auto now = juce::Time::getMillisecondCounter();
@@ -333,16 +328,18 @@ struct InputMethod::Bridge : private juce::Timer
     {
         const ScopedUtf8Locale locale;
         XSetLocaleModifiers (findMethodName().toRawUTF8());
-        ask ([this] { method = XOpenIM (display, nullptr, nullptr, nullptr); });
+        callWithTimeLimit ([this] { method = XOpenIM (display, nullptr, nullptr, nullptr); });
         if (method == nullptr)
             return;
+        XIMCallback callback { nullptr, methodEnded };
+        callWithTimeLimit ([&] { XSetIMValues (method, XNDestroyCallback, &callback, nullptr); });
+    }
 
-        XIMCallback whenEnded { nullptr, [] (XIM endedMethod, XPointer, XPointer)
-        {
-            if (instance != nullptr && instance->method == endedMethod)
-                instance->forgetMethod();                // Xlib frees the method and its contexts itself
-        } };
-        ask ([&] { XSetIMValues (method, XNDestroyCallback, &whenEnded, nullptr); });
+    // Called by Xlib, which has freed the input method and its contexts itself.
+    static void methodEnded (XIM endedMethod, XPointer, XPointer)
+    {
+        if (instance != nullptr && instance->method == endedMethod)
+            instance->forgetMethod();
     }
 
     // Tells the input method which window's text field has the focus, if any. This is called before each key, too, because the timer may be late.
@@ -354,8 +351,8 @@ struct InputMethod::Bridge : private juce::Timer
         if (method == nullptr || window == windowWithTextField)
             return;
         windowWithTextField = window;
-        isNewField = true;
-        ask ([&]
+        isNewField = true;                               // isTakenByMethod treats its first key in another way
+        callWithTimeLimit ([&]
         {
             if (window != noWindow)
                 enterContext (window);
@@ -405,7 +402,7 @@ struct InputMethod::Bridge : private juce::Timer
         return contexts[window];
     }
 
-    // Tells the input method where the caret is: it shows the signs that the user may choose from below the caret.
+    // Tells the input method where the caret is. Below the caret, the method lists the Chinese characters that the typed keys may stand for.
     void tellPlaceOfCaret()
     {
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
@@ -423,7 +420,7 @@ struct InputMethod::Bridge : private juce::Timer
         XPoint spot { static_cast<short> (place.x), static_cast<short> (place.y) };
         if (auto* attributes = XVaCreateNestedList (0, XNSpotLocation, &spot, nullptr))
         {
-            ask ([&] { XSetICValues (context, XNPreeditAttributes, attributes, nullptr); });
+            callWithTimeLimit ([&] { XSetICValues (context, XNPreeditAttributes, attributes, nullptr); });
             XFree (attributes);
         }
     }
@@ -436,7 +433,7 @@ struct InputMethod::Bridge : private juce::Timer
 
     ::Display* const display = getDisplay();
     const Window hiddenWindow = XCreateSimpleWindow (display, DefaultRootWindow (display), 0, 0, 1, 1, 0, 0, 0);
-    AnswerLimit limit { hiddenWindow };
+    AnswerLimit answerLimit { hiddenWindow };
     DeadKeys deadKeys { hiddenWindow };
     XIM method = nullptr;
     XIC context = nullptr;
