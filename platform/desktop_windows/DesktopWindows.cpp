@@ -71,7 +71,7 @@ struct DesktopWindows::Interceptor
 
     ~Interceptor() { instance = nullptr; }
 
-    // The toolkit asks X to show a window, perhaps one that is open already. False: X isn't to show it.
+    // Whether X shows a window as the toolkit asks, which is perhaps minimised or even open already.
     bool mayShow (Window window)
     {
         auto* peer = findPeer (window);
@@ -85,12 +85,12 @@ struct DesktopWindows::Interceptor
         if (isNowMinimised && DialogOwners::isMinimisedWithOwner (window))
             return false;                                // the window manager shows it again together with its owner
 
-        justShownWindow = window;
+        justShownWindow = window;                        // for mayComeForward
         if (isNowMinimised)
-            activate (window);                           // for window managers that keep minimised windows open, so that showing them does nothing
-        else if (getMapState (window) == IsUnmapped)
+            activate (window);                           // showing it isn't enough for some window managers
+        else if (getMapState (window) == IsUnmapped)     // it is closed
             prepareToOpen (window, *peer);
-        else if (! minimisedWindows.areComingBack())     // windows that come back together keep their owners
+        else if (! minimisedWindows.areComingBack())     // otherwise it is only raised, and belongs to the same window as before
             dialogOwners.windowShownAgain (*peer);
         return true;
     }
@@ -100,9 +100,7 @@ struct DesktopWindows::Interceptor
     {
         if (! takesKeys (peer))
         {
-            XWMHints hints {};
-            hints.flags = InputHint;
-            hints.input = False;                         // the window manager leaves the keyboard where it is
+            XWMHints hints { .flags = InputHint, .input = False };               // the window manager leaves the keyboard where it is
             XSetWMHints (getDisplay(), window, &hints);
         }
         if (programIcon.isValid())
@@ -122,15 +120,15 @@ struct DesktopWindows::Interceptor
             activate (nextWindow);
     }
 
-    // Which window gets the keyboard of a window that closes; 0: the closing window hasn't got it, or the window manager decides.
+    // Which window gets the keyboard of a window that closes; 0: the closing window hasn't got it, or no window of this program is to get it.
     Window chooseNextActiveWindow (Window closingWindow)
     {
-        const bool isAboutToGetKeyboard = closingWindow == nextActiveWindow;
+        const bool isAboutToGetKeyboard = closingWindow == windowAboutToGetKeyboard;         // from another window that has closed just before
         if (! isAboutToGetKeyboard && ! juce::XWindowSystem::getInstance()->isFocused (closingWindow))
             return 0;
         const auto* outerPeer = findPeer (getParent (closingWindow));            // there is one when a web page inside a window closes
-        nextActiveWindow = outerPeer != nullptr ? getWindow (*outerPeer) : dialogOwners.findNextActiveWindow (closingWindow);
-        return nextActiveWindow;
+        windowAboutToGetKeyboard = outerPeer != nullptr ? getWindow (*outerPeer) : dialogOwners.findNextActiveWindow (closingWindow);
+        return windowAboutToGetKeyboard;
     }
 
     // The toolkit sends the window manager a message. False: it isn't sent, because it would do harm, or because windowPlaces sends another one.
@@ -148,26 +146,22 @@ struct DesktopWindows::Interceptor
             windowPlaces.toolkitMaximises (request.window, isToBeMaximised);
             return false;
         }
-        if (asksFor ("_NET_ACTIVE_WINDOW"))
+        if (! asksFor ("_NET_ACTIVE_WINDOW"))            // to bring the window forward, with the keyboard
+            return true;
+        auto* peer = findPeer (request.window);
+        if (peer == nullptr || ! isPopUp (*peer))
             return mayComeForward (request);
-        return true;
+        if (! peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
+            bringForward (request.window);               // the window manager leaves pop-ups alone
+        return false;
     }
 
-    // The toolkit wants to bring a window forward, with the keyboard. It does so too often: only a window that has just been shown may.
+    // Whether the toolkit may ask for a window to come forward with the keyboard. It does so too often: only a window that has just been shown may.
     bool mayComeForward (const XClientMessageEvent& request)
     {
-        const auto window = request.window;
-        if (auto* peer = findPeer (window); peer != nullptr && isPopUp (*peer))
-        {
-            if (! peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
-                bringForward (window);                   // the window manager leaves pop-ups alone
-            return false;
-        }
-        const bool hasJustBeenShown = window == justShownWindow;
-        justShownWindow = 0;
-
-        // The toolkit sends the time that preventFocusStealing has set if another program is in use, which then keeps the keyboard.
-        const bool isOtherProgramInUse = request.data.l[1] != CurrentTime;
+        const bool hasJustBeenShown = std::exchange (justShownWindow, 0) == request.window;
+        const auto timeOfLastPress = request.data.l[1];  // preventFocusStealing has only set it if another program is in use
+        const bool isOtherProgramInUse = timeOfLastPress != CurrentTime;
         return hasJustBeenShown && ! isOtherProgramInUse;
     }
 
@@ -175,38 +169,30 @@ struct DesktopWindows::Interceptor
     void eventArrived (const XEvent& event)
     {
         const auto window = event.xany.window;
-        justShownWindow = 0;                             // the toolkit asks for the keyboard right after showing a window, or not at all
+        justShownWindow = 0;                             // mayComeForward only allows requests that come before any event
         const bool isButton = event.type == ButtonPress || event.type == ButtonRelease;
         if (isButton && ! DoubleClicks::isWheel (event.xbutton))
             MenuMouse::buttonChanged (window);
 
-        switch (event.type)
+        if (event.type == ButtonPress)
+            windowUsed (window, event.xbutton.time);
+        else if (event.type == keyPress)
         {
-            case ButtonPress:
-                windowUsed (window, event.xbutton.time);
-                break;
-            case keyPress:
-                WindowKeys::updateModifiers (event.xkey);
-                windowUsed (window, event.xkey.time);
-                break;
-            case MapNotify:
-                windowOpened (event.xmap.window);
-                break;
-            case ConfigureNotify:
-                if (event.xconfigure.window == DefaultRootWindow (getDisplay()))             // the size of all screens together
-                    windowPlaces.screensChanged();
-                else
-                    windowPlaces.stateChanged (window);  // some window managers tell the new size of a window before they say that it is maximised
-                break;
-            case PropertyNotify:
-                propertyChanged (window, event.xproperty.atom);
-                break;
-            case FocusIn:
-                nextActiveWindow = 0;                    // it has the keyboard now, or another window has
-                windowKeys.keyboardArrived (window, dialogOwners.getLastUsed());
-                break;
-            default:
-                break;
+            WindowKeys::updateModifiers (event.xkey);
+            windowUsed (window, event.xkey.time);
+        }
+        else if (event.type == MapNotify)
+            windowOpened (event.xmap.window);
+        else if (event.type == ConfigureNotify && event.xconfigure.window == DefaultRootWindow (getDisplay()))
+            windowPlaces.screensChanged();               // this window covers all screens together
+        else if (event.type == ConfigureNotify)
+            windowPlaces.stateChanged (window);          // some window managers tell the new size of a window before they say that it is maximised
+        else if (event.type == PropertyNotify)
+            propertyChanged (window, event.xproperty.atom);
+        else if (event.type == FocusIn)
+        {
+            windowAboutToGetKeyboard = 0;                // it has got the keyboard now, or another window has
+            windowKeys.keyboardArrived (window, dialogOwners.getLastUsedWindow());
         }
     }
 
@@ -254,7 +240,7 @@ struct DesktopWindows::Interceptor
         if (! peer->getComponent().isVisible())
             return close (window, XUnmapWindow);         // the program closed it while it was opening, and X ignored that
         windowPlaces.opened (window);
-        endFocusStealingPrevention (window);
+        forgetLastPress (window);                        // it only counts while the window opens
         if (peer->getComponent().isCurrentlyModal())
             putAbovePopUps (window);
         updateMinimised (window);
@@ -266,9 +252,9 @@ struct DesktopWindows::Interceptor
         const auto is = [property] (const char* name) { return property == XInternAtom (getDisplay(), name, False); };
         if (is ("_NET_WORKAREA"))
             windowPlaces.screensChanged();
-        else if (is ("_NET_ACTIVE_WINDOW"))
+        else if (is ("_NET_ACTIVE_WINDOW"))              // the window with the keyboard
         {
-            windowKeys.repeatFocusOfCallOut (dialogOwners.getLastUsed());
+            windowKeys.makeDesktopNoticeCallOut (dialogOwners.getLastUsedWindow());
             juce::MessageManager::callAsync (&closeMenusOverOtherProgram);
         }
         else if (is ("_NET_CLIENT_LIST_STACKING"))       // the order of the windows
@@ -305,9 +291,7 @@ struct DesktopWindows::Interceptor
     static void makeToolkitLookAgain (Window window)
     {
         XEvent event {};
-        event.type = GravityNotify;
-        event.xany.display = getDisplay();               // Xlib crashes without a display when it offers the event to an input method
-        event.xany.window = window;
+        event.xany = { .type = GravityNotify, .display = getDisplay(), .window = window };   // without a display, an input method would crash Xlib
         XPutBackEvent (getDisplay(), &event);
     }
 
@@ -315,17 +299,16 @@ struct DesktopWindows::Interceptor
     void minimisedOrBack (juce::ComponentPeer& peer)
     {
         const juce::Component::SafePointer<juce::Component> window (&peer.getComponent());
-        const bool isMainWindowMinimised = MinimisedWindows::isMainWindowMinimised();
         if (peer.isMinimised())
-        {
             juce::PopupMenu::dismissAllActiveMenus();    // the window manager leaves them on the empty screen
-            const bool wentAlone = getOwner (getWindow (peer)) == 0 && ! isMainWindowMinimised;
-            if (wentAlone)
-                minimisedWindows.stopRaisingFormerFrontWindow();                 // the user doesn't want to see this window in front again
-        }
+
+        const bool areAllMinimised = MinimisedWindows::isMainWindowMinimised();
+        const bool wasMinimisedAlone = peer.isMinimised() && ! areAllMinimised && getOwner (getWindow (peer)) == 0;
         dialogOwners.updateOwners();
-        if (isMainWindowMinimised)
-            minimisedWindows.rememberFrontWindow (dialogOwners);
+        if (areAllMinimised)
+            minimisedWindows.rememberFrontWindow (dialogOwners);                 // to raise it when all come back
+        else if (wasMinimisedAlone)
+            minimisedWindows.stopRaisingFormerFrontWindow();                     // the user doesn't want to see this window in front again
         else
             minimisedWindows.raiseFormerFrontWindow();
         if (window != nullptr && window->getPeer() == &peer)
@@ -341,7 +324,7 @@ struct DesktopWindows::Interceptor
     DoubleClicks doubleClicks;
     juce::Image programIcon;
     Window justShownWindow = 0;                          // by the toolkit, and no event has come since
-    Window nextActiveWindow = 0;                         // about to get the keyboard of a window that has closed
+    Window windowAboutToGetKeyboard = 0;                 // of a window that has closed
     std::set<Window> windowsBelowVideos;                 // not kept on top while their video fills the screen
     std::map<Visual*, Colormap> colourMaps;
 
@@ -389,7 +372,7 @@ struct DesktopWindows::Interceptor
     Replaced<juce::X11Symbols::XUnmapWindow> unmapWindow { table.xUnmapWindow, [] (::Display*, Window window)
     {
         if (const auto* peer = findPeer (window); peer != nullptr && isPopUp (*peer))
-            instance->windowKeys.giveFocusBack (window, instance->dialogOwners.getLastUsed());
+            instance->windowKeys.giveFocusBack (window, instance->dialogOwners.getLastUsedWindow());
         instance->close (window, XUnmapWindow);
     } };
 
@@ -527,7 +510,7 @@ void DesktopWindows::raise (juce::Component& window)
 void DesktopWindows::keepUncovered (juce::Component& window)
 {
     if (Interceptor::instance != nullptr)
-        Interceptor::instance->dialogOwners.topmostWindow = &window;
+        Interceptor::instance->dialogOwners.loginWindow = &window;               // no other window asks for that
 }
 
 // A web page in one of the program's windows was clicked. The page belongs to another process, so the toolkit doesn't notice that.
@@ -537,7 +520,7 @@ void DesktopWindows::pageClicked (const juce::Component& page, juce::uint32 time
     if (Interceptor::instance == nullptr || peer == nullptr || isPopUp (*peer))
         return;
     Interceptor::instance->doubleClicks.pageClicked (time);
-    Interceptor::instance->minimisedWindows.stopRaisingFormerFrontWindow();
+    Interceptor::instance->minimisedWindows.stopRaisingFormerFrontWindow();      // from now on the user chooses which window is in front
     Interceptor::instance->dialogOwners.windowUsed (getWindow (*peer));
     peer->handleBroughtToFront();                        // the next dialog belongs to this window
 }
@@ -574,7 +557,7 @@ void DesktopWindows::letVideoCoverWindow (const juce::Component& page, bool fill
 void DesktopWindows::ignoreRestOfDoubleClick()
 {
     if (Interceptor::instance != nullptr)
-        Interceptor::instance->doubleClicks.ignoreRest();
+        Interceptor::instance->doubleClicks.ignoreSecondClick();
 }
 
 bool DesktopWindows::isOpen (const juce::Component& component)

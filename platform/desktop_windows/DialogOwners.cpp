@@ -29,7 +29,7 @@ void DialogOwners::windowUsed (Window window)
 }
 
 // The window that the user was in last, of those that are still open and take keys; 0: there is none.
-Window DialogOwners::getLastUsed()
+Window DialogOwners::getLastUsedWindow()
 {
     std::erase_if (usedWindows, [] (Window window)
     {
@@ -57,29 +57,34 @@ bool DialogOwners::isMinimisedWithOwner (Window window)
     return false;
 }
 
-// Whether a dialog can belong to this window. If it waits for no answer, it can't belong to another dialog, since the user may close either first.
-// Exceptions are the login or a waiting dialog that it was opened from, and the login if that would hide it.
-bool DialogOwners::canOwn (juce::ComponentPeer& owner, juce::ComponentPeer& dialog)
+// Whether a dialog can belong to this window, and so always lie above it. Two dialogs mostly stand side by side: the user may close either first.
+bool DialogOwners::canOwn (juce::ComponentPeer& window, juce::ComponentPeer& dialog)
 {
-    if (waitsForAnswer (dialog) || ! isDialog (owner))
+    if (! isDialog (window) || waitsForAnswer (dialog))
         return true;
 
-    const bool isLogin = &owner.getComponent() == topmostWindow;
-    const bool wasOpenedFromOwner = (isLogin || waitsForAnswer (owner)) && getWindow (owner) == getLastUsed();
-    const bool wouldBeHidden = isLogin && owner.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
-    return wasOpenedFromOwner || wouldBeHidden;
+    const bool isLogin = &window.getComponent() == loginWindow;
+    const bool waitsForUser = isLogin || waitsForAnswer (window);
+    if (waitsForUser && getWindow (window) == getLastUsedWindow())
+        return true;                                     // the user has opened the dialog from this window, and closes the dialog first
+    return isLogin && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());    // it would hide the dialog
+}
+
+// The toolkit lists the foremost window last, except that each new window comes after those that always stay on top.
+static std::vector<juce::Component*> getToolkitWindowsFrontToBack()
+{
+    const auto& desktop = juce::Desktop::getInstance();
+    std::vector<juce::Component*> windows;
+    for (int i = desktop.getNumComponents(); --i >= 0;)
+        windows.push_back (desktop.getComponent (i));
+    std::ranges::stable_partition (windows, &juce::Component::isAlwaysOnTop);
+    return windows;
 }
 
 // The foremost window that can own the dialog, or the desktop's file dialog if that lies above this window; 0: there is none.
 Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 {
-    const auto& desktop = juce::Desktop::getInstance();
-    std::vector<juce::Component*> frontToBack;
-    for (int i = desktop.getNumComponents(); --i >= 0;)
-        frontToBack.push_back (desktop.getComponent (i));
-    std::ranges::stable_partition (frontToBack, &juce::Component::isAlwaysOnTop);            // the toolkit lists new windows before these
-
-    for (auto* component : frontToBack)
+    for (auto* component : getToolkitWindowsFrontToBack())
     {
         auto* peer = component->getPeer();
         if (peer == nullptr || ! isOpenWindow (*peer) || isMinimised (getWindow (*peer)))
@@ -102,18 +107,18 @@ void DialogOwners::chooseOwner (juce::ComponentPeer& openingWindow)
     windowUsed (window);
 }
 
-// The toolkit shows an open window again. A dialog may be shown for another window this time, and then gets a new owner.
+// The program shows a window that is open already. A dialog may be shown for another window this time, and then belongs to that window.
 void DialogOwners::windowShownAgain (juce::ComponentPeer& peer)
 {
-    const auto window = getWindow (peer), lastUsed = getLastUsed();
-    const bool mayChangeOwner = isDialog (peer) && ! waitsForAnswer (peer)
-                                && takesKeys (peer);     // the toolkit shows a dialog that takes no keys again with each click in it
-    if (! mayChangeOwner || lastUsed == window)
+    const auto dialog = getWindow (peer), windowInUse = getLastUsedWindow();
+    if (windowInUse == dialog || ! isDialog (peer) || waitsForAnswer (peer))
         return;
+    if (! takesKeys (peer))
+        return;                                          // each click in such a dialog makes the toolkit show it again, for no other window
 
-    const bool ownsLastUsed = lastUsed != 0 && getOwner (lastUsed) == window;
-    if (ownsLastUsed)                                    // two windows can't own each other
-        setOwner (lastUsed, getOwner (window));
+    const bool ownsWindowInUse = windowInUse != 0 && getOwner (windowInUse) == dialog;
+    if (ownsWindowInUse)                                 // two windows can't own each other
+        setOwner (windowInUse, getOwner (dialog));
     chooseOwner (peer);
 }
 
@@ -124,7 +129,7 @@ static void moveAboveNewOwner (Window window, Window owner)
     setOwner (window, owner);
 }
 
-// Whether a dialog needs another owner: its owner has closed, or both were minimised. A minimised owner that is a dialog gets another owner itself.
+// Whether a dialog needs another owner: the user has closed its owner, or has minimised it, and the dialog with it.
 static bool hasLostOwner (juce::ComponentPeer& dialog)
 {
     const auto window = getWindow (dialog), owner = getOwner (window);
@@ -134,10 +139,12 @@ static bool hasLostOwner (juce::ComponentPeer& dialog)
     const bool isOwnerOpen = ownerPeer != nullptr && ownerPeer->getComponent().isVisible();
     if (! isOwnerOpen)
         return true;
-    return ! isDialog (*ownerPeer) && isMinimised (owner) && isMinimised (window);
+    if (isDialog (*ownerPeer))
+        return false;                                    // if that was minimised, it gets another owner itself, and brings this dialog back
+    return isMinimised (owner) && isMinimised (window);
 }
 
-// Gives a dialog that has lost its owner another one, and shows the dialog again if it was minimised with the former owner.
+// Gives a dialog that has lost its owner another one, and brings the dialog back if it was minimised with the former owner.
 void DialogOwners::replaceOwner (juce::ComponentPeer& dialog)
 {
     const auto owner = findOwner (dialog);
@@ -145,17 +152,19 @@ void DialogOwners::replaceOwner (juce::ComponentPeer& dialog)
         return;
     const auto window = getWindow (dialog);
     moveAboveNewOwner (window, owner);
-    if (isMinimised (window))                            // some window managers only bring back what was minimised itself, not with its owner
+
+    // Some window managers only bring back what was minimised by itself. So a dialog that was minimised with its owner is minimised again by itself.
+    if (isMinimised (window))
         XIconifyWindow (getDisplay(), window, DefaultScreen (getDisplay()));
     activate (window);
 }
 
-// Called after windows have changed their order, gone or come back. Dialogs whose owner has closed or was minimised get another one.
+// Called after windows have changed their order, gone or come back. The login and the dialogs that have lost their owner get another one.
 void DialogOwners::updateOwners()
 {
     if (MinimisedWindows::isMainWindowMinimised())       // and all other windows with it
         return;
-    liftTopmostWindow();
+    keepLoginInFront();
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
     {
         auto& peer = *juce::ComponentPeer::getPeer (i);
@@ -164,12 +173,32 @@ void DialogOwners::updateOwners()
     }
 }
 
+// The window manager keeps each window above its owner. So if another window of the program lies above the login, it becomes the owner of the login.
+void DialogOwners::keepLoginInFront() const
+{
+    const auto* peer = loginWindow != nullptr && loginWindow->isVisible() ? loginWindow->getPeer() : nullptr;
+    if (peer == nullptr || loginWindow->isCurrentlyBlockedByAnotherModalComponent())         // the dialog that the login waits for may lie above it
+        return;
+
+    const auto login = getWindow (*peer);
+    const auto frontToBack = getWindowsFrontToBack();
+    if (std::ranges::count (frontToBack, login) == 0)    // it is still opening
+        return;
+    for (const auto window : frontToBack)
+    {
+        if (window == login)
+            return;
+        if (isOfThisProgram (window) && ! isMinimised (window) && ! belongsTo (window, login))
+            return moveAboveNewOwner (login, window);
+    }
+}
+
 // The user was in this window last, or it waits for him, as the login and the desktop's file dialog always do.
 bool DialogOwners::mayGetKeyboard (Window window)
 {
     auto* peer = findPeer (window);
     const bool isFileDialog = peer == nullptr;
-    return isFileDialog || window == getLastUsed() || waitsForAnswer (*peer) || &peer->getComponent() == topmostWindow;
+    return isFileDialog || window == getLastUsedWindow() || waitsForAnswer (*peer) || &peer->getComponent() == loginWindow;
 }
 
 // Which window gets the keyboard when another one closes; 0: none may have it, or another program is in front, so the window manager decides.
@@ -186,26 +215,6 @@ Window DialogOwners::findNextActiveWindow (Window closingWindow)
             return 0;
     }
     return 0;
-}
-
-// Keeps the login above the program's other windows: one that has come to lie above the login becomes its owner, since owners stay below.
-void DialogOwners::liftTopmostWindow() const
-{
-    const auto* peer = topmostWindow != nullptr && topmostWindow->isVisible() ? topmostWindow->getPeer() : nullptr;
-    if (peer == nullptr || topmostWindow->isCurrentlyBlockedByAnotherModalComponent())       // the dialog that blocks the login may lie above it
-        return;
-
-    const auto login = getWindow (*peer);
-    const auto frontToBack = getWindowsFrontToBack();
-    if (std::ranges::count (frontToBack, login) == 0)    // it is still opening
-        return;
-    for (const auto window : frontToBack)
-    {
-        if (window == login)
-            return;
-        if (isOfThisProgram (window) && ! isMinimised (window) && ! belongsTo (window, login))
-            return moveAboveNewOwner (login, window);
-    }
 }
 
 }

@@ -16,19 +16,19 @@ public:
     void windowShownAgain (juce::ComponentPeer& peer);   // while it is open
     void updateOwners();                                 // after windows have changed their order, gone or come back
     void windowUsed (Window window);                     // with mouse or keyboard, or opened
-    Window getLastUsed();                                // the last one of those that are still open and take keys; 0: there is none
+    Window getLastUsedWindow();                          // the last one of those that are still open and take keys; 0: there is none
 
     static bool isMinimisedWithOwner (Window window);
     bool mayGetKeyboard (Window window);                 // the foremost of the windows for which this is true gets it
     Window findNextActiveWindow (Window closingWindow);  // gets the keyboard when the closing one has gone; 0: the window manager decides
 
-    juce::Component::SafePointer<juce::Component> topmostWindow;                 // always above the program's other windows: the login
+    juce::Component::SafePointer<juce::Component> loginWindow;                   // always in front of the program's other windows
 
 private:
-    bool canOwn (juce::ComponentPeer& owner, juce::ComponentPeer& dialog);
+    bool canOwn (juce::ComponentPeer& window, juce::ComponentPeer& dialog);
     Window findOwner (juce::ComponentPeer& dialog);
     void replaceOwner (juce::ComponentPeer& dialog);
-    void liftTopmostWindow() const;
+    void keepLoginInFront() const;
 
     std::vector<Window> usedWindows;                     // the latest one last
 };

@@ -18,59 +18,62 @@ public:
             juce::MouseEvent::setDoubleClickTimeout (milliseconds);
     }
 
-    static bool isWheel (const XButtonEvent& press) { return press.button > Button3; }
-    void ignoreRest() { ignoresRest = ! isWheel (firstPress); }                  // of the double click that the last click may begin
+    static bool isWheel (const XButtonEvent& click) { return click.button > Button3; }
+    void ignoreSecondClick() { ignoresSecondClick = ! isWheel (latestClick); }   // if it makes a double click with the latest one
 
-    // A web page was clicked, which handles double clicks itself. If the second click comes to another window, the user didn't mean that window.
+    // The user has clicked a web page, which gets its clicks itself. If the second click of a double click comes to a window of the toolkit, that has
+    // just appeared under the mouse, and the user didn't mean it. So this notes the click on the page, and the second one is ignored.
     void pageClicked (Time time)
     {
-        firstPress = {};
-        firstPress.button = Button1;
-        firstPress.time = time;
+        latestClick = { .time = time, .button = Button1 };
         Window root, child;
         int xInRoot, yInRoot;
         unsigned buttons;
-        XQueryPointer (getDisplay(), DefaultRootWindow (getDisplay()), &root, &child, &firstPress.x_root, &firstPress.y_root,
+        XQueryPointer (getDisplay(), DefaultRootWindow (getDisplay()), &root, &child, &latestClick.x_root, &latestClick.y_root,
                        &xInRoot, &yInRoot, &buttons);
-        ignoresRest = true;
+        ignoresSecondClick = true;
     }
 
-    // Whether to ignore the second press of a double click: the first has done all, or has made another window appear under the mouse.
+    // Whether to ignore the second click of a double click: the first has done all, or has made another window appear under the mouse.
     bool shouldIgnore (const XEvent& event)
     {
         if (event.type != ButtonPress)
             return false;
-        const auto& press = event.xbutton;
-        const bool isInOtherWindow = press.window != firstPress.window && ! isWheel (press);
-        ignoresRest = isOfSameDoubleClick (press) && (ignoresRest || isInOtherWindow);
-        if (ignoresRest)
+        const auto& click = event.xbutton;
+        const bool isInOtherWindow = click.window != latestClick.window && ! isWheel (click);
+        if (makesDoubleClick (click) && (ignoresSecondClick || isInOtherWindow))
+        {
+            ignoresSecondClick = true;                   // and a third one
             return true;
-        firstPress = press;
+        }
+        ignoresSecondClick = false;
+        latestClick = click;
         tellWebPages();
         return false;
     }
 
 private:
-    // The click may close a menu or dialog above a web page, which would get the rest of the double click. So the page, which belongs to another
-    // process, reads here when and where the first click was. A message to it could come too late.
+    // The click may close a menu or dialog above a web page, which would get the second click. So the page, which belongs to another process, reads
+    // here when and where the first click was. A message to it could come too late.
     void tellWebPages() const
     {
-        const auto x = static_cast<unsigned long> (firstPress.x_root), y = static_cast<unsigned long> (firstPress.y_root);
-        setWindowProperty (DefaultRootWindow (getDisplay()), pressProperty, XA_CARDINAL, { firstPress.time, x, y });
+        const auto x = static_cast<unsigned long> (latestClick.x_root), y = static_cast<unsigned long> (latestClick.y_root);
+        setWindowProperty (DefaultRootWindow (getDisplay()), pressProperty, XA_CARDINAL, { latestClick.time, x, y });
     }
 
-    bool isOfSameDoubleClick (const XButtonEvent& press) const
+    // Whether the user has clicked twice: now, and just before at the same place.
+    bool makesDoubleClick (const XButtonEvent& click) const
     {
         constexpr int largestDistance = 7;               // pixels between the two clicks, as in the toolkit
-        const bool isNear = std::abs (press.x_root - firstPress.x_root) <= largestDistance
-                            && std::abs (press.y_root - firstPress.y_root) <= largestDistance;
-        const auto timeBetween = static_cast<uint32_t> (press.time - firstPress.time);
+        const bool isNear = std::abs (click.x_root - latestClick.x_root) <= largestDistance
+                            && std::abs (click.y_root - latestClick.y_root) <= largestDistance;
+        const auto timeBetween = static_cast<uint32_t> (click.time - latestClick.time);
         const bool isSoon = timeBetween < static_cast<uint32_t> (juce::MouseEvent::getDoubleClickTimeout());
-        return press.button == firstPress.button && isNear && isSoon;
+        return click.button == latestClick.button && isNear && isSoon;
     }
 
-    XButtonEvent firstPress {};                          // the click that may begin a double click
-    bool ignoresRest = false;                            // of that double click
+    XButtonEvent latestClick {};                         // of those that weren't ignored
+    bool ignoresSecondClick = false;
 };
 
 }

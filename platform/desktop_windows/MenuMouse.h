@@ -9,8 +9,8 @@ namespace platform
 class MenuMouse
 {
 public:
-    // Replaces XQueryPointer for the toolkit. A menu closes its submenu unless two answers show that the mouse is on its way there. A step of a pixel
-    // or two doesn't show it: so the menu gets the former place until the mouse has gone further, or has rested.
+    // Tells the toolkit where the mouse is, in place of XQueryPointer. A menu keeps its submenu open while the mouse moves towards that. But the menu
+    // asks so often that the mouse has only moved by a pixel or two, too little to see where to. So a tiny step is only told when the mouse rests.
     static Bool queryPointer (::Display* display, Window window, Window* root, Window* child,
                               int* x, int* y, int* xInside, int* yInside, unsigned* buttons)
     {
@@ -20,11 +20,11 @@ public:
         const juce::Point place (*x, *y);
         const auto now = juce::Time::getMillisecondCounter();
         const auto* menu = findMenu (*child);
-        const bool hasSubmenu = menu != nullptr && ! menu->isCurrentlyModal();   // the submenu is modal
-        const bool hasMoved = place != toldPlace;
-        const bool isNear = place.getDistanceFrom (toldPlace) < tinyStep * juce::Desktop::getInstance().getGlobalScaleFactor();
-        const bool isTooSoon = now < timeAtToldPlace + restingTime;
-        if (! (hasSubmenu && hasMoved && isNear && isTooSoon))
+        const bool isSubmenuOpen = menu != nullptr && ! menu->isCurrentlyModal();            // the submenu is modal instead
+        const bool isTinyStep = place != toldPlace
+                                && place.getDistanceFrom (toldPlace) < tinyStep * juce::Desktop::getInstance().getGlobalScaleFactor();
+        const bool hasRested = now >= timeAtToldPlace + restingTime;
+        if (! isSubmenuOpen || ! isTinyStep || hasRested)
         {
             toldPlace = place;
             timeAtToldPlace = now;
@@ -34,19 +34,20 @@ public:
         return result;
     }
 
-    // A menu ignores clicks while the mouse seems to be on its way to the submenu. So before each click, the menu hears of a move from far above.
+    // A menu ignores clicks while the mouse seems to be on its way to the submenu. So before each click, the menu hears that the mouse is far above,
+    // with the button held: from there, the way to the clicked place doesn't lead to the submenu.
     static void buttonChanged (Window window)
     {
         auto* menu = findMenu (window);
         if (menu == nullptr)
             return;
-        timeAtToldPlace = 0;                             // the next answer is the exact place
+        timeAtToldPlace = 0;                             // queryPointer tells the exact place next
         const juce::ScopedValueSetter<juce::ModifierKeys> held (juce::ModifierKeys::currentModifiers, juce::ModifierKeys::leftButtonModifier);
         const juce::Point farAbove (-1.0f, -100000.0f);
         const auto mouse = juce::Desktop::getInstance().getMainMouseSource();
         const auto now = juce::Time::getCurrentTime();
-        const juce::MouseEvent moveFromFarAbove (mouse, farAbove, {}, 0, 0, 0, 0, 0, menu, menu, now, {}, now, 0, false);
-        menu->mouseMove (moveFromFarAbove);
+        const juce::MouseEvent moveToFarAbove (mouse, farAbove, {}, 0, 0, 0, 0, 0, menu, menu, now, {}, now, 0, false);
+        menu->mouseMove (moveToFarAbove);
     }
 
 private:

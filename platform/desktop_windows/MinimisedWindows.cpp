@@ -1,5 +1,7 @@
 #include "platform/desktop_windows/MinimisedWindows.h"
 
+#include <algorithm>
+
 #include "platform/desktop_windows/DialogOwners.h"
 #include "platform/desktop_windows/Screens.h"
 #include "platform/desktop_windows/WindowManager.h"
@@ -33,14 +35,15 @@ void MinimisedWindows::windowOpened (juce::Component& window)
         formerFrontWindow = &window;
 }
 
-// Called after each window that is minimised with the main window. The first time, this finds out which window was in front, with the keyboard.
+// All windows have been minimised, but the window manager still lists them in order. This finds the one that was in front, with the keyboard.
 void MinimisedWindows::rememberFrontWindow (DialogOwners& owners)
 {
     if (formerFrontWindow != nullptr)
-        return;
-    for (const auto window : getWindowsFrontToBack())
-        if (auto* peer = findPeer (window); formerFrontWindow == nullptr && peer != nullptr && owners.mayGetKeyboard (window))
-            formerFrontWindow = &peer->getComponent();
+        return;                                          // this is called after each of the windows
+    const auto frontToBack = getWindowsFrontToBack();
+    const auto hadKeyboard = [&] (Window window) { return findPeer (window) != nullptr && owners.mayGetKeyboard (window); };
+    if (const auto front = std::ranges::find_if (frontToBack, hadKeyboard); front != frontToBack.end())
+        formerFrontWindow = &findPeer (*front)->getComponent();
 }
 
 void MinimisedWindows::raiseFormerFrontWindow()

@@ -34,17 +34,18 @@ juce::Rectangle<int> fromPixels (juce::Rectangle<int> area)
     return (area.toFloat() / juce::Desktop::getInstance().getGlobalScaleFactor()).toNearestInt();
 }
 
-// In a scaled Wayland session, KDE Plasma 6 tells the free part of the desktop and the desktop's size in a unit larger than a pixel. Plasma 5 only
-// does so with the size, so that the free part may seem larger than the desktop.
+// The desktop tells its size and its free part in pixels, or in a larger unit where KDE scales a Wayland session. How many pixels has this unit?
 static double getPixelsPerUnit (juce::Rectangle<double> freePart)
 {
     const auto root = DefaultRootWindow (getDisplay());
     const auto desktopSize = getWindowProperty (root, "_NET_DESKTOP_GEOMETRY", XA_CARDINAL);             // width and height
-    const bool isSizeKnown = desktopSize.size() >= 2 && desktopSize[0] != 0;
-    if (! isSizeKnown || freePart.getRight() > desktopSize[0] || freePart.getBottom() > desktopSize[1])
+    if (desktopSize.size() < 2 || desktopSize[0] == 0)
         return 1;
-    XWindowAttributes allScreens;
-    if (XGetWindowAttributes (getDisplay(), root, &allScreens) == 0)
+
+    // Plasma 5 takes the larger unit for the size alone. The free part, in pixels, then seems to be larger than the desktop.
+    const bool isFreePartInPixels = freePart.getRight() > desktopSize[0] || freePart.getBottom() > desktopSize[1];
+    XWindowAttributes allScreens;                        // in pixels
+    if (isFreePartInPixels || XGetWindowAttributes (getDisplay(), root, &allScreens) == 0)
         return 1;
     return std::max (1.0, allScreens.width / static_cast<double> (desktopSize[0]));          // a desktop may also be larger than the screens
 }
@@ -56,13 +57,13 @@ juce::Rectangle<int> getWorkArea()
     if (screen == nullptr)
         return {};
 
-    // The free part of all screens together: x, y, width and height.
+    // The free part of all screens together: x, y, width and height, in units of the desktop.
     const auto area = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_WORKAREA", XA_CARDINAL);
     if (area.size() < 4)
         return screen->totalArea;
     const auto freePart = juce::Rectangle<unsigned long> (area[0], area[1], area[2], area[3]).toDouble();
     const auto freePixels = (freePart * getPixelsPerUnit (freePart)).toNearestInt();
-    const auto freePartOfScreen = screen->totalArea.getIntersection (fromPixels (freePixels));
+    const auto freePartOfScreen = screen->totalArea.getIntersection (fromPixels (freePixels));           // in the program's own, scaled units
     return freePartOfScreen.isEmpty() ? screen->totalArea : freePartOfScreen;
 }
 

@@ -29,26 +29,28 @@ static Window findPartForKeys (Window window)
     return peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0;
 }
 
-// Whether the window itself has the keyboard instead of its part for keys. X would then pass the keys on to the web page under the mouse.
-static bool areKeysMisplaced (Window window)
+// Whether a window with web pages has the keyboard itself, instead of its part for keys: X passes the keys on to the page under the mouse then.
+static bool wouldPageGetKeys (Window window)
 {
     const auto partForKeys = findPartForKeys (window);
     return partForKeys != 0 && partForKeys != window && getFocused() == window;
 }
 
-// Gives a window the keyboard. The toolkit mostly names the time "now" (CurrentTime), which would take the keyboard from a window that is just
-// opening. This names the latest known time instead: the server ignores it if that window has got the keyboard since.
+// Gives a window the keyboard. The server ignores this if another window has got the keyboard after the given time. The toolkit mostly says "now"
+// (CurrentTime), which always counts, and would take the keyboard from a window that is just opening. So the latest known time replaces it.
 void WindowKeys::giveFocus (Window window, int revert, Time time)
 {
     auto* peer = findPeer (window);
     if (peer != nullptr && ! takesKeys (*peer))
         return;                                          // the toolkit gives the keys to each clicked window, even to one that ignores them
 
+    const bool isForPopUp = peer != nullptr && isPopUp (*peer);
     if (time != CurrentTime)
         lastFocusTime = time;
+    else if (! isForPopUp)                               // pop-ups get the keyboard at once
+        time = lastFocusTime;
     const auto partForKeys = findPartForKeys (window);
-    const bool isForPopUp = peer != nullptr && isPopUp (*peer);                  // pop-ups get the keyboard "now"
-    XSetInputFocus (getDisplay(), partForKeys != 0 ? partForKeys : window, revert, isForPopUp ? time : lastFocusTime);
+    XSetInputFocus (getDisplay(), partForKeys != 0 ? partForKeys : window, revert, time);
 }
 
 // Passes on the keyboard of a call-out that closes. The window manager doesn't know that the call-out has it, and some would leave it to nobody.
@@ -59,7 +61,7 @@ void WindowKeys::giveFocusBack (Window callOut, Window opener)
 }
 
 // On Wayland, the desktop may overlook that a call-out has taken the keyboard, and pass no keys on. So the call-out loses it and takes it again.
-void WindowKeys::repeatFocusOfCallOut (Window opener)
+void WindowKeys::makeDesktopNoticeCallOut (Window opener)
 {
     if (std::getenv ("WAYLAND_DISPLAY") == nullptr || opener == 0)
         return;
@@ -68,25 +70,25 @@ void WindowKeys::repeatFocusOfCallOut (Window opener)
 
     const auto callOut = getFocused();
     const auto* peer = findPeer (callOut);
-    if (peer == nullptr || ! isPopUp (*peer) || callOut == callOutWithRepeatedFocus)
+    if (peer == nullptr || ! isPopUp (*peer) || callOut == latestOverlookedCallOut)
         return;
-    callOutWithRepeatedFocus = callOut;                  // each change of the keyboard calls this function again
+    latestOverlookedCallOut = callOut;                   // the changes below call this function again, and it might never end
     XSetInputFocus (getDisplay(), opener, RevertToParent, CurrentTime);
     XSetInputFocus (getDisplay(), callOut, RevertToParent, CurrentTime);
 }
 
-// Tells the window that had the keyboard before this one of the loss, so that it remembers which of its components had the keyboard.
-void WindowKeys::tellFormerWindow (Window window)
+// The keyboard has gone to a new window. If the former one heard of that later, it couldn't remember which of its components had the keyboard.
+void WindowKeys::tellFormerWindow (Window newWindow)
 {
-    const auto* peer = findPeer (window);
+    const auto* newPeer = findPeer (newWindow);
     const auto* focused = juce::Component::getCurrentlyFocusedComponent();
-    auto* former = focused != nullptr ? focused->getPeer() : nullptr;
-    if (former != nullptr && peer != nullptr && former != peer)
-        former->handleFocusLoss();
+    auto* formerPeer = focused != nullptr ? focused->getPeer() : nullptr;
+    if (formerPeer != nullptr && newPeer != nullptr && formerPeer != newPeer)
+        formerPeer->handleFocusLoss();
 }
 
 // Passes the keyboard on from a window that waits for a dialog: to the dialog, or to a window of it that was used last. False: there is no dialog.
-static bool passToWaitingDialog (juce::ComponentPeer& window, Window lastUsed)
+static bool passToWaitingDialog (juce::ComponentPeer& window, Window lastUsedWindow)
 {
     if (! window.getComponent().isCurrentlyBlockedByAnotherModalComponent() || ! window.isFocused())
         return false;
@@ -94,8 +96,8 @@ static bool passToWaitingDialog (juce::ComponentPeer& window, Window lastUsed)
     if (dialog == nullptr || isPopUp (*dialog))
         return false;
 
-    auto* lastUsedPeer = findPeer (lastUsed);
-    const bool wasUserInDialog = lastUsedPeer != nullptr && belongsTo (lastUsed, getWindow (*dialog));
+    auto* lastUsedPeer = findPeer (lastUsedWindow);
+    const bool wasUserInDialog = lastUsedPeer != nullptr && belongsTo (lastUsedWindow, getWindow (*dialog));
     if (wasUserInDialog)
         lastUsedPeer->grabFocus();
     else
@@ -103,14 +105,14 @@ static bool passToWaitingDialog (juce::ComponentPeer& window, Window lastUsed)
     return true;
 }
 
-// This window has got the keyboard. Once the toolkit knows it, too, one of the window's components gets the keys, or a dialog that blocks it.
-void WindowKeys::keyboardArrived (Window window, Window lastUsed)
+// The window manager has given this window the keyboard. If the window waits for a dialog, that gets it, otherwise one of the window's components.
+void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
 {
-    if (areKeysMisplaced (window))
-        giveFocus (window, RevertToParent, CurrentTime);
-    juce::MessageManager::callAsync ([window, lastUsed]
+    if (wouldPageGetKeys (window))
+        giveFocus (window, RevertToParent, CurrentTime); // to the part of the window that is for keys alone
+    juce::MessageManager::callAsync ([window, lastUsedWindow]                    // by then, the toolkit knows that the window has the keyboard
     {
-        if (auto* peer = findPeer (window); peer != nullptr && ! passToWaitingDialog (*peer, lastUsed))
+        if (auto* peer = findPeer (window); peer != nullptr && ! passToWaitingDialog (*peer, lastUsedWindow))
             giveKeysToComponent (*peer);
     });
 }
@@ -126,18 +128,18 @@ static Time getServerTime()
     return change.xproperty.time;
 }
 
-// A web page has appeared in this window. So the window's keys have to go to a part of it where they don't reach the page. The server drops the first
-// request if KWin has given the window the keyboard once more in the meantime. The second request has the server's present time, and counts.
+// A web page has appeared in this window, and would get the window's keys. So the part of the window that is for keys alone gets the keyboard.
 void WindowKeys::pageShown (Window window)
 {
-    if (! areKeysMisplaced (window))
+    if (! wouldPageGetKeys (window))
         return;
     giveFocus (window, RevertToParent, CurrentTime);
-    if (! areKeysMisplaced (window))
+    if (! wouldPageGetKeys (window))
         return;
 
+    // The server has ignored that: KWin has given the window the keyboard later than at lastFocusTime, which giveFocus has sent.
     lastFocusTime = getServerTime();
-    if (areKeysMisplaced (window))
+    if (wouldPageGetKeys (window))
         giveFocus (window, RevertToParent, CurrentTime);
 }
 
@@ -158,11 +160,11 @@ void WindowKeys::updateModifiers (const XKeyEvent& press)
     Keys::currentModifiers = Keys::currentModifiers.withOnlyMouseButtons().withFlags (modifiers);
 }
 
-// An input method gives back the keys that it doesn't need: they come a second time, perhaps after later ones.
-static bool isGivenBack (const XKeyEvent& event, const XKeyEvent& latest)
+// Whether a key comes for the second time: an input method gives back the keys that it doesn't need, perhaps after later ones have come.
+static bool hasComeBefore (const XKeyEvent& key, const XKeyEvent& latestKey)
 {
     constexpr uint32_t longestWait = 5000;               // milliseconds
-    return static_cast<uint32_t> (latest.time - event.time) < longestWait;       // a newer key gives less than 0, which is a huge number here
+    return static_cast<uint32_t> (latestKey.time - key.time) < longestWait;      // a newer key gives less than 0, which is a huge number here
 }
 
 // Whether a key presses a button or does something to a list: Return, Space and Delete do where they aren't text.
@@ -183,18 +185,18 @@ static bool typesCharacter (XKeyEvent press)
     return XLookupString (&press, &character, 1, nullptr, nullptr) == 1 && character > ' ';
 }
 
-// Whether the server repeats a key that the user holds down: it releases and presses the key again at the same time.
+// Whether the user holds this key down: the server repeats the key then, by releasing and pressing it at the same time.
 bool WindowKeys::isRepeat (const XKeyEvent& key)
 {
     auto& latest = key.type == keyPress ? latestPress : latestRelease;
-    if (isGivenBack (key, latest))
+    if (hasComeBefore (key, latest))
         return false;
     latest = key;
     return latestPress.keycode == latestRelease.keycode && latestPress.time == latestRelease.time;
 }
 
-// Whether the toolkit must not see a key press, because the key has done its work: Return and Space press a button once, however long the user holds
-// them, Escape closes one thing, and Delete takes one thing away. Otherwise the key would also answer the question that its first press has brought.
+// Whether the toolkit must not see a key press. Held down, Return and Space still press a button once, Escape closes one thing, and Delete takes one
+// thing away. Otherwise the key would also answer the question that its first press has brought.
 bool WindowKeys::shouldIgnore (const XEvent& event)
 {
     const bool isKey = (event.type == keyPress || event.type == keyRelease) && event.xkey.keycode != 0;          // 0: text of the input method
@@ -206,20 +208,23 @@ bool WindowKeys::shouldIgnore (const XEvent& event)
 
     auto press = event.xkey;
     const auto symbol = XLookupKeysym (&press, 0);
-    const bool isCommandKey = isCommand (symbol);
-    if (! isCommandKey && symbol != XK_Escape)
-    {
-        if (typesCharacter (press))
-            isCommandPending = false;                    // the next Return is for what is typed now
-        return false;
-    }
-    if (isHeldDown || (isCommandKey && isCommandPending))
+    if (isCommand (symbol))
+        return isHeldDown || ! beginCommand();
+    if (symbol == XK_Escape && isHeldDown)
         return true;
-
-    // The toolkit presses its buttons only after all keys that have come. Until then, another key would press the same button.
-    isCommandPending = isCommandKey;
-    juce::MessageManager::callAsync ([] { isCommandPending = false; });
+    if (symbol == XK_Escape || typesCharacter (press))
+        isCommandPending = false;                        // the next Return is for what has changed by this key
     return false;
+}
+
+// Notes that a key will press a button. False: another key will already. The toolkit first takes in all keys, so both would press the same button.
+bool WindowKeys::beginCommand()
+{
+    if (isCommandPending)
+        return false;
+    isCommandPending = true;
+    juce::MessageManager::callAsync ([] { isCommandPending = false; });
+    return true;
 }
 
 // The toolkit doesn't see a keyboard that comes back at once, or while the window still counts as minimised.

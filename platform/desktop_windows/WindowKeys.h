@@ -12,10 +12,10 @@ class WindowKeys
 public:
     void giveFocus (Window window, int revert, Time time);
     void giveFocusBack (Window callOut, Window opener);  // before the call-out closes, to the window that it was opened from
-    void repeatFocusOfCallOut (Window opener);           // when the desktop has overlooked the call-out that was opened from this window
-    void keyboardArrived (Window window, Window lastUsed);       // the window manager tells that this window has the keyboard
+    void makeDesktopNoticeCallOut (Window opener);       // that was opened from this window
+    void keyboardArrived (Window window, Window lastUsedWindow);                 // the window manager tells that this window has the keyboard
     void pageShown (Window window);                      // which may have asked for the keyboard in vain
-    static void tellFormerWindow (Window window);        // that it has lost the keyboard to this one
+    static void tellFormerWindow (Window newWindow);     // that it has lost the keyboard to the new one
     static void giveKeysToComponent (juce::ComponentPeer& peer);                 // when the toolkit has overlooked that its window has the keyboard
     void pressed (Time time) { lastPress = time; }       // a key or a button
     static void updateModifiers (const XKeyEvent& press);        // Ctrl, Shift and Alt, as the display counts them
@@ -25,10 +25,11 @@ public:
 
 private:
     bool isRepeat (const XKeyEvent& key);
+    static bool beginCommand();
 
     Time lastFocusTime = CurrentTime;                    // the last time stamp with which the keyboard was given
     Time lastPress = CurrentTime;
-    Window callOutWithRepeatedFocus = 0;
+    Window latestOverlookedCallOut = 0;                  // by the desktop
     XKeyEvent latestPress {}, latestRelease {};          // of a key
     static inline bool isCommandPending = false;         // a Return or Space has come, and the toolkit hasn't pressed the button yet
 };

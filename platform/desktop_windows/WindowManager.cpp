@@ -1,7 +1,6 @@
 #include "platform/desktop_windows/WindowManager.h"
 
 #include <algorithm>
-#include <iterator>
 
 namespace juce
 {
@@ -26,16 +25,13 @@ bool hasAtom (Window window, const char* property, const char* atom)
 void askWindowManager (Window window, const char* message, std::initializer_list<unsigned long> data)
 {
     XEvent request {};
-    request.xclient.type = ClientMessage;
-    request.xclient.window = window;
-    request.xclient.message_type = getAtom (message);
-    request.xclient.format = 32;
+    request.xclient = { .type = ClientMessage, .window = window, .message_type = getAtom (message), .format = 32 };
     std::copy (data.begin(), data.end(), request.xclient.data.l);
     XSendEvent (getDisplay(), DefaultRootWindow (getDisplay()), False, SubstructureRedirectMask | SubstructureNotifyMask, &request);
 }
 
-// Adds or removes up to two states of a window, "always on top" for instance. While the window manager opens a window, it reads the states from the
-// property _NET_WM_STATE, and afterwards it takes requests only. Since nobody knows when it reads them, a window that isn't open yet gets both.
+// Adds one or two states to a window, "always on top" for instance, or removes them. The window manager does this on request, but while it opens a
+// window, it reads a property instead, and nobody knows when. So until the window is open, the property is written, too.
 void changeStates (Window window, bool isAdded, Atom state, Atom secondState = 0)
 {
     constexpr unsigned long fromProgram = 1;
@@ -63,7 +59,7 @@ void setWindowType (Window window, bool hasOwner)
     setWindowProperty (window, "_NET_WM_WINDOW_TYPE", XA_ATOM, { getAtom (isDialog ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL") });
 }
 
-// Only main windows stay above other programs, and dialogs that belong to them. A dialog alone would cover the program that is in use.
+// Whether a window stays above other programs: a main window if the user wants it, and each dialog that belongs to such a main window.
 bool shouldStayOnTop (Window window)
 {
     auto outermostWindow = window;
@@ -140,7 +136,8 @@ Window getOwner (Window window)
     return XGetTransientForHint (getDisplay(), window, &owner) != 0 ? owner : 0;
 }
 
-// Tells the window manager to keep the window above its owner, and to minimise both together. 0: the window stands alone.
+// Tells the window manager to keep the window above its owner, and to minimise both together. If the owner always stays on top, so does the window.
+// 0: the window stands alone.
 void setOwner (Window window, Window owner)
 {
     if (owner != 0)
@@ -196,8 +193,8 @@ void activate (Window window)
     askWindowManager (window, "_NET_ACTIVE_WINDOW", { fromPanel });
 }
 
-// Lets a window open without the keyboard if the user has gone on to another program: the window manager compares the times of the last presses. A
-// press in a web page isn't counted, so the time is only told while another program is in use.
+// If the user has gone on to another program, a window that opens doesn't take the keyboard from there. For that, the window manager has to know when
+// the user last pressed a key or button in this program.
 void preventFocusStealing (Window openingWindow, Time lastPress)
 {
     const auto activeWindow = getActiveWindow().value_or (0);
@@ -206,10 +203,10 @@ void preventFocusStealing (Window openingWindow, Time lastPress)
     if (isOtherProgramInUse && lastPress != CurrentTime)
         setWindowProperty (openingWindow, lastPressProperty, XA_CARDINAL, { lastPress });
     else
-        endFocusStealingPrevention (openingWindow);
+        forgetLastPress (openingWindow);                 // it may be too old, since presses in web pages aren't counted
 }
 
-void endFocusStealingPrevention (Window window) { XDeleteProperty (getDisplay(), window, getAtom (lastPressProperty)); }
+void forgetLastPress (Window window) { XDeleteProperty (getDisplay(), window, getAtom (lastPressProperty)); }
 
 void bringForward (Window window)
 {

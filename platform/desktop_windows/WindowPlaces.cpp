@@ -18,8 +18,7 @@ static bool fillsScreen (juce::Rectangle<int> pixels)
     });
 }
 
-// The toolkit is about to move a window. False: X doesn't move it, because the window is there already, or is maximised. A window that is to fill the
-// screen is always maximised: otherwise the desktop would take it for a film or a game, and it would cover the desktop's panels and all dialogs.
+// Whether X moves a window as the toolkit asks. It doesn't if the window is maximised, since the window manager places it then.
 bool WindowPlaces::mayMove (Window window, juce::Rectangle<int> bounds)
 {
     const auto* peer = findPeer (window);
@@ -27,26 +26,24 @@ bool WindowPlaces::mayMove (Window window, juce::Rectangle<int> bounds)
         return true;
 
     auto& place = places[window];
-    const bool isThereAlready = place.ignoresNextMove || isTellingToolkit;
-    place.ignoresNextMove = false;
-    if (isThereAlready)
-        return false;
+    const bool hasJustBeenMaximised = std::exchange (place.ignoresNextMove, false);
+    if (hasJustBeenMaximised || isTellingToolkit)
+        return false;                                    // the toolkit only repeats where the window is
 
+    // A window that fills the screen without being maximised passes for a film or a game: it would cover the desktop's panels and all dialogs.
     const bool staysMaximised = place.shouldBeMaximised && peer->isFullScreen();
-    const bool shouldBeMaximised = staysMaximised || (fillsScreen (bounds) && canMaximise());
-    setMaximised (window, shouldBeMaximised);
-    if (! shouldBeMaximised)
-        place.wantedPosition = bounds.getPosition();
-    return ! shouldBeMaximised;
+    const bool willBeMaximised = staysMaximised || (fillsScreen (bounds) && canMaximise());
+    setMaximised (window, willBeMaximised);
+    if (willBeMaximised)
+        return false;
+    place.wantedPosition = bounds.getPosition();
+    return true;
 }
 
 void WindowPlaces::setMaximised (Window window, bool shouldBeMaximised)
 {
-    auto& place = places[window];
-    if (place.shouldBeMaximised == shouldBeMaximised)
-        return;
-    place.shouldBeMaximised = shouldBeMaximised;
-    requestMaximised (window, shouldBeMaximised);
+    if (std::exchange (places[window].shouldBeMaximised, shouldBeMaximised) != shouldBeMaximised)
+        requestMaximised (window, shouldBeMaximised);
 }
 
 // The toolkit maximises a window, or gives it its former size back.
@@ -56,15 +53,15 @@ void WindowPlaces::toolkitMaximises (Window window, bool maximised)
     setMaximised (window, maximised);
 }
 
-// Tells the window manager, which is about to open the window, whether to maximise it.
+// The window manager is about to open the window, and has to know whether to maximise it.
 void WindowPlaces::willOpen (Window window)
 {
     auto& place = places[window];
     place.isOpening = true;
-    place.wasMaximised = place.shouldBeMaximised;        // so that the toolkit isn't told when the window manager has done it
-    place.isStillToBeMaximised = place.shouldBeMaximised;
-    if (place.shouldBeMaximised != isMaximised (window))
-        requestMaximised (window, place.shouldBeMaximised);
+    place.opensMaximised = place.shouldBeMaximised;
+    place.wasMaximised = place.opensMaximised;           // for stateChanged, which tells the toolkit only what it hasn't asked for
+    if (place.opensMaximised != isMaximised (window))
+        requestMaximised (window, place.opensMaximised);
 }
 
 // The window manager has opened the window.
@@ -85,10 +82,10 @@ const juce::Point<int>* WindowPlaces::findWantedPosition (Window window) const
     return isOpening && ! place->second.shouldBeMaximised ? &place->second.wantedPosition : nullptr;
 }
 
-// Whether a window with these limits can be much smaller than each screen. Otherwise some window managers would refuse to maximise the window.
-static bool leavesRoom (const juce::ComponentBoundsConstrainer& limits)
+// Whether the smallest size of a window fits each screen, beside the desktop's panels.
+static bool fitsEachScreen (const juce::ComponentBoundsConstrainer& limits)
 {
-    constexpr double largestPart = 0.9;                  // of the screen, since the desktop's panels take the rest
+    constexpr double largestPart = 0.9;                  // of the screen; the panels take the rest
     const auto& screens = juce::Desktop::getInstance().getDisplays().displays;
     return std::all_of (screens.begin(), screens.end(), [&] (const auto& screen)
     {
@@ -101,28 +98,30 @@ static bool leavesRoom (const juce::ComponentBoundsConstrainer& limits)
 void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
 {
     const auto* window = dynamic_cast<const juce::ResizableWindow*> (&peer.getComponent());
-    const bool isResizable = window != nullptr && window->isResizable();
+    if (window != nullptr && window->isResizable())
+        return addSmallestSize (peer, hints);
     const bool canBeMaximised = (peer.getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) != 0;
-    if (isResizable)
-    {
-        addSmallestSize (peer, hints);
-    }
-    else if (! canBeMaximised)
-    {
-        hints.flags |= PMinSize | PMaxSize;
-        hints.min_width = hints.max_width = hints.width;
-        hints.min_height = hints.max_height = hints.height;
-    }
+    if (canBeMaximised)
+        return;
+    hints.flags |= PMinSize | PMaxSize;
+    hints.min_width = hints.max_width = hints.width;
+    hints.min_height = hints.max_height = hints.height;
 }
 
-// A maximised window gets no smallest size: some window managers would leave it too large when a smaller screen takes the place of the present one.
-void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints)
+// Whether a window fills the screen, or is about to. While it is being maximised or gets its former size back, it may still have the old size.
+bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, juce::Rectangle<int> presentBounds)
 {
     const auto& place = places[getWindow (peer)];
-    const bool isSizeChanging = isTellingToolkit || place.ignoresNextMove || peer.isFullScreen();            // the hints may hold the former size
-    const bool isMaximised = isSizeChanging ? place.shouldBeMaximised : fillsScreen ({ hints.x, hints.y, hints.width, hints.height });
+    const bool mayHaveOldSize = isTellingToolkit || place.ignoresNextMove || peer.isFullScreen();
+    return mayHaveOldSize ? place.shouldBeMaximised : fillsScreen (presentBounds);
+}
+
+// Tells the window manager how small the user may make a window. A maximised window has no smallest size: some window managers would leave it too
+// large when a smaller screen takes the place of the present one. And some wouldn't maximise a window whose smallest size doesn't fit the screen.
+void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints)
+{
     const auto* limits = peer.getConstrainer();
-    if (limits == nullptr || isMaximised || ! leavesRoom (*limits))
+    if (limits == nullptr || willFillScreen (peer, { hints.x, hints.y, hints.width, hints.height }) || ! fitsEachScreen (*limits))
         return;
     const auto scale = peer.getComponent().getDesktopScaleFactor();
     hints.flags |= PMinSize;
@@ -130,19 +129,18 @@ void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints
     hints.min_height = static_cast<int> (limits->getMinimumHeight() * scale);
 }
 
-// Called when the window manager may have maximised a window or given it its former size back. The user can also ask the desktop itself for that.
+// Called when the window manager may have maximised a window or given it its former size back, also because the user has asked the desktop for that.
 void WindowPlaces::stateChanged (Window window)
 {
     const auto found = places.find (window);
-    const bool isOpen = found != places.end() && getMapState (window) == IsViewable;
-    if (! isOpen)
-        return;
+    if (found == places.end() || getMapState (window) != IsViewable)
+        return;                                          // the window isn't open
 
     auto& place = found->second;
     const bool isNowMaximised = isMaximised (window);
-    if (place.isStillToBeMaximised && place.shouldBeMaximised && ! isNowMaximised)
+    if (place.opensMaximised && place.shouldBeMaximised && ! isNowMaximised)
         return;                                          // some window managers open a window first, and maximise it afterwards
-    place.isStillToBeMaximised = false;
+    place.opensMaximised = false;
     if (isNowMaximised == place.wasMaximised)
         return;
     place.wasMaximised = isNowMaximised;
@@ -169,15 +167,16 @@ void WindowPlaces::forEachUnmaximised (Action action)
             action (peer->getComponent(), place);
 }
 
-// When a screen goes, the window manager moves its windows to another screen. They go back when the screen is there again, unless the user has moved
-// them meanwhile. For a moment after such a change, window managers move windows about: so the windows return at once, and again after that moment.
+// A screen has gone, come or changed its size, and the window manager moves windows about for a moment. So the windows return to their homes at once,
+// and again after that moment (timerCallback).
 void WindowPlaces::screensChanged()
 {
-    if (! isTimerRunning())                              // the windows have settled since the last change
-        rememberHomes();
+    const bool isFirstChange = ! isTimerRunning();
+    if (isFirstChange)
+        rememberHomes();                                 // the toolkit hasn't yet heard of the moves, and still knows where the windows were before
 
     constexpr int settlingTime = 500;                    // milliseconds
-    haveReturnedTwice = false;
+    haveWindowsSettled = false;
     startTimer (settlingTime);
     juce::MessageManager::callAsync ([alive = juce::WeakReference<WindowPlaces> (this)]
     {
@@ -200,9 +199,9 @@ void WindowPlaces::rememberHomes()
 // Called twice after a change of the screens: the windows return home once more, and later this notes where the window manager has put them.
 void WindowPlaces::timerCallback()
 {
-    if (! haveReturnedTwice)
+    if (! haveWindowsSettled)
     {
-        haveReturnedTwice = true;
+        haveWindowsSettled = true;
         returnWindowsHome();
         return;
     }

@@ -32,13 +32,14 @@ private:
         bool ignoresNextMove = false;
         bool shouldBeMaximised = false;                  // as the program wants it
         bool wasMaximised = false;                       // as the window manager told it last
-        bool isStillToBeMaximised = false;               // it opens maximised, and the window manager hasn't told so yet
+        bool opensMaximised = false;                     // until the window manager has told that it is maximised
         std::optional<juce::Point<int>> homePosition;    // where it stood before the screens changed
         juce::Point<int> positionAfterChange;            // where the window manager has put it since then
     };
 
     void setMaximised (Window window, bool shouldBeMaximised);
     void tellToolkit (Window window, bool isMaximised);
+    bool willFillScreen (juce::ComponentPeer& peer, juce::Rectangle<int> presentBounds);
     void addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints);
     template <typename Action> void forEachUnmaximised (Action action);
     void rememberHomes();
@@ -47,7 +48,7 @@ private:
 
     std::map<Window, Place> places;
     bool isTellingToolkit = false;                       // what the window manager has done
-    bool haveReturnedTwice = false;                      // at once after a change of the screens, and again when all has settled
+    bool haveWindowsSettled = false;                     // since the last change of the screens
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (WindowPlaces)
 };
