@@ -15,6 +15,8 @@ struct HttpClient::Transfer
 {
     HttpRequest request;
     Callback callback;
+    Clock::time_point deadline = Clock::now() + request.limit;
+    int redirectsLeft = 5;
     std::string body;
     CURL* handle = nullptr;
     curl_slist* headers = nullptr;
@@ -90,10 +92,7 @@ std::string httpAddress (const std::string& base, unsigned port, const std::stri
 // Sends a request. The callback gets the answer on the client's own thread.
 void HttpClient::send (HttpRequest request, Callback callback)
 {
-    auto transfer = std::make_unique<Transfer>();
-    transfer->request = std::move (request);
-    transfer->callback = std::move (callback);
-
+    auto transfer = std::make_unique<Transfer> (std::move (request), std::move (callback));
     std::lock_guard lock (mutex);
     if (stopping)
         return;
@@ -163,7 +162,8 @@ void HttpClient::begin (std::unique_ptr<Transfer> transfer)
     transfer->handle = handle;
     curl_easy_setopt (handle, CURLOPT_URL, request.url.c_str());
     curl_easy_setopt (handle, CURLOPT_PROTOCOLS_STR, "http,https");
-    curl_easy_setopt (handle, CURLOPT_TIMEOUT_MS, static_cast<long> (request.limit.count()));
+    const auto timeLeft = std::chrono::duration_cast<Milliseconds> (transfer->deadline - Clock::now()).count();
+    curl_easy_setopt (handle, CURLOPT_TIMEOUT_MS, static_cast<long> (std::max<int64_t> (timeLeft, 1)));
     curl_easy_setopt (handle, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt (handle, CURLOPT_QUICK_EXIT, 1L);   // the end of the program doesn't wait for a name server
     curl_easy_setopt (handle, CURLOPT_ACCEPT_ENCODING, "");                      // any compression that curl knows
@@ -176,13 +176,6 @@ void HttpClient::begin (std::unique_ptr<Transfer> transfer)
         if (request.json)
             transfer->headers = curl_slist_append (nullptr, "Content-Type: application/json; charset=utf-8");
         curl_easy_setopt (handle, CURLOPT_HTTPHEADER, transfer->headers);
-    }
-    else
-    {
-        // A safe connection may only lead to another safe one.
-        curl_easy_setopt (handle, CURLOPT_REDIR_PROTOCOLS_STR, request.url.starts_with ("https:") ? "https" : "http,https");
-        curl_easy_setopt (handle, CURLOPT_MAXREDIRS, 5L);
-        curl_easy_setopt (handle, CURLOPT_FOLLOWLOCATION, 1L);
     }
     curl_multi_add_handle (curlTransfers, handle);
     runningTransfers[handle] = std::move (transfer);
@@ -200,8 +193,24 @@ void HttpClient::transferEnded (void* handle, int result)
         transfer->callback ({});
         return;
     }
+
+    const char* newAddress = nullptr;
+    curl_easy_getinfo (handle, CURLINFO_REDIRECT_URL, &newAddress);
+    const bool isGet = ! transfer->request.form;
+    if (isGet && newAddress != nullptr)
+        return followRedirect (*transfer, newAddress);
     long status = 0;
     curl_easy_getinfo (handle, CURLINFO_RESPONSE_CODE, &status);
     transfer->callback ({ static_cast<int> (status), std::move (transfer->body) });
+}
+
+// A server has answered that the content is at another address. A safe connection may only lead to another safe one.
+void HttpClient::followRedirect (const Transfer& transfer, const std::string& newAddress)
+{
+    const bool wasSafe = transfer.request.url.starts_with ("https:");
+    const bool isAllowed = newAddress.starts_with ("https:") || (newAddress.starts_with ("http:") && ! wasSafe);
+    if (! isAllowed || transfer.redirectsLeft == 0)
+        return transfer.callback ({});
+    begin (std::make_unique<Transfer> (HttpRequest { .url = newAddress }, transfer.callback, transfer.deadline, transfer.redirectsLeft - 1));
 }
 }

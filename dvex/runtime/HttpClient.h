@@ -1,5 +1,5 @@
 // HTTP to real hosts: any number of requests on one thread, which starts with the first one.
-// Certificates are checked; redirects are followed for GET only, at most five, and from https to https only.
+// Certificates are checked; redirects are followed for GET only, at most five and never from https to http.
 #pragma once
 
 #include <functional>
@@ -43,6 +43,7 @@ private:
     void runTransfers();
     void begin (std::unique_ptr<Transfer> transfer);
     void transferEnded (void* handle, int result);
+    void followRedirect (const Transfer& transfer, const std::string& newAddress);
 
     std::mutex mutex;
     std::thread thread;
