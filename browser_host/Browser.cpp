@@ -74,8 +74,8 @@ GtkWidget* makePageWindow (WebKitWebView* view)
     return window;
 }
 
-// WebKit forgets its picture of a page after ten seconds if the window doesn't have the keyboard. Parts of the page would then turn black when others
-// change. So WebKit is told that the window has the keyboard.
+// Tells WebKit that the window has the keyboard, which the main program keeps most of the time. Otherwise, WebKit would forget its picture of the
+// page after ten seconds, and parts of the page would turn black when others change.
 void pretendToHaveKeyboard (GtkWidget* window)
 {
     GdkEventFocus event { GDK_FOCUS_CHANGE, gtk_widget_get_window (window), FALSE, TRUE };
@@ -94,6 +94,7 @@ void showOutsideScreen (GtkWidget* window)
 }
 }
 
+// Shows an empty page in a window of its own. At the end, the main program hears of this window, and takes it into one of its own windows.
 Browser::Browser (Settings chosen)
     : settings (std::move (chosen)), trustedPages (settings.trustedHosts, settings.mainProgramFolder + "/Page/html"),
       mainProgram (settings.browserId), webContext (makeWebContext()), webView (makeWebView (webContext)), pageWindow (makePageWindow (webView)),
@@ -173,21 +174,26 @@ void Browser::openContent (const std::string& content)
     open ("https://" + firstHost + "/", content);
 }
 
-// Gives the page the colours of the black or the white skin, and its window the colour of the page's background. The window shows until the page is
-// painted.
+// Gives the page the colours of the black or the white skin.
 void Browser::setSkin (const std::string& name)
 {
     settings.skin = name == "white" ? "white" : "black";
     pageRequests.setSkin (settings.skin);
-    const std::string background = settings.skin == "white" ? "#ffffff" : "#1d1f23";
-    gtk_css_provider_load_from_data (backgroundStyle, ("window { background: " + background + " }").c_str(), -1, nullptr);
+    setBackground (settings.skin == "white" ? "#ffffff" : "#1d1f23");
+    giveSkinToPage();
+}
+
+// Sets the colour that the user sees until the page is painted. GTK fills the window with it, WebKit fills the web view, and the X server fills both
+// while this process is too busy to paint.
+void Browser::setBackground (const std::string& colourCode)
+{
+    gtk_css_provider_load_from_data (backgroundStyle, ("window { background: " + colourCode + " }").c_str(), -1, nullptr);
     GdkRGBA colour;
-    gdk_rgba_parse (&colour, background.c_str());
+    gdk_rgba_parse (&colour, colourCode.c_str());
     webkit_web_view_set_background_color (webView, &colour);
-    G_GNUC_BEGIN_IGNORE_DEPRECATIONS                     // only the X server can fill the window while this process is busy
+    G_GNUC_BEGIN_IGNORE_DEPRECATIONS                     // there is no newer function for the X server's part
     gdk_window_set_background_rgba (gtk_widget_get_window (pageWindow), &colour);
     G_GNUC_END_IGNORE_DEPRECATIONS
-    giveSkinToPage();
 }
 
 // Copies the text that the user has marked in the page. WebKit's own command would empty the clipboard if no text is marked.
@@ -225,14 +231,14 @@ void Browser::sendDataToPages (const char* name, const std::string& value)
 }
 
 //======================================================================================================================
-// Carries out what PageNavigation has decided. Then the page on show is ended if it hangs and so keeps the next page waiting.
+// Carries out what PageNavigation has decided. If another page is to come, the page on show may hang and keep that one waiting.
 void Browser::perform (const BrowserActions& actions)
 {
     if (actions.empty())
         return;
     for (const auto& action : actions)
         perform (action);
-    leavePageThatHangs();
+    endPageThatDelaysNext();
 }
 
 void Browser::perform (const BrowserAction& action)
@@ -242,12 +248,7 @@ void Browser::perform (const BrowserAction& action)
         case BrowserAction::tellMainProgram: return mainProgram.tell (action.text);
         case BrowserAction::load:            return load (action.text, action.content);
         case BrowserAction::reload:          return webkit_web_view_reload (webView);
-        case BrowserAction::goBack:
-        {
-            const int place = -action.number;            // WebKit gives the pages before the one on show the places -1, -2 and so on
-            g_set_object (&pageGoneBackTo, webkit_back_forward_list_get_nth_item (webkit_web_view_get_back_forward_list (webView), place));
-            return webkit_web_view_go_to_back_forward_list_item (webView, pageGoneBackTo);
-        }
+        case BrowserAction::goBack:          return goBackInHistory (action.number);
         case BrowserAction::goBackAgain:     return webkit_web_view_go_to_back_forward_list_item (webView, pageGoneBackTo);
         case BrowserAction::endPage:         return endPage();
         case BrowserAction::scroll:          return scrollTo (action.number);
@@ -261,6 +262,14 @@ void Browser::load (const std::string& address, const std::string& content)
         webkit_web_view_load_uri (webView, address.c_str());
     else
         webkit_web_view_load_html (webView, content.c_str(), address.c_str());
+}
+
+// Goes back by this number of pages. The page to which this leads is remembered: if something stops it, WebKit is asked for the same page again.
+void Browser::goBackInHistory (int pageCount)
+{
+    auto* history = webkit_web_view_get_back_forward_list (webView);
+    g_set_object (&pageGoneBackTo, webkit_back_forward_list_get_nth_item (history, -pageCount));
+    webkit_web_view_go_to_back_forward_list_item (webView, pageGoneBackTo);
 }
 
 // Leads to the page before, or from the first page back to what the main program showed before.
@@ -491,19 +500,20 @@ bool Browser::certificateRefused (const char* address, GTlsCertificate*, GTlsCer
     return true;
 }
 
-// The page asks the user something. True: the question is answered here, and no dialog shows.
+// The page asks the user something. True: the question is answered here, and no dialog shows. If the next page is loading already, it would have to
+// wait until the user closes the dialog. So the page on show is ended.
 bool Browser::dialogOpened (WebKitScriptDialog* dialog)
 {
     const bool asksWhetherToLeave = webkit_script_dialog_get_dialog_type (dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM;
     if (asksWhetherToLeave)
         webkit_script_dialog_confirm_set_confirmed (dialog, TRUE);
     else
-        callLater<&Browser::leavePageThatHangs> (this);  // as soon as the dialog shows
+        callLater<&Browser::endPageThatDelaysNext> (this);       // as soon as the dialog shows
     return asksWhetherToLeave;
 }
 
-// While another page loads, the page on show may hang or wait for an answer in a dialog, and so keep the other page waiting. Then it may be ended.
-void Browser::leavePageThatHangs()
+// Ends the page on show if it keeps the next page waiting, because it hangs or has opened a dialog.
+void Browser::endPageThatDelaysNext()
 {
     const bool isNextPageLoading = webkit_web_view_is_loading (webView);
     if (! isNextPageLoading)

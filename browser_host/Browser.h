@@ -45,6 +45,7 @@ private:
     void open (const std::string& address, const std::string& content = {});
     void openContent (const std::string& content);
     void setSkin (const std::string& name);
+    void setBackground (const std::string& colourCode);
     void copyMarkedText();
     void close();
     void runScript (const std::string& script, const char* world);
@@ -55,6 +56,7 @@ private:
     void perform (const BrowserActions& actions);
     void perform (const BrowserAction& action);
     void load (const std::string& address, const std::string& content);
+    void goBackInHistory (int pageCount);
     void goBack();
     void loadAgain();
     void endPage();
@@ -75,9 +77,9 @@ private:
     void loadEnded();
     bool loadFailed (WebKitLoadEvent, const char* address, GError* error);
     bool certificateRefused (const char* address, GTlsCertificate*, GTlsCertificateFlags);
-    void responsivenessChanged (GParamSpec*) { leavePageThatHangs(); }
+    void responsivenessChanged (GParamSpec*) { endPageThatDelaysNext(); }
     bool dialogOpened (WebKitScriptDialog* dialog);
-    void leavePageThatHangs();
+    void endPageThatDelaysNext();
     bool pageCalled (WebKitUserMessage* message);
     void pageProcessEnded (WebKitWebProcessTerminationReason reason);
     void pageScrolled (WebKitJavascriptResult* result);
@@ -96,7 +98,7 @@ private:
     PageKeys pageKeys;
     FullScreenVideo fullScreenVideo;
 
-    WebKitBackForwardListItem* pageGoneBackTo = nullptr; // the last time
+    WebKitBackForwardListItem* pageGoneBackTo = nullptr; // the last time; the history may have changed since
     std::map<std::string, std::string> dataForPages;     // what the main program's own pages may know, by name
     uint32_t browserIdOfNextPage = 0;
     bool isClosing = false;                              // this process ends once the page has heard of it

@@ -9,12 +9,13 @@
 
 namespace browser_host
 {
+// From now on, a video in the page can fill the screen when the user wants that.
 FullScreenVideo::FullScreenVideo (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& program)
     : webView (view), pageWindow (windowOfPage), mainProgram (program)
 {
     connect<&FullScreenVideo::open> (webView, "enter-fullscreen", this);
-    bringForwardAfterClicks (GTK_WIDGET (webView));
-    bringForwardAfterClicks (pageWindow);
+    keepVideoInFrontOfClicked (GTK_WIDGET (webView));
+    keepVideoInFrontOfClicked (pageWindow);
     addScriptsForVideos();
 }
 
@@ -56,7 +57,7 @@ void FullScreenVideo::open()
     connect<&FullScreenVideo::keyPressed> (videoWindow, "key-press-event", this);
     connect<&FullScreenVideo::windowAppeared> (videoWindow, "map-event", this);
     connect<&FullScreenVideo::keyboardLost> (videoWindow, "focus-out-event", this);
-    bringForwardAfterClicks (videoWindow);
+    keepVideoInFrontOfClicked (videoWindow);
     setSizeOfScreen();
 
     // Without accelerated painting, WebKit would leave the video black on the full screen.
@@ -164,7 +165,8 @@ void FullScreenVideo::close()
     videoWindow = nullptr;                               // before GTK tells the functions of this class of the window's end
     gtk_widget_destroy (closedWindow);
 
-    // Some window managers would give the keyboard to another window if the main program came forward while the video's window is still there.
+    // The main program comes forward when it hears that the video is closed. If the video's window were still there, some window managers would give
+    // the keyboard to another window.
     gdk_display_sync (gtk_widget_get_display (pageWindow));
     mainProgram.tell ("qzFilm=0");
     endAcceleratedPainting();
@@ -192,15 +194,14 @@ void FullScreenVideo::movePageTo (GtkWidget* newWindow)
     g_object_unref (webView);
 }
 
-// A double click on the full-screen button may end just before the video covers the main program. The window manager then brings the main program
-// forward. So after each click into this widget, the video comes forward again.
-void FullScreenVideo::bringForwardAfterClicks (GtkWidget* widget)
+// Has a video on the full screen come forward after each click into this widget. If the user double-clicks the full-screen button, the second click
+// may still hit the main program, which the window manager then brings in front of the video.
+void FullScreenVideo::keepVideoInFrontOfClicked (GtkWidget* widget)
 {
     gtk_widget_add_events (widget, GDK_BUTTON_PRESS_MASK | GDK_BUTTON_RELEASE_MASK);
     connect<&FullScreenVideo::mouseReleased> (widget, "button-release-event", this);
 }
 
-// Keeps a video that fills the screen in front of the window that the user has clicked.
 void FullScreenVideo::mouseReleased (GdkEventButton* release)
 {
     if (isOpen())
@@ -235,23 +236,20 @@ static bool endsDoubleClickOfMainProgram (const GdkEventButton& press, guint dou
            && std::abs (press.y_root - firstPress->y) < mostPixelsBetweenPresses;
 }
 
-// The first click of a double click may open or close the full screen. True: this press is the second one, which the page must not get.
+// Many users double-click where one click is enough. If the first click opens or closes the full screen, or a menu of the main program, the second
+// one would hit something else in the page. True: this is such a second press, and the page must not get it.
 bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
 {
     guint doubleClickTime = 0;
     g_object_get (gtk_settings_get_default(), "gtk-double-click-time", &doubleClickTime, nullptr);
-    const bool isSoonAfterLastPress = press.time - lastPressTime < doubleClickTime;
+    const bool isFirstPress = press.time - lastPressTime >= doubleClickTime;
     lastPressTime = press.time;
 
-    if (endsDoubleClickOfMainProgram (press, doubleClickTime))
-    {
-        windowOfLastPress = nullptr;                     // so that a quick third press is ignored, too
-        return true;
-    }
     const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
-    if (isSoonAfterLastPress && presentWindow != windowOfLastPress)
-        return true;
-    windowOfLastPress = presentWindow;
-    return false;
+    if (endsDoubleClickOfMainProgram (press, doubleClickTime))
+        windowOfFirstPress = nullptr;                    // that press didn't go to the page
+    else if (isFirstPress)
+        windowOfFirstPress = presentWindow;
+    return presentWindow != windowOfFirstPress;
 }
 }

@@ -32,7 +32,7 @@ private:
     bool hasJustOpened() const;
     bool closeRequested (GdkEvent*);
     void mouseReleased (GdkEventButton* release);
-    void bringForwardAfterClicks (GtkWidget* widget);
+    void keepVideoInFrontOfClicked (GtkWidget* widget);
     void endAcceleratedPainting();
     void movePageTo (GtkWidget* newWindow);
 
@@ -42,7 +42,7 @@ private:
     GtkWidget* videoWindow = nullptr;                    // while a video fills the screen
     bool hasWindowAppeared = false;
     gint64 openingTime = 0;                              // when the video's window was opened or appeared, in microseconds
-    const GtkWidget* windowOfLastPress = nullptr;        // where the page was at the latest press that it got
-    guint32 lastPressTime = 0;                           // also of a press that the page didn't get
+    const GtkWidget* windowOfFirstPress = nullptr;       // where the page was when the latest double click began; null: that was in the main program
+    guint32 lastPressTime = 0;
 };
 }

@@ -5,7 +5,7 @@
 
 namespace browser_host
 {
-enum class Answer { text, number, truth, isSent };       // isSent: whether the call was sent to the main program, which carries it out
+enum class Answer { text, truth, channelNumber, isSent };        // isSent: whether the call was sent to the main program, which carries it out
 
 struct PageFunction
 {
@@ -19,7 +19,7 @@ constexpr PageFunction pageFunctions[] =
     { "getMyStocks", Answer::text }, { "getUserInfo", Answer::text }, { "getLoginDetail", Answer::text },
     { "getToken", Answer::text }, { "getUserId", Answer::text }, { "getDeviceId", Answer::text },
     { "getDistinctId", Answer::text }, { "getUserEvent", Answer::text }, { "getProductName", Answer::text },
-    { "getAppVersion", Answer::text }, { "getChannel", Answer::number }, { "isLogin", Answer::truth },
+    { "getAppVersion", Answer::text }, { "getChannel", Answer::channelNumber }, { "isLogin", Answer::truth },
     { "inMyStock", Answer::truth },
     // Kept texts
     { "getBrowserInfoWithUser", Answer::text }, { "saveBrowserInfoWithUser", Answer::text },

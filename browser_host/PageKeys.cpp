@@ -23,22 +23,21 @@ bool PageKeys::keyPressed (GdkEventKey* key)
     if (useOutsidePage (*key))
         return true;
 
-    // GTK moves the focus among the buttons of a page's dialog. But if the page itself has the focus, GTK would offer it this key without end.
-    const bool hasPageFocus = gtk_window_get_focus (GTK_WINDOW (pageWindow)) == GTK_WIDGET (webView);
-    return hasPageFocus;
+    // If a dialog of the page has the focus, GTK may move among its buttons. Otherwise, GTK would only offer the key to the page again and again.
+    const bool hasDialogFocus = gtk_window_get_focus (GTK_WINDOW (pageWindow)) != GTK_WIDGET (webView);
+    return ! hasDialogFocus;
 }
 
-// False: the page has no use for the key. WebKit wrongly says so of the first new key after Tab has led past the last link, but accepts that key the
-// second time.
+// Offers a key to the page. WebKit takes each new key. If the page has no use for it, the same key comes here once more, and the result is false.
 bool PageKeys::offerToPage (GdkEventKey& key)
 {
-    const bool isNewKey = key.time != GDK_CURRENT_TIME && static_cast<gint32> (key.time - lastUsedKeyTime) > 0;
-    bool isUsed = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
-    if (! isUsed && isNewKey)
-        isUsed = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
-    if (isUsed)
-        lastUsedKeyTime = key.time;
-    return isUsed;
+    const bool isNewKey = key.time != GDK_CURRENT_TIME && static_cast<gint32> (key.time - lastTakenKeyTime) > 0;
+    bool isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
+    if (isNewKey && ! isTaken)                           // after Tab has led past the last link, WebKit takes the next key only the second time
+        isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
+    if (isTaken)
+        lastTakenKeyTime = key.time;
+    return isTaken;
 }
 
 // Does what a key means that the page has no use for: Escape leads back, Ctrl+Z undoes what the user has typed, and letters, digits and some
@@ -71,10 +70,11 @@ bool PageKeys::useOutsidePage (const GdkEventKey& key)
 // The click may have led to a field where the user can type. The page only knows after it has got the click, too.
 void PageKeys::mouseReleased (GdkEvent*) { callLater<&PageKeys::reportWhetherUserCanType> (this); }
 
-// The main program gives the keyboard to the page only where the user can type. This is asked by a message, because a script of ours would use up the
-// user's click: WebKit lets a page fill the screen with a video only after a click.
+// Tells the main program after a click whether the user can type at that place of the page: "qzTyping", or "qzClicked" if he can't. The main program
+// gives the keyboard to the page only if he can type.
 void PageKeys::reportWhetherUserCanType()
 {
+    // This is a message because a script would use up the click, which then couldn't open a video on the full screen.
     auto* question = webkit_user_message_new (typingMessage, nullptr);
     webkit_web_view_send_message_to_page (webView, question, nullptr, [] (GObject* view, GAsyncResult* result, gpointer self)
     {

@@ -30,6 +30,6 @@ private:
     WebKitWebView* const webView;
     GtkWidget* const pageWindow;                         // shows the page while no video fills the screen
     MainProgram& mainProgram;
-    guint32 lastUsedKeyTime = 0;                         // when the latest key was pressed that the page had a use for
+    guint32 lastTakenKeyTime = 0;                        // when the latest key was pressed that WebKit has taken
 };
 }

@@ -1,13 +1,16 @@
 #include "browser_host/PageNavigation.h"
 
-#include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace browser_host
 {
 namespace
 {
 BrowserAction tell (const std::string& message) { return { BrowserAction::tellMainProgram, message }; }
+
+// The main program remembers how far down the user is in the page that it opened.
+BrowserAction tellScrollPosition (int pixels) { return tell ("qzPlace=" + std::to_string (pixels)); }
 
 // For comparisons: a page is the same in the black and in the white skin, which its address names.
 std::string withoutSkin (std::string address)
@@ -26,18 +29,17 @@ std::string withoutHeading (const std::string& address) { return withoutSkin (ad
 // The main program opens a page, or shows a content of its own as if it came from that address.
 BrowserActions PageNavigation::open (const std::string& address, const std::string& content)
 {
-    const int scrollPosition = nextScrollPosition;
-    nextScrollPosition = 0;
     openedAddress = toBrowserAddress (address);
     openedContent = content;
-    scrollPositions = { { withoutSkin (openedAddress), scrollPosition } };
-    returnsToScrollPosition = scrollPosition > 0;
-    setWantedPage (openedAddress);
+    wantedPage = { openedAddress };
 
-    BrowserActions actions;
-    if (state != State::browserStarts)
-        actions = bringWantedPage();
-    actions.push_back (tell ("qzPlace=" + std::to_string (scrollPosition)));     // the main program still knows that of the page before
+    const int startPosition = std::exchange (startPositionOfNextPage, 0);
+    scrollPositions = { { withoutSkin (openedAddress), startPosition } };
+    scrollsWhenComplete = startPosition > 0;
+
+    const bool isWebKitReady = state != State::browserStarts;    // otherwise, loadEnded() brings the page later
+    auto actions = isWebKitReady ? bringWantedPage() : BrowserActions();
+    actions.push_back (tellScrollPosition (startPosition));
     return actions;
 }
 
@@ -46,50 +48,64 @@ BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
 {
     if (state == State::browserStarts)
         return {};
-    returnsToScrollPosition = true;
+    scrollsWhenComplete = true;
     if (! isWantedPageOnItsWay())
-        setWantedPage (getPresentAddress (webKitAddress));
-
-    const bool isOwnPageComplete = state == State::complete && shownPage == PageKind::own;
-    if (isOwnPageComplete)
-        wantedPage.action = { BrowserAction::reload };
-    return bringWantedPage();
+        wantedPage = { getPresentAddress (webKitAddress) };
+    const bool canBeReloaded = state == State::complete && shownPage == PageKind::own;   // a foreign page is ended and loaded anew
+    if (! canBeReloaded)
+        return bringWantedPage();
+    state = State::wantedPageRequested;
+    return { { BrowserAction::reload } };
 }
 
 // A new trading day begins: the page that the main program opened gets new figures. An article to which the user has gone on stays.
 BrowserActions PageNavigation::beginNewDay (const std::string& webKitAddress)
 {
     const bool isOpenedPageOnShow = withoutSkin (getPresentAddress (webKitAddress)) == withoutSkin (openedAddress);
-    if (! isOpenedPageOnShow)
-        return {};
-    return loadAgain (webKitAddress);
+    return isOpenedPageOnShow ? loadAgain (webKitAddress) : BrowserActions();
 }
 
 // Leads to the page before the present one, or from the page that the main program opened back to what it showed before.
 // history: the addresses of the page on show and of those before it, the latest one first
 BrowserActions PageNavigation::goBack (const std::string& webKitAddress, const std::vector<std::string>& history)
 {
-    const bool isGoingBack = state == State::wantedPageRequested && wantedPage.action.kind == BrowserAction::goBackAgain;
-    const bool isLeftPageStillOnShow = ! history.empty() && history.front() == addressLeftByGoingBack;
-    if (isGoingBack && isLeftPageStillOnShow)
-        return {};                                       // the page on show may hang: to ask WebKit again doesn't help
-
-    // While the page of a link still loads, going back means to stay on the page on show.
-    const bool staysOnPage = state == State::linkLoads && shownPage == PageKind::own;
-    const auto presentAddress = getPresentAddress (webKitAddress);
-    const auto target = std::find_if (history.begin(), history.end(), [&] (const std::string& address)
-    {
-        const bool isPresentPage = address == presentAddress;
-        return isPresentPage == staysOnPage && mayReturnTo (address);
-    });
-    const bool isOpenedPage = withoutHeading (presentAddress) == withoutHeading (openedAddress);
-    if (target == history.end() || (isOpenedPage && ! staysOnPage))
+    if (isStillGoingBack (history))
+        return {};
+    const auto placesBack = findWayBack (getPresentAddress (webKitAddress), history);
+    if (! placesBack)
         return { tell ("juceBack") };
 
+    wantedPage = { .address = history[*placesBack], .isInHistory = true };
     addressLeftByGoingBack = history.front();
-    returnsToScrollPosition = true;
-    wantedPage = { *target, { BrowserAction::goBack, {}, static_cast<int> (target - history.begin()) } };
-    return bringWantedPage();
+    scrollsWhenComplete = true;
+    auto actions = bringWantedPage();
+    actions.back() = { BrowserAction::goBack, {}, static_cast<int> (*placesBack) };      // later requests are "goBackAgain"
+    return actions;
+}
+
+// Whether WebKit was asked to go back, but still has the same page on show. That page may hang, so it doesn't help to ask once more.
+bool PageNavigation::isStillGoingBack (const std::vector<std::string>& history) const
+{
+    const bool isGoingBack = state == State::wantedPageRequested && wantedPage.isInHistory;
+    return isGoingBack && ! history.empty() && history.front() == addressLeftByGoingBack;
+}
+
+// Finds the page to which the user goes back, by its place in the history. Nothing: he leaves the page that the main program opened.
+std::optional<size_t> PageNavigation::findWayBack (const std::string& presentAddress, const std::vector<std::string>& history) const
+{
+    // If the user has chosen a link and its page still loads, he goes back by staying on the page on show.
+    const bool staysOnPage = state == State::linkLoads && shownPage == PageKind::own;
+    const bool isOpenedPage = withoutHeading (presentAddress) == withoutHeading (openedAddress);
+    if (isOpenedPage && ! staysOnPage)
+        return {};
+
+    for (size_t place = 0; place < history.size(); ++place)
+    {
+        const bool isPresentPage = history[place] == presentAddress;
+        if (isPresentPage == staysOnPage && mayReturnTo (history[place]))
+            return place;
+    }
+    return {};
 }
 
 // Whether the way back may end at this page. It leads past error pages and foreign pages, which could enter the history again and again.
@@ -103,15 +119,8 @@ bool PageNavigation::mayReturnTo (const std::string& address) const
 // The address of the page that the user sees or is about to see. While a page loads, WebKit may still name the page before.
 std::string PageNavigation::getPresentAddress (const std::string& webKitAddress) const
 {
-    const bool isWantedPage = state == State::browserStarts || state == State::wantedPageLoads || state == State::failed;
-    return isWantedPage ? wantedPage.address : webKitAddress;
-}
-
-// Makes this the page that the browser is to show next. If the main program has opened it with a content of its own, that content is shown again.
-void PageNavigation::setWantedPage (const std::string& address)
-{
-    const auto content = address == openedAddress ? openedContent : "";
-    wantedPage = { address, { BrowserAction::load, address, 0, content } };
+    const bool isWantedPagePresent = state == State::browserStarts || state == State::wantedPageLoads || state == State::failed;
+    return isWantedPagePresent ? wantedPage.address : webKitAddress;
 }
 
 // Says what the browser must do to show the wanted page. A foreign page on show could prevent that or lead elsewhere, so it is ended first.
@@ -128,43 +137,45 @@ BrowserActions PageNavigation::endPageAndBringWanted()
     return actions;
 }
 
-// Has WebKit load the wanted page or go back to it. Also prepares a second request: by then, the history and the page on show may have changed.
+// Has WebKit go back to the wanted page or load it. If its address can't lead to a page, the user is told of an error.
 BrowserActions PageNavigation::requestWantedPage()
 {
-    const auto action = wantedPage.action;
-    const bool isAddress = action.kind == BrowserAction::load && action.content.empty();
-    if (isAddress && ! trustedPages.isPageAddress (wantedPage.address))
+    const auto content = wantedPage.address == openedAddress ? openedContent : "";
+    if (! wantedPage.isInHistory && content.empty() && ! trustedPages.isPageAddress (wantedPage.address))
         return showErrorPage (wantedPage.address);
 
     state = State::wantedPageRequested;
-    if (action.kind == BrowserAction::goBack)
-        wantedPage.action = { BrowserAction::goBackAgain };
-    else if (action.kind == BrowserAction::reload)
-        setWantedPage (wantedPage.address);
-    return { action };
+    if (wantedPage.isInHistory)
+        return { { BrowserAction::goBackAgain } };
+    return { { BrowserAction::load, wantedPage.address, 0, content } };
 }
 
-// The page that the user leaves can lead elsewhere at the last moment, and so stop the wanted page. Then a page with another address comes. Another
-// address has two harmless causes, too: foreign servers redirect, and WebKit may write the wanted address differently. In the second case, the same
-// address comes again when the page is requested once more.
-bool PageNavigation::hasPageBeforeInterfered (const std::string& address)
+// Whether a page that WebKit loads is the wanted one. WebKit may write the address with other percent codes, and foreign servers redirect.
+bool PageNavigation::isWantedPage (const std::string& address) const
 {
     const auto isOfForeignServer = [] (const std::string& page) { return parseAddress (page).scheme.starts_with ("http"); };
-    const bool isWanted = decodePercentCodes (address) == decodePercentCodes (wantedPage.address);
     const bool isRedirected = isOfForeignServer (wantedPage.address) && isOfForeignServer (address);
-    if (state != State::wantedPageLoads || isWanted || isRedirected)
-        return false;
+    return isRedirected || decodePercentCodes (address) == decodePercentCodes (wantedPage.address);
+}
 
-    const bool hasComeBefore = wantedPage.cameInstead == address;
-    wantedPage.cameInstead = address;
-    return ! hasComeBefore;
+// Whether another page has come instead of the wanted one, because the page that the user leaves has led there at the last moment. Then the wanted
+// page must be requested again. If the same address comes a second time, it is the wanted page after all, and only WebKit writes it differently.
+bool PageNavigation::hasOtherPageComeInstead (const std::string& address)
+{
+    return state == State::wantedPageLoads && ! isWantedPage (address) && ! isSameObstacleAgain (address);
+}
+
+// Remembers what has kept the wanted page from coming: the address of another page, or that WebKit gave up. True: it was the same the last time.
+bool PageNavigation::isSameObstacleAgain (const std::string& obstacle)
+{
+    return std::exchange (wantedPage.lastObstacle, obstacle) == obstacle;
 }
 
 // Tells the user that a page can't be loaded. That page stays the wanted one, so that he can try again.
 BrowserActions PageNavigation::showErrorPage (const std::string& address)
 {
     state = State::failed;
-    setWantedPage (address);
+    wantedPage = { address };
     return { { BrowserAction::load, errorPage }, tell ("OnLoadError") };
 }
 
@@ -184,43 +195,46 @@ void PageNavigation::serverSentFrame (const std::string& address)
         shownPage = PageKind::foreign;
 }
 
-// WebKit begins to load a page. The main program hears nothing of the blank page, or of a link in a page that wasn't complete yet.
+// WebKit begins to load the wanted page, or the page of a link that the user has chosen.
 BrowserActions PageNavigation::loadBegan()
 {
-    const bool isWantedPage = state == State::wantedPageRequested;
-    const bool isLinkOfCompletePage = state == State::complete;
-    if (isWantedPage)
-        state = State::wantedPageLoads;
-    else if (isLinkOfCompletePage || state == State::partlyShown)
-        state = State::linkLoads;
-
-    const bool isContentOfMainProgram = ! openedContent.empty();         // which no server sends
+    const bool isContentOfMainProgram = ! openedContent.empty();         // no server sends it, so serverSentPage() isn't called
     nextPage = isContentOfMainProgram ? PageKind::own : PageKind::unknown;
-    if (isLinkOfCompletePage || (isWantedPage && wantedPage.address != blankPage))
+    if (state == State::wantedPageRequested)
+    {
+        state = State::wantedPageLoads;
+        return wantedPage.address == blankPage ? BrowserActions() : BrowserActions { tell ("OnLoadStart") };
+    }
+    if (state == State::complete)
+    {
+        state = State::linkLoads;
         return { tell ("OnLoadStart") };
+    }
+    if (state == State::partlyShown)
+        state = State::linkLoads;                        // the main program still waits for the "OnLoadEnd" of the page on show
     return {};
 }
 
 // The next page has taken the place of the page on show.
 BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
-    const bool hasPageBeforeLedElsewhere = state == State::wantedPageRequested;
-    if (hasPageBeforeLedElsewhere)
+    if (state == State::wantedPageRequested)
     {
+        // The wanted page hasn't begun yet, so this is another one, to which the page before has led. A foreign page could stop the wanted one.
         shownPage = nextPage;
         return shownPage == PageKind::foreign ? bringWantedPage() : BrowserActions();
     }
 
     shownPage = address == blankPage ? PageKind::blank : nextPage;
     if (state == State::browserStarts || state == State::failed)
-        return {};
+        return {};                                       // this is the first blank page or an error page
     if (shownPage == PageKind::blank)
     {
-        const bool isNextPageRequested = wantedPage.address != blankPage;
-        state = isNextPageRequested ? State::wantedPageRequested : State::partlyShown;
+        const bool isOtherPageRequested = wantedPage.address != blankPage;       // since the blank page was requested
+        state = isOtherPageRequested ? State::wantedPageRequested : State::partlyShown;
         return {};
     }
-    if (hasPageBeforeInterfered (address))
+    if (hasOtherPageComeInstead (address))
         return bringWantedPage();
     state = State::partlyShown;
     return { tell ("OnLoadShown") };
@@ -232,37 +246,33 @@ BrowserActions PageNavigation::loadInterrupted()
 {
     if (state != State::wantedPageLoads || shownPage == PageKind::blank)
         return {};
-    const bool wasRefusedBefore = wantedPage.cameInstead == wantedPage.address;
-    wantedPage.cameInstead = wantedPage.address;         // this means that nothing came
-    if (! wasRefusedBefore)
+    const bool isFile = isSameObstacleAgain ("WebKit gave up");
+    if (! isFile)
         return bringWantedPage();
     state = State::complete;
     return { tell ("OnLoadEnd") };
 }
 
-// WebKit has stopped loading.
+// WebKit has stopped loading. Mostly, the page on show is complete now.
 BrowserActions PageNavigation::loadEnded (const std::string& address)
 {
     switch (state)
     {
-        case State::browserStarts:
+        case State::browserStarts:                       // WebKit is ready for the first page, which may be wanted already
             state = State::complete;
             return wantedPage.address.empty() ? BrowserActions() : bringWantedPage();
 
         case State::wantedPageRequested:
-        {
-            const bool hasGoneBackWithinPage = wantedPage.action.kind == BrowserAction::goBackAgain;     // to another heading, without a load
-            if (hasGoneBackWithinPage)
+            if (wantedPage.isInHistory)                  // the way back has led to another heading of the same page, which needs no load
             {
                 state = State::complete;
-                returnsToScrollPosition = false;
+                scrollsWhenComplete = false;
             }
-            return {};
-        }
+            return {};                                   // otherwise, a load of the page before has ended
 
-        case State::wantedPageLoads:
-            state = State::wantedPageRequested;          // WebKit has stopped only to begin a newer load of the wanted page
-            addressLeftByGoingBack = {};
+        case State::wantedPageLoads:                     // the wanted page was requested once more, and begins anew
+            state = State::wantedPageRequested;
+            addressLeftByGoingBack = {};                 // the user may go back further at once
             return {};
 
         case State::linkLoads:
@@ -281,21 +291,20 @@ BrowserActions PageNavigation::loadEnded (const std::string& address)
 BrowserActions PageNavigation::finishPage (const std::string& address)
 {
     BrowserActions actions { tell ("OnLoadEnd") };
-    if (returnsToScrollPosition)
+    if (scrollsWhenComplete)
         actions.push_back ({ BrowserAction::scroll, {}, scrollPositions[withoutSkin (address)] });
-    returnsToScrollPosition = false;
+    scrollsWhenComplete = false;
     return actions;
 }
 
-// A page can't be loaded. That doesn't matter if the user has left the page since.
+// A page can't be loaded. The user is told of that, unless he has left the page since.
 BrowserActions PageNavigation::loadFailed (const std::string& address)
 {
-    if (hasPageBeforeInterfered (address))
-        return bringWantedPage();
-    const bool isOfPageBefore = state == State::wantedPageRequested && address != wantedPage.address;
-    if (isOfPageBefore || state == State::browserStarts || state == State::failed)
+    const bool isErrorPageComing = state == State::failed;
+    const bool hasUserLeftPage = state == State::wantedPageRequested && address != wantedPage.address;
+    if (state == State::browserStarts || isErrorPageComing || hasUserLeftPage)
         return {};
-    return showErrorPage (address);
+    return hasOtherPageComeInstead (address) ? bringWantedPage() : showErrorPage (address);
 }
 
 // The page on show hangs or has opened a dialog while another page loads. If the user is leaving the page on show, it is ended.
@@ -312,7 +321,7 @@ BrowserActions PageNavigation::processBroke (const std::string& webKitAddress, i
 {
     shownPage = PageKind::blank;
     if (! isWantedPageOnItsWay())
-        setWantedPage (getPresentAddress (webKitAddress));
+        wantedPage = { getPresentAddress (webKitAddress) };
     if (wantedPage.address.empty() || wantedPage.address == blankPage)
     {
         state = State::complete;
@@ -322,7 +331,7 @@ BrowserActions PageNavigation::processBroke (const std::string& webKitAddress, i
     lastBreakdown = seconds;
     if (isSecondWithinMinute)
         return showErrorPage (wantedPage.address);
-    returnsToScrollPosition = true;
+    scrollsWhenComplete = true;
     return bringWantedPage();
 }
 
@@ -333,6 +342,6 @@ BrowserActions PageNavigation::pageScrolled (const std::string& address, int pix
     scrollPositions[page] = pixels;
     if (page != withoutSkin (openedAddress))
         return {};
-    return { tell ("qzPlace=" + std::to_string (pixels)) };
+    return { tellScrollPosition (pixels) };
 }
 }

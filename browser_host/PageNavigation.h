@@ -39,7 +39,7 @@ public:
 
     // What the main program and the user want. webKitAddress: what WebKit names as the page on show at that moment; it may be the next one
     BrowserActions open (const std::string& address, const std::string& content = {});
-    void setScrollPositionOfNextPage (int pixels) { nextScrollPosition = pixels; }
+    void setScrollPositionOfNextPage (int pixels) { startPositionOfNextPage = pixels; }
     BrowserActions loadAgain (const std::string& webKitAddress);
     BrowserActions beginNewDay (const std::string& webKitAddress);
     BrowserActions goBack (const std::string& webKitAddress, const std::vector<std::string>& history);
@@ -63,7 +63,7 @@ private:
     enum class State
     {
         browserStarts,                                   // the first page waits for that
-        wantedPageRequested,                             // from WebKit. The page on show may still load another one, hang or open a dialog
+        wantedPageRequested,                             // and not begun. The page on show may still load another one, hang or open a dialog
         wantedPageLoads,                                 // the page before still shows
         linkLoads,                                       // the page on show has begun to load another one, mostly because the user chose a link
         partlyShown,                                     // there is something to see, and more to come
@@ -76,13 +76,16 @@ private:
     {
         return state == State::browserStarts || state == State::wantedPageRequested || state == State::wantedPageLoads;
     }
-    bool hasPageBeforeInterfered (const std::string& address);
+    bool isStillGoingBack (const std::vector<std::string>& history) const;
+    std::optional<size_t> findWayBack (const std::string& presentAddress, const std::vector<std::string>& history) const;
     bool mayReturnTo (const std::string& address) const;
     std::string getPresentAddress (const std::string& webKitAddress) const;
-    void setWantedPage (const std::string& address);
     BrowserActions bringWantedPage();
     BrowserActions endPageAndBringWanted();
     BrowserActions requestWantedPage();
+    bool isWantedPage (const std::string& address) const;
+    bool hasOtherPageComeInstead (const std::string& address);
+    bool isSameObstacleAgain (const std::string& obstacle);
     BrowserActions showErrorPage (const std::string& address);
     BrowserActions finishPage (const std::string& address);
 
@@ -90,12 +93,11 @@ private:
     State state = State::browserStarts;
     PageKind shownPage = PageKind::blank, nextPage = PageKind::blank;
     std::string openedAddress, openedContent;            // of the last page that the main program asked for
-    // The page asked for or gone back to last, what brings it, and what came in its place: another page, or its own address when it was refused.
-    struct { std::string address; BrowserAction action; std::string cameInstead {}; } wantedPage;
+    struct { std::string address; bool isInHistory = false; std::string lastObstacle {}; } wantedPage;   // by the main program or the user
     std::string addressLeftByGoingBack;
     std::map<std::string, int> scrollPositions;          // by address: how far down the user was, in pixels
-    int nextScrollPosition = 0;                          // of the page that the main program opens next
-    bool returnsToScrollPosition = false;                // once the page on its way is complete
+    int startPositionOfNextPage = 0;                     // how far down the main program opens it, in pixels
+    bool scrollsWhenComplete = false;                    // the page on its way scrolls to the place where the user was
     std::optional<int64_t> lastBreakdown;                // in seconds
 };
 }

@@ -187,6 +187,7 @@ bool sendToMainProgram (const PageFunctionCall& call, GPtrArray* arguments)
     return true;
 }
 
+// The number of the sales channel from which this copy of the program comes.
 double findChannelNumber (JSCContext* context)
 {
     const auto channel = findUserInfo (context, "product", "channel");
@@ -202,10 +203,10 @@ JSCValue* answerPage (GPtrArray* arguments, gpointer pointer)
     auto* context = jsc_context_get_current();
     switch (call.function->answer)
     {
-        case Answer::text:   return jsc_value_new_string (context, isTrusted ? getTextForPage (function, context, arguments).c_str() : "");
-        case Answer::truth:  return jsc_value_new_boolean (context, isTrusted && getTruthForPage (function, context, arguments));
-        case Answer::number: return jsc_value_new_number (context, isTrusted ? findChannelNumber (context) : 0.0);
-        case Answer::isSent: return jsc_value_new_boolean (context, isTrusted && sendToMainProgram (call, arguments));
+        case Answer::text:          return jsc_value_new_string (context, isTrusted ? getTextForPage (function, context, arguments).c_str() : "");
+        case Answer::truth:         return jsc_value_new_boolean (context, isTrusted && getTruthForPage (function, context, arguments));
+        case Answer::channelNumber: return jsc_value_new_number (context, isTrusted ? findChannelNumber (context) : 0.0);
+        case Answer::isSent:        return jsc_value_new_boolean (context, isTrusted && sendToMainProgram (call, arguments));
     }
     return jsc_value_new_undefined (context);
 }

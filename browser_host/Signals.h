@@ -7,26 +7,25 @@
 
 namespace browser_host
 {
-// Has a signal of WebKit or GTK call a member function of `owner`, without the object that sends the signal. The last parameter is the function once
-// more: from it, the compiler learns the types of the arguments.
+// The function that GTK calls for a signal. It hands over to a member function of `owner`, without the object that has sent the signal.
+template <auto function, typename = decltype (function)> struct SignalHandler;
 template <auto function, typename Owner, typename Result, typename... Arguments>
-void connectByType (gpointer sender, const char* signal, Owner* owner, Result (Owner::*) (Arguments...))
+struct SignalHandler<function, Result (Owner::*) (Arguments...)>
 {
-    const auto callback = +[] (gpointer, Arguments... arguments, gpointer self) -> gboolean
+    static gboolean handle (gpointer, Arguments... arguments, gpointer owner)
     {
-        auto& object = *static_cast<Owner*> (self);
+        auto& object = *static_cast<Owner*> (owner);
         if constexpr (std::is_same_v<Result, bool>)
             return (object.*function) (arguments...);
         (object.*function) (arguments...);
         return FALSE;                                    // others hear of the signal, too
-    };
-    g_signal_connect (sender, signal, G_CALLBACK (callback), owner);
-}
+    }
+};
 
 // Has a signal call a member function: connect<&Browser::loadChanged> (webView, "load-changed", this). True: nobody else hears of the signal.
 template <auto function, typename Owner> void connect (gpointer sender, const char* signal, Owner* owner)
 {
-    connectByType<function> (sender, signal, owner, function);
+    g_signal_connect (sender, signal, G_CALLBACK (SignalHandler<function>::handle), owner);
 }
 
 // Calls a member function of `owner` as soon as the event loop has nothing else to do.
