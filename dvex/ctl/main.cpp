@@ -15,8 +15,8 @@ static int fail (const std::string& message)
     return 1;
 }
 
-// In a command, the word "@file" stands for the content of that file, and "json=file" for "json=" and the content. False: the file can't be read.
-static bool insertFile (std::string& word)
+// Replaces the word "@file" by the content of that file, and "json=file" by "json=" and the content. All others stay. False: the file can't be read.
+static bool replaceFileName (std::string& word)
 {
     const bool isJson = word.starts_with ("json=");
     if (! isJson && ! word.starts_with ('@'))
@@ -31,7 +31,7 @@ static bool insertFile (std::string& word)
 }
 
 // Sends the words of a command to the market data library of a running program, and prints the answer:
-// dvexctl [--dir FOLDER] COMMAND [WORD...]. The folder is the one in which the program runs.
+// dvexctl [--dir FOLDER] COMMAND [WORD...]. The folder is the one in which the program runs. A word such as "@FILE" sends the content of a file.
 int main (int argc, char** argv)
 {
     std::vector<std::string> words (argv + 1, argv + argc);
@@ -45,7 +45,7 @@ int main (int argc, char** argv)
     std::string command;
     for (auto& word : words)
     {
-        if (! insertFile (word))
+        if (! replaceFileName (word))
             return fail ("Can't read " + word);
         command += word + '\0';
     }

@@ -15,18 +15,6 @@ public:
     void tellOfReturn() { runInTurn ([this] { send (true); }); }
 };
 
-// Each registration holds this object until it has sent a snapshot of its data. So when the last one lets go, all snapshots were sent.
-class PendingSnapshots
-{
-public:
-    explicit PendingSnapshots (std::function<void()> whenAllSent) : onAllSent (std::move (whenAllSent)) {}
-    PendingSnapshots (const PendingSnapshots&) = delete;
-    ~PendingSnapshots() { onAllSent(); }
-
-private:
-    const std::function<void()> onAllSent;
-};
-
 uint64_t Connection::number() const
 {
     std::lock_guard lock (mutex);
@@ -100,8 +88,7 @@ void Connection::connectIfPossible()
     executor.postAfter (timeToConnect, [this] { finishConnecting(); });
 }
 
-// The connection is there. All registrations send a new snapshot of their data, and hold `pendingSnapshots` until then. When the last one lets go,
-// that object is destroyed, which has the monitors told.
+// The connection is there. All registrations send a new snapshot of their data, and then monitors hear of the connection.
 void Connection::finishConnecting()
 {
     std::lock_guard lock (mutex);
@@ -112,9 +99,12 @@ void Connection::finishConnecting()
     ++latestConnection;
     presentConnection = latestConnection;
     log ("Connected");
-    const auto pendingSnapshots = std::make_shared<PendingSnapshots> ([this, connection = latestConnection] { tellMonitorsOfReturn (connection); });
+
+    // Each registration holds this pointer until it has sent its snapshot. When the last one lets go of it, tellMonitors is called.
+    const auto tellMonitors = [this, connection = latestConnection] (void*) { tellMonitorsOfReturn (connection); };
+    const std::shared_ptr<void> heldUntilSent (nullptr, tellMonitors);
     for (const auto& registration : registrations.all())
-        registration->connectionReturned (pendingSnapshots);
+        registration->connectionReturned (heldUntilSent);
 }
 
 // Monitors hear that the connection has returned, unless it was lost again since.

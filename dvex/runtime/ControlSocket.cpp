@@ -14,8 +14,8 @@ namespace runtime
 {
 static const char* const socketFile = controlSocketAddress.sun_path;
 
-// The number that the file system has given to the socket's file. 0: there is no such file.
-static uint64_t findFileNumber()
+// The number that the file system has given to the socket's file, which another program may replace by its own. 0: there is no such file.
+static uint64_t findSocketFileNumber()
 {
     struct stat file {};
     return lstat (socketFile, &file) == 0 ? static_cast<uint64_t> (file.st_ino) : 0;
@@ -35,7 +35,7 @@ ControlSocket::ControlSocket (Answer answerTo) : answer (std::move (answerTo))
         log (std::string ("dvexctl can't reach this program: ") + std::strerror (errno));
         return;
     }
-    ownFileNumber = findFileNumber();
+    ownFileNumber = findSocketFileNumber();              // the destructor removes this file, but not that of a later program
     thread = std::thread ([this] { serveUntilStopped(); });
 }
 
@@ -45,7 +45,7 @@ ControlSocket::~ControlSocket()
     {
         shutdown (listener, SHUT_RDWR);                  // ends the thread, which waits for the next connection
         thread.join();
-        const bool isFileOfLaterProgram = findFileNumber() != ownFileNumber;
+        const bool isFileOfLaterProgram = findSocketFileNumber() != ownFileNumber;
         if (! isFileOfLaterProgram)
             unlink (socketFile);
     }

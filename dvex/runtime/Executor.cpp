@@ -56,9 +56,7 @@ void Executor::stop()
         state->clockWatcherAlarm.notify_all();
     }
 
-    std::vector<std::thread> endingThreads;
-    endingThreads.swap (threads);
-    for (auto& thread : endingThreads)
+    for (auto& thread : std::exchange (threads, {}))
     {
         const bool isThisThread = thread.get_id() == std::this_thread::get_id();         // a task stops the executor
         if (isThisThread)

@@ -54,8 +54,8 @@ bool Registration::deliver (const std::function<void()>& call)
         log (kind + " " + label + ": the callback threw: " + error.what());
     }
 
-    if (closedByCallback)
-        destroyCallbackOnce();
+    if (closedByCallback)                                // close() couldn't destroy the callback while it was running
+        destroyCallback();
     std::lock_guard lock (mutex);
     callingThread.reset();
     callEnded.notify_all();
@@ -63,7 +63,7 @@ bool Registration::deliver (const std::function<void()>& call)
 }
 
 // Destroys the callback, so that it is never called again. If it runs at this moment on another thread, this waits for its end. If the callback
-// itself closes the registration, deliver() destroys it at its end.
+// itself closes its registration, deliver() destroys it at its end.
 void Registration::close()
 {
     std::deque<std::function<void()>> droppedSteps;      // destroyed without the lock, because what they hold may use this registration
@@ -78,14 +78,6 @@ void Registration::close()
         }
         callEnded.wait (lock, [this] { return ! callingThread; });
     }
-    destroyCallbackOnce();
-}
-
-// Several threads may close a registration at the same time.
-void Registration::destroyCallbackOnce()
-{
-    const bool wasDestroyedBefore = isCallbackDestroyed.exchange (true);
-    if (! wasDestroyedBefore)
-        destroyCallback();
+    destroyCallback();
 }
 }

@@ -25,7 +25,7 @@ public:
     virtual ~Registration() = default;
 
     void runInTurn (std::function<void()> step);         // after the steps before it, on a library thread
-    void close();                                        // waits for a running call, except from inside it
+    void close();                                        // only once; waits for a running call, except from inside it
     bool isBusy() const { return isRunningSteps; }       // steps are waiting or running
 
     // About once a second, on a library thread; isUrgent: also at once after a change by hand.
@@ -46,15 +46,14 @@ protected:
 
 private:
     void runNextStep();
-    void destroyCallbackOnce();
 
     std::mutex mutex;
     std::condition_variable callEnded;
     std::deque<std::function<void()>> steps;
     std::atomic<bool> isRunningSteps { false };          // until none waits any more
     std::optional<std::thread::id> callingThread;        // while the callback runs
-    bool closed = false, closedByCallback = false;
-    std::atomic<bool> isCallbackDestroyed { false };     // or about to be
+    bool closed = false;
+    std::atomic<bool> closedByCallback { false };        // while it was running
 };
 
 template <typename... Arguments> class Callback : public Registration

@@ -6,7 +6,6 @@
 namespace runtime
 {
 constexpr Milliseconds checkInterval { 1000 };
-constexpr bool isUrgent = true;
 
 // Adds a registration under this key, and closes the registration that had the key before. After closeAll(), the new registration is closed at once.
 void Registrations::add (const std::string& key, Pointer registration)
@@ -16,9 +15,7 @@ void Registrations::add (const std::string& key, Pointer registration)
         std::lock_guard lock (mutex);
         if (! closedForGood)
         {
-            auto& entry = entries[key];
-            registrationToClose = entry;
-            entry = registration;
+            registrationToClose = std::exchange (entries[key], registration);
             if (registration->needsChecks() && ! isCheckScheduled)
                 scheduleCheck();
         }
@@ -76,29 +73,34 @@ void Registrations::closeAll()
 void Registrations::sendChangesNow()
 {
     ++urgentChecks;
+    constexpr bool isUrgent = true;
     executor.post ([this] { checkAll (isUrgent); });
 }
 
-// Has all registrations checked for new data after a second, and again each second as long as any registration needs that. The caller holds the lock.
+// Has all registrations checked for new data after a second. The caller holds the lock.
 void Registrations::scheduleCheck()
 {
     isCheckScheduled = true;
-    executor.postAfter (checkInterval, [this]
-    {
-        checkAll (! isUrgent);
-        std::lock_guard lock (mutex);
-        isCheckScheduled = false;
-        const bool isStillNeeded = std::any_of (entries.begin(), entries.end(), [] (const auto& entry) { return entry.second->needsChecks(); });
-        if (isStillNeeded && ! closedForGood)
-            scheduleCheck();
-    });
+    executor.postAfter (checkInterval, [this] { checkAllEachSecond(); });
+}
+
+// Checks all registrations for new data, and again after a second as long as any registration needs that.
+void Registrations::checkAllEachSecond()
+{
+    constexpr bool isUrgent = false;
+    checkAll (isUrgent);
+    std::lock_guard lock (mutex);
+    isCheckScheduled = false;
+    const bool isStillNeeded = std::any_of (entries.begin(), entries.end(), [] (const auto& entry) { return entry.second->needsChecks(); });
+    if (isStillNeeded && ! closedForGood)
+        scheduleCheck();
 }
 
 // Has each registration look whether there are new data for its callback. After a change by hand, which is urgent, none waits for its next turn.
-void Registrations::checkAll (bool isUrgentCheck)
+void Registrations::checkAll (bool isUrgent)
 {
     for (const auto& registration : all())
         if (! registration->ended)
-            registration->checkForChanges (Clock::now(), isUrgentCheck);
+            registration->checkForChanges (Clock::now(), isUrgent);
 }
 }

@@ -26,7 +26,8 @@ public:
 
 private:
     void scheduleCheck();
-    void checkAll (bool isUrgentCheck);
+    void checkAllEachSecond();
+    void checkAll (bool isUrgent);
 
     Executor& executor;
     mutable std::mutex mutex;
