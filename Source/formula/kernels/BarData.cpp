@@ -69,7 +69,7 @@ const std::unordered_map<int, FillField>& getFields()
 }
 
 // Writes the values of a function such as CLOSE or MONTH, which needs only the bars.
-// Bars of weeks and longer periods have no time of day: there MINUTE and TIME are 0, but HOUR stays that of the time they are stored with.
+// Bars of weeks and longer periods have no time of day: there MINUTE and TIME are 0.
 void fillBarData (int function, int period, Bars bars, double* out)
 {
     const bool isTimeOfDay = function == getFunctionId ("MINUTE") || function == getFunctionId ("TIME");

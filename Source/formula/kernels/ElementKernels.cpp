@@ -49,17 +49,18 @@ int barsSince (const KernelCall& call)
 // BARSLAST (X): how many bars ago the condition X held for the last time. The results begin where it holds for the first time.
 int barsLast (const KernelCall& call)
 {
-    int firstHolding = noResult, lastHolding = -1;
-    for (int i = call.argument1.firstValid; i < call.barCount; ++i)
+    const auto holds = [&] (int bar) { return std::abs (call.argument1.values[bar]) > 1e-6f; };
+    int firstHolding = call.argument1.firstValid;
+    while (firstHolding < call.barCount && ! holds (firstHolding))
+        ++firstHolding;
+    int lastHolding = firstHolding;
+    for (int i = firstHolding; i < call.barCount; ++i)
     {
-        const bool holds = std::abs (call.argument1.values[i]) > 1e-6f;
-        if (holds && firstHolding == noResult)
-            firstHolding = i;
-        if (holds)
+        if (holds (i))
             lastHolding = i;
         call.out[i] = i - lastHolding;
     }
-    return firstHolding;
+    return firstHolding < call.barCount ? firstHolding : noResult;
 }
 
 // MEDIAN (X): the middle one of all positive values, the same at every bar. It takes at least two of them. Of two it is their mean, and of any other

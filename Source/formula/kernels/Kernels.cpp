@@ -4,7 +4,7 @@
 
 #include <unordered_map>
 
-// What computes a function of the formula language for arguments of this shape; null if nothing does.
+// What computes a function of the formula language; null if nothing does. The shape tells which of its arguments are series, and which numbers.
 const KernelRow* findKernel (int function, Shape shape)
 {
     constexpr auto getKey = [] (int id, Shape shapeOfRow) { return id * 16 + static_cast<int> (shapeOfRow); };       // there are fewer than 16 shapes

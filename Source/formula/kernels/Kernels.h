@@ -1,6 +1,8 @@
 // The functions of the formula language that compute whole series.
 #pragma once
 
+#include "formula/Results.h"
+
 #include <dvex/records.h>
 
 #include <cfloat>
@@ -39,7 +41,7 @@ struct KernelCall
     double* out = nullptr;
 };
 
-// Computes a function of the formula language for all bars. Returns the index of the first valid result, or noResult.
+// Computes a function of the formula language for all bars. Returns the first bar with a valid result; noResult or barCount if there is none.
 using Kernel = int (*) (const KernelCall& call);
 constexpr int noResult = -1;
 
@@ -73,13 +75,13 @@ constexpr double largestPower = FLT_MAX;
 inline bool isNonZero (double value) { return std::abs (value) > smallestNonZero; }
 
 // A number of bars as a formula gives it, such as the N of MA (X, N), without its fraction. Nothing if it can't be a number of bars.
-// The tenth makes up for whole numbers that a computation left a little too small, such as 4.9999.
+// A computation can leave a whole number a little too small: 4.9999 counts as 5, and -0.0001 as 0.
 inline std::optional<int> toCount (double number)
 {
-    constexpr double tenth = 0.1f;
-    if (! std::isfinite (number) || number + 0.1 < 0)
+    constexpr double tolerance = 0.1f;
+    if (! std::isfinite (number) || number < -0.1)
         return {};
-    return static_cast<int> (std::min (number + tenth, 1e9));
+    return static_cast<int> (std::min (number + tolerance, 1e9));
 }
 
 // The length of a function's windows as a formula gives it, such as the N of MA (X, N); impossibleLength if it is outside the limits.
@@ -109,7 +111,7 @@ inline int toLengthAfterAdding (double summand, double number)
 // Three ways to make a window length of one value of a series. Functions differ in this, and formulas rely on each.
 inline int toNearestLength (double number) { return toLengthAfterAdding (0.5, number); }
 inline int cutToLength (double number) { return toLengthAfterAdding (0, number); }
-inline int cutToLengthTolerantly (double number) { return toLengthAfterAdding (0.1, number); }       // 4.9999 counts as 5
+inline int toWholeLength (double number) { return toLengthAfterAdding (0.1, number); }                    // cut off, but 4.9999 counts as 5
 
 // Where the second argument gives each bar a window length of its own: whether the first of them fits into the series. If not, there is no result.
 inline bool isFirstWindowPossible (const KernelCall& call)
@@ -118,7 +120,7 @@ inline bool isFirstWindowPossible (const KernelCall& call)
     return start < call.barCount && call.argument2.values[start] > 0 && call.argument2.values[start] < call.barCount - start + 1;
 }
 
-// Computes `function` of the last N values at each bar, N being a series. The results begin with the first window that fits into the series.
+// Computes `function` of the last N values at each bar, N being a series whose first value must fit into X. Bars with fewer than N values get none.
 template <auto function> int computeWindowsOfOwnLength (const KernelCall& call)
 {
     if (! isFirstWindowPossible (call))
@@ -128,13 +130,9 @@ template <auto function> int computeWindowsOfOwnLength (const KernelCall& call)
     {
         const int length = std::max (cutToLength (call.argument2.values[i]), 1);
         const int windowStart = i - length + 1;
-        if (windowStart < call.argument1.firstValid)
-        {
-            call.out[i] = -DBL_MAX;                   // a missing value
-            continue;
-        }
-        call.out[i] = function (call.argument1.values + windowStart, length);
-        if (firstResult == noResult)
+        const bool hasEnoughValues = windowStart >= call.argument1.firstValid;
+        call.out[i] = hasEnoughValues ? function (call.argument1.values + windowStart, length) : invalidValue;
+        if (hasEnoughValues && firstResult == noResult)
             firstResult = i;
     }
     return firstResult;

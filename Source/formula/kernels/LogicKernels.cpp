@@ -3,7 +3,6 @@
 #include "formula/kernels/MarketTime.h"
 
 #include <algorithm>
-#include <numeric>
 #include <vector>
 
 namespace {
@@ -51,27 +50,26 @@ int filterAlternately (const KernelCall& call)
     return signals.firstValid;
 }
 
-// IF (X, A, B): the value of A where the condition X holds, else that of B.
+// IF (X, A, B): the value of A where the condition X holds, else that of B. The results begin when every series that is chosen has begun.
 int choose (const KernelCall& call)
 {
-    constexpr double threshold = 0.0001;
     const double *x = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
     const int firstOfA = call.argument2.firstValid, firstOfB = call.argument3.firstValid;
-    double* out = call.out;
+    const auto holds = [x] (int bar) { return std::abs (x[bar]) >= 0.0001; };
 
-    // A and B may begin later than X. If the one that is chosen at a bar hasn't begun there, the results can't begin before its first value.
     int start = call.argument1.firstValid;
     const int bothHaveBegun = std::min (std::max (firstOfA, firstOfB), call.barCount);
     for (int i = call.argument1.firstValid; i < bothHaveBegun; ++i)
-        start = std::max (start, std::abs (x[i]) >= threshold ? firstOfA : firstOfB);
+        start = std::max (start, holds (i) ? firstOfA : firstOfB);
 
+    double* out = call.out;
     VECTORISE_LOOP
     for (int i = start; i < call.barCount; ++i)
     {
-        const double yes = a[i], no = b[i];           // both are read: so the loop needs no branches
-        out[i] = std::abs (x[i]) >= threshold ? yes : no;
+        const double yes = a[i], no = b[i];           // both are read in any case, which makes the loop faster
+        out[i] = holds (i) ? yes : no;
     }
-    return start < call.barCount ? start : noResult;
+    return start;
 }
 
 // The first bar at which all three arguments have a value.
@@ -80,23 +78,26 @@ int getStart (const KernelCall& call)
     return std::max ({ call.argument1.firstValid, call.argument2.firstValid, call.argument3.firstValid });
 }
 
-// LONGCROSS (A, B, N): 1 where A reaches B after it was below B at each of the N bars before. Near the beginning of the series fewer bars are enough.
+// LONGCROSS (A, B, N): 1 where A reaches B after it was below B for N bars, else 0. Near the beginning of the series fewer bars are enough.
 int longCross (const KernelCall& call)
 {
     const double *a = call.argument1.values, *b = call.argument2.values;
     const int firstPair = std::max (call.argument1.firstValid, call.argument2.firstValid);
     const int start = getStart (call);
-    int barsBelow = 0;                                // in a row, up to the bar before
+    call.out[start] = 0;
+    int lastNotBelow = -1;                            // the last bar at which A wasn't below B
     for (int i = firstPair; i < call.barCount; ++i)
     {
-        if (i >= start)
+        if (i > start)
         {
             const int length = toCount (call.argument3.values[i]).value_or (0);
-            const int barsNeeded = std::min (length, i - firstPair);
-            const bool reachesB = i > start && a[i] >= b[i];
-            call.out[i] = reachesB && length > 0 && barsBelow >= barsNeeded ? 1 : 0;
+            const int windowStart = std::max (i - length, firstPair);
+            const bool wasBelow = length > 0 && lastNotBelow < windowStart;
+            call.out[i] = wasBelow && a[i] >= b[i] ? 1 : 0;
         }
-        barsBelow = a[i] < b[i] ? barsBelow + 1 : 0;
+        const bool isBelow = a[i] < b[i];
+        if (! isBelow)
+            lastNotBelow = i;
     }
     return start;
 }
@@ -113,27 +114,26 @@ template <auto function> int compareThree (const KernelCall& call)
     return start;
 }
 
-// LAST (X, A, B): 1 where the condition X held at every bar from A bars ago to B bars ago. If B is 0, the first bar takes the place of B bars ago.
+// LAST (X, A, B): 1 where the condition X held at every bar from A bars ago to B bars ago, else 0. B = 0 stands for the first bar.
 int last (const KernelCall& call)
 {
     const int start = getStart (call), firstOfX = call.argument1.firstValid;
-    std::vector<int> lastFailures (static_cast<size_t> (call.barCount));         // by bar: the last one up to it at which X didn't hold, or -1
-    for (int i = firstOfX, lastFailure = -1; i < call.barCount; ++i)
-    {
-        lastFailure = isNonZero (call.argument1.values[i]) ? lastFailure : i;
-        lastFailures[static_cast<size_t> (i)] = lastFailure;
-    }
+    std::vector<int> counts (static_cast<size_t> (call.barCount) + 1);
+    int* failuresBefore = counts.data();              // by bar: at how many bars before it X didn't hold
+    for (int i = firstOfX; i < call.barCount; ++i)
+        failuresBefore[i + 1] = failuresBefore[i] + (isNonZero (call.argument1.values[i]) ? 0 : 1);
 
-    constexpr double beforeAllBars = -1;
-    const auto goBack = [] (int bar, double distance) { return std::isfinite (distance) ? bar - std::trunc (distance) : beforeAllBars; };
+    const auto isInSeries = [&] (double bar) { return bar >= firstOfX && bar < call.barCount; };
+    const auto heldBetween = [&] (double barA, double barB)
+    {
+        const auto from = static_cast<int> (std::min (barA, barB)), to = static_cast<int> (std::max (barA, barB));
+        return failuresBefore[from] == failuresBefore[to + 1];
+    };
     for (int i = start; i < call.barCount; ++i)
     {
-        const double a = call.argument2.values[i], b = call.argument3.values[i];
-        const double barA = goBack (i, a);
-        const double barB = std::trunc (b) == 0 ? start : goBack (i, b);
-        const double from = std::min (barA, barB), to = std::max (barA, barB);
-        const bool isInSeries = from >= firstOfX && to < call.barCount;
-        call.out[i] = isInSeries && lastFailures[static_cast<size_t> (to)] < from ? 1 : 0;
+        const double a = std::trunc (call.argument2.values[i]), b = std::trunc (call.argument3.values[i]);
+        const double barA = i - a, barB = b == 0 ? start : i - b;
+        call.out[i] = isInSeries (barA) && isInSeries (barB) && heldBetween (barA, barB) ? 1 : 0;
     }
     return start;
 }
@@ -152,7 +152,7 @@ int recursiveAverage (const KernelCall& call)
     return start;
 }
 
-// SMA (X, N, M): M parts of the new value and N - M parts of the average so far, divided by N.
+// SMA (X, N, M): M parts of the new value and N - M parts of the average so far, divided by N. M must lie between 0 and N.
 int smoothedAverage (const KernelCall& call)
 {
     const double* x = call.argument1.values;
@@ -169,61 +169,37 @@ int smoothedAverage (const KernelCall& call)
     return first + 1;
 }
 
-// The bars that have no value yet. An unset bar refers to itself, and a set one to an earlier bar, where the search for an unset one goes on.
-class UnsetBars
-{
-public:
-    explicit UnsetBars (int barCount) : references (static_cast<size_t> (barCount) + 1) { std::iota (references.begin(), references.end(), 0); }
-
-    void remove (int bar) { getReference (bar + 1) = bar; }
-
-    // The last unset bar that isn't later than this one; -1 if there is none. Each bar on the way gets a reference further back: so the next search
-    // takes fewer steps.
-    int findUpTo (int bar)
-    {
-        int place = bar + 1;
-        while (getReference (place) != place)
-        {
-            getReference (place) = getReference (getReference (place));
-            place = getReference (place);
-        }
-        return place - 1;
-    }
-
-private:
-    int& getReference (int place) { return references[static_cast<size_t> (place)]; }
-
-    std::vector<int> references;                      // by bar + 1: place 0 is the end of every search
-};
-
-// SETVAL (X, A, N, V): where X isn't 0, the next N bars get the value V; if N is negative, the bars before; if it is 0, the bar itself. All others
-// get the value of A. Where several signals of X reach the same bar, the latest counts. So we go backwards and set each bar only once.
+// SETVAL (X, A, N, V): where X isn't 0, which is a signal, the next N bars get the value V. If N is negative, the bars before get V; if N is 0, the
+// signal's own bar. All others get the value of A. Where several signals reach the same bar, the latest counts.
 int setValues (const KernelCall& call)
 {
     const double *x = call.argument1.values, *a = call.argument2.values, *n = call.argument3.values, *v = call.argument4.values;
     const int start = std::max (getStart (call), call.argument4.firstValid);
-    const int lastBar = call.barCount - 1;
-    std::copy (a + start, a + call.barCount, call.out + start);
+    const auto getFarthestBar = [n] (int signal) { return signal + toWholeNumber (n[signal]); };
 
-    UnsetBars unsetBars (call.barCount);
-    const auto setUnsetBars = [&] (int from, int to, double value)
+    std::vector<int> signals;                         // those before the bar that may reach it, the latest at the end
+    for (int bar = start; bar < call.barCount; ++bar)
     {
-        for (int bar = unsetBars.findUpTo (to); bar >= from; bar = unsetBars.findUpTo (bar))
+        while (! signals.empty() && getFarthestBar (signals.back()) < bar)
+            signals.pop_back();
+        call.out[bar] = signals.empty() ? a[bar] : v[signals.back()];
+        if (isNonZero (x[bar]))
         {
-            call.out[bar] = value;
-            unsetBars.remove (bar);
+            call.out[bar] = getFarthestBar (bar) == bar ? v[bar] : a[bar];
+            signals.push_back (bar);
         }
-    };
-    for (int i = lastBar; i >= start; --i)
+    }
+
+    signals.clear();                                  // now those after the bar, the latest first
+    size_t latest = 0;
+    for (int bar = call.barCount - 1; bar >= start; --bar)
     {
-        if (! isNonZero (x[i]))
-            continue;
-        const int distance = static_cast<int> (toWholeNumber (std::clamp (n[i], -1e9, 1e9)));
-        setUnsetBars (i, i, distance == 0 ? v[i] : a[i]);                // now: so no earlier signal reaches the bar of this one
-        if (distance > 0)
-            setUnsetBars (i + 1, std::min (i + distance, lastBar), v[i]);
-        else if (distance < 0)
-            setUnsetBars (std::max (i + distance, start), i - 1, v[i]);
+        while (latest < signals.size() && getFarthestBar (signals[latest]) > bar)
+            ++latest;
+        if (latest < signals.size())
+            call.out[bar] = v[signals[latest]];
+        if (isNonZero (x[bar]))
+            signals.push_back (bar);
     }
     return start;
 }

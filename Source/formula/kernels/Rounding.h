@@ -33,28 +33,25 @@ inline double roundToScale (double value, double scale)
     return (value * scale + withoutFraction - withoutFraction) / scale;
 }
 
-// Whether all these sums, times the factor, have the scale (see getScale) of the first one, so that they can be rounded alike.
-inline bool haveOneScale (const double* sums, int count, double factor)
+// Whether getScale gives the same for all these numbers, so that they can be rounded alike.
+inline bool haveOneScale (const double* numbers, int count)
 {
     // Numbers from 1 up to 100 have the scale 1e12, those from 100 up to 10,000 have 1e10, and so on. All below 1 have 1e14.
-    const double scale = getScale (std::abs (sums[0] * factor));
+    const double scale = getScale (std::abs (numbers[0]));
     const double upperLimit = 1e14 / scale;
     const double lowerLimit = scale == 1e14 ? smallestRounded : upperLimit / 100;
-    int64_t hasOthers = 0;                                               // no way out of the loop: so it needs no branches
+    int64_t otherScales = 0;                          // 0: none. A bool would make the loop slower
     for (int i = 0; i < count; ++i)
     {
-        const double size = std::abs (sums[i] * factor);
-        hasOthers |= size >= lowerLimit && size < upperLimit ? 0 : 1;
+        const double size = std::abs (numbers[i]);
+        const bool hasScale = size >= lowerLimit && size < upperLimit;
+        otherScales |= hasScale ? 0 : 1;
     }
-    return hasOthers == 0;
+    return otherScales == 0;
 }
 
-// The result for a sum is its rounded value. An average that differs from the newest value of its window only by a rounding error becomes that value.
-inline double chooseResult (double /*sum*/, double rounded) { return rounded; }
-inline double chooseResult (double average, double rounded, double newest)
-{
-    return std::abs (average - newest) < 1e-13 * std::abs (average) ? newest : rounded;
-}
+// Whether only a rounding error tells an average from a value.
+inline bool isAlmostEqual (double average, double value) { return std::abs (average - value) < 1e-13 * std::abs (average); }
 }
 
 // Rounds a sum to 12 to 14 digits, so that it is exactly the same number as a price with these digits.
@@ -67,47 +64,46 @@ inline double removeRoundingError (double sum)
 // Rounds an average to 12 to 14 digits. If only a rounding error tells it from the newest value of its window, it becomes that value.
 inline double removeRoundingError (double average, double newest)
 {
-    return rounding::chooseResult (average, removeRoundingError (average), newest);
+    return rounding::isAlmostEqual (average, newest) ? newest : removeRoundingError (average);
 }
 
 namespace rounding
 {
-// Multiplies sums by the factor and rounds them. All have the same scale (see getScale), which makes this fast.
-// newest: for averages, the newest value of each window.
-template <typename... Newest> void finishSumsOfOneScale (double* sums, int count, double factor, const Newest*... newest)
+// Puts getResult (i, rounded number) in the place of each number.
+template <typename GetResult> void roundEach (double* numbers, int count, GetResult getResult)
 {
-    const double scale = getScale (std::abs (sums[0] * factor));
-    VECTORISE_LOOP
-    for (int i = 0; i < count; ++i)
-        sums[i] = chooseResult (sums[i] * factor, roundToScale (sums[i] * factor, scale), newest[i]...);
-}
-
-// Multiplies sums of any size by the factor and rounds them. newest: for averages, the newest value of each window.
-template <typename... Newest> void finishSumsOneByOne (double* sums, int count, double factor, const Newest*... newest)
-{
-    VECTORISE_LOOP
-    for (int i = 0; i < count; ++i)
-        sums[i] = removeRoundingError (sums[i] * factor, newest[i]...);
-}
-}
-
-// Multiplies sums by the factor, which can make averages of them, and removes their rounding errors. newest: for averages, the newest value of
-// each window. Neighbours are mostly of one size: then they are rounded alike, which is faster.
-template <typename... Newest> void multiplyAndRemoveRoundingErrors (double* sums, int count, double factor, const Newest*... newest)
-{
-    constexpr int partLength = 256;                                      // so many neighbours stay in the cache from one step to the next
+    constexpr int partLength = 256;
     for (int begin = 0; begin < count; begin += partLength)
     {
-        const int length = std::min (partLength, count - begin);
-        if (rounding::haveOneScale (sums + begin, length, factor))
-            rounding::finishSumsOfOneScale (sums + begin, length, factor, newest + begin...);
+        const int end = std::min (begin + partLength, count);
+        const auto roundPart = [=] (auto round)
+        {
+            VECTORISE_LOOP
+            for (int i = begin; i < end; ++i)
+                numbers[i] = getResult (i, round (numbers[i]));
+        };
+
+        // All numbers of a part mostly have the same scale. To round with one scale is faster.
+        const double scale = getScale (std::abs (numbers[begin]));
+        if (haveOneScale (numbers + begin, end - begin))
+            roundPart ([scale] (double number) { return roundToScale (number, scale); });
         else
-            rounding::finishSumsOneByOne (sums + begin, length, factor, newest + begin...);
+            roundPart ([] (double number) { return removeRoundingError (number); });
     }
 }
+}
 
-// Removes the rounding errors of sums. newest: for averages, the newest value of each window.
-template <typename... Newest> void removeRoundingErrors (double* sums, int count, const Newest*... newest)
+// Does for each sum what removeRoundingError does for one.
+inline void removeRoundingErrors (double* sums, int count)
 {
-    multiplyAndRemoveRoundingErrors (sums, count, 1, newest...);
+    rounding::roundEach (sums, count, [] (int, double rounded) { return rounded; });
+}
+
+// Does for each average what removeRoundingError does for one. newest: the newest value of each average's window.
+inline void removeRoundingErrors (double* averages, int count, const double* newest)
+{
+    rounding::roundEach (averages, count, [=] (int i, double rounded)
+    {
+        return rounding::isAlmostEqual (averages[i], newest[i]) ? newest[i] : rounded;
+    });
 }

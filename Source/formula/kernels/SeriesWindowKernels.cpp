@@ -34,7 +34,7 @@ int getWindowStart (const KernelCall& call, int bar, int length)
     return std::max (bar - length + 1, call.argument1.firstValid);
 }
 
-// COUNT (X, N), N being a series: how many of the last N values are positive. N = 0: how many of all values so far aren't 0.
+// COUNT (X, N), N being a series: how many of the last N values are positive. N = 0 stands for all values so far, and then negative ones count, too.
 int count (const KernelCall& call)
 {
     const double* x = call.argument1.values;
@@ -58,7 +58,7 @@ int count (const KernelCall& call)
 int sum (const KernelCall& call)
 {
     const double* x = call.argument1.values;
-    const auto addUnlessMissing = [] (double total, double value) { return value == -DBL_MAX ? total : total + value; };
+    const auto addUnlessMissing = [] (double total, double value) { return value == invalidValue ? total : total + value; };
     double sumSoFar = 0;
     return fillForward (call, [&] (int i)
     {
@@ -73,17 +73,19 @@ int sum (const KernelCall& call)
     });
 }
 
-// REF (X, N), N being a series: the value of N bars ago. The results begin with the first bar for which there is one.
+// REF (X, N), N being a series: the value of N bars ago. The results begin with the first bar that has one. Later bars without one get the first X.
 int shiftForward (const KernelCall& call)
 {
+    const double *x = call.argument1.values, *distances = call.argument2.values;
     const int firstOfX = call.argument1.firstValid;
+    const auto getSource = [distances] (int bar) { return bar - toWholeLength (distances[bar]); };
     int firstResult = getStart (call);
+    while (firstResult < call.barCount && getSource (firstResult) < firstOfX)
+        ++firstResult;
     for (int i = firstResult; i < call.barCount; ++i)
     {
-        const int source = i - cutToLengthTolerantly (call.argument2.values[i]);
-        if (source < firstOfX && firstResult == i)    // no result up to here
-            firstResult = i + 1;
-        call.out[i] = call.argument1.values[std::max (source, firstOfX)];
+        const int source = getSource (i);
+        call.out[i] = source < firstOfX ? x[firstOfX] : x[source];
     }
     return firstResult;
 }
@@ -91,7 +93,7 @@ int shiftForward (const KernelCall& call)
 // REFX (X, N), N being a series: the value of N bars later, or the last one.
 int shiftBack (const KernelCall& call)
 {
-    const auto getSource = [&] (int i) { return std::min (i + cutToLengthTolerantly (call.argument2.values[i]), call.barCount - 1); };
+    const auto getSource = [&] (int i) { return std::min (i + toWholeLength (call.argument2.values[i]), call.barCount - 1); };
     return fillForward (call, [&] (int i) { return call.argument1.values[getSource (i)]; });
 }
 
@@ -102,7 +104,8 @@ template <auto isBetter> int extreme (const KernelCall& call)
     double bestSoFar = x[getStart (call)];
     return fillForward (call, [&] (int i)
     {
-        bestSoFar = isBetter (x[i], bestSoFar) ? x[i] : bestSoFar;
+        if (isBetter (x[i], bestSoFar))
+            bestSoFar = x[i];
         const int length = toNearestLength (call.argument2.values[i]);
         if (length == 0)
             return bestSoFar;
@@ -113,13 +116,14 @@ template <auto isBetter> int extreme (const KernelCall& call)
     });
 }
 
-// MA (X, N), N being a series: the average of one window.
+// MA (X, N), N being a series: the average of one window. If only a rounding error tells it from the window's newest value, it is that value.
 double getAverage (const double* values, int length)
 {
     double total = 0;
     for (int i = 0; i < length; ++i)
         total += values[i];
-    return removeRoundingError (total / length, values[length - 1]);
+    const double newest = values[length - 1];
+    return removeRoundingError (total / length, newest);
 }
 
 // EMA (X, N), N being a series: an average to which each new value adds 2 / (N + 1) of itself, so that older values count less and less.
@@ -138,15 +142,15 @@ int exponentialAverage (const KernelCall& call)
     });
 }
 
-// DMA (X, A), A being a series: an average to which each new value adds the part A of itself, 0 to 1. The rest stays from the average so far.
+// DMA (X, A), A being a series: an average in which each new value has the weight A, from 0 to 1, and the average so far has the rest.
 int dynamicAverage (const KernelCall& call)
 {
     const int start = getStart (call);
     double average = 0;
     return fillForward (call, [&] (int i)
     {
-        const double newPart = i == start ? 1 : std::min (std::max (call.argument2.values[i], 0.0), 1.0);
-        average = newPart * call.argument1.values[i] + (1 - newPart) * average;
+        const double newWeight = i == start ? 1 : std::clamp (call.argument2.values[i], 0.0, 1.0);
+        average = newWeight * call.argument1.values[i] + (1 - newWeight) * average;
         return average;
     });
 }
@@ -160,7 +164,7 @@ int setBack (const KernelCall& call)
     return fillBackward (call, [&] (int bar)
     {
         if (isNonZero (signals[bar]))
-            barsToSet = std::max (barsToSet, cutToLengthTolerantly (lengths[bar]));
+            barsToSet = std::max (barsToSet, toWholeLength (lengths[bar]));
         if (barsToSet == 0)
             return 0;
         --barsToSet;
@@ -170,7 +174,7 @@ int setBack (const KernelCall& call)
 
 constexpr int notReached = -1;
 
-// Adds up values from bar `end` backwards until their sum reaches the target. Gives the bar where it does; notReached if even `first` is passed.
+// Adds up values from bar `end` back to bar `first`. Gives the bar at which their sum reaches the target, or notReached.
 int findStartOfSum (const double* x, int first, int end, double target)
 {
     double sum = 0;
@@ -183,11 +187,11 @@ int findStartOfSum (const double* x, int first, int end, double target)
     return notReached;
 }
 
-// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A, a number or a series. The results begin after the last bar at
-// which even all values so far don't reach A.
+// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A, a number or a series. We go back from the last bar. The first bar
+// for which even all values up to it aren't enough has no result, and neither have those before it.
 int barsOfSum (const KernelCall& call)
 {
-    constexpr int64_t mostAdditions = 300000000;      // so that no formula holds the program up
+    constexpr int64_t mostAdditions = 300000000;      // no formula may hold the program up
     int64_t additions = 0;
     const bool isTargetNumber = call.argument2.values == nullptr;
     const int start = getStart (call);
@@ -197,7 +201,7 @@ int barsOfSum (const KernelCall& call)
         const int windowStart = findStartOfSum (call.argument1.values, call.argument1.firstValid, i, target);
         additions += i - windowStart;
         if (windowStart == notReached || additions > mostAdditions)
-            return i == call.barCount - 1 ? noResult : i + 1;
+            return i + 1;
         call.out[i] = i - windowStart + 1;
     }
     return start;
@@ -236,13 +240,13 @@ template <auto isBetter> int barsSinceExtreme (const KernelCall& call)
     int bestSoFar = getStart (call);
     return fillForward (call, [&] (int i)
     {
-        if (! isBetter (x[bestSoFar], x[i]))
+        if (! isBetter (x[bestSoFar], x[i]))          // of equal values the latest counts
             bestSoFar = i;
         const int length = toNearestLength (call.argument2.values[i]);
         if (length == 0)
             return i - bestSoFar;
         int best = getWindowStart (call, i, length);
-        for (int k = best + 1; k <= i; ++k)
+        for (int k = best + 1; k <= i; ++k)           // of equal values the first counts
             best = isBetter (x[k], x[best]) ? k : best;
         return i - best;
     });
@@ -251,7 +255,7 @@ template <auto isBetter> int barsSinceExtreme (const KernelCall& call)
 // The window length of ANY and ALL for one bar: at least the bar itself; 0 stands for all bars so far.
 int getConditionLength (double number)
 {
-    return number > smallestNonZero ? std::max (cutToLengthTolerantly (number), 1) : 0;
+    return number > smallestNonZero ? std::max (toWholeLength (number), 1) : 0;
 }
 
 // ANY (X, N): 1 where the condition X held at one or more of the last N bars. N = 0 stands for all bars since both X and N have values.

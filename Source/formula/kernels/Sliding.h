@@ -17,33 +17,24 @@ template <typename Join, typename GetValue> void slideWindow (GetValue getValue,
 {
     for (int block = first; block + length <= count; block += length)
     {
+        // Backwards through this block: each window that begins here gets its values up to the block's end.
         const int nextBlock = block + length;
-
-        // The part of a window that lies in this block, from bar i to the block's end. It is written where the window ends.
-        const auto writeEndOfBlock = [&] (int i, double endOfBlock)
+        double joined = getValue (nextBlock - 1);
+        for (int windowStart = nextBlock - 1; windowStart > block; --windowStart)
         {
-            const int windowEnd = i + length - 1;
+            const int windowEnd = windowStart + length - 1;
             if (windowEnd < count)
-                out[windowEnd] = endOfBlock;
-        };
-        double endOfBlock = getValue (nextBlock - 1);
-        writeEndOfBlock (nextBlock - 1, endOfBlock);
-        for (int i = nextBlock - 2; i >= block; --i)
-        {
-            endOfBlock = join (endOfBlock, getValue (i));
-            writeEndOfBlock (i, endOfBlock);
+                out[windowEnd] = joined;
+            joined = join (joined, getValue (windowStart - 1));
         }
+        out[nextBlock - 1] = joined;
 
-        // The part that lies in the next block, from its beginning to bar i, where the window ends.
+        // Forwards through the next block, where these windows end: they get the rest of their values.
         const int end = std::min (nextBlock + length - 1, count);
-        if (nextBlock >= end)
-            continue;
-        double beginningOfNext = getValue (nextBlock);
-        out[nextBlock] = join (out[nextBlock], beginningOfNext);
-        for (int i = nextBlock + 1; i < end; ++i)
+        for (int windowEnd = nextBlock; windowEnd < end; ++windowEnd)
         {
-            beginningOfNext = join (beginningOfNext, getValue (i));
-            out[i] = join (out[i], beginningOfNext);
+            joined = windowEnd == nextBlock ? getValue (nextBlock) : join (joined, getValue (windowEnd));
+            out[windowEnd] = join (out[windowEnd], joined);
         }
     }
 }
@@ -53,16 +44,15 @@ template <typename Join, typename GetValue> void slideWindow (GetValue getValue,
 inline double zeroIfMissing (double value) { return std::abs (value) < DBL_MAX ? value : 0; }
 
 // Calls useSums (i, sums, pivot) for the window of `length` values that ends at bar i, for each i from start up to end.
-// `length` windows in a row have one bar in common, the pivot. So each of them has a part up to the pivot and a part from the pivot on, and the sums
-// over all these parts are found by walking away from the pivot in both directions. Nothing is ever subtracted from a sum, so a huge or missing value
-// has no effect on later windows.
-// getTerms (distance, values...) tells what a bar adds to the sums, given its distance from the pivot and the value of each series minus the pivot's.
-// So equal values give exactly 0, and the pivot may be in both parts.
+// In the series a b c d e, the windows abc, bcd and cde have the bar c in common, their pivot. So their sums are abc + c, bc + cd and c + cde. The
+// pivot may be in both parts, because all values are taken relative to its own: so it counts as 0. Nothing is ever subtracted from a sum: so a huge
+// or missing value has no effect on later windows.
+// getTerms (distance, values...) tells what a bar adds to the sums. Its distance from the pivot is negative if the bar comes before the pivot.
 template <typename GetTerms, typename UseSums, typename... Series>
 void slideSums (int start, int end, int length, GetTerms getTerms, UseSums useSums, const Series*... series)
 {
     using Sums = decltype (getTerms (0.0, *series...));
-    // The sums of a window stand at the place that tells how many bars after the pivot the window ends.
+    // The two parts of each window. The index is the number of bars from the pivot to the window's end.
     std::vector<Sums> sumsUpToPivot (static_cast<size_t> (length)), sumsFromPivot (sumsUpToPivot);
     for (int pivot = start; pivot < end; pivot += length)
     {
@@ -70,14 +60,14 @@ void slideSums (int start, int end, int length, GetTerms getTerms, UseSums useSu
         {
             return getTerms (distance, values[bar] - pivotValue...);
         };
-        const int windowCount = std::min (length, end - pivot);          // fewer at the end of the series
+        const int windowCount = std::min (length, end - pivot);
         Sums upToPivot, fromPivot;
-        double distance = 0;                          // i as a double, which saves a conversion at each turn
-        for (int i = 0; i < length; ++i, ++distance)
+        for (int i = 0; i < length; ++i)
         {
-            // A window that begins i bars before the pivot ends length - 1 - i bars after it.
+            const double distance = i;                // converted once for both calls, which saves time
             upToPivot = upToPivot + getTermsAt (-i, -distance);
-            sumsUpToPivot[static_cast<size_t> (length - 1 - i)] = upToPivot;
+            const int windowEnd = length - 1 - i;     // of the window that begins i bars before the pivot
+            sumsUpToPivot[static_cast<size_t> (windowEnd)] = upToPivot;
             if (i < windowCount)
             {
                 fromPivot = fromPivot + getTermsAt (i, distance);
@@ -91,17 +81,15 @@ void slideSums (int start, int end, int length, GetTerms getTerms, UseSums useSu
     }
 }
 
-// What a straight line through values, or a weighted average, needs: their sum, and their sum weighted with the distance of each from the pivot,
-// which is a bar in the window. All values are taken relative to the pivot's.
+// The sum of a window's values, and the sum of each value times its distance from the pivot. All values are taken relative to the pivot's.
 struct LineSums
 {
-    LineSums operator+ (const LineSums& other) const { return { sum + other.sum, weighted + other.weighted }; }
+    LineSums operator+ (const LineSums& other) const { return { sum + other.sum, timesDistance + other.timesDistance }; }
 
-    double sum = 0, weighted = 0;
+    double sum = 0, timesDistance = 0;
 };
 
-// Calls useSums (i, sums, pivot) for the window of `length` values of x that ends at bar i, for each i from start up to end. The sums are those
-// that a straight line through the window needs, relative to one bar in it, the pivot.
+// Calls useSums (i, sums, pivot) for the window of `length` values of x that ends at bar i, for each i from start up to end.
 template <typename UseSums> void slideLine (const double* x, int start, int end, int length, UseSums useSums)
 {
     const auto getTerms = [] (double distance, double value) { return LineSums { value, value * distance }; };

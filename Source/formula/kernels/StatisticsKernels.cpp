@@ -17,26 +17,26 @@ double nanIfMissing (double value) { return nanIfInfinite (value, value * value)
 // STD, STDP, VAR, VARP and DEVSQ. A sample's deviation is divided by one value less than a whole population's.
 enum class Deviation { sample, population, sampleVariance, populationVariance, squares };
 
-// By what the sum of squared distances from the mean is multiplied to make a deviation of it.
-template <Deviation kind> double getScale (double length)
+// By what the sum of squared distances from the mean is multiplied to make a deviation of it. length: the number of values.
+template <Deviation kind> double getFactor (double length)
 {
     const bool isSample = kind == Deviation::sample || kind == Deviation::sampleVariance;
     return kind == Deviation::squares ? 1 : 1 / (isSample ? length - 1 : length);
 }
 
-// Makes a deviation of the sum of squared distances from the mean. scale: see getScale.
-template <Deviation kind> double finishDeviation (double squares, double scale)
+// Makes a deviation of the sum of squared distances from the mean. factor: see getFactor.
+template <Deviation kind> double toDeviation (double squares, double factor)
 {
-    return kind == Deviation::sample || kind == Deviation::population ? std::sqrt (squares * scale) : squares * scale;
+    return kind == Deviation::sample || kind == Deviation::population ? std::sqrt (squares * factor) : squares * factor;
 }
 
-// Makes deviations of sums of squared distances from the mean, in place.
-template <Deviation kind> WITH_AVX2_VERSION void finishDeviations (double* values, int count, double length)
+// Puts deviations in the place of sums of squared distances from the mean. Each sum is that of a window with `length` values.
+template <Deviation kind> WITH_AVX2_VERSION void toDeviations (double* squares, int count, double length)
 {
-    const double scale = getScale<kind> (length);
+    const double factor = getFactor<kind> (length);
     VECTORISE_LOOP
     for (int i = 0; i < count; ++i)
-        values[i] = finishDeviation<kind> (values[i], scale);
+        squares[i] = toDeviation<kind> (squares[i], factor);
 }
 
 struct SquareSums
@@ -46,69 +46,66 @@ struct SquareSums
     double sum = 0, squares = 0;
 };
 
-// For a sum of squares that was found by a subtraction: rounding can make it negative, and then it counts as 0.
-// NaN if it is infinite, which means that a value was missing.
-double repairSquares (double squares) { return nanIfInfinite (squares < 0 ? 0 : squares, squares); }
+// A sum of squares that was found by a subtraction: 0 if rounding has made it negative, and NaN if it is infinite because a value was missing.
+double atLeastZero (double squares) { return nanIfInfinite (squares < 0 ? 0 : squares, squares); }
 
-// For the window that ends at each bar from start up to end: the sum of the squared distances of its values from their mean. Of n values that is
-// squares - sum * sum / n, also if the same number is subtracted from all of them. This number is the value of the pivot, a bar in the window.
+// For the window that ends at each bar from start up to end: the sum of the squared distances of its values from their mean.
 void sumSquares (const double* x, double* out, int start, int end, int length)
 {
     const double scale = 1.0 / length;
-    const auto getTerms = [] (double, double value) { return SquareSums { value, value * value }; };
-    const auto useSums = [out, scale] (int i, const SquareSums& window, int)
+    const auto getTerms = [] (double /*distance*/, double value) { return SquareSums { value, value * value }; };
+    const auto useSums = [out, scale] (int i, const SquareSums& window, int /*pivot*/)
     {
-        out[i] = repairSquares (window.squares - window.sum * window.sum * scale);
+        out[i] = atLeastZero (window.squares - window.sum * window.sum * scale);
     };
     slideSums (start, end, length, getTerms, useSums, x);
 }
 
-// For the window that ends at each bar from start up to end: the sum of the squared distances of its values from their mean. Takes half the time
-// of sumSquares: from one window to the next it adds the new value and subtracts the one that leaves.
-// Returns false if the results are too inexact: one is tiny beside the sums from which it was found by subtraction, or a value is missing.
+// For the window that ends at each bar from start up to end: the sum of the squared distances of its values from their mean. From window to window,
+// only the new value is added and the oldest removed. That is quick, but rounding errors add up: returns false if the results are too inexact.
 bool sumSquaresQuickly (const double* x, double* out, int start, int end, int length)
 {
     const double scale = 1.0 / length;
-    const double pivot = x[start];                    // subtracted from all values: small numbers lose fewer digits
+    const double typicalValue = x[start];             // subtracted from all values, because small numbers lose fewer digits
     double sum = 0, squares = 0;
     for (int i = start - length + 1; i < start; ++i)
     {
-        const double value = x[i] - pivot;
+        const double value = x[i] - typicalValue;
         sum += value;
         squares += value * value;
     }
     out[start] = squares - sum * sum * scale;
 
-    double largestSquares = squares, smallestResult = DBL_MAX;
+    double largestSquares = squares, smallestResult = out[start];
     for (int i = start + 1; i < end; ++i)
     {
-        const double added = x[i] - pivot, left = x[i - length] - pivot;
-        sum += added - left;
-        squares += (added - left) * (added + left);
+        const double added = x[i] - typicalValue, removed = x[i - length] - typicalValue;
+        sum += added - removed;
+        squares += (added - removed) * (added + removed);                // added * added - removed * removed
         const double result = squares - sum * sum * scale;
         out[i] = result;
         largestSquares = std::max (largestSquares, squares);
         smallestResult = std::min (smallestResult, result);
     }
 
-    constexpr double smallestPart = 1e-6;
-    const bool isFinite = std::isfinite (sum + squares);                         // what isn't finite stays in the sums up to the end
-    return isFinite && std::min (smallestResult, out[start]) > largestSquares * smallestPart;
+    const bool hasMissingValue = ! std::isfinite (sum + squares);                // such a value is huge, and stays in the sums up to the end
+    const bool hasLostDigits = ! (smallestResult > largestSquares * 1e-6);       // a small difference of large numbers has few exact digits
+    return ! hasMissingValue && ! hasLostDigits;
 }
 
 // STD (X, N) and its relatives: the deviation of the last N values.
 template <Deviation kind> int deviation (const KernelCall& call, int length)
 {
-    // The quick way isn't exact enough everywhere. We go part by part, so that only some take the time of the exact way.
+    // The quick way isn't exact enough everywhere. So the series is cut into parts, and only those that need it are computed in the exact way.
     const int firstResult = call.argument1.firstValid + length - 1;
-    const int partLength = std::max (1024, length);
+    const int partLength = std::max (1024, length);                      // a part begins by adding up a whole window, so it is as long at least
     for (int from = firstResult; from < call.barCount; from += partLength)
     {
         const int end = std::min (from + partLength, call.barCount);
         const bool isExact = sumSquaresQuickly (call.argument1.values, call.out, from, end, length);
         if (! isExact)
             sumSquares (call.argument1.values, call.out, from, end, length);
-        finishDeviations<kind> (call.out + from, end - from, length);
+        toDeviations<kind> (call.out + from, end - from, length);
     }
     return firstResult;
 }
@@ -142,19 +139,19 @@ template <Deviation kind> double getDeviation (const double* values, int length)
     double squares = 0;
     for (int i = 0; i < length; ++i)
         squares += (values[i] - mean) * (values[i] - mean);
-    return finishDeviation<kind> (squares, getScale<kind> (length));
+    return toDeviation<kind> (squares, getFactor<kind> (length));
 }
 
 // The straight line through the values of a window: its slope, and its value at the last of them.
 struct Line { double slope, end; };
 
-// The line with this slope that has the mean of a window's values in its middle. A slope that is no larger than the rounding error of the newest
-// value counts as 0: its sign would be chance. NaN if a value is missing.
+// The line with this slope that has the mean of a window's values in its middle. A slope that can be a rounding error counts as 0.
 Line makeLine (double slope, double mean, double length, double newestValue)
 {
-    constexpr double roundingError = 32 * DBL_EPSILON;
-    const bool isLevel = std::abs (slope) <= roundingError * std::abs (newestValue);
-    const double cleanSlope = nanIfInfinite (isLevel ? 0 : slope, mean * mean + slope * slope);
+    const double roundingError = 32 * DBL_EPSILON * std::abs (newestValue);
+    const bool isLevel = std::abs (slope) <= roundingError;
+    const double squares = mean * mean + slope * slope;                  // infinite if a value is missing
+    const double cleanSlope = nanIfInfinite (isLevel ? 0 : slope, squares);
     const double barsFromMiddleToEnd = (length - 1) / 2;
     return { cleanSlope, mean + cleanSlope * barsFromMiddleToEnd };
 }
@@ -175,20 +172,19 @@ double getForecast (const double* values, int length) { return getRegression (va
 double getSlope (const double* values, int length) { return getRegression (values, length).slope; }
 
 // SLOPE (X, N) and FORCAST (X, N): the slope of the straight line that is nearest to the last N values, or its value at the newest of them.
-// For each window, slideLine gives two sums over the differences between its values and that of one of its bars, the pivot: their plain sum, and one
-// in which each difference is weighted with the bar's distance from the pivot.
 template <bool wantsSlope> int regression (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double size = length, scale = 1 / size;
-    const double varianceOfBars = size * (size * size - 1) / 12;                 // of the numbers 1 to N, times N
+    const double variance = size * (size * size - 1) / 12;               // of N successive numbers, times N. So is the covariance
     slideLine (x, firstResult, call.barCount, length, [&] (int newest, const LineSums& differences, int pivot)
     {
-        const double middle = newest - pivot - (size - 1) / 2;                   // of the window, as a distance from the pivot
-        const double covariance = differences.weighted - middle * differences.sum;
+        // The differences are those from the value of the pivot, a bar of the window.
+        const double middle = newest - pivot - (size - 1) / 2;           // the distance from the pivot to the middle of the window
+        const double covariance = differences.timesDistance - middle * differences.sum;
         const double mean = zeroIfMissing (x[pivot]) + differences.sum * scale;
-        const Line line = makeLine (covariance / varianceOfBars, mean, size, x[newest]);
+        const Line line = makeLine (covariance / variance, mean, size, x[newest]);
         call.out[newest] = wantsSlope ? line.slope : line.end;
     });
     return firstResult;
@@ -208,13 +204,13 @@ struct Moments { double covariance = 0, varianceA = 0, varianceB = 0; };
 
 double getCovariance (const Moments& window) { return window.covariance; }
 
-// RELATE: the correlation of two series, from -1 to 1. Where a series doesn't change, there is none: then it is 1 for a constant A, else 0.
+// RELATE: the correlation of two series A and B, from -1 to 1. By definition it is 1 if A doesn't change, and else 0 if B doesn't change.
 double getCorrelation (const Moments& window)
 {
+    if (window.varianceA <= smallestNonZero)
+        return 1;
     const double product = std::sqrt (window.varianceB) * std::sqrt (window.varianceA);
-    const double correlation = product <= smallestNonZero ? 0 : window.covariance / product;
-    const bool isConstantA = window.varianceA <= smallestNonZero;
-    return isConstantA && correlation == 0 ? 1 : correlation;
+    return product <= smallestNonZero ? 0 : window.covariance / product;
 }
 
 // BETA2: by how much A changes when B changes by 1. 0 if B doesn't change.
@@ -235,26 +231,18 @@ Moments getMoments (const PairSums& window, double scale)
     const double covariance = window.ab * scale - meanA * meanB;
     const double varianceA = window.aa * scale - meanA * meanA;
     const double varianceB = window.bb * scale - meanB * meanB;
-    return { covariance, repairSquares (varianceA), repairSquares (varianceB) };
+    return { covariance, atLeastZero (varianceA), atLeastZero (varianceB) };
 }
 
-// RELATE (A, B, N), COVAR (A, B, N) and BETA2 (A, B, N): computes `function` of the last N values of two series. An N that doesn't fit into the
-// series stands for all values; if mustFit is set, there is no result then.
-template <auto function, bool mustFit> int compareWindows (const KernelCall& call)
-{
-    const int first = std::max (call.argument1.firstValid, call.argument2.firstValid);
-    const int validBars = call.barCount - first;
-    int length = toLengthBetween (mustFit ? 2 : 1, validBars, call.argument3.number);
-    if (length == impossibleLength)
-    {
-        if (mustFit || ! std::isfinite (call.argument3.number))
-            return noResult;
-        length = validBars;
-    }
+// The first bar at which both series have a value.
+int getFirstPair (const KernelCall& call) { return std::max (call.argument1.firstValid, call.argument2.firstValid); }
 
-    const int firstResult = first + length - 1;
-    const auto getTerms = [] (double, double a, double b) { return PairSums { a, b, a * a, b * b, a * b }; };
-    const auto useSums = [out = call.out, scale = 1.0 / length] (int i, const PairSums& window, int)
+// Computes `function` of the last `length` values of two series, at each bar.
+template <auto function> int compareInWindows (const KernelCall& call, int length)
+{
+    const int firstResult = getFirstPair (call) + length - 1;
+    const auto getTerms = [] (double /*distance*/, double a, double b) { return PairSums { a, b, a * a, b * b, a * b }; };
+    const auto useSums = [out = call.out, scale = 1.0 / length] (int i, const PairSums& window, int /*pivot*/)
     {
         const Moments moments = getMoments (window, scale);
         out[i] = nanIfInfinite (function (moments), moments.varianceA + moments.varianceB);
@@ -263,8 +251,24 @@ template <auto function, bool mustFit> int compareWindows (const KernelCall& cal
     return firstResult;
 }
 
-// VOLO (X, N, M): the volatility in percent a year. It is the deviation of the last N returns (logarithms of each price divided by the one before),
-// of which a year has M.
+// RELATE (A, B, N) and COVAR (A, B, N): compares the last N values of two series. An N that doesn't fit into the series stands for all values.
+template <auto function> int compareInWindowsOrAll (const KernelCall& call)
+{
+    if (! std::isfinite (call.argument3.number))
+        return noResult;
+    const int pairCount = call.barCount - getFirstPair (call);
+    const int length = toLengthBetween (1, pairCount, call.argument3.number);
+    return compareInWindows<function> (call, length == impossibleLength ? pairCount : length);
+}
+
+// BETA2 (A, B, N): by how much A changes when B changes by 1, in the last N values.
+int beta (const KernelCall& call)
+{
+    const int length = toLengthBetween (2, call.barCount - getFirstPair (call), call.argument3.number);
+    return length == impossibleLength ? noResult : compareInWindows<getBeta> (call, length);
+}
+
+// VOLO (X, N, M): the volatility in percent a year, from the last N returns, of which a year has M. They are logarithms of price / previous price.
 int volatility (const KernelCall& call)
 {
     const double* prices = call.argument1.values;
@@ -281,7 +285,7 @@ int volatility (const KernelCall& call)
     for (int i = first + length; i < call.barCount; ++i)
     {
         const double* window = returns.data() + i - length + 1;
-        const double variance = getDeviation<Deviation::squares> (window, length) / (length - 1);        // a single return has none: 0 / 0
+        const double variance = getDeviation<Deviation::squares> (window, length) / (length - 1);        // no number if N is 1: 0 / 0
         call.out[i] = std::sqrt (variance * *returnsPerYear) * 100;
     }
     return first + length;
@@ -304,9 +308,9 @@ constexpr KernelRow rows[] {
     { "AVEDEV", Shape::twoSeries, computeWindowsOfOwnLength<getAbsoluteDeviation>, true },
     { "FORCAST", Shape::twoSeries, computeWindowsOfOwnLength<getForecast>, true },
     { "SLOPE", Shape::twoSeries, computeWindowsOfOwnLength<getSlope>, true },
-    { "RELATE", Shape::twoSeriesAndNumber, compareWindows<getCorrelation, false> },
-    { "COVAR", Shape::twoSeriesAndNumber, compareWindows<getCovariance, false> },
-    { "BETA2", Shape::twoSeriesAndNumber, compareWindows<getBeta, true> },
+    { "RELATE", Shape::twoSeriesAndNumber, compareInWindowsOrAll<getCorrelation> },
+    { "COVAR", Shape::twoSeriesAndNumber, compareInWindowsOrAll<getCovariance> },
+    { "BETA2", Shape::twoSeriesAndNumber, beta },
     { "VOLO", Shape::seriesAndTwoNumbers, volatility, true },
 };
 

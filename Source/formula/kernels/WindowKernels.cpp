@@ -50,7 +50,7 @@ int shiftBack (const KernelCall& call, int length)
     return first;
 }
 
-// HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values, near the beginning of fewer. N = 0 stands for the whole series.
+// HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values. Near the beginning there are fewer. N = 0 stands for the whole series.
 template <auto isBetter> int extreme (const KernelCall& call)
 {
     const double* x = call.argument1.values;
@@ -67,22 +67,25 @@ template <auto isBetter> int extreme (const KernelCall& call)
         return first;
     }
 
-    const int firstFullWindow = first + std::min (*length - 1, countValidBars (call));
-    call.out[first] = x[first];
-    for (int i = first + 1; i < firstFullWindow; ++i)
-        call.out[i] = chooseBetter (call.out[i - 1], x[i]);
+    const int firstFullWindow = std::min (first + *length - 1, call.barCount);
+    std::partial_sum (x + first, x + firstFullWindow, call.out + first, chooseBetter);       // the best value up to each bar
     slideWindow ([x] (int i) { return x[i]; }, call.out, first, call.barCount, *length, chooseBetter);
     return first;
 }
 
-// MA (X, N): the average of the last N values.
+// MA (X, N): the average of the last N values. If only a rounding error tells it from the newest value, it is that value.
 WITH_AVX2_VERSION int average (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
     slideWindow ([x] (int i) { return x[i]; }, call.out, call.argument1.firstValid, call.barCount, length, std::plus<>());
     const int firstResult = call.argument1.firstValid + length - 1;
+    double* averages = call.out + firstResult;
+    const int count = call.barCount - firstResult;
+    const double factor = 1.0 / length;
+    for (int i = 0; i < count; ++i)
+        averages[i] *= factor;
     const double* newestOfWindows = x + firstResult;
-    multiplyAndRemoveRoundingErrors (call.out + firstResult, call.barCount - firstResult, 1.0 / length, newestOfWindows);
+    removeRoundingErrors (averages, count, newestOfWindows);
     return firstResult;
 }
 
@@ -103,21 +106,19 @@ int exponentialAverage (const KernelCall& call)
     return first;
 }
 
-// DMA (X, A): an average to which each new value adds the part A of itself, 0 to 1. The rest stays from the average so far.
+// DMA (X, A): an average in which each new value has the weight A, from 0 to 1, and the average so far has the rest.
 int dynamicAverage (const KernelCall& call)
 {
     const double* x = call.argument1.values;
     const int first = call.argument1.firstValid;
-    const double newPart = std::min (std::max (call.argument2.number, 0.0), 1.0);
+    const double newWeight = std::clamp (call.argument2.number, 0.0, 1.0);
     call.out[first] = x[first];
     for (int i = first + 1; i < call.barCount; ++i)
-        call.out[i] = newPart * x[i] + (1 - newPart) * call.out[i - 1];
+        call.out[i] = newWeight * x[i] + (1 - newWeight) * call.out[i - 1];
     return first;
 }
 
 // WMA (X, N): the average of the last N values, of which the newest counts N times and the oldest once.
-// For each window, slideLine gives two sums over the differences between its values and that of one of its bars, the pivot: their plain sum, and one
-// in which each difference is weighted with the bar's distance from the pivot.
 WITH_AVX2_VERSION int weightedAverage (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
@@ -125,21 +126,20 @@ WITH_AVX2_VERSION int weightedAverage (const KernelCall& call, int length)
     const double scale = 2 / (length * (length + 1.0));                  // 1 divided by the sum of the weights 1 to N
     slideLine (x, firstResult, call.barCount, length, [&] (int newest, const LineSums& differences, int pivot)
     {
-        // The newest bar has the weight N, and each bar before it one less. So a bar's weight is that of the pivot plus its distance from the pivot.
+        // The differences are those from the value of the pivot. Each counts with the weight of the pivot plus its distance from the pivot.
         const int pivotWeight = length - (newest - pivot);
-        const double weightedSum = differences.weighted + pivotWeight * differences.sum;
+        const double weightedSum = differences.timesDistance + pivotWeight * differences.sum;
         call.out[newest] = zeroIfMissing (x[pivot]) + weightedSum * scale;
     });
-    const double* newestOfWindows = x + firstResult;
+    const double* newestOfWindows = x + firstResult;                     // an average that almost equals this value becomes it exactly
     removeRoundingErrors (call.out + firstResult, call.barCount - firstResult, newestOfWindows);
     return firstResult;
 }
 
-// MD (X, N): an average that follows straight rises closely, and sideways moves slowly. A rise is straight if the values went no longer way than from
-// its beginning to its end. For a fall the straightness is negative: that belongs to the definition of MD.
+// MD (X, N): an average that follows X quickly while X rises straight, and slowly while X goes up and down.
 int adaptiveAverage (const KernelCall& call, int length)
 {
-    // The way of the values, up and down, in the N steps to each bar. It stands in call.out until the average takes its place.
+    // For now, call.out gets the sum of the last N steps from one value to the next. Each step counts as positive.
     const double* x = call.argument1.values;
     const auto getStep = [x] (int i) { return std::abs (x[i] - x[i - 1]); };
     const int firstStep = call.argument1.firstValid + 1;
@@ -150,8 +150,9 @@ int adaptiveAverage (const KernelCall& call, int length)
     call.out[firstResult] = x[firstResult];
     for (int i = firstResult + 1; i < call.barCount; ++i)
     {
-        const double way = call.out[i], previousAverage = call.out[i - 1];
-        const double straightness = way < 0.0001 ? 1 : (x[i] - x[i - length]) / way;
+        const double sumOfSteps = call.out[i], previousAverage = call.out[i - 1];
+        const double change = x[i] - x[i - length];
+        const double straightness = sumOfSteps < 0.0001 ? 1 : change / sumOfSteps;           // 1: straight up, -1: straight down
         const double weight = straightness * weightRange + slowestWeight;
         call.out[i] = previousAverage + weight * weight * (x[i] - previousAverage);
     }
@@ -192,15 +193,15 @@ int filter (const KernelCall& call)
 // FILTERX (X, N): 1 at each signal that isn't followed by another one within N bars.
 int filterBack (const KernelCall& call)
 {
-    constexpr int none = -1;
     const int length = toCount (call.argument2.number).value_or (0);
-    int nextSignal = none;
+    int nextSignal = INT_MAX;                         // no signal comes after the last bar
     for (int i = call.barCount - 1; i >= call.argument1.firstValid; --i)
     {
         const bool isSignal = isNonZero (call.argument1.values[i]);
-        const bool isFollowed = nextSignal != none && nextSignal - i <= length;
+        const bool isFollowed = nextSignal - i <= length;
         call.out[i] = isSignal && ! isFollowed ? 1 : 0;
-        nextSignal = isSignal ? i : nextSignal;
+        if (isSignal)
+            nextSignal = i;
     }
     return call.argument1.firstValid;
 }
@@ -310,7 +311,7 @@ double getRemainder (double value, double divisor)
 
 constexpr KernelRow rows[] {
     { "COUNT", Shape::seriesAndNumber, withLength<accumulate<[] (double x) { return isNonZero (x) ? 1.0 : 0.0; }, true>, 0> },
-    { "SUM", Shape::seriesAndNumber, withLength<accumulate<[] (double x) { return x == -DBL_MAX ? 0.0 : x; }>, 0> },
+    { "SUM", Shape::seriesAndNumber, withLength<accumulate<[] (double x) { return x == invalidValue ? 0.0 : x; }>, 0> },
     { "REF", Shape::seriesAndNumber, withLength<shiftForward, 0, 1> },
     { "REFX", Shape::seriesAndNumber, withLength<shiftBack, 0, 1> },
     { "BACKSET", Shape::seriesAndNumber, withLength<setBack, 1> },
