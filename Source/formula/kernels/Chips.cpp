@@ -5,31 +5,30 @@
 namespace {
 
 // Single precision: with more digits, results would change in their last ones.
-constexpr double smallestWidth = 0.01f, largestTurnover = 0.99f, largestWinner = 0.9999f, smallestPercent = 0.0001f, largestPercent = 99.99f;
+constexpr double smallestWidth = 0.01f, largestTurnover = 0.99f, nearlyAll = 0.9999f, smallestPercent = 0.0001f, largestPercent = 99.99f;
 
-// Stands for the number of shares where it isn't known: a hundredth of what was traded in about a year.
-double estimateCapital (std::span<const v1::HisQuote> bars)
+// Stands for a security's number of shares if that isn't known: a hundredth of the shares that were traded in the last 220 bars.
+double estimateShareCount (std::span<const v1::HisQuote> bars)
 {
-    double capital = 0;
+    double shareCount = 0;
     for (const auto& bar : bars.last (std::min<size_t> (bars.size(), 220)))
-        capital += static_cast<double> (bar.volume) / 100;
-    return capital;
+        shareCount += static_cast<double> (bar.volume) / 100;
+    return shareCount;
 }
 
 }
 
-// COST and WINNER: adds the trades bar by bar, and asks after each bar who holds shares at which price.
-// capital: the number of shares. Returns the index of the first valid result.
-int Winner_Calc::calculate (Question question, double capital, std::span<const v1::HisQuote> bars, const KernelInput& argument,
-                            double* out)
+// Computes COST or WINNER at each bar, from the trades up to there. argument: a number, or a series with a value for each bar. shareCount: of the
+// security; below 1 if it isn't known. Returns the index of the first valid result.
+int Winner_Calc::calculate (Question question, double shareCount, std::span<const v1::HisQuote> bars, const KernelInput& argument, double* out)
 {
     if (bars.empty() || ! layOutBuckets (bars))
         return noResult;
-    const double shares = capital >= 1 ? capital : estimateCapital (bars);
+    const double knownOrEstimated = shareCount >= 1 ? shareCount : estimateShareCount (bars);
     const bool isSeries = argument.values != nullptr;
     for (size_t i = 0; i < bars.size(); ++i)
     {
-        addTrades (bars[i], shares);
+        addTrades (bars[i], knownOrEstimated);
         if (isSeries && static_cast<int> (i) < argument.firstValid)
             continue;
         const double value = isSeries ? argument.values[i] : argument.number;
@@ -38,64 +37,66 @@ int Winner_Calc::calculate (Question question, double capital, std::span<const v
     return isSeries ? argument.firstValid : 0;
 }
 
-// Makes empty buckets for prices from the lowest to the highest, which are bucketWidth apart. False if a price is missing.
+// Makes empty buckets for prices from the lowest of these bars to the highest. False if a price is missing.
 bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
 {
     lowestPrice = std::ranges::min_element (bars, {}, &v1::HisQuote::low)->low;
     const double highestPrice = std::ranges::max_element (bars, {}, &v1::HisQuote::high)->high;
     if (! std::isfinite (highestPrice - lowestPrice))
         return false;
-    bucketWidth = std::max ((highestPrice - lowestPrice) / (bucketCount - 2), smallestWidth);            // one bucket stays free above them
+    bucketWidth = std::max ((highestPrice - lowestPrice) / (bucketCount - 1), smallestWidth);
     holdings.fill (0);
     totalHoldings = 0;
-    firstUsed = bucketCount - 1;                      // none is used yet
-    lastUsed = 0;
+    lowestBucket = bucketCount - 1;                   // the highest bucket lies below the lowest as long as all are empty
+    highestBucket = 0;
     return true;
 }
 
-// The shares traded at a bar change their holders: all former holdings shrink by that part, which is spread evenly over the prices of the bar.
-void Winner_Calc::addTrades (const v1::HisQuote& bar, double capital)
+// The shares that were traded at a bar have new holders. So all former holdings shrink by the turnover, which is the traded part of all shares. New
+// holdings of the same size are spread evenly over the prices of the bar.
+void Winner_Calc::addTrades (const v1::HisQuote& bar, double shareCount)
 {
-    const double turnover = capital > 0 ? std::clamp (static_cast<double> (bar.volume) / capital, 0.0, largestTurnover) : 0;
-    for (int k = firstUsed; k <= lastUsed; ++k)
+    const double turnover = shareCount > 0 ? std::clamp (static_cast<double> (bar.volume) / shareCount, 0.0, largestTurnover) : 0;
+    for (int k = lowestBucket; k <= highestBucket; ++k)
         holdings[static_cast<size_t> (k)] *= 1 - turnover;
     totalHoldings *= 1 - turnover;
 
     const auto toBucket = [] (double position) { return position > 0 ? static_cast<int> (std::min (position, bucketCount - 1.0)) : 0; };
-    // A low between two buckets counts for the upper one, unless it is hardly above the lower one.
-    const int first = toBucket ((bar.low - lowestPrice) / bucketWidth + 0.9);
+    constexpr double roundsUp = 0.9;                  // less than 1: a low that lies only just above a bucket belongs to this bucket
+    const int first = toBucket ((bar.low - lowestPrice) / bucketWidth + roundsUp);
     const int bucketsOfBar = std::max (toBucket ((bar.high - bar.low) / bucketWidth), 1);
     const int last = std::min (first + bucketsOfBar, bucketCount) - 1;
     for (int k = first; k <= last; ++k)
         holdings[static_cast<size_t> (k)] += turnover / bucketsOfBar;
     totalHoldings += turnover;
-    firstUsed = std::min (firstUsed, first);
-    lastUsed = std::max (lastUsed, last);
+    lowestBucket = std::min (lowestBucket, first);
+    highestBucket = std::max (highestBucket, last);
 }
 
-// Which part of the holdings, 0 to 1, was bought up to this price and so has won. Exactly 1 only if the price reaches the highest of all holdings.
+// WINNER: which part of all holdings, 0 to 1, was bought at this price or below. The result is 1 only if all were, or if there are no holdings.
 double Winner_Calc::getWinner (double price) const
 {
     if (totalHoldings < smallestNonZero)
         return 1;
-    if (! (price >= lowestPrice))
+    if (std::isnan (price) || price < lowestPrice)
         return 0;
     const double bucket = (price - lowestPrice) / bucketWidth;
-    if (bucket >= lastUsed)
+    if (bucket >= highestBucket)
         return 1;
     double holdingsBelow = 0;
-    for (int k = firstUsed; k <= static_cast<int> (bucket); ++k)
+    for (int k = lowestBucket; k <= static_cast<int> (bucket); ++k)
         holdingsBelow += holdings[static_cast<size_t> (k)];
-    return std::min (holdingsBelow / totalHoldings, largestWinner);
+    return std::min (holdingsBelow / totalHoldings, nearlyAll);
 }
 
-// The price below which this part of the holdings was bought. To find it quickly, we begin at the nearer end: the lowest price or the highest.
+// COST: the price below which so many percent of all holdings were bought. We count from the lowest price or the highest, whichever is nearer.
 double Winner_Calc::getCost (double percent) const
 {
     const double percentBelow = percent >= smallestPercent ? std::min (percent, largestPercent) : smallestPercent;
+    constexpr int upwards = 1, downwards = -1;
     if (percentBelow <= 50)
-        return getPriceOfHoldings (percentBelow / 100 * totalHoldings, firstUsed, 1);
-    return getPriceOfHoldings ((100 - percentBelow) / 100 * totalHoldings, lastUsed, -1);
+        return getPriceOfHoldings (percentBelow / 100 * totalHoldings, lowestBucket, upwards);
+    return getPriceOfHoldings ((100 - percentBelow) / 100 * totalHoldings, highestBucket, downwards);
 }
 
 // Adds up the holdings bucket by bucket, upwards (step 1) or downwards (step -1), and gives the price at which they reach the target.
@@ -103,16 +104,17 @@ double Winner_Calc::getPriceOfHoldings (double target, int firstBucket, int step
 {
     double sum = 0;
     int bucket = firstBucket;
-    for (; bucket >= firstUsed && bucket <= lastUsed; bucket += step)
+    while (bucket >= lowestBucket && bucket <= highestBucket)
     {
         const double inBucket = holdings[static_cast<size_t> (bucket)];
         sum += inBucket;
         if (sum > target)
         {
-            // The price lies between this bucket and the one before, nearer to that one the less of this bucket was needed.
+            // Only a part of this bucket is needed. So the price lies between this bucket and the previous one.
             const double unneededPart = inBucket < smallestNonZero ? 0 : (sum - target) / inBucket;
             return getPrice (bucket - step * unneededPart);
         }
+        bucket += step;
     }
-    return getPrice (bucket);                         // all buckets were needed
+    return getPrice (bucket);
 }

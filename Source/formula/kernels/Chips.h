@@ -12,19 +12,19 @@ public:
     enum class Question { cost, winner };
 
     // argument: one value per bar, or a number. Gives the index of the first valid result.
-    int calculate (Question question, double capital, std::span<const v1::HisQuote> bars, const KernelInput& argument, double* out);
+    int calculate (Question question, double shareCount, std::span<const v1::HisQuote> bars, const KernelInput& argument, double* out);
 
 private:
     bool layOutBuckets (std::span<const v1::HisQuote> bars);
-    void addTrades (const v1::HisQuote& bar, double capital);
+    void addTrades (const v1::HisQuote& bar, double shareCount);
     double getCost (double percent) const;
     double getPriceOfHoldings (double target, int firstBucket, int step) const;
     double getWinner (double price) const;
     double getPrice (double bucket) const { return bucket * bucketWidth + lowestPrice; }
 
-    static constexpr int bucketCount = 501;
+    static constexpr int bucketCount = 500;
     std::array<double, bucketCount> holdings {};      // each bucket stands for a price, see getPrice: which part of the shares was bought there
     double lowestPrice = 0, bucketWidth = 0;          // prices
     double totalHoldings = 0;
-    int firstUsed = 0, lastUsed = 0;                  // buckets
+    int lowestBucket = 0, highestBucket = 0;          // with holdings
 };

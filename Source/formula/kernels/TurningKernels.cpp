@@ -18,46 +18,55 @@ struct TurningPoint
 class Zigzag
 {
 public:
-    // The first argument has the series, and the fourth one may have the highs. The threshold is in percent unless it is absolute.
+    // The first argument of the call has the series, and the fourth may have the highs. The threshold is in percent unless it is absolute.
     Zigzag (const KernelCall& call, double thresholdToUse, bool isAbsolute)
-        : lows (call.argument1.values), highs (call.argument4.values)
+        : lows (call.argument1.values), highs (call.argument4.values), firstBar (call.argument1.firstValid), lastBar (call.barCount - 1)
         , isThresholdAbsolute (isAbsolute), threshold (isAbsolute ? thresholdToUse : thresholdToUse / 100)
     {
-        const int firstMove = findFirstMove (call.argument1.firstValid, call.barCount);
-        hasMovedByThreshold = firstMove < call.barCount;
-        for (int bar = firstMove + 1; bar < call.barCount; ++bar)
+        const int firstMove = findFirstMove();
+        hasMovedByThreshold = firstMove <= lastBar;
+        for (int bar = firstMove + 1; bar <= lastBar; ++bar)
             follow (bar, lows[bar], getHigh (bar));
         points.push_back (latestExtreme);
     }
 
-    // The last one is the extreme since the last turn. A path that never moved by the threshold has only that.
+    // The last point is the highest or lowest value since the series turned for the last time. If the series never turned, this is the only point.
     const std::vector<TurningPoint>& getPoints() const { return points; }
     bool hasMoved() const { return hasMovedByThreshold; }
 
-    // Where the zigzag line ends: after a peak at the last bar's low, after a trough at its high.
-    double getEnd (int lastBar) const { return points.back().isPeak ? lows[lastBar] : getHigh (lastBar); }
+    // The points between which the zigzag line is straight: all turning points, and both ends of the series.
+    std::vector<TurningPoint> getCorners() const
+    {
+        auto corners = points;
+        if (corners.front().bar > firstBar)
+            corners.insert (corners.begin(), { .bar = firstBar, .value = lows[firstBar] });
+        const auto latest = corners.back();
+        if (latest.bar < lastBar)
+            corners.push_back ({ .bar = lastBar, .value = latest.isPeak ? lows[lastBar] : getHigh (lastBar) });
+        return corners;
+    }
 
 private:
-    // The high of a bar. Without a series of highs it is the same as the low. A high near 0 is moved away from it, because changes are divided by it.
+    // The high of a bar, or the value of the series if that has no highs. A high is never 0, because changes are divided by it.
     double getHigh (int bar) const
     {
         if (highs == nullptr)
             return lows[bar];
-        const double value = highs[bar];
-        return std::abs (value) < 0.001 ? std::copysign (0.001, value) : value;
+        constexpr double smallestHigh = 0.001;
+        return std::abs (highs[bar]) < smallestHigh ? std::copysign (smallestHigh, highs[bar]) : highs[bar];
     }
 
     // Whether a change from `base` reaches the threshold.
     bool isLargeEnough (double change, double base) const { return (isThresholdAbsolute ? change : change / base) >= threshold; }
 
-    // The first bar at which the series has moved by the threshold from its first value; barCount if there is none. Until then it has no direction,
-    // and we note both its highest and its lowest value. A bar can be wider than all before it on both sides: its low is looked at first.
-    int findFirstMove (int first, int barCount)
+    // The first bar at which the series has moved by the threshold from its first value, up or down. If it never does, the bar behind the last. Up to
+    // there, the latest extreme is the latest value that is higher or lower than all before it.
+    int findFirstMove()
     {
-        const double origin = lows[first];
+        const double origin = lows[firstBar];
         double highest = origin, lowest = origin;
-        latestExtreme = { .bar = first, .value = origin, .isPeak = true };       // counts as a peak as long as nothing moves
-        for (int bar = first + 1; bar < barCount; ++bar)
+        latestExtreme = { .bar = firstBar, .value = origin, .isPeak = true };
+        for (int bar = firstBar + 1; bar <= lastBar; ++bar)
         {
             const double low = lows[bar], high = getHigh (bar);
             if (low < lowest)
@@ -75,7 +84,7 @@ private:
                     return bar;
             }
         }
-        return barCount;
+        return lastBar + 1;
     }
 
     // Looks at the next bar: whether the series goes on to a new extreme, or has gone back from the latest one by the threshold, and so has turned.
@@ -100,6 +109,7 @@ private:
     }
 
     const double *lows, *highs;
+    int firstBar, lastBar;
     bool isThresholdAbsolute, hasMovedByThreshold = false;
     double threshold;
     TurningPoint latestExtreme {};
@@ -118,51 +128,49 @@ void drawLine (double* out, int beginBar, double begin, int endBar, double end)
 // isFlat: all peaks are drawn at 1 and all troughs at 0.
 template <bool isAbsolute, bool isFlat> int drawZigzag (const KernelCall& call)
 {
-    const Zigzag zigzag (call, call.argument2.number, isAbsolute);
-    const int first = call.argument1.firstValid, last = call.barCount - 1;
-    auto points = zigzag.getPoints();
-    points.push_back ({ last, zigzag.getEnd (last) });                   // the line goes on to the last bar
-
-    TurningPoint from { first, call.argument1.values[first] };
-    call.out[first] = from.value;                     // stays if there is only this bar
-    for (const auto& to : points)
+    const int first = call.argument1.firstValid;
+    call.out[first] = call.argument1.values[first];   // a series with a single bar has no line
+    const auto corners = Zigzag (call, call.argument2.number, isAbsolute).getCorners();
+    for (size_t i = 1; i < corners.size(); ++i)
     {
-        if (to.bar <= from.bar)
-            continue;
+        const TurningPoint &from = corners[i - 1], &to = corners[i];
         const bool isFalling = from.value > to.value;
         if (isFlat)
             drawLine (call.out, from.bar, isFalling ? 1 : 0, to.bar, isFalling ? 0 : 1);
         else
             drawLine (call.out, from.bar, from.value, to.bar, to.value);
-        from = to;
     }
     return first;
 }
 
-// PEAK (X, N, M) and its relatives: the value of the M-th peak back from every bar, where X turns by N percent (isAbsolute: by N).
-// wantsPeaks: else troughs. wantsAge: how many bars ago the point was, in the place of its value.
+// PEAK (X, N, M) and its relatives: at each bar the value of the M-th latest peak, a value from which X then fell by N percent (isAbsolute: by N).
+// wantsPeaks: else troughs. wantsAge: not the value, but how many bars ago the peak was.
 template <bool isAbsolute, bool wantsPeaks, bool wantsAge> int findTurningPoint (const KernelCall& call)
 {
+    const double threshold = call.argument2.number;
     const auto number = toCount (call.argument3.number);
-    if (! (call.argument2.number > smallestNonZero) || ! number || *number < 1)
+    if (! (threshold > smallestNonZero) || ! number || *number < 1)
         return noResult;
-    const Zigzag zigzag (call, call.argument2.number, isAbsolute);
+    const Zigzag zigzag (call, threshold, isAbsolute);
     if (! zigzag.hasMoved())
         return noResult;
 
     auto points = zigzag.getPoints();
     std::erase_if (points, [] (auto& point) { return point.isPeak != wantsPeaks; });
-    const auto distance = static_cast<size_t> (*number) - 1;             // from the latest point back to the M-th
-    if (points.size() <= distance)
+    const auto laterPoints = static_cast<size_t> (*number - 1);          // so many points come after the M-th latest
+    if (points.size() <= laterPoints)
         return noResult;
-    for (size_t latest = distance; latest < points.size(); ++latest)
+
+    // From one point up to the next, the results refer to the same point.
+    for (size_t latest = laterPoints; latest < points.size(); ++latest)
     {
-        const auto& wanted = points[latest - distance];
-        const int end = latest + 1 < points.size() ? points[latest + 1].bar : call.barCount;
+        const auto& wanted = points[latest - laterPoints];
+        const bool isLastPoint = latest == points.size() - 1;
+        const int end = isLastPoint ? call.barCount : points[latest + 1].bar;
         for (int bar = points[latest].bar; bar < end; ++bar)
             call.out[bar] = wantsAge ? bar - wanted.bar : wanted.value;
     }
-    return points[distance].bar;
+    return points[laterPoints].bar;
 }
 
 // The parabolic stop: a price below a rising market, or above a falling one, at which a trader gives up his position.
@@ -173,50 +181,54 @@ public:
     ParabolicStop (const KernelCall& call, int lengthToUse)
         : highs (call.argument1.values), lows (call.argument2.values), length (lengthToUse)
         , step (call.argument2.number / 100), speedLimit (call.argument3.number / 100), speed (step)
-        , isRising (highs[0] + lows[0] >= highs[1] + lows[1])            // the stop begins against the first move
-        , price (isRising ? getLowest (length - 1) : getHighest (length - 1))
+        , isBelowMarket (highs[0] + lows[0] >= highs[1] + lows[1])       // if the market begins with a fall
+        , price (isBelowMarket ? getLowest (length - 1) : getHighest (length - 1))
     {
     }
 
-    // Moves the stop on to the next bar. True if prices of the bar before touched the stop: then it changes to the other side of the market.
-    // Otherwise it becomes faster if the market goes on to a new extreme. The very first move looks at neither.
+    // Moves the stop from the bar before to this bar. Returns whether it has changed to the other side of the market: that happens after the market
+    // has touched it. Otherwise the stop comes nearer to the market, and faster after each new high or low.
     bool moveTo (int bar)
     {
         const int previousBar = bar - 1;
-        const bool isFirstMove = previousBar == length;
-        const double extreme = isRising ? getHighest (previousBar) : getLowest (previousBar);
-        const bool isUntouched = isRising ? price < lows[previousBar] : price > highs[previousBar];
-        if (! isUntouched && ! isFirstMove)
+        const double extreme = isBelowMarket ? getHighest (previousBar) : getLowest (previousBar);
+        const bool isFirstMove = previousBar == length;                  // which only brings the stop nearer
+        if (! isFirstMove)
         {
-            price = extreme;
-            isRising = ! isRising;
-            speed = step;
-            return true;
-        }
+            const bool isUntouched = isBelowMarket ? lows[previousBar] > price : highs[previousBar] < price;
+            if (! isUntouched)
+            {
+                price = extreme;
+                isBelowMarket = ! isBelowMarket;
+                speed = step;
+                return true;
+            }
 
-        const bool isNewExtreme = isRising ? highs[bar] > extreme : lows[bar] < extreme;
-        if (isNewExtreme && ! isFirstMove)
-            speed = std::min (speed + step, speedLimit);
+            const bool isNewExtreme = isBelowMarket ? highs[bar] > extreme : lows[bar] < extreme;
+            if (isNewExtreme)
+                speed = std::min (speed + step, speedLimit);
+        }
         price += (extreme - price) * speed;
         return false;
     }
 
     double getPrice() const { return price; }
-    int getDirection() const { return isRising ? 1 : -1; }
+    int getSide() const { return isBelowMarket ? 1 : -1; }
 
 private:
+    // Of the last N bars up to this one.
     double getHighest (int bar) const { return *std::max_element (highs + bar - length + 1, highs + bar + 1); }
     double getLowest (int bar) const { return *std::min_element (lows + bar - length + 1, lows + bar + 1); }
 
     const double *highs, *lows;
     int length;
     double step, speedLimit, speed;
-    bool isRising;
+    bool isBelowMarket;
     double price;
 };
 
-// SAR (N, S, M): the parabolic stop, which moves towards the extreme of the last N bars. Its speed begins with S percent and grows up to M percent.
-// SARTURN (wantsTurns): 1 where the stop changes to below the market, -1 where it changes to above, else 0.
+// SAR (N, S, M): the parabolic stop, which moves towards the highest or lowest price of the last N bars. Its speed begins with S percent and grows up
+// to M percent. SARTURN (wantsTurns): 1 where the stop begins to lie below the market, -1 where it begins to lie above, else 0.
 template <bool wantsTurns> int parabolic (const KernelCall& call)
 {
     const int length = toLengthBetween (2, call.barCount - 1, call.argument1.number);
@@ -225,11 +237,11 @@ template <bool wantsTurns> int parabolic (const KernelCall& call)
         return noResult;
 
     ParabolicStop stop (call, length);
-    call.out[length] = wantsTurns ? stop.getDirection() : stop.getPrice();
+    call.out[length] = wantsTurns ? stop.getSide() : stop.getPrice();
     for (int bar = length + 1; bar < call.barCount; ++bar)
     {
-        const bool hasTurned = stop.moveTo (bar);
-        const int turn = hasTurned ? stop.getDirection() : 0;
+        const bool hasChangedSide = stop.moveTo (bar);
+        const int turn = hasChangedSide ? stop.getSide() : 0;
         call.out[bar] = wantsTurns ? turn : stop.getPrice();
     }
     return length;
