@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr size_t cipherBlock = 16;                    // bytes; a key is as long
+constexpr size_t cipherBlock = 16, keyLength = 16;    // bytes
 constexpr char separator = '\xff';
 
 enum class Direction { decipher, encipher };
@@ -78,7 +78,7 @@ void loadAttributes (ArchiveReader& archive, OutputAttributes& output)
 
 }
 
-// The key of this formula's enciphered texts: the first half of an MD5 digest of the fields that are stored before them, as hexadecimal digits.
+// The key of this formula's enciphered texts: the beginning of an MD5 digest, in hexadecimal digits, of the fields that are stored before them.
 std::string CFormula::deriveFieldKey() const
 {
     std::string fields;
@@ -87,7 +87,8 @@ std::string CFormula::deriveFieldKey() const
     append (&modifiedTime, sizeof (modifiedTime));
     append (keyBlock.data(), keyBlock.size());
     fields += keyText + name;
-    if (fields.size() > 10240)
+    constexpr size_t maxFieldBytes = 10240;
+    if (fields.size() > maxFieldBytes)
         throw ArchiveError ("name too long");
 
     uint8_t digest[EVP_MAX_MD_SIZE];
@@ -96,7 +97,7 @@ std::string CFormula::deriveFieldKey() const
         throw ArchiveError ("digest failed");
     constexpr auto digits = "0123456789ABCDEF";
     std::string key;
-    for (size_t i = 0; i < cipherBlock / 2; ++i)
+    for (size_t i = 0; key.size() < keyLength; ++i)
         key += { digits[digest[i] >> 4], digits[digest[i] & 15] };
     return key;
 }
@@ -292,7 +293,7 @@ void CIndicator::load (ArchiveReader& archive)
     indicatorByte = archive.read<uint8_t>();
 }
 
-// Writes a trading system as the formula files hold it: a formula, then the price and colour of each signal and three values for stopping.
+// Writes a trading system as the formula files hold it. stopSet has no meaning for this program: it is written as it was read.
 void CTrader::save (ArchiveWriter& archive) const
 {
     CFormula::save (archive);
@@ -305,7 +306,7 @@ void CTrader::save (ArchiveWriter& archive) const
         archive.write (value);
 }
 
-// Reads a trading system from a formula file: a formula, then the price and colour of each signal and three values for stopping.
+// Reads a trading system from a formula file. stopSet has no meaning for this program: it is kept to be written back.
 void CTrader::load (ArchiveReader& archive)
 {
     CFormula::load (archive);

@@ -22,6 +22,9 @@ void CFormulaExecuter::run (const std::shared_ptr<CFormula>& formula, const std:
     if (formula == nullptr || code.empty())
         return;
     runner.setSecurity (code, period);
-    if (runner.getBarCount() > 0 && runner.runFormula (*formula) == 0)   // 0: without an error
+    if (runner.getBarCount() == 0)
+        return;
+    const int errorCode = runner.runFormula (*formula);
+    if (errorCode == 0)
         onResults (*formula, runner.getResults());
 }

@@ -45,14 +45,14 @@ CFormulaMgr* CFormulaMgr::getInstance()
     return instance.get();
 }
 
-// At the program's end. The destructor writes files. So it runs after the mutex is free again: deletedLast is declared before the lock.
+// Deletes the formulas of the program at its end. That writes files, so the mutex is free again when formulasToDelete goes out of scope.
 void CFormulaMgr::deleteInstance()
 {
-    std::unique_ptr<CFormulaMgr> deletedLast;
-    const std::lock_guard lock (instanceMutex);
+    std::unique_lock lock (instanceMutex);
     instanceDeleted = true;
     instancePointer = nullptr;
-    deletedLast = std::move (instance);
+    const auto formulasToDelete = std::move (instance);
+    lock.unlock();
 }
 
 CFormulaMgr::CFormulaMgr (std::string folderToUse) : folder (std::move (folderToUse))
@@ -169,24 +169,28 @@ bool CFormulaMgr::hasGroup (const std::string& group) const
     return groupCatalogue.contains (group);
 }
 
+// What the program's services say about a formula; null if they don't know it. A formula that also has a short name is found by either name.
+const FormulaIdRecord* CFormulaMgr::findIdRecord (const std::string& name) const
+{
+    const auto isSame = [fullName = getFullName (name)] (auto& record) { return getFullName (record.formulaName) == fullName; };
+    const auto found = std::ranges::find_if (formulaIdRecords, isSame);
+    return found == formulaIdRecords.end() ? nullptr : &*found;
+}
+
 // The function code by which the program's services know a formula, such as "10116"; "0" for one without a code.
 std::string CFormulaMgr::getFormulaId (const std::string& name) const
 {
-    for (const auto& record : formulaIdRecords)
-        if (getFullName (record.formulaName) == getFullName (name))
-            return record.formulaId;
-    return "0";
+    const auto* record = findIdRecord (name);
+    return record != nullptr ? record->formulaId : "0";
 }
 
-// The account levels that may use a formula, one bit for each; 0 if it isn't bound to any.
+// The account levels that may use a formula, one bit for each; 0 if all may. 资金流入 is bound to levels even if there is no record of it.
 int CFormulaMgr::getFormulaLevel (const std::string& name) const
 {
-    const std::string fullName = getFullName (name);
-    for (const auto& record : formulaIdRecords)
-        if (getFullName (record.formulaName) == fullName)
-            return record.levelMask;
-    constexpr int levelsOfMoneyFlow = 32 | 64;        // this formula is bound to levels even if there is no record of it
-    return fullName == "资金流入" ? levelsOfMoneyFlow : 0;
+    if (const auto* record = findIdRecord (name))
+        return record->levelMask;
+    constexpr int levelsOfFundFlow = 32 | 64;
+    return getFullName (name) == "资金流入" ? levelsOfFundFlow : 0;
 }
 
 // The Chinese name of a type of formulas, such as 技术指标 for indicators.
@@ -203,7 +207,7 @@ bool CFormulaMgr::isMinuteChartFormula (const std::string& name)
                         [&] (auto& formula) { return name == formula.id || name == formula.name || name == formula.alias; });
 }
 
-// Whether a formula still has the text and the parameters with which it came with the program.
+// Whether a formula still has the text and the parameters with which it came with the program. Only the steps of its parameters may differ.
 bool CFormulaMgr::hasShippedText (const CFormula& formula) const
 {
     if (formula.isSystem)                             // nobody can change it
@@ -216,8 +220,7 @@ bool CFormulaMgr::hasShippedText (const CFormula& formula) const
     const auto trimEnd = [] (const std::string& text) { return text.substr (0, text.find_last_not_of (" \r\n\t") + 1); };
     const auto isSame = [] (const FormulaParam& a, const FormulaParam& b)
     {
-        return a.name == b.name
-            && a.defaultValue == b.defaultValue && a.minimum == b.minimum && a.maximum == b.maximum;       // NOLINT: written alike
+        return a.name == b.name && a.defaultValue == b.defaultValue && a.minimum == b.minimum && a.maximum == b.maximum;     // NOLINT: exactly
     };
     return trimEnd (formula.getSource()) == trimEnd (shipped->second->getSource())
         && std::ranges::equal (formula.params, shipped->second->params, isSame);

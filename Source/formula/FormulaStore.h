@@ -102,6 +102,7 @@ private:
     Formulas collect (const std::function<bool (const CFormula&)>& condition) const;
     std::vector<std::string> getCommonNames() const;
     Formulas::const_iterator findFormula (const std::string& name) const;
+    const FormulaIdRecord* findIdRecord (const std::string& name) const;
 
     std::string folder;
     mutable std::shared_mutex mutex;                  // guards formulas

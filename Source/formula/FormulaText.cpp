@@ -9,8 +9,6 @@ static bool isProperty (std::string_view line)
     return endOfName != std::string_view::npos && line.substr (endOfName).starts_with (": ");
 }
 
-static std::string_view getFirstLine (std::string_view text) { return text.substr (0, text.find ('\n')); }
-
 // Makes a formula of a text file. The file begins with properties, one a line, such as "group: ..." or "main: yes", which draws the formula over the
 // candles. An empty line and the source follow. The properties may also be missing.
 FormulaText readFormulaText (const std::string& name, const std::string& text)
@@ -19,20 +17,25 @@ FormulaText readFormulaText (const std::string& name, const std::string& text)
     std::string_view rest = text;
     if (rest.starts_with (byteOrderMark))
         rest.remove_prefix (byteOrderMark.size());
+
     FormulaText result;
-    std::map<std::string, std::string> properties;
-    for (auto line = getFirstLine (rest); isProperty (line); line = getFirstLine (rest))
+    const auto getLine = [&] { return rest.substr (0, rest.find ('\n')); };
+    const auto goToNextLine = [&]
     {
-        const size_t colon = line.find (':');
-        properties[std::string (line.substr (0, colon))] = line.substr (colon + 2);
-        rest.remove_prefix (std::min (line.size() + 1, rest.size()));
-        ++result.firstLine;
+        rest.remove_prefix (std::min (getLine().size() + 1, rest.size()));
+        ++result.linesAboveSource;
+    };
+
+    std::map<std::string, std::string> properties;
+    while (isProperty (getLine()))
+    {
+        const auto property = getLine();
+        const size_t colon = property.find (": ");
+        properties[std::string (property.substr (0, colon))] = property.substr (colon + 2);
+        goToNextLine();
     }
     if (rest.starts_with ('\n'))
-    {
-        rest.remove_prefix (1);
-        ++result.firstLine;
-    }
+        goToNextLine();
 
     int type = formula_types::indicator;
     if (properties["type"] == "selection")

@@ -7,7 +7,7 @@
 struct FormulaText
 {
     std::shared_ptr<CFormula> formula;                // not compiled yet
-    int firstLine = 0;                                // of the source, counted from 0
+    int linesAboveSource = 0;                         // in the file
     bool dayOnly = false;                             // to be set after compiling
 };
 

@@ -41,12 +41,13 @@ template <typename Value> std::unordered_map<int, Value> indexByFunction (std::i
     return index;
 }
 
-// Drawing functions give a FormulaDraw with this code; 0 for all others.
+// The code by which a FormulaDraw knows its function: 1 for DRAWICON, 12 for DRAWNUMBER and so on. 0 for functions that draw nothing.
 constexpr int getDrawCode (int id)
 {
-    if (id >= 331 && id <= 340)                       // DRAWICON ... DRAWTEXTEX: 1 ... 6
-        return id - 330;
-    if (id >= 53120 && id <= 53138)                   // DRAWNUMBER ... DRAWBAND: 12 ... 29
-        return id - 53109;
+    constexpr int drawIcon = 331, drawTextEx = 336, drawNumber = 53121, drawBand = 53138;
+    if (id >= drawIcon && id <= drawTextEx)
+        return id - drawIcon + 1;
+    if (id >= drawNumber && id <= drawBand)
+        return id - drawNumber + 12;
     return 0;
 }

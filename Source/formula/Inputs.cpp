@@ -31,8 +31,8 @@ std::optional<float> readNumber (Scanner& scanner)
     return isNegative ? -token.value : token.value;
 }
 
-// A parameter in the form NAME (default, minimum, maximum, step), of which all but the default may be missing. The compiler takes the same values for
-// them: a minimum of 0 and a maximum of 100, moved so far that the default is allowed, and the step 1.
+// Reads a parameter in the form NAME (default, minimum, maximum, step). All but the default may be missing. Then the minimum is 0, the maximum 100
+// and the step 1, but a default outside these limits becomes a limit itself.
 std::optional<FormulaParam> readParameter (Scanner& scanner)
 {
     const Token name = scanner.next();
@@ -90,7 +90,7 @@ std::optional<std::vector<Declaration>> findDeclarations (const std::string& sou
         const bool isInput = token.kind == Token::name && findKeyword (token.word) == Keyword::input;
         if (isStatementStart && isInput && lookAhead (scanner) == Token::colon)
         {
-            found.push_back ({ token.position, 0, {} });
+            found.push_back ({ .start = token.position });
             if (! readDeclaration (scanner, found.back()))
                 return {};
         }
@@ -162,7 +162,7 @@ std::string replaceInputs (const std::string& source, const std::vector<FormulaP
     return result;
 }
 
-// A parameter's value as users read and type it: with up to six decimals, the last of them never 0.
+// A parameter's value as users read and type it: with up to six decimals, the last of them never 0. Formulas store 0.1 as 0.100000001.
 std::string formatParamValue (double stored)
 {
     const double value = recoverTypedNumber (static_cast<float> (stored));

@@ -1,6 +1,7 @@
 #include "formula/Results.h"
 
 #include <algorithm>
+#include <cmath>
 
 void CDataArray::fill (double value)
 {
@@ -8,8 +9,7 @@ void CDataArray::fill (double value)
     firstValid = 0;
 }
 
-// Sets for how many bars there are values, and the first of them that is valid; any other number than a bar's, such as -1, means that none is.
-// The storage grows and never shrinks.
+// Sets for how many bars there are values, and where the valid ones begin. If `first` isn't one of these bars, none is. The storage never shrinks.
 void CDataArray::setSize (int newSize, int first)
 {
     newSize = std::max (newSize, 0);
@@ -26,25 +26,22 @@ double CDataArray::getValue (int index) const
     return hasValue ? values[static_cast<size_t> (index)] : invalidValue;
 }
 
-// Finds the smallest and largest value from start to end, both included. If all are missing, these are -DBL_MAX and DBL_MAX.
-// False if this range isn't inside the part of the series that has values.
+// Finds the smallest and largest value from start to end, both included. False if there are none, or if the range goes beyond the valid part.
 bool CDataArray::getMaxMin (double& minimum, double& maximum, int start, int end) const
 {
-    minimum = -DBL_MAX;
-    maximum = DBL_MAX;
-    if (! isValid() || start < firstValid || end < start || end >= size)
+    if (! isValid() || start < firstValid || end >= size)
         return false;
 
-    bool found = false;
+    minimum = DBL_MAX;
+    maximum = -DBL_MAX;
     for (int i = start; i <= end; ++i)
     {
         const double value = values[static_cast<size_t> (i)];
-        const bool isMissing = ! (value > -DBL_MAX && value < DBL_MAX);
+        const bool isMissing = ! (std::abs (value) < DBL_MAX);
         if (isMissing)
             continue;
-        minimum = found ? std::min (minimum, value) : value;
-        maximum = found ? std::max (maximum, value) : value;
-        found = true;
+        minimum = std::min (minimum, value);
+        maximum = std::max (maximum, value);
     }
-    return true;
+    return minimum <= maximum;
 }

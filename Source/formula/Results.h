@@ -24,7 +24,7 @@ public:
     double getLast() const { return getValue (size - 1); }
     bool isValid() const { return firstValid >= 0; }
 
-    // Smallest and largest value from start to end, both included; false when the range isn't inside the valid part.
+    // Smallest and largest value from start to end, both included; false if there are none, or if the range isn't inside the valid part.
     bool getMaxMin (double& minimum, double& maximum, int start, int end) const;
 
     std::vector<double> values;

@@ -20,7 +20,7 @@ bool isNameCharacter (char c)
 
 // Blanks that come with text from web pages and input methods: no-break, ideographic, without width.
 // Gives how many bytes such a blank has; 0 if the text doesn't begin with one.
-size_t getWideBlankLength (std::string_view rest)
+size_t getSpecialBlankLength (std::string_view rest)
 {
     for (const std::string_view blank : { "\u00a0", "\u3000", "\u200b", "\ufeff" })
         if (rest.starts_with (blank))
@@ -55,22 +55,23 @@ void Scanner::advance()
         column += c < 0x80 ? 1 : 2;
 }
 
-// Skips blanks, line ends and comments, which begin with two slashes. An opening brace counts as a blank: the text behind it is read as usual.
+// Skips everything that means nothing: blanks, line ends, opening braces, and comments, which go from two slashes to the end of the line.
 void Scanner::skipBlanks()
 {
     while (position < source.size())
     {
         const char c = peek();
         if (c == '/' && peek (1) == '/')
-            while (position < source.size() && peek() != '\n')
-                advance();
+            advanceTo (std::min (source.find ('\n', position), source.size()));
         else if (c == ' ' || c == '\t' || c == '\r' || c == '\n' || c == '{')
             advance();
-        else if (const size_t length = getWideBlankLength (source.substr (position)))
-            for (size_t i = 0; i < length; ++i)
-                advance();
         else
-            return;
+        {
+            const size_t specialBlankLength = getSpecialBlankLength (source.substr (position));
+            if (specialBlankLength == 0)
+                return;
+            advanceTo (position + specialBlankLength);
+        }
     }
 }
 
@@ -96,11 +97,11 @@ Token Scanner::next()
     return token;
 }
 
-// Reads the name of a function, variable or keyword. In the token it stands in capitals, as upper and lower case don't matter.
+// Reads the name of a function, variable or keyword, up to a sign or blank. The token has it in capitals: upper and lower case don't matter.
 void Scanner::readName (Token& token)
 {
     const size_t start = position;
-    while ((isNameCharacter (peek()) || isDigit (peek())) && getWideBlankLength (source.substr (position)) == 0)
+    while ((isNameCharacter (peek()) || isDigit (peek())) && getSpecialBlankLength (source.substr (position)) == 0)
         advance();
     token.word = toUpperAscii (source.substr (start, position - start));
     token.kind = getGbkLength (token.word) > maxNameLength ? Token::longName : Token::name;
@@ -113,20 +114,19 @@ void Scanner::readText (Token& token)
     token.word = source.substr (position + 1, closingQuote - position - 1);
     std::erase (token.word, '\xff');                  // this byte separates stored texts
     token.kind = getGbkLength (token.word) > maxLiteralLength ? Token::longText : Token::text;
-    while (position < std::min (closingQuote + 1, source.size()))
-        advance();
+    advanceTo (std::min (closingQuote + 1, source.size()));
 }
 
-// Reads a number such as 0xFF.
+// Reads a number such as 0xFF. Letters that aren't hexadecimal digits count as 0.
 void Scanner::readHexadecimal (Token& token)
 {
-    constexpr double largestFloat = 3e38;             // about
-    advance();                                        // the 0
-    advance();                                        // the x
+    constexpr double largestValue = 3e38;             // a float holds no more
+    constexpr size_t prefixLength = 2;                // 0x
+    advanceTo (position + prefixLength);
     double value = 0;
     for (; isNameCharacter (peek()) || isDigit (peek()); advance())
         value = value * 16 + getHexDigit (peek());
-    token.value = static_cast<float> (std::min (value, largestFloat));
+    token.value = static_cast<float> (std::min (value, largestValue));
 }
 
 // Reads a number such as 12, 0.5, 30% or 0xFF.
@@ -190,7 +190,11 @@ void Scanner::readOperator (Token& token)
         case '.': token.kind = Token::dot; break;
         case '"': token.kind = Token::quote; break;
         case ':': token.kind = readIfNext ('=') ? Token::assign : Token::colon; break;
-        case '<': token.kind = readIfNext ('=') ? Token::lessEqual : readIfNext ('>') ? Token::notEqual : Token::less; break;
+        case '<':
+            token.kind = readIfNext ('=') ? Token::lessEqual : Token::less;
+            if (token.kind == Token::less && readIfNext ('>'))
+                token.kind = Token::notEqual;
+            break;
         case '>': token.kind = readIfNext ('=') ? Token::greaterEqual : Token::greater; break;
         case '#': token.kind = readIfNext ('#') ? Token::doubleHash : Token::hash; break;
         case '&': token.kind = readIfNext ('&') ? Token::logicalAnd : Token::illegal; break;

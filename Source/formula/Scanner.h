@@ -38,6 +38,7 @@ public:
 private:
     char peek (size_t ahead = 0) const { return position + ahead < source.size() ? source[position + ahead] : '\0'; }
     void advance();
+    void advanceTo (size_t newPosition) { while (position < newPosition) advance(); }
     void skipBlanks();
     void readNumber (Token& token);
     void readHexadecimal (Token& token);

@@ -79,14 +79,14 @@ size_t getGbkLength (std::string_view text)
     return length;
 }
 
-// Where the character stands in a UTF-8 text that would contain this byte in GBK, where a Chinese character takes two.
+// Where a character begins in a UTF-8 text, given by the number of bytes before it in GBK. There a Chinese character takes two bytes.
 size_t getGbkOffset (std::string_view text, size_t gbkPosition)
 {
-    size_t offset = 0, length = 0;
+    size_t offset = 0, gbkLength = 0;
     while (offset < text.size())
     {
-        length += static_cast<uint8_t> (text[offset]) < 0x80 ? 1u : 2u;
-        if (length > gbkPosition)
+        gbkLength += static_cast<uint8_t> (text[offset]) < 0x80 ? 1u : 2u;
+        if (gbkLength > gbkPosition)
             break;
         offset = getCharacterEnd (text, offset);
     }
@@ -109,46 +109,46 @@ std::string toGbk (std::string_view text)
         iconv (converter, &from, &fromLeft, &to, &toLeft);
         if (fromLeft == 0)
             break;
-        const size_t unknownCharacter = getCharacterEnd ({ from, fromLeft }, 0);         // its length: iconv stops there
-        from += unknownCharacter;
-        fromLeft -= unknownCharacter;
+        const size_t unknownLength = getCharacterEnd ({ from, fromLeft }, 0);            // of the character that GBK lacks: iconv has stopped there
+        from += unknownLength;
+        fromLeft -= unknownLength;
     }
     iconv_close (converter);
     output.resize (output.size() - toLeft);
     return output;
 }
 
-// The first letters of a Chinese name's reading, by which users find it: ZGYH for 中国银行. Latin letters and digits stay, in capitals.
-// most: how many letters at most.
-std::string toPinyinInitials (std::string_view text, size_t most)
+// 行 is read HANG in 银行, but XING elsewhere. Such characters are replaced by others that are always read as in this name.
+static std::string replaceAmbiguousCharacters (std::string_view text)
 {
-    // Names that are read differently from their single characters.
-    constexpr std::array<std::pair<std::string_view, std::string_view>, 2> beginnings { { { "重庆", "CQ" }, { "西藏", "XZ" } } };
-    constexpr std::string_view bank = "\xD2\xF8\xD0\xD0";              // 银行 in GBK: YH, though 行 alone gives X
+    std::string result (text);
+    for (const auto& [beginning, replacement] : { std::pair<std::string_view, std::string_view> ("重庆", "虫庆"), { "西藏", "西葬" } })
+        if (text.starts_with (beginning))
+            result.replace (0, beginning.size(), replacement);
+    const std::string_view bank = "银行";
+    for (size_t place = result.find (bank); place != std::string::npos; place = result.find (bank, place))
+        result.replace (place, bank.size(), "银航");
+    return result;
+}
 
+// The first letters of a Chinese name's reading, by which users find it: ZGYH for 中国银行. Latin letters and digits stay, in capitals.
+std::string toPinyinInitials (std::string_view text, size_t maxLetters)
+{
+    const std::string gbk = toGbk (toUpperAscii (replaceAmbiguousCharacters (text)));
     std::string result;
-    const auto beginning = std::ranges::find_if (beginnings, [&] (auto& name) { return text.starts_with (name.first); });
-    if (beginning != beginnings.end())
+    size_t position = 0;
+    while (position < gbk.size() && result.size() < maxLetters)
     {
-        result = beginning->second;
-        text.remove_prefix (beginning->first.size());
-    }
-
-    const std::string gbk = toGbk (text);
-    for (size_t i = 0; i < gbk.size() && result.size() < most; ++i)
-    {
-        const auto byte = static_cast<uint8_t> (gbk[i]);
+        const auto byte = static_cast<uint8_t> (gbk[position]);
         const bool isAscii = byte < 0x80;
-        if (isAscii && std::isalnum (byte))
-            result += toUpperAscii ({ &gbk[i], 1 });
-        if (isAscii)
-            continue;
-
-        const bool isEndOfBank = i >= 2 && gbk.compare (i - 2, bank.size(), bank) == 0;
-        const char letter = isEndOfBank ? 'H' : getInitial (byte, static_cast<uint8_t> (gbk[i + 1]));
+        char letter = noInitial;
+        if (! isAscii)
+            letter = getInitial (byte, static_cast<uint8_t> (gbk[position + 1]));
+        else if (std::isalnum (byte))
+            letter = gbk[position];
         if (letter != noInitial)
             result += letter;
-        ++i;                                          // the character's second byte
+        position += isAscii ? 1 : 2;
     }
     return result;
 }

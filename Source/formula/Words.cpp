@@ -76,7 +76,7 @@ int getLineStyle (std::string_view word)
 }
 
 // The colour of a word such as COLORRED or COLORFF66CC, given without its beginning. What can't be read is black.
-// Black is stored as 0x000001, because 0 has a meaning of its own: a trading signal with the colour 0 keeps its repetitions.
+// Black is 0x000001, because 0 has another meaning for the signals of a trading system.
 int getColour (std::string_view name)
 {
     constexpr int notNamed = 0, black = 0x000001;

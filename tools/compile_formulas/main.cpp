@@ -75,7 +75,7 @@ int main (int argc, char** argv)
     }
 
     for (const auto& source : waiting)
-        std::cerr << source.path.string() << ":" << source.error.line + source.text.firstLine + 1 << ":" << source.error.column + 1
+        std::cerr << source.path.string() << ":" << source.error.line + source.text.linesAboveSource + 1 << ":" << source.error.column + 1
                   << ": error: " << getFormulaMessage (source.error.code) << "\n";
     if (! waiting.empty())
         return 1;

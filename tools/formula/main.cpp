@@ -119,7 +119,7 @@ int runFormula (const char* file, const std::string& code, int period)
     const auto source = readFormulaText (std::filesystem::path (file).stem().string(), *text);
     if (const auto error = source.formula->checkSource(); error.isError())
     {
-        std::cerr << file << ":" << error.line + source.firstLine + 1 << ":" << error.column + 1 << ": error: "
+        std::cerr << file << ":" << error.line + source.linesAboveSource + 1 << ":" << error.column + 1 << ": error: "
                   << getFormulaMessage (error.code) << "\n";
         return 1;
     }

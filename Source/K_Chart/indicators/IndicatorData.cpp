@@ -25,8 +25,8 @@ using OptionalRange = std::optional<juce::Range<double>>;            // none: th
 OptionalRange findRangeOfSeries (const CDataArray& series, int first, int last)
 {
     double minimum = invalidValue, maximum = invalidValue;
-    const bool hasBars = series.getMaxMin (minimum, maximum, std::max (first, series.firstValid), std::min (last, series.size - 1));
-    if (! hasBars || minimum <= invalidValue)
+    const bool hasValues = series.getMaxMin (minimum, maximum, std::max (first, series.firstValid), std::min (last, series.size - 1));
+    if (! hasValues)
         return {};
     return juce::Range<double> (minimum, maximum);
 }
