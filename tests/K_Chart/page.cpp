@@ -550,6 +550,8 @@ TEST_F (KChartTest, arrowsOfStatisticsLeaveOneBarAndNeedARange)
         };
         click ("endLeft");
         click ("endLeft");
+        click ("startLeft");
+        click ("startRight");                            // takes the click before back, whose bar is still being loaded
         EXPECT_TRUE (waitUntil ([&] { return data.size() > held; }));
         EXPECT_EQ (getFirstTime(), before) << "the start must not move in place of the end";
         range.cancel();                                  // as when the chart shows another security

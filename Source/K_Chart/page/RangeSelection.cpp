@@ -90,7 +90,7 @@ bool AreaOperator::endAt (juce::Point<float> position)
 void AreaOperator::cancel()
 {
     startTime = endTime = 0;
-    isStartWaitingForBar = false;
+    isEarlierStartPostponed = false;
     if (state == State::idle)
         return;
     state = State::idle;
@@ -167,6 +167,8 @@ juce::Rectangle<int> AreaOperator::placeStatistics (juce::Rectangle<int> dialog)
 // The user has clicked an arrow in the open statistics: the start or the end of the marked range moves by one bar. A single bar can't become less.
 void AreaOperator::moveStartOrEnd (RangeMove move)
 {
+    if (move == RangeMove::startLater)
+        isEarlierStartPostponed = false;                 // the user no longer wants it
     const bool makesShorter = move == RangeMove::startLater || move == RangeMove::endEarlier;
     const bool isSingleBar = startTime == endTime;
     const bool isStillMarked = state == State::statistics;                       // not if the chart shows another security now
@@ -181,13 +183,13 @@ void AreaOperator::moveStartOrEnd (RangeMove move)
     }
 }
 
-// Moves the start or the end of the range to the bar before (-1) or after it (1). If that bar has to be loaded, barsChanged() tries again later.
+// Moves the start or the end of the range to the bar before (-1) or after it (1). A bar before the start may have to be loaded first.
 void AreaOperator::moveToNeighbour (int64_t& startOrEndTime, int direction)
 {
     auto& data = pricePane.getData();
     const int neighbour = data.indexOfTime (startOrEndTime) + direction;
-    isStartWaitingForBar = neighbour < 0 && data.hasEarlierBars();
-    if (isStartWaitingForBar)
+    isEarlierStartPostponed = neighbour < 0 && data.hasEarlierBars();
+    if (isEarlierStartPostponed)
         return data.loadBackTo (startOrEndTime - 1);
 
     const auto timeOfNeighbour = data.getBarTime (neighbour);
@@ -221,7 +223,8 @@ void AreaOperator::fillStatistics()
     openStatistics->show ({ bars.begin() + first, bars.begin() + last + 1 }, data.getSecurity());
 }
 
-// The chart has new bars, or other ones. If the marked bars are gone, a drag ends, while open statistics keep the figures that they have.
+// The chart has new bars, or other ones. If the marked bars are gone, a drag ends, while open statistics keep the figures that they have. If the user
+// has moved the start to an earlier bar that had to be loaded first, the start moves now.
 void AreaOperator::barsChanged()
 {
     const bool areMarkedBarsThere = pricePane.getData().indexOfTime (startTime) >= 0;
@@ -230,7 +233,7 @@ void AreaOperator::barsChanged()
     if (state == State::idle || ! areMarkedBarsThere)
         return;
 
-    if (isStartWaitingForBar)                            // since a click on an arrow
+    if (isEarlierStartPostponed)
         return moveStartOrEnd (RangeMove::startEarlier);
     fillStatistics();
     repaint();
