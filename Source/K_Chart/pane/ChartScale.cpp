@@ -23,6 +23,7 @@ BarSlots::BarSlots (juce::Range<int> area, int barCount, bool showsNewest) : lef
 
 int BarSlots::getSlot (float x) const { return body > 0 ? static_cast<int> (std::floor ((x - left) / getStep())) : -1; }
 
+// How many slots lie between the marks of a selected line: more than usual when many bars are on show, so that the marks don't hide the line.
 int BarSlots::getMarkDistance (int usual) const { return body > 0 ? std::max (usual, static_cast<int> (leastMarkDistance / getStep())) : usual; }
 
 // The pixels that the body of a bar covers from left to right. Their number is odd, so that the wick stands in the middle.

@@ -12,10 +12,7 @@ struct BarSlots                                          // one slot per bar on 
     float getStep() const { return body + gap; }
     float getCentre (int slot) const { return left + body / 2 + static_cast<float> (slot) * getStep(); }
     int getSlot (float x) const;                         // also below 0 and beyond the last
-
-    // How many slots lie between the marks of a selected line: more when zoomed out, so that the line stays in sight.
     int getMarkDistance (int usual) const;
-
     juce::Range<int> getPixels (int slot) const;
 
     float left = 0, body = 0, gap = 0;                   // gap: between two bodies

@@ -42,10 +42,25 @@ template <typename T> int CK_View<T>::indexAtX (float x) const
     return bars.empty() ? -1 : std::clamp (this->slots.getSlot (x), 0, static_cast<int> (bars.size()) - 1);
 }
 
+// The slot at x, or the first one if x lies left of it. The result is -1 if x lies right of all bars.
 template <typename T> int CK_View<T>::indexAt (float x) const
 {
     const int slot = std::max (this->slots.getSlot (x), 0);
     return slot < static_cast<int> (bars.size()) ? slot : -1;
+}
+
+// Selects the candles if one of them is at the position, and deselects them otherwise. A position above or left of the view changes nothing.
+template <typename T> bool CK_View<T>::hitTest (juce::Point<float> position)
+{
+    const bool isBesideView = position.x < -1 || position.y < -1;
+    if (isBesideView)
+        return false;
+    const int slot = this->slots.getSlot (position.x);
+    const bool hasSlot = slot >= 0 && slot < static_cast<int> (bars.size());
+    const auto bar = hasSlot ? bars[static_cast<size_t> (slot)] : _KLINEDATA();
+    const float rightEdge = bar.closePoint.x;
+    this->selected = bar.time != 0 && position.x <= rightEdge && position.y >= bar.highPoint.y && position.y <= bar.lowPoint.y;
+    return this->selected;
 }
 
 // The body between open and close, and the wicks that reach to the high and the low. Narrow candles are only a line.
@@ -91,6 +106,8 @@ template <typename T> void CK_View<T>::paint (juce::Graphics& g)
     }
     if (! hasOneColour)
         drawExtremeLabels (g);
+    if (this->selected)
+        drawSelectionMarks (g);
 }
 
 // Bars that stand closer than half a pixel share a candle.
@@ -154,6 +171,17 @@ template <typename T> void CK_View<T>::drawPriceLabel (juce::Graphics& g, double
     const int top = std::min (place.y, lowestTop);
     g.setFont (font);
     drawText (g, text, x, top, width, (int) labelHeight, juce::Justification::centred, true);
+}
+
+// Marks the selected candles with small squares at the open of every third one. When many bars are on show, the squares stand further apart.
+template <typename T> void CK_View<T>::drawSelectionMarks (juce::Graphics& g) const
+{
+    constexpr int size = 4;
+    const auto barsBetweenMarks = static_cast<size_t> (this->slots.getMarkDistance (3));
+    g.setColour (this->colour (skin::kline::selectionMarks));
+    for (size_t i = 0; i < bars.size(); i += barsBetweenMarks)
+        if (bars[i].time != 0)
+            g.fillRect (pixel (bars[i].highPoint.x) - size / 2, pixel (bars[i].openPoint.y) - size / 2, size, size);
 }
 
 template class CK_View<CK_Data>;

@@ -46,6 +46,8 @@ public:
                   .logarithmic = scaleType == logarithmicScale };
     }
     virtual void paint (juce::Graphics&) {}
+    virtual bool hitTest (juce::Point<float>) { return false; }                  // also selects or deselects
+    virtual int indexAt (float /*x*/) const { return -1; }
 
     juce::Rectangle<int> getBounds() const { return bounds; }
     juce::Rectangle<int> getArea() const { return getDrawingArea (bounds, hasTitleBand); }
@@ -76,7 +78,8 @@ public:
 
     void relayout() override;
     void paint (juce::Graphics& g) override;
-    int indexAt (float x) const;                         // the slot there, or the first one if x lies left of it; -1 right of all bars
+    bool hitTest (juce::Point<float> position) override;
+    int indexAt (float x) const override;
     int indexAtX (float x) const;                        // the nearest slot; -1 without bars
     const std::vector<_KLINEDATA>& getBars() const { return bars; }              // one per slot on show
 
@@ -91,6 +94,7 @@ private:
     void drawCandle (juce::Graphics& g, const _KLINEDATA& bar, juce::Range<int> pixels) const;
     void drawExtremeLabels (juce::Graphics& g) const;
     void drawPriceLabel (juce::Graphics& g, double price, juce::Point<int> place) const;
+    void drawSelectionMarks (juce::Graphics& g) const;
 
     std::vector<_KLINEDATA> bars;
 };

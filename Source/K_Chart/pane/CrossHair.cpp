@@ -7,6 +7,8 @@ CQZ_Reticle_XVernier::CQZ_Reticle_XVernier() { setInterceptsMouseClicks (false, 
 // Moves the cross-hair. Its lines have to be repainted at their former place and at the new one.
 void CQZ_Reticle_XVernier::setPosition (juce::Point<float> newPosition)
 {
+    if (listener != nullptr)
+        listener->onReticleMoved (newPosition);
     if (position.toInt() == newPosition.toInt())
         return;
     repaintLines();

@@ -69,19 +69,26 @@ CX_Coordinate::CX_Coordinate (const CK_Data& shownBars) : bars (shownBars)
     addChildComponent (cursorLabel);
 }
 
+// The bars have the same places as in the panes above, where they begin one pixel from the left edge.
 BarSlots CX_Coordinate::getSlots() const { return { { 1, std::max (getWidth() - widthOfValueAxes + 1, 1) }, bars }; }
+
+int64_t CX_Coordinate::timeAtX (float x) const
+{
+    const int bar = bars.getFirstIndex() + getSlots().getSlot (x);
+    const bool isBarOnShow = bar >= bars.getFirstIndex() && bar <= bars.getLastIndex();
+    return isBarOnShow ? bars.getBarTime (bar) : 0;
+}
 
 // Shows a label at x. The label tells the time of the bar under the cross-hair, or without a cross-hair the time of the bar at x.
 void CX_Coordinate::showCursorTimeAt (float x)
 {
     const int slotOfCrossHair = bars.getAnchorOffset();
     const bool hasCrossHair = slotOfCrossHair >= 0;
-    const int bar = bars.getFirstIndex() + (hasCrossHair ? slotOfCrossHair : getSlots().getSlot (x));
-    const bool isBarOnShow = bar >= bars.getFirstIndex() && bar <= bars.getLastIndex();
-    if (! isBarOnShow)
+    const int64_t time = hasCrossHair ? bars.getBarTime (bars.getFirstIndex() + slotOfCrossHair) : timeAtX (x);
+    if (time <= 0)                                       // there is no bar
         return hideCursorTime();
     cursorLabel.colourProvider = colourProvider;
-    cursorLabel.setText (formatBarTime (bars.getBarTime (bar), bars.getPeriod()));
+    cursorLabel.setText (formatBarTime (time, bars.getPeriod()));
     cursorLabel.setPosition ({ x, 0 });
 }
 

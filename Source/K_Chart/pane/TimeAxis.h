@@ -9,6 +9,7 @@ class CX_Coordinate : public juce::Component
 public:
     explicit CX_Coordinate (const CK_Data& shownBars);
 
+    int64_t timeAtX (float x) const;                     // of the bar there, in seconds; 0: there is none
     void showCursorTimeAt (float x);
     void hideCursorTime();
 
