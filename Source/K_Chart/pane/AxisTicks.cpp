@@ -9,20 +9,23 @@ constexpr int maximumTicks = 100;
 constexpr double tickDistance = 32, labelDistance = 16;  // pixels, at least
 constexpr double distanceFromZero = 1.5 * labelDistance; // of the label next to the one at 0
 constexpr double smallestStep = 0.01;
+constexpr double valueOfUnitLabel = 0;                   // where an axis of large numbers names their unit
 
 double getPlaceOfSecondDigit (double value) { return std::pow (10.0, std::floor (std::log10 (value)) - 1); }     // 100 for 4321
 double roundDown (double value, double place) { return place * std::floor (value / place); }
 bool isZeroInside (const ValueScale& scale) { return scale.minimum < 0 && scale.maximum > 0; }
 
-// Names the unit of an axis with large numbers: "X1000", "X10万" (10 times ten thousand) or "X1亿" (100 million).
+// Names the unit of an axis with large numbers. From 10 times ten thousand on, it is written with 万 (ten thousand) or 亿 (100 million).
 juce::String describeUnit (double unit)
 {
-    constexpr int zerosOfWan = 4, zerosOfYi = 8;         // of 万 and 亿
+    constexpr int zerosOfWan = 4, zerosOfYi = 8;
     const int zeros = static_cast<int> (std::lround (std::log10 (unit)));
     const auto oneWith = [] (int numZeros) { return "X1" + juce::String::repeatedString ("0", numZeros); };
-    if (zeros >= zerosOfYi)
-        return oneWith (zeros - zerosOfYi) + "亿"_s;
-    return zeros > zerosOfWan ? oneWith (zeros - zerosOfWan) + "万"_s : oneWith (zeros);
+    if (zeros <= zerosOfWan)
+        return oneWith (zeros);                          // "X10" to "X10000"
+    if (zeros < zerosOfYi)
+        return oneWith (zeros - zerosOfWan) + "万"_s;    // "X10万" to "X1000万"
+    return oneWith (zeros - zerosOfYi) + "亿"_s;
 }
 
 struct TickValue { float y; double value; };
@@ -30,21 +33,22 @@ using TickValues = std::vector<TickValue>;
 
 void addTick (TickValues& ticks, const ValueScale& scale, double value)
 {
-    const double exactValue = std::abs (value) < 0.00005 ? 0 : value;            // 0 but for rounding errors
+    const double exactValue = std::abs (value) < 0.00005 ? 0 : value;            // steps may miss the 0 by a rounding error
     ticks.push_back ({ scale.getY (exactValue), exactValue });
 }
 
-// Chooses the step from 0 to the next label. If the usual step leads beyond both ends of the axis, 0 would be the only label. Then the next label is
-// a round value near the further end: 400 for 432, or 430 if 400 would stand too close to the 0.
+// Chooses the step from 0 to the next label. If the usual step leads beyond both ends of the axis, 0 would be the only label. A shorter step then
+// leads to a round value before the further end: to 100 if that end is at 150, or to 150 if a label at 100 would stand too close to the 0.
 double chooseStepFromZero (const ValueScale& scale, double usualStep)
 {
     const double furtherEnd = std::max (scale.maximum, -scale.minimum);
     if (usualStep <= furtherEnd)
         return usualStep;
     const double placeOfSecondDigit = getPlaceOfSecondDigit (furtherEnd);
-    for (const double placeToKeep : { 10 * placeOfSecondDigit, std::max (placeOfSecondDigit, smallestStep) })
+    const double withOneDigit = roundDown (furtherEnd, 10 * placeOfSecondDigit);
+    const double withTwoDigits = roundDown (furtherEnd, std::max (placeOfSecondDigit, smallestStep));
+    for (const double step : { withOneDigit, withTwoDigits })
     {
-        const double step = roundDown (furtherEnd, placeToKeep);
         const double pixels = scale.height * step / (scale.maximum - scale.minimum);
         if (step >= smallestStep && pixels > distanceFromZero)
             return step;
@@ -79,42 +83,54 @@ TickValues computeFromTop (const ValueScale& scale, double step)
     return ticks;
 }
 
-// Chooses the difference between two neighbouring values on an axis: room for two labels, or about half of a low axis, in round hundredths. If the
-// ticks would still stand too close together, the difference is doubled.
-double chooseStep (double span, double height)
+// Chooses the difference between two neighbouring values on an axis, in round hundredths: it takes the height of two labels, or on a low axis a
+// little more than half of the range. If the labels would still stand too close together, it is doubled.
+double chooseStep (double range, double height)
 {
     const auto roundHundredths = [] (double hundredths) { return hundredths < 1 ? 1 : roundStep (hundredths); };
     const double labelsThatFit = std::floor (height / labelDistance);
-    const double roomForTwoLabels = roundHundredths (2 * 100 * span / labelsThatFit);
-    const double aboutHalfOfAxis = roundHundredths (100 * (span + 1) / 2);
-    double step = std::min (roomForTwoLabels, aboutHalfOfAxis) / 100;
-    const double ticksThatFit = height / tickDistance;
-    while (span / step > ticksThatFit)
+    const double heightOfTwoLabels = roundHundredths (100 * range * 2 / labelsThatFit);
+    const double moreThanHalfOfRange = roundHundredths (100 * (range + 1) / 2);
+    double step = std::min (heightOfTwoLabels, moreThanHalfOfRange) / 100;
+    while (range / step > height / tickDistance)
         step *= 2;
     return step;
 }
 
-// An axis of large numbers names their unit at its 0. If 0 isn't inside, the unit takes the bottom of the axis, and labels close to the bottom go.
+// Chooses the values that an axis names, at even distances.
+TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area)
+{
+    if (! scale.isValid() || area.getHeight() < labelDistance)
+        return {};
+    const double step = chooseStep (scale.maximum - scale.minimum, area.getHeight());
+    return isZeroInside (scale) ? computeAroundZero (scale, step) : computeFromTop (scale, step);
+}
+
+// An axis of large numbers names their unit in place of its 0. If 0 isn't inside, the unit stands at the bottom, and values close to it get no label.
 void makeRoomForUnit (TickValues& ticks, const ValueScale& scale)
 {
-    const bool hasUnit = getUnit ({ scale.minimum, scale.maximum }) > 1;
-    if (! hasUnit || isZeroInside (scale))
+    const bool areNumbersLarge = getUnit ({ scale.minimum, scale.maximum }) > 1;
+    if (! areNumbersLarge || isZeroInside (scale))
         return;
     const float bottom = scale.top + scale.height;
     std::erase_if (ticks, [bottom] (const TickValue& tick) { return bottom - tick.y <= distanceFromZero; });
-    ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });
+    ticks.insert (ticks.begin(), { .y = bottom, .value = valueOfUnitLabel });
 }
 
-// Makes labels that name the values themselves. Large values are divided by a unit, which the label at 0 names. Whole numbers get decimals if two
-// labels would read the same without them.
+// How many decimals the numbers on an axis have. An axis of whole numbers only has decimals if two labels would read the same without them.
+int chooseDecimals (const TickValues& values, const AxisSettings& settings)
+{
+    const bool wouldRepeatWholeNumbers = values.size() > 1 && std::abs (values[1].value - values[0].value) < 1;
+    return settings.wholeNumbers && ! wouldRepeatWholeNumbers ? 0 : settings.decimals;
+}
+
+// Makes labels that name the values themselves. Large values are divided by a unit: with the unit "X100", the label "50000" stands for 5 million.
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
     makeRoomForUnit (values, scale);
     const double unit = getUnit ({ scale.minimum / settings.lotSize, scale.maximum / settings.lotSize });
     const bool hasUnit = unit > 1;
-    const bool wouldRepeatWholeNumbers = values.size() > 1 && std::abs (values[1].value - values[0].value) < 1;
-    const bool areWholeNumbers = hasUnit || settings.decimals == 0 || (settings.wholeNumbers && ! wouldRepeatWholeNumbers);
-
+    const int decimals = hasUnit ? 0 : chooseDecimals (values, settings);
     std::vector<AxisTick> ticks;
     for (const auto& [y, value] : values)
     {
@@ -122,10 +138,9 @@ std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values
         if (! hasRoom)
             continue;
         const double number = value / (unit * settings.lotSize);
-        auto text = areWholeNumbers ? formatFixed (std::trunc (number), 0) : formatFixed (number, settings.decimals);
-        if (hasUnit && value == 0)
-            text = describeUnit (unit);
-        ticks.push_back ({ .y = y, .text = text, .colourId = skin::kline::axisText });
+        const auto text = formatFixed (decimals == 0 ? std::trunc (number) : number, decimals);
+        const bool namesUnit = hasUnit && value == valueOfUnitLabel;
+        ticks.push_back ({ .y = y, .text = namesUnit ? describeUnit (unit) : text, .colourId = skin::kline::axisText });
     }
     return ticks;
 }
@@ -151,9 +166,8 @@ std::vector<AxisTick> makePercentTicks (const TickValues& values, double base)
 }
 
 // Makes the labels of a logarithmic axis. They stand at even distances, and name the values that the logarithmic scale has there.
-std::vector<AxisTick> makeLogarithmicTicks (const TickValues& linearValues, ValueScale scale)
+std::vector<AxisTick> makeLogarithmicTicks (const TickValues& linearValues, const ValueScale& scale)
 {
-    scale.logarithmic = true;
     std::vector<AxisTick> ticks;
     for (const auto& tick : linearValues)
         ticks.push_back ({ .y = tick.y, .text = formatFixed (scale.getValue (tick.y), 2), .colourId = skin::kline::axisText });
@@ -197,16 +211,16 @@ juce::Range<double> roundOutwards (juce::Range<double> range)
     return { lowest, highest };
 }
 
-// The labels of a value axis and their heights, at even distances. Changes in percent need a base.
-std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, const AxisSettings& settings)
+// Makes the labels of a value axis. They stand at even distances, also on a logarithmic axis. Changes in percent need a base.
+std::vector<AxisTick> makeValueTicks (const ValueScale& scale, juce::Rectangle<int> area, const AxisSettings& settings)
 {
-    if (! linearScale.isValid() || area.getHeight() < labelDistance)
+    auto linearScale = scale;
+    linearScale.logarithmic = false;
+    const auto values = computeTickValues (linearScale, area);
+    const bool lacksBase = settings.type == percentScale && settings.percentBase <= 0;
+    if (values.empty() || lacksBase)
         return {};
-    const double step = chooseStep (linearScale.maximum - linearScale.minimum, area.getHeight());
-    const auto values = isZeroInside (linearScale) ? computeAroundZero (linearScale, step) : computeFromTop (linearScale, step);
-    if (settings.type == valueScale)
-        return makePlainTicks (linearScale, values, settings);
-    if (settings.type == logarithmicScale)
-        return makeLogarithmicTicks (values, linearScale);
-    return settings.percentBase > 0 ? makePercentTicks (values, settings.percentBase) : std::vector<AxisTick>();
+    if (settings.type == percentScale)
+        return makePercentTicks (values, settings.percentBase);
+    return settings.type == logarithmicScale ? makeLogarithmicTicks (values, scale) : makePlainTicks (linearScale, values, settings);
 }

@@ -24,4 +24,4 @@ struct AxisSettings
 double roundStep (double hundredths);
 double getUnit (juce::Range<double> range);
 juce::Range<double> roundOutwards (juce::Range<double> range);
-std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, const AxisSettings& settings);
+std::vector<AxisTick> makeValueTicks (const ValueScale& scale, juce::Rectangle<int> area, const AxisSettings& settings);

@@ -2,6 +2,8 @@
 
 #include <ranges>
 
+static bool isTraded (const v1::HisQuote& bar) { return bar.time != 0; }
+
 // When the bars of this security have come or changed, they are matched with the chart's bars anew.
 CShapeOverlay_Data::CShapeOverlay_Data (CCalc_MaxMinValue& rangeOfPane, CK_Data& barsOfChart) : commonRange (rangeOfPane), chartBars (barsOfChart)
 {
@@ -30,9 +32,7 @@ void CShapeOverlay_Data::subscribe()
 // Finds the bars of this security at the times of the bars that the chart shows. Where the security wasn't traded, it has an empty bar.
 void CShapeOverlay_Data::align()
 {
-    reset();
     barsInSlots.clear();
-    firstClose = invalidValue;
     const int first = chartBars.getFirstIndex(), last = chartBars.getLastIndex();
     if (last < first || loadedBars.size() == 0)
         return;
@@ -43,27 +43,33 @@ void CShapeOverlay_Data::align()
         const int index = loadedBars.indexCovering (chartBars.getBarTime (i));
         barsInSlots.push_back (loadedBars.getBar (index).value_or (v1::HisQuote()));
     }
-    lastIndex = size() - 1;
     reportPrices();
 }
 
 // Tells the price pane the highest and the lowest price of this security on show, and the first close there, from which its changes are counted.
 void CShapeOverlay_Data::reportPrices()
 {
-    auto tradedBars = barsInSlots | std::views::filter ([] (const v1::HisQuote& bar) { return bar.time != 0; });
+    auto tradedBars = barsInSlots | std::views::filter (isTraded);
     if (tradedBars.empty())
         return;
-    firstClose = tradedBars.front().close;
     const double highest = std::ranges::max_element (tradedBars, {}, &v1::HisQuote::high)->high;
     const double lowest = std::ranges::min_element (tradedBars, {}, &v1::HisQuote::low)->low;
+    const double firstClose = getFirstClose();
     commonRange.setSeries ({ .name = code.toStdString(), .type = ValueSeries::changes, .maximum = highest, .minimum = lowest, .base = firstClose });
+}
+
+// The first close of this security among the bars on show. The result is invalidValue if the security wasn't traded in that time.
+double CShapeOverlay_Data::getFirstClose() const
+{
+    const auto firstTraded = std::ranges::find_if (barsInSlots, isTraded);
+    return firstTraded != barsInSlots.end() ? firstTraded->close : invalidValue;
 }
 
 // The price range of the pane, converted into prices of this security: where the chart's security has gained 5%, this one has gained 5%, too.
 juce::Range<double> CShapeOverlay_Data::getMaxMin() const
 {
     const auto pricesOfChart = commonRange.getRange();
-    const double firstCloseOfChart = commonRange.getBase();
+    const double firstClose = getFirstClose(), firstCloseOfChart = commonRange.getBase();
     if (pricesOfChart.isEmpty() || firstCloseOfChart <= 0 || firstClose <= 0)
         return {};
     return { pricesOfChart.getStart() / firstCloseOfChart * firstClose, pricesOfChart.getEnd() / firstCloseOfChart * firstClose };

@@ -14,6 +14,7 @@ public:
     void align();                                        // after the chart's bars or range changed
 
     int size() const override { return static_cast<int> (barsInSlots.size()); }
+    int getLastIndex() const override { return size() - 1; }
     int getBarCount() const override { return chartBars.getBarCount(); }
     bool isShowingNewest() const override { return chartBars.isShowingNewest(); }
     bool isShowingOldest() const override { return chartBars.isShowingOldest(); }
@@ -22,12 +23,12 @@ public:
 
 private:
     void reportPrices();
+    double getFirstClose() const;
 
     CCalc_MaxMinValue& commonRange;                      // of everything in the price pane
     CK_Data& chartBars;
     CK_Data loadedBars;                                  // of this security
     std::vector<v1::HisQuote> barsInSlots;               // one for each bar that the chart shows
-    double firstClose = invalidValue;                    // of the bars on show
     CallbackHandle loadedBarsChanged;
 };
 

@@ -34,8 +34,9 @@ void CY_BasicCoordinate::updateRange()
 {
     const auto values = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
     const auto area = getDrawingArea (getLocalBounds(), hasTitleBand);
-    linearScale = { .top = (float) area.getY(), .height = (float) area.getHeight(), .maximum = values.getEnd(), .minimum = values.getStart() };
-    ticks = makeValueTicks (linearScale, getLocalBounds(), getLabelSettings());
+    scale = { .top = (float) area.getY(), .height = (float) area.getHeight(), .maximum = values.getEnd(), .minimum = values.getStart(),
+              .logarithmic = type == logarithmicScale };
+    ticks = makeValueTicks (scale, getLocalBounds(), getLabelSettings());
     if (cursorLabel.isVisible())
         showCursorValueAt (cursorPosition);
     repaint();
@@ -57,8 +58,7 @@ juce::String CY_BasicCoordinate::getCursorText (double value) const
         return base > 0 ? formatFixed ((value - base) / base * 100, settings.decimals) + "%" : juce::String();
     }
 
-    const auto range = getRange();
-    const double unit = getUnit ({ range.getStart() / lotSize, range.getEnd() / lotSize });
+    const double unit = getUnit ({ scale.minimum / lotSize, scale.maximum / lotSize });
     const bool haveLabelsDecimals = std::ranges::any_of (ticks, [] (const AxisTick& tick) { return tick.text.containsChar ('.'); });
     const bool isWholeNumber = wholeNumbers && ! haveLabelsDecimals;
     return formatFixed (value / lotSize / unit, isWholeNumber ? 0 : settings.decimals);
@@ -69,11 +69,8 @@ void CY_BasicCoordinate::showCursorValueAt (juce::Point<float> position)
 {
     cursorPosition = position;
     const bool isOnAxis = position.y >= 0 && position.y <= static_cast<float> (getHeight());
-    if (! isOnAxis || ! linearScale.isValid())
+    if (! isOnAxis || ! scale.isValid())
         return hideCursorValue();
-
-    auto scale = linearScale;
-    scale.logarithmic = type == logarithmicScale;
     cursorLabel.colourProvider = colourProvider;
     cursorLabel.setText (getCursorText (scale.getValue (position.y)));
     cursorLabel.setPosition (position);

@@ -13,7 +13,7 @@ public:
     void setCoordinateType (int type);
     int getCoordinateType() const { return type; }
     void updateRange();                                  // reads the series' range again
-    juce::Range<double> getRange() const { return { linearScale.minimum, linearScale.maximum }; }        // as labelled; empty: none
+    juce::Range<double> getRange() const { return { scale.minimum, scale.maximum }; }                    // as labelled; empty: none
     const std::vector<AxisTick>& getTicks() const { return ticks; }              // y for grid lines, too
 
     void showCursorValueAt (juce::Point<float> position);
@@ -35,7 +35,7 @@ private:
 
     const CGraphBasicData& series;
     int type = valueScale;
-    ValueScale linearScale;                              // the ticks stand at even distances, whatever the type
+    ValueScale scale;
     std::vector<AxisTick> ticks;
     juce::Point<float> cursorPosition;
     CVernier cursorLabel { CVernier::Axis::value };
