@@ -76,22 +76,20 @@ void CK_MainBlock::addOverlay (const juce::String& code)
 // is put aside until the chart shows another one. The scale is in percent if there are securities to compare.
 void CK_MainBlock::changeOverlays (Change change)
 {
-    const auto formerCodes = getOverlayCodes();
-    auto chosenCodes = formerCodes;
-    chosenCodes.addArray (overlaysPutAside);
-
+    const auto formerCodes = getOverlayCodes(), formerlyPutAside = overlaysPutAside;
     const auto ownCode = data->getCode();
+    const bool isOwnCodeChosen = formerCodes.contains (ownCode) || formerlyPutAside.contains (ownCode);
+    overlaysPutAside = isOwnCodeChosen ? juce::StringArray (ownCode) : juce::StringArray();
     std::erase_if (overlays, [&ownCode] (const auto& overlay) { return overlay->getData().getCode() == ownCode; });
-    overlaysPutAside = chosenCodes.contains (ownCode) ? juce::StringArray (ownCode) : juce::StringArray();
-    chosenCodes.removeString (ownCode);
 
     if (change == Change::periodOrAdjustment)
     {
         for (auto& overlay : overlays)
             overlay->getData().subscribe();
     }
-    for (const auto& code : chosenCodes)
-        addOverlay (code);
+    for (const auto& code : formerlyPutAside)
+        if (code != ownCode)
+            addOverlay (code);
 
     const bool hasOverlays = ! overlays.empty(), hadOverlays = ! formerCodes.isEmpty();
     if (hasOverlays != hadOverlays)
@@ -133,12 +131,11 @@ void CK_MainBlock::tellPageOfOverlays()
         page->postCommandMessage (overlaysChangedMessage);
 }
 
-// The user has added or removed a security over the candles: the title names the present ones, and the chart is laid out anew, as for other bars.
+// The user has added or removed a security over the candles, and the whole chart follows. Without such securities, its axis names prices again.
 void CK_MainBlock::showChosenOverlays()
 {
-    const bool isNothingToCompare = overlays.empty();
-    if (isNothingToCompare)
+    if (overlays.empty())
         setCoordinateType (valueScale);
     tellPageOfOverlays();
-    data->changed.call (CGraphBasicData::barsChanged);
+    data->changed.call (CGraphBasicData::barsChanged);   // they are the same bars, but on this event all parts of the chart are laid out anew
 }

@@ -54,19 +54,11 @@ std::vector<juce::Range<int>> PaneLayout::getPanes (juce::Range<int> area) const
 void PaneLayout::shrinkAllButEnlarged (std::vector<juce::Range<int>>& panes) const
 {
     constexpr int heightBelowBorder = smallestPane - borderHeight;
-    int top = panes[1].getStart();
-    for (int pane = 1; pane < enlargedPane; ++pane)
-    {
+    int top = panes[1].getStart(), bottom = panes.back().getEnd();
+    for (int pane = 1; pane < enlargedPane; ++pane, top += smallestPane)
         panes[(size_t) pane] = { top, top + heightBelowBorder };
-        top += smallestPane;
-    }
-
-    int bottom = panes.back().getEnd();
-    for (int pane = getNumPanesBelow(); pane > enlargedPane; --pane)
-    {
+    for (int pane = getNumPanesBelow(); pane > enlargedPane; --pane, bottom -= smallestPane)
         panes[(size_t) pane] = { bottom - heightBelowBorder, bottom };
-        bottom -= smallestPane;
-    }
     panes[(size_t) enlargedPane] = { top, std::max (top, bottom) };
 }
 
@@ -86,38 +78,43 @@ int PaneLayout::findBorder (juce::Range<int> area, int y) const
 // The user drags the border above pane 1, 2, ... to the height y. All heights on show are kept then, and an enlarged pane no longer counts as such.
 void PaneLayout::dragBorder (juce::Range<int> area, int border, int y)
 {
-    const bool isBorderThere = border <= getNumPanesBelow();
-    if (! isBorderThere)
+    if (border > getNumPanesBelow())                     // its pane has gone while the user was dragging
         return;
     if (border == 1 && enlargedPane != noPane)
         return dragBorderAboveEnlarged (area, y);
 
     auto panes = getPanes (area);
-    const int highestPlace = panes[(size_t) border - 1].getStart() + smallestPane;
-    const int lowestPlace = panes[(size_t) border].getEnd() - smallestPane;
-    if (highestPlace > lowestPlace)
+    auto &paneAbove = panes[(size_t) border - 1], &paneBelow = panes[(size_t) border];
+    const int smallestY = paneAbove.getStart() + smallestPane, largestY = paneBelow.getEnd() - smallestPane;
+    if (smallestY > largestY)                            // there is no room to drag
         return;
-    panes[(size_t) border].setStart (juce::jlimit (highestPlace, lowestPlace, y) + borderHeight);
+    paneAbove.setEnd (juce::jlimit (smallestY, largestY, y));
+    paneBelow.setStart (paneAbove.getEnd() + borderHeight);
     keepHeights (area, panes);
     enlargedPane = noPane;
 }
 
-// The user drags the border below the price pane while a pane is enlarged. The enlarged pane gives or takes the height, and stays enlarged.
+// The user drags the border below the price pane while a pane is enlarged. That pane stays enlarged, and gets the room that the price pane leaves.
 void PaneLayout::dragBorderAboveEnlarged (juce::Range<int> area, int y)
 {
-    const int highestPlace = area.getStart() + smallestPane;
-    const int lowestPlace = getPanes (area).back().getEnd() - getNumPanesBelow() * smallestPane;
-    if (highestPlace > lowestPlace)
+    const int smallestY = area.getStart() + smallestPane;
+    const int largestY = getPanes (area).back().getEnd() - getNumPanesBelow() * smallestPane;
+    if (smallestY > largestY)                            // there is no room to drag
         return;
-    const int heightOfPricePane = juce::jlimit (highestPlace, lowestPlace, y) - area.getStart();
-    const double shareOfPricePane = (double) heightOfPricePane / area.getLength();
-    const double stretchOfPanesBelow = (1 - shareOfPricePane) / (1 - shares.front());
-    for (double& share : shares)
-        share *= stretchOfPanesBelow;
-    shares.front() = shareOfPricePane;
+    const int heightOfPricePane = juce::jlimit (smallestY, largestY, y) - area.getStart();
+    setShareOfPricePane ((double) heightOfPricePane / area.getLength());
 }
 
-// Remembers the heights of the panes as shares of the whole height, so that they fit any size of the chart.
+// Gives the price pane another share of the height. The panes below it divide the rest in the same proportions as before.
+void PaneLayout::setShareOfPricePane (double newShare)
+{
+    const double stretchOfPanesBelow = (1 - newShare) / (1 - shares.front());
+    for (double& share : shares)
+        share *= stretchOfPanesBelow;
+    shares.front() = newShare;
+}
+
+// Remembers the heights of the panes as shares of the whole height, so that they fit any size of the chart. A share reaches down to the next border.
 void PaneLayout::keepHeights (juce::Range<int> area, const std::vector<juce::Range<int>>& panes)
 {
     double shareAbove = 0;

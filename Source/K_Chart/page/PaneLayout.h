@@ -23,6 +23,7 @@ public:
 private:
     void shrinkAllButEnlarged (std::vector<juce::Range<int>>& panes) const;
     void dragBorderAboveEnlarged (juce::Range<int> area, int y);
+    void setShareOfPricePane (double newShare);
     void keepHeights (juce::Range<int> area, const std::vector<juce::Range<int>>& panes);
 
     std::vector<double> shares { 1.0 };                  // of the height, the price pane's first

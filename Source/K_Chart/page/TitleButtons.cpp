@@ -106,12 +106,12 @@ int Title_Buttons::getPreferredWidth() const
     return width;
 }
 
-// The buttons stand side by side from the right. Neighbours share a line of their frames, and hidden buttons leave no gap.
+// Places the list of indices, or the buttons side by side from the right. Neighbours share a line of their frames, and hidden buttons leave no gap.
 void Title_Buttons::resized()
 {
     auto area = getLocalBounds().withTrimmedRight (rightMargin);
     if (indexList != nullptr)
-        indexList->setBounds (area);
+        return indexList->setBounds (area);
     for (size_t i = 0; i < buttons.size(); ++i)
     {
         if (! buttons[i]->isVisible())
