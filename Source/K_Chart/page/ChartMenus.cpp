@@ -102,20 +102,24 @@ void ChartMenus::chartButtonClicked (ChartButton button)
 }
 
 void ChartMenus::indexChosen (const juce::String& code) { chart.setStockCode (code); }
-void ChartMenus::changeMyStock (GroupChange change) { changeGroup ({ chart.getStockCode() }, GroupName (getMyStockGroupName()), change); }
+bool ChartMenus::changeMyStock (GroupChange change) { return changeGroup ({ chart.getStockCode() }, GroupName (getMyStockGroupName()), change); }
 
-// Adds shares to a watch list or removes them, and tells the user.
-void ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
+// Adds shares to a watch list or removes them, and tells the user. False: there is no such list, or it doesn't have the shares to remove.
+bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const juce::Component::SafePointer<QZ_KChart> alive (&chart);
     const auto result = changeGroupAndReport (chart, codes, group, change);
+    if (result == WatchListResult::noGroup)
+        return false;
     const bool hasUserLeftPage = alive == nullptr;
     if (hasUserLeftPage)
-        return;
+        return true;
+
     chart.getTitle().refreshMyStockButton();
-    const bool isInListAlready = result == WatchListResult::present;
-    if (isInListAlready && change == GroupChange::add)
+    const bool wereSharesThereBefore = change == GroupChange::add && result == WatchListResult::present;
+    if (wereSharesThereBefore)                           // changeGroupAndReport() tells the user nothing then
         showBubbleOver (chart, "已添加自选股"_s);
+    return true;
 }
 
 // What a right click offers for the chart. Small charts have fewer entries.

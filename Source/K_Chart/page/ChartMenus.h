@@ -13,8 +13,8 @@ public:
     explicit ChartMenus (QZ_KChart& chart);
 
     void showAt (juce::Point<int> position);             // position: in the page. The menu is for the pane there
-    void changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change);
-    void changeMyStock (GroupChange change);             // adds the chart's security to 自选股 or removes it
+    bool changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change);
+    bool changeMyStock (GroupChange change);             // adds the chart's security to 自选股 or removes it
 
     void fillButtonMenu (ChartButton button, PopupMenu& menu) override;
     void buttonMenuChosen (int menuId) override { choose (menuId); }

@@ -22,10 +22,12 @@ bool isOffered (const juce::String& indicator) { return checkIndicatorPermission
 juce::StringArray getUsualChoicesOverCandles()
 {
     juce::StringArray names;
-    for (const auto& formulas : { store().getListedFormulas(), store().collectCommonFormulas(), store().collectMainChartIndicators() })
+    for (const auto& formulas : { store().getListedFormulas(), store().collectCommonFormulas() })
         for (const auto& formula : formulas)
             if (formula->onMainChart && isOffered (nameOf (*formula)))
                 names.addIfNotAlreadyThere (nameOf (*formula));
+    for (const auto& formula : store().collectMainChartIndicators())
+        names.addIfNotAlreadyThere (nameOf (*formula));
     names.removeRange (mostChoicesOverCandles, names.size());
     return names;
 }

@@ -534,14 +534,10 @@ bool QZ_KChart::securityKeyPressed (const juce::KeyPress& key)
     const int code = key.getKeyCode();
     const bool hasCompany = ! getData().getSecurity().isIndex();
     if (key == juce::KeyPress::deleteKey)
-    {
-        const bool wasAnythingSelected = pricePane.removeSelected();
-        if (! wasAnythingSelected)
-            menus->changeMyStock (GroupChange::remove);
-    }
-    else if (key == juce::KeyPress::insertKey)
-        menus->changeMyStock (GroupChange::add);
-    else if (key == juce::KeyPress::returnKey || code == juce::KeyPress::F5Key)
+        return pricePane.removeSelected() || menus->changeMyStock (GroupChange::remove);
+    if (key == juce::KeyPress::insertKey)
+        return menus->changeMyStock (GroupChange::add);
+    if (key == juce::KeyPress::returnKey || code == juce::KeyPress::F5Key)
         openSecurity();
     else if (code == juce::KeyPress::F10Key && isFullChart() && hasCompany)
         openCompanyData();
