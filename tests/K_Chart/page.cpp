@@ -719,7 +719,7 @@ TEST_F (KChartTest, ownIndicatorsFollowTheRightsToWhatTheyRead)
     for (const bool isOpen : { false, true })
     {
         store.setFormulaIdRecords (isOpen ? std::vector<FormulaIdRecord>() : std::vector<FormulaIdRecord> { { "10115", "HOUSE", false, 224, 0 } });
-        chart->getIndicators().showChoice();
+        chart->getIndicators().showSavedIndicators();
         EXPECT_EQ (countValues(), isOpen ? 2u : 1u) << "what is his own stays";
         EXPECT_EQ (pricePane.getPriceAxis().getRange().getEnd() > 10000, isOpen);
     }

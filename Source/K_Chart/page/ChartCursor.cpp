@@ -27,7 +27,7 @@ void ChartCursor::chartMoved()
     if (! isCrossHairOn())
         return;
     const auto formerPlace = getCrossHairPosition();
-    const int slotOfBar = bars.getAnchorOffset();
+    const int slotOfBar = getCrossHairSlot();
     const bool isBarOnShow = slotOfBar >= 0 && slotOfBar <= getLastSlot();
     placeCrossHair (isBarOnShow ? slotOfBar : findSlotAt (formerPlace), formerPlace);
 }
@@ -44,7 +44,7 @@ void ChartCursor::mouseMoved (juce::Point<int> mouse)
 }
 
 int ChartCursor::getLastSlot() const { return bars.getLastIndex() - bars.getFirstIndex(); }
-int ChartCursor::getNearestSlot (int slot) const { return juce::jlimit (0, std::max (getLastSlot(), 0), slot); }
+int ChartCursor::stopAtEdge (int slot) const { return juce::jlimit (0, std::max (getLastSlot(), 0), slot); }
 juce::Point<float> ChartCursor::getCrossHairPosition() const { return page.getLocalPoint (&crossHair, crossHair.getPosition()); }
 
 bool ChartCursor::isCrossHairOnCandles() const
@@ -90,17 +90,17 @@ void ChartCursor::hideCrossHair()
     updateTitles();
 }
 
-// Moves the cross-hair by so many bars, to the left if the number is below 0. If it would leave the chart, the chart scrolls under it.
+// Moves the cross-hair by so many bars, to the left if the number is below 0. If it would leave the chart, it stops at the edge, and the chart
+// scrolls by as many bars.
 void ChartCursor::moveCrossHair (int numBars)
 {
     isCrossHairMovedByMouse = false;
-    const int wantedSlot = bars.getAnchorOffset() + numBars;
-    const int nearestSlot = getNearestSlot (wantedSlot);
-    bars.setCrossHairSlot (nearestSlot);
-    if (nearestSlot != wantedSlot)
-        bars.scrollBy (numBars);
-    const int slotAfterScrolling = getNearestSlot (wantedSlot);                  // more bars may be on show now
-    placeCrossHair (slotAfterScrolling, getCrossHairPosition());
+    const int wantedSlot = getCrossHairSlot() + numBars;
+    const bool isBeyondEdge = stopAtEdge (wantedSlot) != wantedSlot;
+    bars.setCrossHairSlot (stopAtEdge (wantedSlot));
+    if (isBeyondEdge)
+        bars.scrollBy (numBars);                         // which can bring more bars into sight, and so move the edge
+    placeCrossHair (stopAtEdge (wantedSlot), getCrossHairPosition());
 }
 
 // Left and Right move the cross-hair, or bring it when it is off. Home and End take it to the first and the last bar on show.

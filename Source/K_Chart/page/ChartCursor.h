@@ -40,14 +40,15 @@ public:
 
     // The window with the minutes of a past day
     void openMinuteWindow (int slot);
-    void openMinutesUnderCrossHair() { openMinuteWindow (bars.getAnchorOffset()); }
+    void openMinutesUnderCrossHair() { openMinuteWindow (getCrossHairSlot()); }
     void closeMinuteWindow() { minuteWindow.close(); }
     bool isMinuteWindowOpen() const { return minuteWindow.isOpen(); }
 
 private:
     // Slots count the bars on show from the left, beginning with 0.
+    int getCrossHairSlot() const { return bars.getAnchorOffset(); }              // below 0: there is no cross-hair
     int getLastSlot() const;                             // -1 without bars
-    int getNearestSlot (int slot) const;                 // on show
+    int stopAtEdge (int slot) const;                     // the nearest slot on show
     int findSlotAt (juce::Point<float> position) const;
     int findSlotOfMinuteWindow() const;
     juce::Point<float> getCrossHairPosition() const;

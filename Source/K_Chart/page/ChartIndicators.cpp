@@ -1,5 +1,7 @@
 #include "K_Chart/page/ChartIndicators.h"
 
+#include <array>
+
 #include "K_Chart/indicators/IndicatorRights.h"
 #include "K_Chart/page/PaneLayout.h"
 #include "QZ_Common/UsageRecords.h"
@@ -9,20 +11,17 @@
 
 namespace
 {
-constexpr const char* usualIndicators[] { "VOL", "MACD", "DMA", "KDJ", "RSI", "CCI", "BIAS", "DMI" };         // one for each pane below the candles
-static_assert (std::size (usualIndicators) == PaneLayout::maxPanes);
+constexpr std::array usualIndicators { "VOL", "MACD", "DMA", "KDJ", "RSI", "CCI", "BIAS", "DMI" };            // one for each pane below the candles
+static_assert (usualIndicators.size() == PaneLayout::maxPanes);
 
-// Chooses the indicator for a new pane: the first usual indicator that isn't on show yet, beginning with the one of this pane.
-juce::String chooseUsualIndicator (size_t numberOfPane, const juce::StringArray& shown)
+// Chooses the indicator for a new pane: the usual one of this pane or, if that is on show already, the next usual one that isn't.
+juce::String chooseUsualIndicator (size_t pane, const juce::StringArray& shown)
 {
-    constexpr size_t count = std::size (usualIndicators);
-    for (size_t i = 0; i < count; ++i)
-    {
-        const juce::String name = usualIndicators[(numberOfPane + i) % count];
-        if (! shown.contains (name))
-            return name;
-    }
-    return usualIndicators[numberOfPane];
+    auto candidates = usualIndicators;
+    std::ranges::rotate (candidates, candidates.begin() + pane);                 // the usual one of this pane comes first
+    const auto isNew = [&shown] (const char* name) { return ! shown.contains (name); };
+    const auto newIndicator = std::ranges::find_if (candidates, isNew);
+    return newIndicator != candidates.end() ? *newIndicator : candidates.front();
 }
 
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
@@ -39,22 +38,18 @@ bool isOutOfReach (const juce::String& name)
 }
 }
 
-// The indicators that the user has chosen: those on show and, in their former places, chosen ones that are hidden at present.
-juce::StringArray mergeIndicators (const juce::StringArray& chosenBefore, const juce::StringArray& shown,
+// The names of indicators to save: those on show and, in their former places, saved ones that are hidden at present.
+juce::StringArray mergeIndicators (const juce::StringArray& saved, const juce::StringArray& shown,
                                    const std::function<bool (const juce::String&)>& isHidden)
 {
-    auto chosen = shown;
-    for (int place = 0; place < chosenBefore.size(); ++place)
-    {
-        const auto name = chosenBefore[place];
-        if (isHidden (name) && ! chosen.contains (name))
-            chosen.insert (std::min (place, chosen.size()), name);
-    }
-    return chosen;
+    auto merged = shown;
+    for (int place = 0; place < saved.size(); ++place)
+        if (isHidden (saved[place]) && ! merged.contains (saved[place]))
+            merged.insert (std::min (place, merged.size()), saved[place]);
+    return merged;
 }
 
-ChartIndicators::ChartIndicators (CK_MainBlock& mainPane, juce::Component& paneParent, Listener& chart)
-    : pricePane (mainPane), parent (paneParent), listener (chart)
+ChartIndicators::ChartIndicators (CK_MainBlock& mainPane, Listener& chart) : pricePane (mainPane), listener (chart)
 {
     pricePane.indicatorListener = this;
 }
@@ -106,12 +101,11 @@ CFormulaBlock* ChartIndicators::addPane (const std::shared_ptr<CFormula>& formul
     pane->onClose = [this] (CFormulaBlock& closed)
     {
         removePane (closed);
-        keepShownAsChoice();
+        saveShownIndicators();
     };
-    CCalc_MaxMinValue* const rangeOfCandles = nullptr;   // the pane has a range of values of its own
-    pane->attachFormula (pricePane.getData(), formula, rangeOfCandles);
+    pane->attachFormula (pricePane.getData(), formula, /*pricePaneRange*/ nullptr);              // the pane has a range of values of its own
     pane->setBarStyles (pricePane.getCandleStyles());
-    parent.addAndMakeVisible (*pane);
+    pricePane.getParentComponent()->addAndMakeVisible (*pane);
     panes.push_back (std::move (pane));
     listener.panesChanged();
     return panes.back().get();
@@ -150,7 +144,7 @@ void ChartIndicators::setPaneCount (int wantedCount)
         if (addedPane == nullptr)                        // there is no formula of this name
             break;
     }
-    keepShownAsChoice();
+    saveShownIndicators();
 }
 
 // The pane below the candles that the user has selected. Null: none is.
@@ -238,7 +232,7 @@ juce::Component* ChartIndicators::showChosen (const std::shared_ptr<CFormula>& f
     endPreview();
     auto* pane = showWhereItBelongs (formula);
     if (pane != nullptr)
-        keepShownAsChoice();
+        saveShownIndicators();
     return pane;
 }
 
@@ -259,14 +253,16 @@ bool ChartIndicators::showIn (int pane, const juce::String& name)
     const auto formula = findFormula (name);
     if (formula == nullptr || pane >= (int) panes.size() || ! canShow (name))
         return false;
+
     endPreview();
-    if (pane == candles)
-        pricePane.setFormula (formula);
-    else if (pane < (int) panes.size())
-        panes[(size_t) pane]->setFormula (formula);
-    else                                                 // the pane was there only for the preview
+    const bool wasPaneOnlyForPreview = pane >= (int) panes.size();               // it has gone with the preview
+    if (wasPaneOnlyForPreview)
         addPane (formula);
-    keepShownAsChoice();
+    else if (pane == candles)
+        pricePane.setFormula (formula);
+    else
+        panes[(size_t) pane]->setFormula (formula);
+    saveShownIndicators();
     return true;
 }
 
@@ -278,22 +274,22 @@ bool ChartIndicators::showGroup (const juce::String& group)
     endPreview();
     reducePanesTo (0);
 
-    bool isFirstForCandles = true;
+    bool areCandlesFree = true;
     for (const auto& formula : store().getFormulasOfGroup (group.toStdString()))
     {
         if (! canShow (nameOf (*formula)))
             continue;
-        if (formula->onMainChart && isFirstForCandles)
+        if (formula->onMainChart && areCandlesFree)
         {
             pricePane.setFormula (formula);
-            isFirstForCandles = false;
+            areCandlesFree = false;
         }
         else
             addPane (formula);
     }
 
-    indicatorChanged (group, /*isShownNow*/ true);
-    keepShownAsChoice();
+    indicatorChanged (group, /*isShownNow*/ true);       // a group has a usage record, too
+    saveShownIndicators();
     return true;
 }
 
@@ -302,15 +298,14 @@ void ChartIndicators::storeChanged()
 {
     endPreview();
     reloadFormulas();
-    keepShownAsChoice();                                 // formulas may have new names
-    giveChosenTheirOwnPanes();
-    showChoice();
+    saveShownIndicators();                               // under the new names of their formulas
+    restore (saved);                                     // gives an indicator that is no longer made for the candles a pane of its own
 }
 
 // Shows the present form of each indicator's formula. Indicators whose formula was deleted go.
 void ChartIndicators::reloadFormulas()
 {
-    const juce::ScopedValueSetter<bool> lock (isUsersChoiceLocked, true);
+    const juce::ScopedValueSetter<bool> pauseUntilAllAreReloaded (isSavingPaused, true);
     pricePane.recheckFormulas();
     for (size_t i = panes.size(); i-- > 0;)              // from the last pane, as panes may go
     {
@@ -327,7 +322,6 @@ bool ChartIndicators::preview (const CFormula& formula)
         return false;
     endPreview();
 
-    const juce::ScopedValueSetter<bool> lock (isUsersChoiceLocked, true);
     const auto copy = formula.clone();                   // the editor empties `formula` at the next error in its text
     const auto* replaced = findIndicatorToReplace (*copy);
     const auto replacedFormula = replaced != nullptr ? replaced->getFormula() : nullptr;
@@ -344,7 +338,7 @@ void ChartIndicators::endPreview()
 {
     if (! runningPreview)
         return;
-    const juce::ScopedValueSetter<bool> lock (isUsersChoiceLocked, true);
+    const juce::ScopedValueSetter<bool> pauseWhilePreviewGoes (isSavingPaused, true);
     const auto ended = *runningPreview;
     runningPreview.reset();
 
@@ -362,84 +356,79 @@ void ChartIndicators::endPreview()
         removePane (*ended.paneBelow);
 }
 
-// The names of indicators on show, as the user has chosen them. In place of a preview, the formula that it has replaced counts.
-juce::StringArray ChartIndicators::getChosenNames (const std::vector<std::unique_ptr<CFormulaBlock>>& shown) const
+// The names to save for indicators on show. A preview isn't saved: the formula that it has replaced counts.
+juce::StringArray ChartIndicators::getNamesToSave (const std::vector<std::unique_ptr<CFormulaBlock>>& shown) const
 {
     juce::StringArray names;
     for (const auto& indicator : shown)
     {
         const bool isPreview = runningPreview && indicator->getFormula() == runningPreview->formula;
-        const auto chosenFormula = isPreview ? runningPreview->replacedFormula : indicator->getFormula();
-        if (chosenFormula != nullptr)
-            names.add (nameOf (*chosenFormula));
+        const auto formula = isPreview ? runningPreview->replacedFormula : indicator->getFormula();
+        if (formula != nullptr)
+            names.add (nameOf (*formula));
     }
     return names;
 }
 
-// Remembers the indicators on show as those that the user has chosen. Chosen ones that can't be shown at present stay chosen.
-void ChartIndicators::keepShownAsChoice()
+// Saves which indicators are on show, so that the user finds them again. Saved ones that can't be shown at present stay saved.
+void ChartIndicators::saveShownIndicators()
 {
-    if (isUsersChoiceLocked)
+    if (isSavingPaused)
         return;
-    choice.overCandles = mergeIndicators (choice.overCandles, getChosenNames (pricePane.getIndicators()), isOutOfReach);
-    choice.below = mergeIndicators (choice.below, getChosenNames (panes), isOutOfReach);
-    listener.indicatorsChosen();
+    saved.overCandles = mergeIndicators (saved.overCandles, getNamesToSave (pricePane.getIndicators()), isOutOfReach);
+    saved.below = mergeIndicators (saved.below, getNamesToSave (panes), isOutOfReach);
+    listener.savedIndicatorsChanged();
 }
 
-// Shows the indicators that the user chose when he last had the chart open.
-void ChartIndicators::restore (Choice formerChoice)
+// Shows indicators that were saved. The user may have changed a formula since then, so that it is no longer made for the candles. Its indicator then
+// gets a pane of its own.
+void ChartIndicators::restore (const SavedIndicators& indicators)
 {
-    choice = std::move (formerChoice);
-    giveChosenTheirOwnPanes();
-    showChoice();
-}
-
-// The user may have changed a formula so that its indicator belongs into a pane of its own, no longer over the candles. His choice follows that.
-void ChartIndicators::giveChosenTheirOwnPanes()
-{
-    const auto namesOverCandles = choice.overCandles;
-    for (const auto& name : namesOverCandles)
+    auto restored = indicators;
+    for (const auto& name : indicators.overCandles)
     {
         const auto formula = findFormula (name);
         const bool needsOwnPane = formula != nullptr && formula->formulaType == formula_types::indicator && ! formula->onMainChart;
         if (needsOwnPane)
         {
-            choice.overCandles.removeString (name);
-            choice.below.addIfNotAlreadyThere (name);
+            restored.overCandles.removeString (name);
+            restored.below.addIfNotAlreadyThere (name);
         }
     }
+    saved = restored;
+    showSavedIndicators();
 }
 
-// Shows the indicators that the user has chosen, as far as his rights allow it now.
-void ChartIndicators::showChoice()
+// Shows the saved indicators that the user may see now.
+void ChartIndicators::showSavedIndicators()
 {
     endPreview();
-    const juce::ScopedValueSetter<bool> lock (isUsersChoiceLocked, true);
-    showChoiceOverCandles();
-    showChoiceBelow();
-    calculateAnew();                                     // formulas can use another indicator only if the user may see it
+    const juce::ScopedValueSetter<bool> pauseUntilAllAreShown (isSavingPaused, true);
+    showSavedOverCandles();
+    showSavedBelow();
+    calculateAnew();                                     // a formula can use another indicator only if the user may see that one, too
 }
 
-// Removes the indicators over the candles that the user hasn't chosen or may no longer see, and adds the chosen ones that are missing.
-void ChartIndicators::showChoiceOverCandles()
+// Removes the indicators over the candles that aren't saved or that the user may no longer see, and adds the saved ones that are missing.
+void ChartIndicators::showSavedOverCandles()
 {
     for (const auto& name : getNamesOverCandles())
     {
-        const bool mayStay = choice.overCandles.contains (name) && mayShowIndicator (name);
+        const bool mayStay = saved.overCandles.contains (name) && mayShowIndicator (name);
         const auto formula = findFormula (name);
         if (! mayStay && formula != nullptr)
             pricePane.removeFormula (formula->formulaType);                      // over the candles, there is one formula of each type
     }
-    for (const auto& name : choice.overCandles)
+    for (const auto& name : saved.overCandles)
         if (mayShowIndicator (name) && ! getNamesOverCandles().contains (name))
             pricePane.showFormulaByName (name);
 }
 
-// Gives each chosen indicator that the user may see a pane below the candles, in the order in which he has chosen them.
-void ChartIndicators::showChoiceBelow()
+// Gives each saved indicator that the user may see a pane below the candles, in their order.
+void ChartIndicators::showSavedBelow()
 {
     std::vector<std::shared_ptr<CFormula>> wanted;
-    for (const auto& name : choice.below)
+    for (const auto& name : saved.below)
     {
         const auto formula = findFormula (name);
         const bool hasRoom = (int) wanted.size() < PaneLayout::maxPanes;

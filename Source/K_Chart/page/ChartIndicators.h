@@ -1,10 +1,10 @@
-// The indicators of a K-line chart: those over its candles and the panes below them, the user's choice of them, and what his
-// rights leave of that choice. The chart gives the panes their places.
+// The indicators of a K-line chart: those over its candles, and those in the panes below. Which ones the user has chosen is saved, and those that he
+// may not see at present come back with his rights. The chart gives the panes their places.
 #pragma once
 
 #include "K_Chart/page/MainPane.h"
 
-juce::StringArray mergeIndicators (const juce::StringArray& chosenBefore, const juce::StringArray& shown,
+juce::StringArray mergeIndicators (const juce::StringArray& saved, const juce::StringArray& shown,
                                    const std::function<bool (const juce::String&)>& isHidden);
 
 class ChartIndicators final : private CFormulaBlock::CListener
@@ -14,7 +14,7 @@ public:
     {
         virtual ~Listener() = default;
         virtual void panesChanged() = 0;                 // a pane came or went: all get new places
-        virtual void indicatorsChosen() = 0;             // by the user: the choice is to be kept
+        virtual void savedIndicatorsChanged() = 0;       // they are to be written to the user's settings
         virtual void periodNeeded (int period) = 0;      // by an indicator that knows one period only
         virtual void signInNeeded (const juce::String& reason) = 0;
         virtual void chooseIndicator() = 0;                                      // for the selected pane
@@ -22,8 +22,7 @@ public:
 
     static constexpr int candles = -1;                                           // stands for the price pane where a pane's number is asked for
 
-    // parent: of the panes
-    ChartIndicators (CK_MainBlock& pricePane, juce::Component& parent, Listener& listener);
+    ChartIndicators (CK_MainBlock& pricePane, Listener& listener);
     ~ChartIndicators() override;
 
     bool isInSmallChart = true;
@@ -43,7 +42,7 @@ public:
     void storeChanged();                                 // formulas were changed, renamed or deleted
     void calculateAnew() { pricePane.getData().changed.call (CGraphBasicData::barsChanged); }
 
-    // Of a formula that is still being written. It is never part of the user's choice, and ends when anything else is shown.
+    // Of a formula that is still being written. It is never saved, and ends when anything else is shown.
     bool preview (const CFormula& formula);
     void endPreview();
 
@@ -52,12 +51,12 @@ public:
 
     juce::String findValuationPanes() const override;    // how far 估值顶底 and 估值方位 look back: "1年"
 
-    // The user's choice, also of what he may not see at present
-    struct Choice { juce::StringArray overCandles {}, below {}; };
-    const Choice& getChoice() const { return choice; }
-    void restore (Choice formerChoice);
-    void showChoice();                                   // as far as the user's rights allow it now
-    void keepShownAsChoice();                            // after the user added, removed or replaced indicators
+    // What the user has chosen, also what he may not see at present
+    struct SavedIndicators { juce::StringArray overCandles {}, below {}; };      // their names
+    const SavedIndicators& getSavedIndicators() const { return saved; }
+    void restore (const SavedIndicators& indicators);
+    void showSavedIndicators();                          // as far as the user's rights allow it now
+    void saveShownIndicators();                          // after the user added, removed or replaced some
 
 private:
     void indicatorChanged (const juce::String& name, bool isShownNow) override;
@@ -73,10 +72,9 @@ private:
     void removePane (const CFormulaBlock& pane);
     void reducePanesTo (int count);                      // the lowest ones go
     void reloadFormulas();
-    juce::StringArray getChosenNames (const std::vector<std::unique_ptr<CFormulaBlock>>& shown) const;
-    void giveChosenTheirOwnPanes();
-    void showChoiceOverCandles();
-    void showChoiceBelow();
+    juce::StringArray getNamesToSave (const std::vector<std::unique_ptr<CFormulaBlock>>& shown) const;
+    void showSavedOverCandles();
+    void showSavedBelow();
 
     struct Preview
     {
@@ -86,10 +84,9 @@ private:
     };
 
     CK_MainBlock& pricePane;
-    juce::Component& parent;
     Listener& listener;
     std::vector<std::unique_ptr<CFormulaBlock>> panes;   // below the candles
-    Choice choice;
+    SavedIndicators saved;
     std::optional<Preview> runningPreview;
-    bool isUsersChoiceLocked = false;                    // while the program, not the user, changes what is shown
+    bool isSavingPaused = false;                         // while the program, not the user, changes what is shown
 };

@@ -11,7 +11,7 @@
 
 namespace
 {
-// The entries of a list have ids in a row: periods + 2 is the third period.
+// The id of an entry in a list is that of the list plus the number of the entry: periods + 2 is the third period.
 enum Id
 {
     minuteView = 1, companyData = 2, drawLines = 10, candleStyle = 11, overlaySecurity = 15,
@@ -26,19 +26,20 @@ constexpr const char* adjustModeKeys[] { "Ctrl+N", "Ctrl+V", "Ctrl+B" };
 constexpr const char* paneCountKeys[] { "Alt+1", "Alt+2", "Alt+3", "Alt+4", "Alt+5", "Alt+6", "Alt+7", "Alt+8", "Alt+9" };
 
 // A list of entries of which one is ticked. In some lists, each entry has a key, too.
-struct Choices { Id list; std::span<const ConstantText> names {}; std::span<const char* const> keys {}; int firstNumber = 0; };
+struct Choices { Id listId; std::span<const ConstantText> names {}; std::span<const char* const> keys {}; int firstNumber = 0; };
 constexpr Choices adjustModeChoices { adjustModes, adjustModeNames, adjustModeKeys };
 constexpr Choices paneCountChoices { paneCounts, paneCountNames, paneCountKeys };
 constexpr Choices periodChoices { periods, KlinePeriodNames };
-constexpr Choices coordinateChoices { .list = coordinateTypes, .names = coordinateNames, .firstNumber = valueScale };
+constexpr Choices coordinateChoices { .listId = coordinateTypes, .names = coordinateNames, .firstNumber = valueScale };
 
+// Adds the entries of a list. The id of each entry tells the list and the number of the entry there.
 void addChoices (PopupMenu& menu, const Choices& choices, int tickedNumber)
 {
     for (size_t i = 0; i < choices.names.size(); ++i)
     {
         const int number = choices.firstNumber + (int) i;
         const juce::String key = choices.keys.empty() ? "" : choices.keys[i];
-        menu.addItemWithKey (choices.list + number, choices.names[i], key, number == tickedNumber);
+        menu.addItemWithKey (choices.listId + number, choices.names[i], key, number == tickedNumber);
     }
 }
 
@@ -195,8 +196,11 @@ void ChartMenus::showAt (juce::Point<int> position)
 // Does what the chosen entry of a menu says. The menu was opened by a right click, or by a button above the chart.
 void ChartMenus::choose (int id)
 {
-    if (const auto chosen = groupMenus.find (id))
-        return changeGroup (chosen->codes, chosen->group, chosen->change);
+    if (const auto watchList = groupMenus.find (id))
+    {
+        changeGroup (watchList->codes, watchList->group, watchList->change);
+        return;
+    }
     switch (id)
     {
         case minuteView:      return chart.openSecurity();
@@ -212,8 +216,8 @@ void ChartMenus::choose (int id)
 void ChartMenus::chooseFromList (int id)
 {
     const int number = id % mostEntriesInList;
-    const int list = id - number;
-    switch (list)
+    const int listId = id - number;
+    switch (listId)
     {
         case adjustModes:     return chart.setAdjustMode (number);
         case paneCounts:      return chart.setPaneCount (number);

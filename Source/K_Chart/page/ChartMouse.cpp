@@ -54,14 +54,14 @@ void ChartMouse::mouseDown (const juce::MouseEvent& event)
 {
     const bool isOnPartOfChart = event.eventComponent != &chart;
     if (isOnPartOfChart)
-        chart.mouseDown (event);                         // the user's next keys go to the chart
+        chart.mouseDown (event);                         // counts as a press on the chart itself, which sends the user's next keys to this page
     chart.takeKeyboardForTools();
 
     if (isTakenByDrawings (event))
         return chart.getPricePane().deselectIndicators();        // the Delete key is meant for the drawing now
     const auto* drawings = chart.getPricePane().getDrawings();
     const bool isDrawingToolInUse = drawings != nullptr && drawings->isEditingLine();
-    if (isDrawingToolInUse)
+    if (isDrawingToolInUse)                              // the press was beside the candles, where the user can't draw
         return;
     selectPaneAt (event);
     beginDrag (event);

@@ -55,7 +55,9 @@ void ChartPoints::keyPointToScreen (KeyPoint& point) const
     const int index = bars.indexCovering (point.time);
     if (index < 0 || ! view.getScale().isValid())
         return;
-    point.x = view.getSlots().getCentre (index + point.offset - bars.getFirstIndex());
+    const int barsBeyondNewest = point.offset;           // of a point to the right of all bars. It has the time of the newest one
+    const int slot = index + barsBeyondNewest - bars.getFirstIndex();            // counted from the first bar on show
+    point.x = view.getSlots().getCentre (slot);
     point.y = view.getScale().getY (point.price);
 }
 

@@ -28,11 +28,12 @@ void ChartTitle::createButtons (Title_Buttons::Form form, Title_Buttons::Listene
     watchListsChanged = getWatchLists().changed.subscribe ([this] (auto&&...) { refreshMyStockButton(); });
 }
 
-// The buttons take the right end of the row, which is shorter afterwards.
-void ChartTitle::placeButtons (juce::Rectangle<int>& row)
+// Puts the buttons at the right end of a row, and returns what is left of the row.
+juce::Rectangle<int> ChartTitle::placeButtonsAndGetRest (juce::Rectangle<int> row)
 {
     if (buttons != nullptr)
         buttons->setBounds (row.removeFromRight (std::min (buttons->getPreferredWidth(), row.getWidth())));
+    return row;
 }
 
 void ChartTitle::showSecurity()
@@ -76,7 +77,7 @@ void ChartTitle::mainFormulaRemoved (int formulaType)
         legend.setLearnButtonVisible (false);
     legend.removeTitle (formulaType);
     refreshParamsButton();
-    indicators.keepShownAsChoice();
+    indicators.saveShownIndicators();
 }
 
 void ChartTitle::mainScaleChanged()

@@ -13,7 +13,7 @@ public:
     ~ChartTitle() override;
 
     void createButtons (Title_Buttons::Form form, Title_Buttons::Listener& menus);          // not in small charts
-    void placeButtons (juce::Rectangle<int>& row);       // at its right end; takes their width away
+    juce::Rectangle<int> placeButtonsAndGetRest (juce::Rectangle<int> row);
     Title_Legend& getLegend() { return legend; }
 
     void showSecurity();

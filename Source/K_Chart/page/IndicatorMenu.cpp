@@ -16,13 +16,14 @@ enum Action { readNotes, changeParameters, changeSource, markAsNotCommon, markAs
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
 std::shared_ptr<CFormula> findFormula (const juce::String& name) { return store().getFormula (name.toStdString()); }
 juce::String nameOf (const CFormula& formula) { return juce::String (formula.getName()); }
+auto getHouseIndicators() { return store().getListedFormulas(); }
 bool isOffered (const juce::String& indicator) { return checkIndicatorPermission (indicator) != FunctionRight::notListed; }
 
 // A few indicators that are made for the candles: house indicators first, then those that the user has marked as common, then all others.
 juce::StringArray getUsualChoicesOverCandles()
 {
     juce::StringArray names;
-    for (const auto& formulas : { store().getListedFormulas(), store().collectCommonFormulas() })
+    for (const auto& formulas : { getHouseIndicators(), store().collectCommonFormulas() })
         for (const auto& formula : formulas)
             if (formula->onMainChart && isOffered (nameOf (*formula)))
                 names.addIfNotAlreadyThere (nameOf (*formula));
@@ -45,11 +46,11 @@ juce::StringArray getChoicesOverCandles()
     return names;
 }
 
-// The indicators that the menu offers in a pane below the candles: the first of the house indicators.
+// The indicators that the menu offers in a pane below the candles: house indicators, which are the program's own, as many as it has room for.
 juce::StringArray getChoicesBelow()
 {
     juce::StringArray names;
-    for (const auto& formula : store().getListedFormulas())
+    for (const auto& formula : getHouseIndicators())
         if (! formula->onMainChart && isOffered (nameOf (*formula)))
             names.add (nameOf (*formula));
     names.removeRange (mostChoicesBelow, names.size());

@@ -17,7 +17,7 @@
 
 namespace
 {
-constexpr int titleRowHeight = 20, timeAxisHeight = 25, borderWidth = 1;
+constexpr int rowHeight = 20, timeAxisHeight = 25, borderWidth = 1;
 constexpr int barsOfPage = 100, barsOfSmallChart = 60;
 constexpr int minuteTab = 0, firstPeriodTab = 1;
 
@@ -31,7 +31,8 @@ int getDigit (const juce::KeyPress& key)
 }
 }
 
-QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), indicators (pricePane, *this, *this)
+// Makes the parts that every chart has, and connects them. applyLayoutParams() adds those of a full chart.
+QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), indicators (pricePane, *this)
 {
     params = context.params;
     params.code = {};                                    // no security is on show yet
@@ -57,14 +58,13 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), in
     chooser.saveSelectedTab = [this] { saveArchive(); };
     rightsChanged = Function_Mgr::getInstance()->subscribeToNewRights ([this]
     {
-        indicators.showChoice();
+        indicators.showSavedIndicators();                // the user may see others now
         chooser.updateTabs();
     });
 }
 
 QZ_KChart::~QZ_KChart()
 {
-    areChangesByUser = false;                            // the panes that go now stay in the user's arrangement
     auto* usage = UsageRecords::getInstance();
     if (usage != nullptr && isFullChart())
         usage->leaveAllPages();
@@ -97,8 +97,8 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
     restoreArchive (settings);
     if (isFullChart())
         restorePageState (getStateToRestore());
-    areChangesByUser = true;                             // from now on
-    periodChanged();
+    isSavingPaused = false;
+    showPeriod();
     resized();
     if (form == Form::indices)
         setStockCode (Title_Buttons::getFirstIndex());
@@ -148,22 +148,21 @@ void QZ_KChart::restorePageState (const juce::var& state)
     panes.restoreHeights (state["Heights"]);
 }
 
-// From top to bottom: buttons and tabs for the period, the title line, the panes, the time axis, and tabs with indicators.
+// From top to bottom: a row with tabs for the period and with buttons, the title line, the panes, the time axis, and tabs with indicators.
 void QZ_KChart::resized()
 {
-    auto area = placeTabBarAndGetRest();
-    const int axisWidth = pricePane.getPriceAxis().getAxisLabelWidth();
+    auto area = placeTabBarAndGetRest();                 // any panel can have this tab bar, by the settings of its page
     if (form != Form::small)
     {
-        auto row = area.removeFromTop (titleRowHeight);
-        title.placeButtons (row);
+        const auto restOfRow = title.placeButtonsAndGetRest (area.removeFromTop (rowHeight));
         if (periodTabs != nullptr)
-            periodTabs->setBounds (row);
+            periodTabs->setBounds (restOfRow);
     }
-    title.getLegend().setBounds (area.removeFromTop (titleRowHeight));
-    if (auto* tabs = chooser.getTabs())
-        tabs->setBounds (area.removeFromBottom (tabs->getPreferredHeight()));
+    title.getLegend().setBounds (area.removeFromTop (rowHeight));
+    if (auto* indicatorTabs = chooser.getTabs())
+        indicatorTabs->setBounds (area.removeFromBottom (indicatorTabs->getPreferredHeight()));
 
+    const int axisWidth = pricePane.getPriceAxis().getAxisLabelWidth();
     timeAxis->widthOfValueAxes = axisWidth;
     timeAxis->setBounds (area.removeFromBottom (timeAxisHeight));
     panes.setArea (area);
@@ -209,11 +208,11 @@ void QZ_KChart::setPeriod (int period)
         return;
     rangeSelection->cancel();
     pricePane.setPeriod (period);
-    periodChanged();
+    showPeriod();
 }
 
 // The marks of news, the tabs and the title follow the chart's period.
-void QZ_KChart::periodChanged()
+void QZ_KChart::showPeriod()
 {
     const int period = pricePane.getData().getPeriod();
     if (newsMarks != nullptr)
@@ -372,7 +371,7 @@ void QZ_KChart::handleCommandMessage (int) { title.updateOverlayNames(); }      
 void QZ_KChart::tabChanged (const TabEvent& tab)
 {
     const bool isTabOfChart = &tab.bar == periodTabs.get() && tab.id.isNotEmpty();
-    if (! isTabOfChart || ! areChangesByUser)
+    if (! isTabOfChart)
         return;
     if (tab.index >= firstPeriodTab)
         selectPeriod (tab.index - firstPeriodTab);
@@ -417,7 +416,7 @@ bool QZ_KChart::hasDrawingTools() const
 
 // ---- Wheel and keys -------------------------------------------------------------------------------------------------
 
-// The wheel leads to the next or the previous security. But in a column of charts, it scrolls the column, and in a grid, it turns the grid's pages.
+// The wheel leads to the next or the previous security. In a column of panels, it scrolls the column instead.
 void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
     const auto* drawings = pricePane.getDrawings();
@@ -426,14 +425,14 @@ void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
     if (isPlacingDrawing || isMarkingBars)               // another security would take away what the user has begun
         return;
 
-    if (isInColumn && ! isBesideWebPage())
-        return BaseComponent::mouseWheelMove (event, wheel);
-    const bool hasTurned = wheel.deltaY != 0.0f;         // NOLINT: exactly 0 when nothing turned
-    if (isInGrid || ! hasTurned)
+    const bool isInScrollingColumn = isInColumn && ! isBesideWebPage();
+    if (isInScrollingColumn)
+        return BaseComponent::mouseWheelMove (event, wheel);                     // hands the wheel on to the column
+    const bool isUp = wheel.deltaY > 0.0f, isDown = wheel.deltaY < 0.0f;
+    if (isInGrid || (! isUp && ! isDown))                // a grid of charts listens to the wheel itself, and turns its pages
         return;
 
-    const bool isUp = wheel.deltaY > 0.0f;
-    if (isBesideWebPage())                               // the web page gets the key, chooses the security, and tells the chart
+    if (isBesideWebPage())                               // the web page gets a key, chooses the security, and tells the chart
         getPeer()->handleKeyPress (juce::KeyPress (isUp ? juce::KeyPress::pageUpKey : juce::KeyPress::pageDownKey));
     else
         stepSecurity (isUp ? -1 : 1);
@@ -584,12 +583,12 @@ bool QZ_KChart::controlKeyPressed (const juce::KeyPress& key)
 // Saves how the user has arranged the chart. Small charts aren't saved, and neither are charts whose page gives no name for the saved arrangement.
 void QZ_KChart::saveArchive()
 {
-    if (! isFullChart() || archiveName.isEmpty() || ! areChangesByUser)
+    if (! isFullChart() || archiveName.isEmpty() || isSavingPaused)
         return;
     const auto styles = pricePane.getCandleStyles();
     UserSettings::getInstance()->setValue (archiveName, makeObject ({
         { "Period", getData().getPeriod() }, { "recoverRight", getData().getAdjustMode() }, { "FormulaGroup", chooser.getSelectedTab() },
-        { "MainChart", indicators.getChoice().overCandles }, { "SubChart", indicators.getChoice().below },
+        { "MainChart", indicators.getSavedIndicators().overCandles }, { "SubChart", indicators.getSavedIndicators().below },
         { "YinKStyle", styles.falling }, { "YangKStyle", styles.rising } }));
 }
 
@@ -603,7 +602,7 @@ void QZ_KChart::restoreArchive (const juce::var& newDefaults)
 // Arranges the chart as the user has saved it, or else as the settings of the page say. Small charts always show the same indicators.
 void QZ_KChart::restoreArrangement()
 {
-    const juce::ScopedValueSetter<bool> restoring (areChangesByUser, false);
+    const juce::ScopedValueSetter<bool> pauseUntilAllIsRestored (isSavingPaused, true);
     juce::var state;
     if (isFullChart() && archiveName.isNotEmpty())
         state = UserSettings::getInstance()->getValue (archiveName);
@@ -620,9 +619,11 @@ void QZ_KChart::restoreArrangement()
     setCandleStyles (styles);
 
     if (isFullChart())
-        indicators.restore ({ readTexts (state["MainChart"]), readTexts (state["SubChart"]) });
+        indicators.restore ({ .overCandles = readTexts (state["MainChart"]), .below = readTexts (state["SubChart"]) });
+    else if (form == Form::small)
+        indicators.restore ({ .overCandles = { "MA" }, .below = { "VOL" } });
     else
-        indicators.restore ({ { "MA" }, form == Form::indices ? juce::StringArray() : juce::StringArray { "VOL" } });
+        indicators.restore ({ .overCandles = { "MA" } });
     chooser.updateTabs();
     chooser.selectTab (state["FormulaGroup"]);
 }

@@ -76,7 +76,7 @@ public:
 
 private:
     void panesChanged() override { cursor->toFront(); panes.arrange(); }
-    void indicatorsChosen() override { chooser.updateTabs(); saveArchive(); }
+    void savedIndicatorsChanged() override { chooser.updateTabs(); saveArchive(); }
     void periodNeeded (int period) override { setPeriod (period); }
     void signInNeeded (const juce::String& reason) override;
     void chooseIndicator() override { chooser.chooseIndicator(); }
@@ -87,7 +87,7 @@ private:
     void restoreArrangement();
     void placeNewsMarks();
     void barsChanged (int event);
-    void periodChanged();
+    void showPeriod();
 
     void selectStock (const ComponentCommand& command);
     void stepSecurity (int step);
@@ -124,7 +124,7 @@ private:
     Form form = Form::small;
     bool isInGrid = false;                               // of charts, which turns its pages with the wheel
     bool isInColumn = false;                             // another chart, or the web page above, chooses the security
-    bool areChangesByUser = false;                       // else the program is setting up the chart
+    bool isSavingPaused = true;                          // while the program, not the user, arranges the chart
     juce::var defaults;                                  // for a user without an arrangement of his own
     CallbackHandle rightsChanged;
 };

@@ -40,7 +40,8 @@ CK_MainBlock::CK_MainBlock()
 
 CK_MainBlock::~CK_MainBlock() = default;
 
-// Makes the parts of the pane. A pane with colours of its own has no background, so that its page shows through.
+// Makes the parts of the pane: the bars, the view that draws them as candles, the layer on which it does so, and the axis. A pane with colours of its
+// own has no background, so that its page shows through.
 void CK_MainBlock::createChildren()
 {
     setOpaque (! hasOwnColours());
@@ -48,11 +49,11 @@ void CK_MainBlock::createChildren()
     valueRange->listener = this;
     data = std::make_unique<CK_Data> (valueRange.get());
     candleView = std::make_unique<CK_View<CK_Data>> (*data);
-    priceAxis = std::make_unique<CY_BasicCoordinate> (*data);
-    candleLayer = std::make_unique<ViewContext> (*this);
     candleView->colourProvider = colourProvider;
-    priceAxis->colourProvider = colourProvider;
+    candleLayer = std::make_unique<ViewContext> (*this);
     addAndMakeVisible (*candleLayer);
+    priceAxis = std::make_unique<CY_BasicCoordinate> (*data);
+    priceAxis->colourProvider = colourProvider;
     addAndMakeVisible (*priceAxis);
 }
 
@@ -80,10 +81,10 @@ void CK_MainBlock::tellDrawingsWhatIsShown()
     drawings->switchSecurity (data->getCode());
 }
 
-// Shows a security in a period. With an empty code, the security stays.
+// Shows the bars of a security in a period.
 void CK_MainBlock::setStockPeriod (const juce::String& code, int period)
 {
-    const bool isNewSecurity = code.isNotEmpty() && code != data->getCode();
+    const bool isNewSecurity = code != data->getCode();
     const bool isNewPeriod = period != data->getPeriod();
     if (! isNewSecurity && ! isNewPeriod)
         return;
@@ -110,8 +111,8 @@ void CK_MainBlock::loadBars (Change change)
     changeOverlays (change);
     tellDrawingsWhatIsShown();
     relayout (CGraphBasicData::barsChanged);
-    const bool areBarsOnTheirWay = data->size() == 0;
-    if (areBarsOnTheirWay)
+    const bool isChartEmpty = data->size() == 0;
+    if (isChartEmpty)                                    // subscribe() reports only bars that it finds, not that there are none yet
         data->changed.call (CGraphBasicData::barsChanged);
 }
 
