@@ -24,30 +24,32 @@ void MinuteIndicatorBaseView::paint (juce::Graphics& g)
 // Solid and dashed lines at the marks of both axes. Dashes are single rectangles: the toolkit's dashed lines take many times as long.
 void MinuteIndicatorBaseView::drawGrid (juce::Graphics& g)
 {
-    const auto drawHorizontal = [&] (const AxisMark& mark)
+    const auto drawHorizontal = [&] (double y, bool isDashed)
     {
-        constexpr int distance = 7, dash = 3;
+        constexpr int distance = 7;
+        const int dash = isDashed ? 3 : distance;        // without gaps, the dashes make a solid line
         for (int x = 0; x < getWidth(); x += distance)
-            g.fillRect (x, (int) mark.position, mark.dashed ? dash : distance, 1);
+            g.fillRect (x, (int) y, dash, 1);
     };
-    const auto drawVertical = [&] (const AxisMark& mark)
+    const auto drawVertical = [&] (double xOnAxis, bool isDashed)
     {
-        constexpr int distance = 9, dash = 4;
-        const int x = (int) (mark.position - timeAxis.getLeftMargin());
+        constexpr int distance = 9;
+        const int x = (int) (xOnAxis - timeAxis.getLeftMargin()), dash = isDashed ? 4 : distance;
         for (int y = 0; y < getHeight(); y += distance)
-            g.fillRect (x, y, 1, mark.dashed ? dash : distance);
+            g.fillRect (x, y, 1, dash);
     };
 
     g.setColour (findColour (skin::minute::grid));
     for (const auto& mark : valueAxis.getMarks())
         if (mark.drawLine)
-            drawHorizontal (mark);
+            drawHorizontal (mark.position, mark.dashed);
     for (const auto& day : timeAxis.getDays())
     {
         if (day.drawLine)
-            drawVertical (day);
-        for (size_t i = 1; i + 1 < day.marks.size(); ++i)        // the first and the last mark stand at the edges of the day
-            drawVertical (day.marks[i]);
+            drawVertical (day.position, day.dashed);
+        for (size_t i = 1; i + 1 < day.marks.size(); ++i)        // the first and the last time stand at the edges of the day
+            if (const auto& time = day.marks[i]; time.drawLine || ! skipsUnflaggedTimeMarks())       // most views have a line at each time
+                drawVertical (time.position, time.dashed);
     }
 }
 

@@ -14,6 +14,7 @@ public:
 protected:
     virtual void drawGrid (juce::Graphics& g);
     virtual void drawContent (juce::Graphics& g) = 0;
+    virtual bool skipsUnflaggedTimeMarks() const { return false; }               // true: marks of the time axis without drawLine get no line
 
     const BasicXCoordinate& timeAxis;
     const BasicYCoodinate& valueAxis;
