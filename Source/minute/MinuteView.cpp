@@ -60,7 +60,7 @@ MinuteView::MinuteView (const PanelContext& context) : BaseComponent (context)
     {
         if (titleButtons != nullptr)
             titleButtons->setOverlayButtonOn (pricePane.getNumOverlays() > 0);
-        refreshCursor();
+        refreshCrossHair();
         refreshLegends();
     };
     watchListCallback = getWatchLists().changed.subscribe ([this] (auto&&...) { refreshMyStockButton(); });
@@ -82,13 +82,13 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
     isSmallChart = settings["isLite"];
     showsIndexOfSecurity = settings["onlyIndexStock"];
     isInScrollingColumn = settings["isInColumn"];
-    pricePane.compactLegend = isSmallChart && settings["onlyMainChart"];
+    pageSettings = settings;
+    pricePane.compactLegend = hasOnlyPricePane();
     BaseComponent::applyLayoutParams (settings);
 
     if (! isSmallChart)
         addControlsOfFullChart (settings);
-    pageSettings = settings;
-    restoreArchive (pageSettings);
+    restoreArchive (settings);
     refreshRights();
 
     if (const auto code = settings["defaultStock"].toString(); code.isNotEmpty())
@@ -147,8 +147,7 @@ void MinuteView::addSubPane (const juce::String& indicator)
 {
     if (subPanes.size() == maxSubPanes)
         return;
-    const bool offersFilms = ! isSmallChart;
-    subPanes.push_back (std::make_unique<SecondBlock> (data, timeAxis, indicator, offersFilms));
+    subPanes.push_back (std::make_unique<SecondBlock> (data, timeAxis, indicator, ! isSmallChart));
     addAndMakeVisible (*subPanes.back());
     crossStar.toFront (false);
 }
@@ -168,7 +167,7 @@ void MinuteView::resized()
         indicatorTabs->setBounds (area.removeFromBottom (indicatorTabs->getPreferredHeight()));
     layoutPanes (area);
     noDataLabel.setBounds (area);
-    refreshCursor();
+    refreshCrossHair();
 }
 
 // From the top: title, price pane, indicator panes, time axis. Tabs of periods take the row of the title, which moves below them.
@@ -279,7 +278,7 @@ void MinuteView::refreshChart()
     pricePane.dataChanged();
     for (auto& pane : subPanes)
         pane->dataChanged();
-    refreshCursor();
+    refreshCrossHair();
     refreshLegends();
 }
 
@@ -297,14 +296,15 @@ void MinuteView::matchVolumeIndicator()
     refreshIndicatorTabs();
 }
 
-// Turns the cross-hair on or off, with the box of figures. Values at the axes stay on show while the mouse is over the chart.
+// Turns the cross-hair on or off, with the box of figures. The axes go on showing the values under the mouse, but not the values of a cross-hair
+// that keys have moved.
 void MinuteView::showCrossHair (bool isOn)
 {
     crossStar.setVisible (isOn);
     if (tips != nullptr)
         tips->setVisible (isOn);
-    if (! isOn && isCursorMovedByKeys)
-        hideCursorValues();
+    if (! isOn && isCrossHairMovedByKeys)
+        hideAxisValues();
     refreshLegends();
 }
 
@@ -380,25 +380,29 @@ juce::String MinuteView::getSubIndicator() const { return subPanes.empty() ? juc
 void MinuteView::restoreArchive (const juce::var& pageDefaults)
 {
     const bool keepsChoice = archiveName.isNotEmpty() && ! isSmallChart;
-    auto state = keepsChoice ? UserSettings::getInstance()->getValue (archiveName) : juce::var();
-    if (! state.isObject())
-        state = pageDefaults;
+    auto indicators = keepsChoice ? UserSettings::getInstance()->getValue (archiveName) : juce::var();
+    if (! indicators.isObject())
+        indicators = pageDefaults;
+    wantsBreakthrough = findMinuteIndicator (indicators["MainChart"].toString()) == breakthroughIndicator;
+    restorePanes (readTexts (indicators["SubChart"]));
+}
 
+// Shows these indicators in panes below the price line, or else the volume. A full chart has a single pane, which gets the last of them.
+void MinuteView::restorePanes (const juce::StringArray& names)
+{
     subPanes.clear();
-    for (const auto& savedName : readTexts (state["SubChart"]))
+    for (const auto& anyName : names)
     {
-        const auto name = findMinuteIndicator (savedName);
-        if (name.isEmpty() || name == breakthroughIndicator)
+        const auto name = findMinuteIndicator (anyName);
+        if (name.isEmpty() || name == breakthroughIndicator)             // 分时冲关 has no pane: it writes at the price line
             continue;
         if (! isSmallChart)
             showInLowestPane (name);
         else if (getIndicatorRight (name) == FunctionRight::usable)      // a small chart has no room to say why an indicator is missing
             addSubPane (name);
     }
-    const bool hasRoomForPane = ! pricePane.compactLegend;
-    if (subPanes.empty() && hasRoomForPane)
+    if (subPanes.empty() && ! hasOnlyPricePane())
         addSubPane (volumeIndicator);
-    wantsBreakthrough = findMinuteIndicator (state["MainChart"].toString()) == breakthroughIndicator;
 }
 
 // Keeps the indicators that the user has chosen for his next visit.

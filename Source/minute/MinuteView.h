@@ -56,7 +56,7 @@ public:
     void lookAndFeelChanged() override;
     bool keyPressed (const juce::KeyPress& key) override;
     void mouseMove (const juce::MouseEvent&) override;
-    void mouseExit (const juce::MouseEvent&) override { hideCursorValues(); }
+    void mouseExit (const juce::MouseEvent&) override { hideAxisValues(); }
     void mouseUp (const juce::MouseEvent&) override;
     void mouseDoubleClick (const juce::MouseEvent&) override;
     void mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails&) override;
@@ -68,6 +68,8 @@ private:
     void btnContentClicked (const juce::String& indicator) override;
 
     // Layout
+    bool hasOnlyPricePane() const { return isSmallChart && pageSettings["onlyMainChart"]; }
+    void restorePanes (const juce::StringArray& indicators);
     void addSubPane (const juce::String& indicator);
     void showInLowestPane (const juce::String& indicator);
     void addControlsOfFullChart (const juce::var& settings);
@@ -93,11 +95,11 @@ private:
     void toggleBreakthrough() override;
     void stepSecurity (int step);
     void stepCrossHair (int step);
-    void moveCursor (juce::Point<int> position) { moveCursor (position, timeAxis.timeAtX (position.x - timeAxis.getX())); }
-    void moveCursor (juce::Point<int> position, int64_t time);
-    void moveCursorTo (const MainBlock::LinePoint& point);
-    void hideCursorValues();
-    void refreshCursor();                                                        // after the chart changed under the cross-hair
+    void moveCrossHair (juce::Point<int> position) { moveCrossHair (position, timeAxis.timeAtX (position.x - timeAxis.getX())); }
+    void moveCrossHair (juce::Point<int> position, int64_t time);
+    void moveCrossHairToLine (const MainBlock::LinePoint& point);
+    void hideAxisValues();
+    void refreshCrossHair();                                                     // after the chart changed under it
     void showContextMenu();
     void menuItemChosen (int id);
     void fillDaysMenu (PopupMenu& menu) const;
@@ -127,8 +129,8 @@ private:
     bool isInScrollingColumn = false;
     bool wantsBreakthrough = false;                                              // shown where right and security allow it
     juce::Point<int> lastMousePosition;
-    std::optional<juce::Point<int>> cursor;                                      // whose values the axes show: under the mouse, or set by keys
-    bool isCursorMovedByKeys = false;
+    juce::Point<int> crossHairPosition;                                          // in the chart; it follows the mouse, also while it is hidden
+    bool areAxisValuesShown = false, isCrossHairMovedByKeys = false;
     GroupMenus groupMenus;                                                       // of the last context menu
     CallbackHandle rightsCallback, watchListCallback;
 };

@@ -146,14 +146,15 @@ void MinuteView::mouseMove (const juce::MouseEvent& event)
     if (position == lastMousePosition)                   // the toolkit also reports a mouse that rests
         return;
     lastMousePosition = position;
-    isCursorMovedByKeys = false;
-    moveCursor (position);
+    isCrossHairMovedByKeys = false;
+    moveCrossHair (position);
 }
 
-// Moves the cross-hair to this point, and shows the time and the value of the point at the axes.
-void MinuteView::moveCursor (juce::Point<int> position, int64_t time)
+// Moves the cross-hair to this point, also while it is hidden. The axes show the time and the value of the point.
+void MinuteView::moveCrossHair (juce::Point<int> position, int64_t time)
 {
-    cursor = position;
+    crossHairPosition = position;
+    areAxisValuesShown = true;
     timeAxis.showTimeAt (position.x - timeAxis.getX(), time);
     if (pricePane.getBounds().contains (position))
         pricePane.showValuesAt (position.y - pricePane.getY());
@@ -164,41 +165,39 @@ void MinuteView::moveCursor (juce::Point<int> position, int64_t time)
             pane->showValueAt (position.y - pane->getY());
         else
             pane->hideCursorValue();
-
-    const auto positionInCrossStar = position - crossStar.getPosition();
-    crossStar.setPosition (positionInCrossStar.toFloat());
+    crossStar.setPosition (crossStar.getLocalPoint (this, position).toFloat());
 }
 
 // Moves the cross-hair to a point of the price line. The axis shows the exact price of the point, since a pixel stands for several prices.
-void MinuteView::moveCursorTo (const MainBlock::LinePoint& point)
+void MinuteView::moveCrossHairToLine (const MainBlock::LinePoint& point)
 {
-    moveCursor (point.position + pricePane.getPosition(), point.time);
+    moveCrossHair (point.position + pricePane.getPosition(), point.time);
     pricePane.showPrice (point.price);
 }
 
-// There are new minutes, or the chart has another scale or size. The cross-hair stays under the mouse, or else on its minute.
-void MinuteView::refreshCursor()
+// There are new minutes, or the chart has another scale or size. The cross-hair stays under the mouse. After the mouse has left the chart, or
+// keys have moved the cross-hair, it stays on its minute instead.
+void MinuteView::refreshCrossHair()
 {
-    const auto time = timeAxis.getCursorTime();
-    const bool hasMouseLeft = ! cursor;
-    if (hasMouseLeft)
+    const auto minute = timeAxis.getCursorTime();
+    if (! areAxisValuesShown)                            // the mouse has left the chart: only the vertical line moves
     {
-        if (timeAxis.isOnShow (time))
-            crossStar.setX ((float) timeAxis.xOfTime (time) - axisWidth);
+        if (timeAxis.isOnShow (minute))
+            crossStar.setX ((float) timeAxis.xOfTime (minute) - axisWidth);
         return;
     }
 
-    const auto point = isCursorMovedByKeys ? pricePane.pointAtTime (time) : std::nullopt;
+    const auto point = isCrossHairMovedByKeys ? pricePane.pointAtTime (minute) : std::nullopt;
     if (point)
-        moveCursorTo (*point);
+        moveCrossHairToLine (*point);
     else
-        moveCursor (*cursor);
+        moveCrossHair (crossHairPosition);
 }
 
-// Hides the values at the axes. The cross-hair stays.
-void MinuteView::hideCursorValues()
+// Hides the time and the values at the axes. The cross-hair stays where it is.
+void MinuteView::hideAxisValues()
 {
-    cursor.reset();
+    areAxisValuesShown = false;
     pricePane.hideValues();
     timeAxis.hideCursorTime();
     for (auto& pane : subPanes)
@@ -239,8 +238,8 @@ void MinuteView::stepCrossHair (int step)
     const auto point = isCrossHairOn() ? pricePane.stepCursor (timeAxis.getCursorTime(), step) : pricePane.edgeCursor (beginsAtLastMinute);
     if (! point)
         return;
-    isCursorMovedByKeys = true;
-    moveCursorTo (*point);
+    isCrossHairMovedByKeys = true;
+    moveCrossHairToLine (*point);
     if (! isCrossHairOn())
         showCrossHair (true);
 }
