@@ -148,7 +148,7 @@ public:
     }
 
 private:
-    // What stands before the values. The only value of 成交量 and 成交额 has no name, so its colon follows at once.
+    // How the title begins, as in 成交量:1234 and MACD(12,26,9)   DIFF:0.12. Spaces stand before values that have names of their own.
     juce::String getCaption() const
     {
         const auto& name = data.getName();
@@ -159,11 +159,12 @@ private:
         return name == fundFlowIndicator ? "资金流入  "_s : data.getTitle() + "   ";
     }
 
-    // Numbers are written with 万 and 亿. Smaller volumes and amounts have no decimals.
+    // Large numbers are written with 万 and 亿. Smaller volumes and amounts have no decimals, and other values always keep theirs.
     juce::String format (double value) const
     {
+        constexpr bool keepsDecimals = true;
         const int decimals = data.getDecimals();
-        return decimals == 0 ? formatAmount (value) : formatAmount (value, decimals, true);
+        return decimals == 0 ? formatAmount (value) : formatAmount (value, decimals, keepsDecimals);
     }
 
     const MinFormulaData& data;
@@ -211,10 +212,11 @@ private:
     juce::ImageButton button;
 };
 
-SecondBlock::SecondBlock (const MinuteData& data, const XCoordinate& axis, const juce::String& indicator, bool hasFilms)
+// In a full chart, the button 学指标 plays a film that explains 资金流入.
+SecondBlock::SecondBlock (const MinuteData& data, const XCoordinate& axis, const juce::String& indicator, bool isFullChart)
     : formulaData (data, IndicatorPlace::ownPane), valueAxis (formulaData),
       view (std::make_unique<View> (formulaData, axis, valueAxis)), title (std::make_unique<ViewTitle> (formulaData)),
-      notice (std::make_unique<Level_TipComponent>()), offersFilms (hasFilms)
+      notice (std::make_unique<Level_TipComponent>()), isInFullChart (isFullChart)
 {
     setInterceptsMouseClicks (false, true);
     addAndMakeVisible (valueAxis);
@@ -228,13 +230,13 @@ SecondBlock::SecondBlock (const MinuteData& data, const XCoordinate& axis, const
 
 SecondBlock::~SecondBlock() = default;
 
-// Shows another indicator. Only 资金流入 has a film that explains it, which the button 学指标 opens.
+// Shows another indicator. The button 学指标 comes with 资金流入, the only indicator that a film explains. Small charts don't have the button.
 void SecondBlock::setFormula (const juce::String& name)
 {
     formulaData.setFormula (name);
     dataChanged();
     const bool hasFilm = name == fundFlowIndicator && isOffered (getFeatureWindows().showUsageFilms);
-    learnButton.setVisible (offersFilms && hasFilm);
+    learnButton.setVisible (isInFullChart && hasFilm);
     refreshRight();
 }
 

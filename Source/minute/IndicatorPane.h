@@ -17,7 +17,7 @@ bool isIndicatorListed (const juce::String& name);       // offered, whether the
 class SecondBlock final : public juce::Component
 {
 public:
-    SecondBlock (const MinuteData& data, const XCoordinate& timeAxis, const juce::String& indicator, bool offersFilms);
+    SecondBlock (const MinuteData& data, const XCoordinate& timeAxis, const juce::String& indicator, bool isInFullChart);
     ~SecondBlock() override;
 
     void setFormula (const juce::String& name);
@@ -43,6 +43,6 @@ private:
     std::unique_ptr<ViewTitle> title;
     std::unique_ptr<Level_TipComponent> notice;
     LearnFormulaButton learnButton { LearnFormulaButton::learn };        // 学指标
-    const bool offersFilms;                                              // that explain indicators
+    const bool isInFullChart;                                            // where the button has room
     int64_t legendTime = latestMinute;
 };

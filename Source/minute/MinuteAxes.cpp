@@ -103,7 +103,6 @@ void BasicXCoordinate::buildDays()
         day.date = date;
         day.text = juce::String::formatted ("%02d/%02d", date / 100 % 100, date % 100);
         day.drawLine = ! days.empty();                   // between this day and the day before
-        day.colourId = skin::minute::axisText;
         buildMarks (day);
         days.push_back (std::move (day));
         x += dayWidth;
@@ -116,8 +115,7 @@ void BasicXCoordinate::buildMarks (AxisDay& day) const
     constexpr bool solid = false, dashed = true;
     const auto addMark = [&] (double x, int time, bool isDashed)
     {
-        day.marks.push_back ({ .position = x, .value = (double) makeBeijingTime (day.date, time), .text = formatTime (time),
-                               .dashed = isDashed, .colourId = skin::minute::axisText });
+        day.marks.push_back ({ .position = x, .value = (double) makeBeijingTime (day.date, time), .text = formatTime (time), .dashed = isDashed });
     };
 
     const int interval = getMinutesBetweenMarks (dayWidth);
@@ -198,7 +196,7 @@ juce::String BasicXCoordinate::getHoverTimeText() const
     return juce::String::formatted ("%02d-%02d ", date / 100 % 100, date % 100) + formatTime (getBeijingTimeOfDay (cursorTime));
 }
 
-// Writes days and times. A text that would lie over another one is left out, so the most important texts come first.
+// Writes dates and times. A text that would lie over another one is left out, so the most important texts come first.
 void BasicXCoordinate::paint (juce::Graphics& g)
 {
     if (days.empty())
@@ -206,32 +204,32 @@ void BasicXCoordinate::paint (juce::Graphics& g)
 
     const auto font = makeYaHeiFont (fontHeight);
     g.setFont (font);
+    g.setColour (findColour (skin::minute::axisText));
     juce::RectangleList<int> areasOfTexts;
-    const auto drawIfFree = [&] (const AxisMark& mark)
+    const auto writeIfFree = [&] (const juce::String& text, double x)
     {
         constexpr int top = 5, gap = 2;
-        const int width = getTextWidth (font, mark.text);
-        const juce::Rectangle<int> area (getMarkTextX ((int) mark.position, width), top, width, (int) fontHeight);
+        const int width = getTextWidth (font, text);
+        const juce::Rectangle<int> area (getMarkTextX ((int) x, width), top, width, (int) fontHeight);
         if (areasOfTexts.intersectsRectangle (area.expanded (gap, 0)))
             return;
         areasOfTexts.add (area);
-        g.setColour (findColour (mark.colourId));
-        drawText (g, mark.text, area, juce::Justification::centred);
+        drawText (g, text, area, juce::Justification::centred);
     };
 
-    auto endOfTrading = days.back().marks.back();
-    endOfTrading.position = getWidth() - getRightMargin();
-    drawIfFree (endOfTrading);
+    const auto &openingTime = days.front().marks.front(), &closingTime = days.back().marks.back();
+    const int rightEdge = getWidth() - getRightMargin();
+    writeIfFree (closingTime.text, rightEdge);
 
-    const auto& openingTime = days.front().marks.front();
     if (days.size() == 1)
-        drawIfFree (openingTime);
+        writeIfFree (openingTime.text, openingTime.position);
     else
-        std::ranges::for_each (days, drawIfFree);
+        for (const auto& day : days)
+            writeIfFree (day.text, day.position);        // the date
 
     for (const auto& day : days)
         for (size_t i = 1; i + 1 < day.marks.size(); ++i)
-            drawIfFree (day.marks[i]);
+            writeIfFree (day.marks[i].text, day.marks[i].position);
 }
 
 BasicYCoodinate::BasicYCoodinate (juce::Justification side) : isLeftOfPane (side.testFlags (juce::Justification::left))

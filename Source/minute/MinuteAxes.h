@@ -12,7 +12,7 @@ struct AxisMark
     double value = 0;                                                            // a time on the time axis
     juce::String text {};
     bool drawLine = true, dashed = false;                                        // of the panes' grid
-    int colourId = 0;
+    int colourId = 0;                                                            // of the text at a value
 };
 
 constexpr int noDate = 0;                                                        // of the day on the axis of a chart without data

@@ -213,8 +213,8 @@ void Min_Data::pastArrived (int date, const norvek::GluedMinChart& chart, dvex::
 
     retry.resetPause();
     days[date] = readMinutes (chart);
-    const bool isOnlyDay = ! choice.isLiveDay();
-    if (isOnlyDay)
+    const bool isShownAlone = date == choice.pastDate;   // or else it stands beside the live day, whose previous close counts
+    if (isShownAlone)
     {
         previousClose = IMinStock::to_minhead (chart).previousClose;
         showNoMinutesNotice (days[date].empty());

@@ -37,7 +37,7 @@ public:
     const v1::ObjInfo& getInfo() const { return info; }
     int getNumDays() const { return choice.numDays; }                            // how many are wanted
     int getAvailableDays() const;                                                // of the wanted ones; a young share has fewer
-    bool isShowingLiveDay() const { return choice.isLiveDay(); }                    // or else a past day alone
+    bool isShowingLiveDay() const { return choice.isLiveDay(); }                 // or else a past day alone
     bool isMainIndex() const;
     int getDecimals() const { return info.decimals > 0 ? info.decimals : 2; }
     bool isKnownSecurity() const { return ! info.code.empty(); }
@@ -72,7 +72,6 @@ private:
     void subscribeIfActive();
     void forgetDays();
     void reportFailure();
-
     void showNoMinutesNotice (bool isShown);
     void liveArrived (const norvek::GluedMinChart& chart);
     void pastArrived (int date, const norvek::GluedMinChart& chart, dvex::getter_indicator status);

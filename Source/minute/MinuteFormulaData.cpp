@@ -63,22 +63,21 @@ std::vector<v1::HisQuote> MinFormulaData::getBars (const MinuteData::Minutes& mi
     return bars;
 }
 
-// Takes in the lines and texts of all days. Over the price line, the range has the previous close in its middle, like the price axis.
+// The range of all lines and texts on show. Over the price line, its middle is the previous close. Only trend sticks stand on 0.
 void MinFormulaData::updateRange()
 {
     range = {};
     for (const auto& [date, day] : results)
         for (const auto& output : day.outputs)
             for (size_t minute = 0; minute < day.times.size(); ++minute)
-                if (const double value = output.getHeightAt (minute); value != missingValue)
+                if (const double value = output.getDrawnValue (minute); value != missingValue)
                     range.include (value);
 
     const bool hasBarsFromZero = name == volumeIndicator || name == amountIndicator;
     if (hasBarsFromZero && range.isSet())
         range.include (0);
-    const double middle = name == trendIndicator ? 0.0 : data.getPreviousClose();            // trend sticks stand on 0
     if (place == IndicatorPlace::overPriceLine)
-        range = range.symmetricAround (middle);
+        range = range.symmetricAround (name == trendIndicator ? 0.0 : data.getPreviousClose());
 }
 
 // The latest minute that was calculated. A day that has just begun has no minutes.
@@ -91,11 +90,12 @@ int64_t MinFormulaData::getLatestTime() const
     return latest;
 }
 
-// The values of the indicator at this minute. Minutes that are still to come have the latest values.
+// The values of the indicator at this minute. latestMinute stands for the latest values, and so do minutes that are still to come.
 std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t time) const
 {
-    const auto latest = getLatestTime();
-    const auto shownTime = time == latestMinute ? latest : std::min (time, latest);
+    const auto latestTime = getLatestTime();
+    const bool wantsLatest = time == latestMinute || time > latestTime;
+    const auto shownTime = wantsLatest ? latestTime : time;
     std::vector<FormulaValue> values;
     for (const auto& [date, day] : results)
         if (day.contains (shownTime))

@@ -222,8 +222,8 @@ std::shared_ptr<QZFormula> createMinuteIndicator (const std::string& name)
     return indicator;
 }
 
-// The value at which a line or a text stands at this minute. A value of 0 means that the line has not begun yet.
-double FormulaOutput::getHeightAt (size_t minute) const
+// The value at which a line or a text is drawn at this minute. Missing: nothing is drawn. A line whose value is 0 has not begun yet.
+double FormulaOutput::getDrawnValue (size_t minute) const
 {
     if (draw != nullptr)
         return draw->isMarked (minute) ? draw->prices[minute] : missingValue;

@@ -56,7 +56,7 @@ struct QZFormulaDraw : FormulaSeries
 struct FormulaOutput                                     // either a line or a text
 {
     FormulaSeries& getSeries() const { return line != nullptr ? static_cast<FormulaSeries&> (*line) : *draw; }
-    double getHeightAt (size_t minute) const;            // the value at which the line or text stands; missingValue: it isn't there
+    double getDrawnValue (size_t minute) const;          // where it stands on the value axis; missingValue: nowhere
 
     std::shared_ptr<QZFormulaLine> line {};
     std::shared_ptr<QZFormulaDraw> draw {};

@@ -51,16 +51,16 @@ void XCoordinate::refreshDates()
     updateScale();
 }
 
-// The axis shows changes from the previous close. It reaches as far as the security's prices and all that is drawn over them.
+// The axis shows the changes of the security's prices and of all lines over them. The ranges of these lines are in `ranges` already.
 void MainPercentY::computeRange()
 {
     const double previousClose = data.getPreviousClose();
     ranges.setRange (CalcMaxMinValue::mainSecurity, getPriceRange(), previousClose);
 
-    const auto prices = ranges.getRange();
+    const auto allPrices = ranges.getRange();
     range = {};
-    if (prices.isSet())
-        range = { .max = prices.max / previousClose - 1, .min = prices.min / previousClose - 1 };
+    if (allPrices.isSet())
+        range = { .max = allPrices.max / previousClose - 1, .min = allPrices.min / previousClose - 1 };
     buildMarks();
     repaint();
 }

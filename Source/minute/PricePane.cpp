@@ -230,20 +230,6 @@ std::vector<LegendEntry> MainBlock::priceLegend (int64_t time) const
     return { { "  " + priceText, colour }, { "  " + formatFixed (changeInPercent, 2) + "%", colour } };
 }
 
-void MainBlock::showValuesAt (double y)
-{
-    priceAxis.showValueAt (y);
-    percentAxis.showValueAt (y);
-}
-
-void MainBlock::showPrice (double price) { showValuesAt (priceAxis.yOfValue (price)); }
-
-void MainBlock::hideValues()
-{
-    priceAxis.hideCursorValue();
-    percentAxis.hideCursorValue();
-}
-
 // The point of the price line so many minutes after this time, or before it when the step is negative. The ends of the line are the limits.
 std::optional<MainBlock::LinePoint> MainBlock::stepCursor (int64_t time, int step) const
 {
@@ -269,13 +255,14 @@ MainBlock::LinePoint MainBlock::pointOfMinute (size_t index) const
     return { juce::Point<double> (x + axisWidth, y == notDrawn ? 0.0 : y).roundToInt(), prices[index].time, prices[index].price };
 }
 
-// The height in the pane at which a line or a text is drawn at this minute.
+// How far below the top of the pane a line or a text of the indicator is drawn at this minute.
 double MainFormulaBlock::yOfMinute (const FormulaOutput& output, size_t minute, const MainPercentY& percentAxis) const
 {
-    const double value = output.getHeightAt (minute);
+    const double value = output.getDrawnValue (minute);
     if (value == missingValue)
         return notDrawn;
-    if (getName() != trendIndicator)
+    const bool isPrice = getName() != trendIndicator;
+    if (isPrice)
         return percentAxis.yOfPrice (formulaData.getData().getPreviousClose(), value);
 
     // Trend sticks stand on the middle of the pane. The longest stick takes a quarter of the height.

@@ -60,9 +60,10 @@ public:
     void setOverlaysActive (bool areActive) { for (auto& overlay : overlays) overlay->setActive (areActive); }
 
     std::vector<LegendEntry> buildLegend (int64_t time) const;                   // -1: the latest
-    void showValuesAt (double y);                        // at both axes
-    void showPrice (double price);                       // there, too; a pixel stands for several prices
-    void hideValues();
+    // In the labels of both axes
+    void showValuesAt (double y) { priceAxis.showValueAt (y); percentAxis.showValueAt (y); }
+    void showPrice (double price) { showValuesAt (priceAxis.yOfValue (price)); }                 // exactly, as a pixel stands for several prices
+    void hideValues() { priceAxis.hideCursorValue(); percentAxis.hideCursorValue(); }
 
     // The point of the price line at the cursor, one before or after it, or at an end. None without a line.
     struct LinePoint { juce::Point<int> position; int64_t time = 0; double price = 0; };     // in the pane
@@ -70,7 +71,7 @@ public:
     std::optional<LinePoint> pointAtTime (int64_t time) const { return stepCursor (time, 0); }
     std::optional<LinePoint> edgeCursor (bool last) const;
 
-    bool compactLegend = false;                          // no panes below it; the legend has price and change without labels
+    bool compactLegend = false;                          // of a chart without indicator panes: price and change without captions
     std::function<void()> onOverlaysChanged;             // also when an overlay has new minutes; set before there are any
 
     void resized() override;
