@@ -11,11 +11,8 @@ std::vector<std::string> sortLikeRows (const std::vector<std::string>& codes, co
     std::vector<std::string> sorted;
     std::unordered_set<std::string> unsorted (codes.begin(), codes.end());
     for (const auto& row : rows)
-    {
-        const bool isWanted = unsorted.erase (row.code) > 0;
-        if (isWanted)
+        if (unsorted.erase (row.code) > 0)               // 0: the code of this row isn't among them.
             sorted.push_back (row.code);
-    }
     std::ranges::copy_if (codes, std::back_inserter (sorted), [&] (const auto& code) { return unsorted.contains (code); });
     return sorted;
 }
@@ -26,23 +23,22 @@ std::vector<std::string> CQuotationViewWithResult::getCodes() const { return ns_
 // Lists what a selection has found. If the user comes back to the page, the list is scrolled as he left it, and the same share is selected.
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
-    Place formerPlace;
-    if (! codes.empty())                                 // An empty list can't be scrolled. The next result goes back to the former place.
-        formerPlace = takePlaceToRestore (model->getRequest().blockId);
+    // An empty list can't be scrolled. The next result goes back to the former place.
+    auto formerPlace = codes.empty() ? Place() : takePlaceToRestore (model->getRequest().blockId);
     const bool isFormerSelectionListed = std::ranges::find (codes, formerPlace.code.toStdString()) != codes.end();
     if (! isFormerSelectionListed)
         formerPlace.code = {};
 
-    resetToTop (formerPlace.code);
-    listWithoutSelecting (codes);
+    resetToTop (formerPlace.code);                       // This share, or else the first one, is selected as soon as the list is in order.
+    listUnsorted (codes);                                // The list needs rows before it can be scrolled.
     goBackTo (formerPlace);
     showInChosenOrder (codes);
 }
 
-// Lists these securities before they are in order. If the model told this list of the change, the list would select its first row too early.
-void CQuotationViewWithResult::listWithoutSelecting (const std::vector<std::string>& codes)
+// Lists these securities before they are in order. The model has no listener meanwhile: otherwise, the first row would be selected too early.
+void CQuotationViewWithResult::listUnsorted (const std::vector<std::string>& codes)
 {
-    marketOrder = nullptr;
+    sortedBlock = nullptr;
     model->listener = nullptr;
     model->reset();
     model->setStockList (codes);
@@ -58,7 +54,7 @@ void CQuotationViewWithResult::refreshResultStocks (const std::vector<std::strin
         setResultStocks (codes);
     else if (codes.empty())
     {
-        marketOrder = nullptr;
+        sortedBlock = nullptr;                           // Nothing is left to be sorted.
         model->setStockList (codes);
     }
     else
@@ -66,9 +62,10 @@ void CQuotationViewWithResult::refreshResultStocks (const std::vector<std::strin
     updateVisibleRows();                                 // Shares that stay in their rows may have newer figures.
 }
 
+// Lists a whole block in place of a result. The market data library sorts it without the help of another block.
 void CQuotationViewWithResult::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
-    marketOrder = nullptr;
+    sortedBlock = nullptr;
     CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 }
 
@@ -78,14 +75,13 @@ void CQuotationViewWithResult::sortLikeBlock (const juce::String& blockId)
     if (blockToSortLike == blockId)
         return;
     blockToSortLike = blockId;
-    marketOrder = nullptr;
+    sortedBlock = nullptr;                               // This was the former block.
 }
 
 void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
 {
     const int field = getColumnFieldId (columnId);
-    const bool isSortable = field != 0;
-    if (! isSortable)
+    if (field == 0)                                      // The list can't be sorted by this column.
         return;
     auto next = model->getRequest();
     next.sortField = field;
@@ -97,67 +93,71 @@ void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
 // Lists these securities in the order that the user has chosen by a column's title.
 void CQuotationViewWithResult::showInChosenOrder (const std::vector<std::string>& codes)
 {
+    const int field = model->getRequest().sortField;
+    const bool isGivenByPage = needsValueProvider (field);       // Figures of research, for example, come from the page around this list.
+    const bool isGivenByQuotes = ! isGivenByPage && model->isQuoteField (field);
+    if (! isGivenByQuotes)
+        sortedBlock = nullptr;                           // It is needed only to sort by quotes.
     if (codes.empty())
         return;
 
-    const int field = model->getRequest().sortField;
-    const bool areValuesMissing = needsValueProvider (field) && model->valueProvider == nullptr; // The page around this list gives them later.
-    if (! areValuesMissing && model->isQuoteField (field))
-        return followMarketOrder (codes);
-
-    marketOrder = nullptr;
-    if (areValuesMissing)
-        model->setStockList (codes);
+    if (isGivenByQuotes)
+        sortByQuotes (codes);
+    else if (isGivenByPage && model->valueProvider == nullptr)
+        model->setStockList (codes);                     // The page hasn't given them yet.
     else
         model->setStockListSorted (codes, field, model->getRequest().descending);
 }
 
-// Sorts securities by a value of their quotes. As only rows on screen have quotes, the list takes over the library's order of the whole market.
-void CQuotationViewWithResult::followMarketOrder (const std::vector<std::string>& codes)
+// Sorts securities by their quotes. Only rows on screen have some, so the list takes the order of a whole block, which the library sorts.
+void CQuotationViewWithResult::sortByQuotes (const std::vector<std::string>& codes)
 {
-    const bool isOrderRequested = isMarketOrderRequested();
-    if (isOrderRequested && marketOrder->hasArrived())
-        return showInMarketOrder (codes);
+    const bool isRequested = isOrderRequested();
+    const bool hasArrived = isRequested && sortedBlock->members->getRow (0) != nullptr;
+    if (hasArrived)
+        return showInOrderOfBlock (codes);
 
-    // Until the market's order arrives, the rows stay in the order that they have now.
+    // Until the block arrives in the chosen order, the rows stay as they are.
     const auto codesForNow = sortLikeRows (codes, model->getAllRows());
     if (codesForNow != getCodes())
         model->setStockList (codesForNow);
-    if (isOrderRequested)
-        marketOrder->requestAgainIfRefused();
+    if (isRequested)
+        sortedBlock->members->reload();                  // This asks again only if the library didn't know the block.
     else
-        requestMarketOrder();
+        requestSortedBlock();
 }
 
-bool CQuotationViewWithResult::isMarketOrderRequested() const
+// True if a block was requested in the order that the user has chosen for this list.
+bool CQuotationViewWithResult::isOrderRequested() const
 {
-    if (marketOrder == nullptr)
+    if (sortedBlock == nullptr)
         return false;
-    const auto& requested = marketOrder->model->getRequest();
-    const auto& chosen = model->getRequest();
-    return requested.sortField == chosen.sortField && requested.descending == chosen.descending;
+    const auto& orderOfBlock = sortedBlock->members->getRequest();
+    const auto& chosenOrder = model->getRequest();
+    return orderOfBlock.sortField == chosenOrder.sortField && orderOfBlock.descending == chosenOrder.descending;
 }
 
-// Has the market data library sort the whole market, or the block that was given to sortLikeBlock, by the column that the user has chosen.
-void CQuotationViewWithResult::requestMarketOrder()
+// Has the market data library sort all shares of the market, or the block that was given to sortLikeBlock, by the column that the user has chosen.
+void CQuotationViewWithResult::requestSortedBlock()
 {
-    const auto& chosen = model->getRequest();
-    marketOrder = std::make_unique<MarketOrder> (*this);
-    marketOrder->model->listener = marketOrder.get();
-    marketOrder->model->setActive (isVisible());
-    marketOrder->model->request ({ .blockId = blockToSortLike.toStdString(), .sortField = chosen.sortField, .descending = chosen.descending });
+    const auto& chosenOrder = model->getRequest();
+    sortedBlock = std::make_unique<SortedBlock> (*this);
+    auto& members = *sortedBlock->members;
+    members.listener = sortedBlock.get();
+    members.setActive (isVisible());
+    members.request ({ .blockId = blockToSortLike.toStdString(), .sortField = chosenOrder.sortField, .descending = chosenOrder.descending });
 }
 
-// Lists securities in the order of the whole market. What the market's order lacks, such as indices and unknown codes, follows by code.
-void CQuotationViewWithResult::showInMarketOrder (std::vector<std::string> codes)
+// Lists securities in the order that they have in the sorted block. What the block lacks, such as indices and unknown codes, follows by code.
+void CQuotationViewWithResult::showInOrderOfBlock (std::vector<std::string> codes)
 {
     std::ranges::sort (codes);
-    model->setStockList (sortLikeRows (codes, marketOrder->model->getAllRows()));
+    model->setStockList (sortLikeRows (codes, sortedBlock->members->getAllRows()));
 }
 
 void CQuotationViewWithResult::visibilityChanged()
 {
     CQuotationViewBase::visibilityChanged();
-    if (marketOrder != nullptr)
-        marketOrder->model->setActive (isVisible());
+    if (sortedBlock != nullptr)
+        sortedBlock->members->setActive (isVisible());
 }

@@ -112,8 +112,8 @@ CQuotationViewBase::Place CQuotationViewBase::getPlace() const
     const auto visibleRows = table.getView().getVisibleRange();
     const int currentRow = table.getView().getSelectedRow();
     const bool isSelectionOutOfSight = currentRow != noRow && ! visibleRows.contains (currentRow);
-    const auto codeSelectedByUser = isInitialSelection ? juce::String() : selectedCode;
-    return { .blockId = blockId, .code = codeSelectedByUser, .firstRow = visibleRows.getStart(), .isSelectionOutOfSight = isSelectionOutOfSight };
+    const auto codeToKeep = isSelectionKept ? selectedCode : juce::String();
+    return { .blockId = blockId, .code = codeToKeep, .firstRow = visibleRows.getStart(), .isSelectionOutOfSight = isSelectionOutOfSight };
 }
 
 // All that the user has changed in this list: its order, place, selected share and column widths.
@@ -218,22 +218,26 @@ void CQuotationViewBase::visibilityChanged()
     }
 }
 
-// Tells the table how many rows there are. If the market data library has failed to answer, a notice says so, below the rows or in place of them.
+// Gives the table room for so many rows. They are empty until the market data library has sent them. If it has failed to, the table has no rows.
 void CQuotationViewBase::setRowCount (int count)
 {
-    const bool hasFailedWithoutRows = hasFailed() && model->getRow (0) == nullptr;
-    table.setRowCount (hasFailedWithoutRows ? 0 : count);
+    const bool haveRowsArrived = model->getRow (0) != nullptr;
+    table.setRowCount (hasFailed() && ! haveRowsArrived ? 0 : count);
+    updateNotices();
+}
+
+// If the market data library has failed to answer, a notice says so: below the rows, or in place of them if there are none.
+void CQuotationViewBase::updateNotices()
+{
     const bool hasRows = table.getRowCount() > 0;
+    const auto noticeWithoutRows = hasFailed() ? getFailureText() : emptyNotice;
+    table.getView().setNotice (hasRows ? juce::String() : noticeWithoutRows);
 
-    const auto noticeInPlaceOfRows = hasFailedWithoutRows ? getFailureText() : emptyNotice;
-    table.getView().setNotice (hasRows ? juce::String() : noticeInPlaceOfRows);
-
-    const bool showsFailureBelowRows = hasRows && hasFailed();
-    if (showsFailureBelowRows != failureNotice.isVisible())
-    {
-        failureNotice.setVisible (showsFailureBelowRows);
-        resized();
-    }
+    const bool hasFailedBelowRows = hasRows && hasFailed();
+    if (hasFailedBelowRows == failureNotice.isVisible())
+        return;
+    failureNotice.setVisible (hasFailedBelowRows);
+    resized();
 }
 
 void CQuotationViewBase::failedOrRecovered() { setRowCount (model->getNumRows()); }
@@ -353,10 +357,12 @@ void CQuotationViewBase::financialsArrived (const std::vector<std::string>& code
 
 //=== Selection ========================================================================================================
 
-// Selects a security and scrolls to it. If the list hasn't got it, nothing is selected any more.
+// Selects a security and scrolls to it. If the list hasn't got it, nothing is selected any more. Without a code, the selection stays.
 void CQuotationViewBase::selectStock (const juce::String& code)
 {
-    if (const int row = model->rowOfCode (toStd (code)); row >= 0)
+    if (code.isEmpty())
+        selectAgain();
+    else if (const int row = model->rowOfCode (toStd (code)); row >= 0)
         selectRowAndScrollThere (row);
     else
         deselect();
@@ -370,7 +376,7 @@ void CQuotationViewBase::deselect()
     table.getView().restoreSelection ({}, noRow);
 }
 
-// The list has other rows or another order. The securities that were selected are selected in the rows where they stand now.
+// After a change of the rows, selects the same securities where they stand now. A new list also scrolls to the security that is to be selected.
 void CQuotationViewBase::selectAgain()
 {
     if (selectedCodes.isEmpty())
@@ -379,12 +385,14 @@ void CQuotationViewBase::selectAgain()
     const int rowSelectedLast = model->rowOfCode (toStd (selectedCode));
     const bool isStillListed = rowSelectedLast != noRow;
     if (mustScrollToSelection && isStillListed)
-    {
-        mustScrollToSelection = false;
         return selectRowAndScrollThere (rowSelectedLast);
-    }
 
-    const auto rows = findRowsOf (selectedCodes);
+    juce::SparseSet<int> rows;
+    if (selectedCodes.size() > 1)
+        rows = findRowsOf (selectedCodes);               // This searches the whole list.
+    else if (isStillListed)
+        rows.addRange ({ rowSelectedLast, rowSelectedLast + 1 });
+
     const int firstSelectedRow = rows.isEmpty() ? noRow : rows[0];
     const int rowForArrowKeys = isStillListed ? rowSelectedLast : firstSelectedRow;
     const int rowForShiftKey = model->rowOfCode (toStd (shiftAnchorCode));
@@ -402,16 +410,15 @@ juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& co
     return rows;
 }
 
-// As soon as a new list has its securities, its first row is selected, or a row on which the user has clicked meanwhile.
+// Selects a row of a new list as soon as its security has arrived: the first row, or an empty row on which the user has clicked meanwhile.
 void CQuotationViewBase::selectInitialRow()
 {
-    const int initialRow = selectedRow;
-    const bool isSecurityKnown = model->getRow (initialRow) != nullptr;
-    if (! isSecurityKnown)
+    const bool hasSecurityArrived = model->getRow (selectedRow) != nullptr;
+    if (! hasSecurityArrived)
         return;
     const bool hasUserClickedRow = ! table.getSelectedRows().isEmpty();
-    selectRowWithoutScrolling (initialRow);
-    isInitialSelection = ! hasUserClickedRow;
+    selectRowWithoutScrolling (selectedRow);
+    isSelectionKept = hasUserClickedRow;
 }
 
 // The user has deleted rows. If the selected ones are gone, the row that has moved up in their place is selected.
@@ -448,13 +455,12 @@ void CQuotationViewBase::rowSelected (int row)
     wasAlreadySelected = code == selectedCode;
     selectedCode = code;
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
-    isInitialSelection = false;
+    isSelectionKept = true;
     mustScrollToSelection = false;
 
-    // The user can select a row before its security has arrived. The row is kept, and selected again as soon as the security is there.
-    const bool isSecurityKnown = code.isNotEmpty();
-    selectedRow = isSecurityKnown ? noRow : row;
-    if (isSecurityKnown && ! wasAlreadySelected)
+    const bool hasSecurityArrived = code.isNotEmpty();
+    selectedRow = hasSecurityArrived ? noRow : row;      // Without its security, the row is selected again later, by selectInitialRow.
+    if (hasSecurityArrived && ! wasAlreadySelected)
         showInLinkedPanels (code);
 }
 
@@ -524,8 +530,7 @@ const ComponentParams& CQuotationViewBase::getComponentParams()
 void CQuotationViewBase::cellClicked (int, int)
 {
     takeKeyboard();
-    const bool isAnySelected = ! selectedCodes.isEmpty();
-    if (isAnySelected && wasAlreadySelected)
+    if (wasAlreadySelected && ! selectedCodes.isEmpty())
         showInLinkedPanels (selectedCode);
 }
 
@@ -538,7 +543,8 @@ void CQuotationViewBase::cellDoubleClicked (int row, int columnId)
     const auto code = getCodeToOpen (row, columnId);
     if (code.isEmpty())
         return;
-    const bool isOpenedByPage = doubleClickHook && doubleClickHook (code, getColumnKey (columnId));
+    const bool isOnColumn = columnId >= 1;
+    const bool isOpenedByPage = isOnColumn && doubleClickHook && doubleClickHook (code, getColumnKey (columnId));
     if (! isOpenedByPage)
         openStock (code);
 }
@@ -573,25 +579,26 @@ void CQuotationViewBase::focusOfChildComponentChanged (FocusChangeType)
 // Opens the page of the selected share. False: no share is selected, and the page around this list may open the share of its chart instead.
 bool CQuotationViewBase::openSelected()
 {
-    auto code = getStockCode();
-    const bool hasRows = model->getNumRows() > 0;
-    if (code.isEmpty() && hasRows)
-        code = selectedCode;                             // The selected share may have left the list a moment ago.
-
-    // As long as the selection is on its way, nothing is opened. The user doesn't mean the share of the chart.
+    const auto code = findShareToOpen();
     if (code.isEmpty())
-        return isSelectionOnItsWay();
+        return isSelectionOnItsWay();                    // Then the user means a share that will soon be selected, and not that of the chart.
     openStock (code);
     return true;
 }
 
-// True while the list waits for its rows, or for the security of the row that is to be selected.
+// The selected share. If it has left the list a moment ago, as happens in a list of the first ten, selectedCode still has its code.
+juce::String CQuotationViewBase::findShareToOpen() const
+{
+    const auto code = getStockCode();
+    const bool hasRows = model->getNumRows() > 0;
+    return code.isEmpty() && hasRows ? selectedCode : code;
+}
+
+// True while the list waits for its rows, or for the security of the row that is to be selected (selectedRow).
 bool CQuotationViewBase::isSelectionOnItsWay() const
 {
     const bool hasRows = model->getNumRows() > 0;
-    const bool isSecurityOnItsWay = hasRows && selectedRow != noRow;
-    const bool areRowsOnTheirWay = ! hasRows && std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
-    return isSecurityOnItsWay || areRowsOnTheirWay;
+    return hasRows ? selectedRow != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
 }
 
 // Escape ends the drag of a row or column, or goes back to the former tab. Return, F5 and F10 open the selected share, Insert and Delete put it
@@ -658,22 +665,22 @@ void CQuotationViewBase::showWarmPrompt (std::function<void()> onClick)
 // The notice on risks stands below the last row. It's visible only while the list is scrolled to its end.
 void CQuotationViewBase::updateRiskNotice()
 {
-    if (riskNotice == nullptr)
+    if (riskNotice == nullptr || riskNotice->isVisible() == isScrolledToEnd())
         return;
-
-    // A visible notice takes the room of the last rows. The list is at its end all the same.
-    const int rowsInRoomOfNotice = riskNotice->isVisible() ? riskNoticeHeight / table.getView().getRowHeight() + 1 : 0;
-    const int numRows = table.getRowCount();
-    const auto visibleRows = table.getView().getVisibleRange();
-    const bool isAtEnd = numRows > 0 && visibleRows.getEnd() + rowsInRoomOfNotice >= numRows;
-    if (isAtEnd == riskNotice->isVisible())
-        return;
-
-    riskNotice->setVisible (isAtEnd);
+    const bool wasScrolled = table.getView().getVisibleRange().getStart() > 0;
+    const bool appears = ! riskNotice->isVisible();
+    riskNotice->setVisible (appears);
     resized();
-    const bool wasScrolled = visibleRows.getStart() > 0;
-    if (isAtEnd && wasScrolled)
-        table.getView().scrollToRow (numRows);           // The last rows move up, above the notice.
+    if (appears && wasScrolled)
+        table.getView().scrollToRow (table.getRowCount());       // The last rows, to which the user has scrolled, stay in sight.
+}
+
+// True if the user can see the last row, or could see it if the notice on risks weren't in its place.
+bool CQuotationViewBase::isScrolledToEnd() const
+{
+    const int numRows = table.getRowCount();
+    const int rowsBehindNotice = riskNotice->isVisible() ? riskNoticeHeight / table.getView().getRowHeight() + 1 : 0;
+    return numRows > 0 && table.getView().getVisibleRange().getEnd() + rowsBehindNotice >= numRows;
 }
 
 void CQuotationViewBase::resized()

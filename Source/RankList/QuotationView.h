@@ -125,8 +125,7 @@ protected:
     void selectNeighbourOfDeleted (const juce::SparseSet<int>& formerSelection);
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
-    // The block of the settings, or of the state that the user left the page in
-    void showInitialBlock() { showBlockAsUserLeftIt (juce::String (model->getRequest().blockId), selectedRow); }
+    void showInitialBlock() { showBlockAsUserLeftIt (juce::String (model->getRequest().blockId), selectedRow); } // of the settings or last visit
     void showBlockAsUserLeftIt (const juce::String& blockId, int rowToSelect = 0);
     void setNextOrder (int field, bool descending);
     int  findSortColumn() const;
@@ -138,7 +137,7 @@ protected:
     juce::StringArray selectedCodes;
     juce::String shiftAnchorCode;                                                // where a choice with Shift begins
     bool mustScrollToSelection = false;                                          // once the list is there
-    int  selectedRow = 0;                                                        // selected when the list arrives and there is no code
+    int  selectedRow = 0;                                                        // is selected when the list arrives, if there is no selectedCode
     int  tableType = 0;
     int  maximumRowCount = 0;                                                    // the list has only so many members of its block; 0: all
     int  gap = 1;                                                                // between the table and its label or tabs
@@ -162,16 +161,19 @@ private:
     juce::SparseSet<int> findRowsOf (const juce::StringArray& codes) const;
     void selectRowAndScrollThere (int row);
     void selectRowWithoutScrolling (int row);
+    juce::String findShareToOpen() const;
     bool isSelectionOnItsWay() const;
     bool changeWatchListByKey (int keyCode);
     void changeMyStock (const juce::StringArray& codes, const GroupName& group, GroupChange change);
+    void updateNotices();
     void updateRiskNotice();
+    bool isScrolledToEnd() const;
     juce::String getCodeToOpen (int row, int columnId = -1) const;
 
     CTableController table { this };
     juce::Range<int> rowsWithCells;
     bool wasAlreadySelected = false;                                             // the security that was selected last was so before
-    bool isInitialSelection = false;                                             // the list has selected a row by itself, and not the user
+    bool isSelectionKept = true;                                                 // until the user comes back; not a row that the list chose itself
     juce::String clickedTitleKey;                                                // of the column whose title was clicked last
     juce::String emptyNotice;
     std::vector<LibraryQuestion*> questions;                                     // given to showFailuresOf
@@ -197,29 +199,27 @@ public:
 
     void sortByColumn (int columnId, bool descending) override;
     void visibilityChanged() override;
-    bool hasFailed() const override { return CQuotationViewBase::hasFailed() || (marketOrder != nullptr && marketOrder->model->hasFailed()); }
+    bool hasFailed() const override { return CQuotationViewBase::hasFailed() || (sortedBlock != nullptr && sortedBlock->members->hasFailed()); }
 
 private:
-    struct MarketOrder : ns_quote::CQuotationData::Listener
+    struct SortedBlock : ns_quote::CQuotationData::Listener
     {
-        explicit MarketOrder (CQuotationViewWithResult& view) : owner (view) {}
-        void listChanged() override { owner.showInMarketOrder (owner.getCodes()); }
-        void failedOrRecovered() override { owner.failedOrRecovered(); }
-        bool hasArrived() const { return model->getRow (0) != nullptr; }
-        void requestAgainIfRefused() { model->reload(); }
+        explicit SortedBlock (CQuotationViewWithResult& view) : result (view) {}
+        void listChanged() override { result.showInOrderOfBlock (result.getCodes()); }
+        void failedOrRecovered() override { result.failedOrRecovered(); }
 
-        CQuotationViewWithResult& owner;
-        std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();
+        CQuotationViewWithResult& result;
+        std::shared_ptr<ns_quote::CQuotationData> members = std::make_shared<ns_quote::CQuotationData>();
     };
 
-    void listWithoutSelecting (const std::vector<std::string>& codes);
+    void listUnsorted (const std::vector<std::string>& codes);
     void showInChosenOrder (const std::vector<std::string>& codes);
-    void followMarketOrder (const std::vector<std::string>& codes);
-    bool isMarketOrderRequested() const;
-    void requestMarketOrder();
-    void showInMarketOrder (std::vector<std::string> codes);
+    void sortByQuotes (const std::vector<std::string>& codes);
+    bool isOrderRequested() const;
+    void requestSortedBlock();
+    void showInOrderOfBlock (std::vector<std::string> codes);
     std::vector<std::string> getCodes() const;
 
-    std::unique_ptr<MarketOrder> marketOrder;                                    // while the result follows the market's order
+    std::unique_ptr<SortedBlock> sortedBlock;                                    // while the result is sorted by quotes, and takes the block's order
     juce::String blockToSortLike = AllSharesBlock;
 };
