@@ -9,27 +9,30 @@
 void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    constexpr int tableTypeOfSectors = 6, tableTypeOfMembers = 7;
     makeList (sectorPanel, "_blocks", "所属板块"_s, tableTypeOfSectors, settings);
     makeList (memberPanel, "_members", "所属板块个股"_s, tableTypeOfMembers, settings);
 
-    // The user can sort the members, but not the sectors.
-    getSectors().setSortField (givenOrder);
-    getSectors().getTable().getView().setAllowedColumnFlags (~TableColumns::sortable);
-    getSectors().setTableType (tableTypeOfSectors);
-
+    keepOrderOfSectors();
     getSectors().rowSelectedHook = [this] (const juce::String& sector, const juce::String&)
     {
         if (! getMembers().showsBlock (sector))
             getMembers().setBlock (sector, shareCode);
     };
-    showSelectionInPanelsLinkedTo (*this, getMembers());
-    selectionToRestore = getStateToRestore()["List"];
+    showSelectionInPanelsLinkedTo (*this, getMembers()); // in a chart, for example
+    selectionToRestore = getStateToRestore()["List"];    // It waits until the page shows the share that it belongs to.
     loadRelatedBlocks();
     resized();
 }
 
-// Makes one of the two lists, with a caption above it.
+// The sectors keep the order in which the market data library gives them. The user can't sort them by a click on a title.
+void CRelationBlockComponent::keepOrderOfSectors()
+{
+    getSectors().setSortField (givenOrder);
+    getSectors().getTable().getView().setAllowedColumnFlags (~TableColumns::sortable);
+    getSectors().setTableType (tableTypeOfSectors);      // Only new columns take over what is allowed.
+}
+
+// Makes one of the two lists, with a caption above it. It shows what this panel tells it, whatever the user chooses in other panels of the page.
 void CRelationBlockComponent::makeList (InnerPanel& panel, const juce::String& nameEnding, const juce::String& caption,
                                         int tableType, const juce::var& settings)
 {
@@ -82,15 +85,14 @@ void CRelationBlockComponent::loadRelatedBlocks()
 // The user has come back to the page. The sector and the member that he left selected are selected again, unless the share has left the sector.
 void CRelationBlockComponent::restoreSelection()
 {
-    const auto formerSelection = selectionToRestore;
-    selectionToRestore = juce::var();
+    const auto formerSelection = std::exchange (selectionToRestore, {});
     const auto sector = readText (formerSelection, "Sector");
-    const bool isSectorListed = getSectors().getModel().rowOfCode (sector.toStdString()) >= 0;
-    if (! isSectorListed)
+    const bool hasShareLeftSector = sector.isNotEmpty() && getSectors().getModel().rowOfCode (sector.toStdString()) < 0;
+    if (hasShareLeftSector)
         return;
     getSectors().selectStock (sector);
     getMembers().restoreListState (formerSelection["OrderOfMembers"]);
-    getMembers().setBlock (sector, readText (formerSelection, "Member"));
+    getMembers().setBlock (getSectors().getStockCode(), readText (formerSelection, "Member"));
 }
 
 // Keeps for when the user comes back to the page: the share, the selected sector, the selected member, and the order of the members.
@@ -99,12 +101,12 @@ juce::var CRelationBlockComponent::getPageState() const
     if (shareCode.isEmpty())
         return {};
     const auto stateOfMembers = getMembers().getListState();
-    const auto selectedMember = stateOfMembers["Code"];
+    const auto selectedMember = stateOfMembers["Code"], selectedSector = getSectors().getListState()["Code"];
 
     // The list of members will scroll to the selected member by itself. Only its order and columns are kept.
     stateOfMembers.getDynamicObject()->removeProperty ("Code");
     stateOfMembers.getDynamicObject()->removeProperty ("Row");
-    const auto selection = makeObject ({ { "Code", shareCode }, { "Sector", getSectors().getStockCode() },
+    const auto selection = makeObject ({ { "Code", shareCode }, { "Sector", selectedSector },
                                          { "Member", selectedMember }, { "OrderOfMembers", stateOfMembers } });
     return makeObject ({ { "List", selection } });
 }

@@ -18,12 +18,14 @@ public:
 
 private:
     BaseComponent* getMainInnerPanel() const override { return memberPanel.get(); }
+    void keepOrderOfSectors();
     void makeList (InnerPanel& panel, const juce::String& nameEnding, const juce::String& caption, int tableType, const juce::var& settings);
     void loadRelatedBlocks();
     void restoreSelection();
     CQuotationViewBase& getSectors() const { return *static_cast<CQuotationViewBase*> (sectorPanel.get()); }
     CQuotationViewBase& getMembers() const { return *static_cast<CQuotationViewBase*> (memberPanel.get()); }
 
+    static constexpr int tableTypeOfSectors = 6, tableTypeOfMembers = 7;
     juce::String shareCode;
     juce::var selectionToRestore;                        // of when the user left the page, until its share is known again
     InnerPanel sectorPanel { *this }, memberPanel { *this };

@@ -37,13 +37,13 @@ void StockListComponent::showSectorOnTab()
         return;
     const auto shownBlock = findBlock (juce::String (model->getRequest().blockId));
     const juce::String code (shownBlock.code);
-    const auto tabOfSector = listKeyOfBlockId (sectorListOfBlock (code));
-    const bool isSector = tabOfSector.isNotEmpty();
-    if (! isSector)
+    const auto allSectorsOfThisKind = sectorListOfBlock (code);          // the block of all industries, for example
+    const auto tabId = listKeyOfBlockId (allSectorsOfThisKind);          // "hangye" for industries
+    if (tabId.isEmpty())                                 // The list shows a board, and no sector.
         return;
-    tabBar->selectTabByName (tabOfSector);
+    tabBar->selectTabByName (tabId);
     tabBar->renameCurrentTab (juce::String (shownBlock.name));
-    lastSectorOfTab[tabOfSector] = code;
+    lastSectorOfTab[tabId] = code;
 }
 
 // The user has clicked on a tab. Those for industries, concepts and regions open a menu of these sectors. All others show the shares of a board.
@@ -67,8 +67,9 @@ void StockListComponent::tabChanged (const TabEvent& tab)
 // Escape leads back to the former tab. tabChanged has to know this key: on a tab for sectors, a click would open a menu instead.
 bool StockListComponent::keyPressed (const juce::KeyPress& key)
 {
-    const bool isEscape = key.getKeyCode() == juce::KeyPress::escapeKey;
-    const juce::ScopedValueSetter<bool> duringThisKey (isEscapePressed, isEscape);
+    if (key.getKeyCode() != juce::KeyPress::escapeKey)
+        return CQuotationViewBase::keyPressed (key);     // This list may be deleted meanwhile, as Delete opens dialogs.
+    const juce::ScopedValueSetter<bool> duringThisKey (isEscapePressed, true);
     return CQuotationViewBase::keyPressed (key);
 }
 
@@ -92,10 +93,10 @@ void StockListComponent::showSector (const juce::String& code)
     if (code.isEmpty())
         return goBackToTabOfShownList();
 
+    tabOfShownList = tabBar->getCurrentTabName();        // "hangye" for industries, whatever the user reads on the tab
+    lastSectorOfTab[tabOfShownList] = code;
     tabBar->restoreTabTexts();
     tabBar->renameCurrentTab (findName (code));
-    tabOfShownList = tabBar->getCurrentTabName();
-    lastSectorOfTab[tabOfShownList] = code;
     setBlock (code);
 }
 
