@@ -18,7 +18,7 @@ namespace
 {
 constexpr int titleHeight = 24;
 constexpr int periodWidth = 135;                         // at the right of the title: "周期：" (period) and the box to choose it
-constexpr int tableTypeOfAllRankings = 5, columnsPerRanking = 4;                 // its columns are those of the first ranking, of the second...
+constexpr size_t columnsPerRanking = 4;
 
 struct Ranking { ConstantText title; int field; bool descending; };
 constexpr Ranking rankings[]
@@ -90,8 +90,8 @@ void CRankComponent::periodChosen()
     if (period == nullptr || period->field == model->getRequest().sortField)
         return;
     setNextOrder (period->field, model->getRequest().descending);
-    setTableType (tableTypeOfAllRankings);
-    model->reset();
+    renewColumns();
+    model->reset();                                      // Until the new ranking arrives, the list is empty.
 
     // Only one of the nine rankings has a selected share. If it's this ranking, its new first row is selected.
     const bool hasSelection = selectedCode.isNotEmpty();
@@ -132,7 +132,7 @@ void CRankComponent::paint (juce::Graphics& g)
     }
 }
 
-// The table stands below the title. If its width has changed, prepareTitles spreads the columns over the new width.
+// The table stands below the title. Its columns always fill its width.
 void CRankComponent::resized()
 {
     constexpr int boxWidth = 80, marginOfBox = 2;
@@ -140,15 +140,15 @@ void CRankComponent::resized()
     const int formerWidth = getTable().getWidth();
     placeTable (getLocalBounds().withTrimmedTop (titleHeight));
     if (getTable().getWidth() != formerWidth)
-        setTableType (tableTypeOfAllRankings);
+        renewColumns();
 }
 
-// Makes the nine rankings, each in a panel of its own.
+// Makes the nine rankings, each in a panel of its own. They rank the same board, whatever the user chooses in other panels of the page.
 CRankListComponent::CRankListComponent (const PanelContext& context) : BaseComponent (context)
 {
     for (size_t i = 0; i < lists.size(); ++i)
     {
-        const auto settings = makeObject ({ { "QuotationViewType", tableTypeOfAllRankings }, { "sortTitleId", rankings[i].field },
+        const auto settings = makeObject ({ { "QuotationViewType", CRankComponent::tableTypeOfAllRankings }, { "sortTitleId", rankings[i].field },
                                             { "asc", ! rankings[i].descending } });
         lists[i] = std::make_unique<InnerPanel> (*this);
         lists[i]->followsCommands = false;
@@ -180,11 +180,12 @@ void CRankListComponent::applyLayoutParams (const juce::var& settings)
     for (size_t i = 0; i < lists.size(); ++i)
         getRanking (i).restoreListState (listStates[static_cast<int> (i)]);
 
+    listWithSelection = static_cast<size_t> (readInt (formerState, "ListWithSelection"));
     const auto formerBlock = readText (formerState, "Block");
     const auto blockToShow = formerBlock.isNotEmpty() ? formerBlock : toBlockId (settings["defaultBlock"].toString());
-    setBlockForAll (blockToShow, static_cast<size_t> (readInt (formerState, "ListWithSelection")));
+    setBlockForAll (blockToShow);
     if (tabBar != nullptr)
-        tabBar->selectTabByName (listKeyOfBlockId (block));
+        tabBar->selectTabByName (listKeyOfBlockId (blockToShow));
     resized();
 }
 
@@ -196,17 +197,17 @@ juce::var CRankListComponent::getPageState() const
     return makeObject ({ { "Block", block }, { "Lists", states }, { "ListWithSelection", static_cast<int> (listWithSelection) } });
 }
 
-void CRankListComponent::tabChanged (const TabEvent& tab) { setBlockForAll (blockIdOfListKey (tab.id), listWithSelection); }
+void CRankListComponent::tabChanged (const TabEvent& tab) { setBlockForAll (blockIdOfListKey (tab.id)); }
 
-// All rankings show the shares of this block. Only one of them selects a share: the one that the user left selected there, or else the first.
-void CRankListComponent::setBlockForAll (const juce::String& blockId, size_t newListWithSelection)
+// All rankings rank the shares of this block. Only one of them selects a share: the share that the user left selected there, or else its first share.
+void CRankListComponent::setBlockForAll (const juce::String& blockId)
 {
     if (blockId.isEmpty())
         return;
     block = blockId;
-    listWithSelection = newListWithSelection;
+    constexpr int firstRow = 0;
     for (size_t i = 0; i < lists.size(); ++i)
-        getRanking (i).showBlockAsUserLeftIt (blockId, i == listWithSelection ? 0 : CQuotationViewBase::noRow);
+        getRanking (i).showBlockAsUserLeftIt (blockId, i == listWithSelection ? firstRow : CQuotationViewBase::noRow);
 }
 
 // Escape goes back to the former tab. All other keys are for the ranking with the selected share.

@@ -9,6 +9,7 @@ namespace RankList
 class CRankComponent final : public CQuotationViewBase
 {
 public:
+    static constexpr int tableTypeOfAllRankings = 5;     // its columns are those of the first ranking, of the second...
     CRankComponent (const PanelContext& context, size_t number);
 
     using CQuotationViewBase::showBlockAsUserLeftIt;
@@ -20,6 +21,7 @@ public:
 
 private:
     void periodChosen();
+    void renewColumns() { setTableType (tableTypeOfAllRankings); }       // prepareTitles chooses them and fits them to the list's width
 
     const size_t rankingNumber;                          // 0 to 8
     juce::ComboBox periodBox;                            // only of rankings by the change of the last minutes
@@ -40,7 +42,7 @@ public:
 private:
     BaseComponent* getMainInnerPanel() const override { return lists[listWithSelection]->get(); }
     CRankComponent& getRanking (size_t number) const;
-    void setBlockForAll (const juce::String& blockId, size_t newListWithSelection);
+    void setBlockForAll (const juce::String& blockId);
     void shareSelectedIn (size_t list);
 
     std::array<std::unique_ptr<InnerPanel>, 9> lists;

@@ -45,14 +45,14 @@ CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : C
 void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    const std::string noBlock;
-    const auto formerSelection = takePlaceToRestore (noBlock).code;
+    const auto request = model->getRequest();            // It has the order that the user had chosen.
+    const auto formerSelection = takePlaceToRestore (request.blockId).code;
     if (formerSelection.isNotEmpty())
     {
-        resetToTop (formerSelection);
+        resetToTop (formerSelection);                    // It is selected as soon as the rows are sorted.
         showInLinkedPanels (formerSelection);
     }
-    model->sortRows (model->getRequest().sortField, model->getRequest().descending);
+    model->sortRows (request.sortField, request.descending);
 }
 
 // Keeps the list's order and its selected share, also one that the list has selected by itself. It may not be first when the user comes back.
@@ -68,11 +68,8 @@ void CRecentBrowseComponent::listRecentSecurities()
 {
     std::vector<std::string> codes;
     for (const auto& security : CRecentBrowseDataMgr::getInstance()->getRecentBrowse())
-    {
-        const bool isKnown = ! model->getSecurity (security.code).shortCode.empty();
-        if (isKnown)
+        if (! model->getSecurity (security.code).shortCode.empty())      // Unknown securities have no short code.
             codes.push_back (security.code);
-    }
     setSortField (givenOrder);
     model->setStockList (codes);
 }

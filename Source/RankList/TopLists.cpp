@@ -55,7 +55,7 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
     if (tabBar != nullptr)
         tabBar->selectTabByName (blockId);               // These tabs are named by their blocks.
     const auto codeSelectedBefore = takePlaceToRestore (blockId).code;
-    setBlock (blockId, codeSelectedBefore, selectedRow);
+    setBlock (blockId, codeSelectedBefore, selectedRow); // If the user wasn't here before, the row that the settings name is selected.
 }
 
 // Lists the highest and lowest members of another board or sector. Until the rows arrive, the list is empty.
@@ -104,11 +104,8 @@ void CTopCountComponent::listHighestAndLowest()
     // The two answers come one after the other. A member that has risen or fallen meanwhile may be in both, and is listed once.
     auto codes = ns_quote::getCodesOf (highestRows);
     for (const auto& row : lowestRows | std::views::reverse)
-    {
-        const bool isListed = std::ranges::find (codes, row.code) != codes.end();
-        if (! isListed)
+        if (std::ranges::find (codes, row.code) == codes.end())
             codes.push_back (row.code);
-    }
     getTable().getView().showDividerAbove (static_cast<int> (highestRows.size()));
     model->setStockList (codes);
 }
@@ -186,7 +183,7 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
     resized();
 }
 
-// Makes one of the two lists. Only one row of both lists is selected: when the user selects one, the other list loses its selection.
+// Makes one of the two lists. It keeps its own sector, whatever the user chooses in other panels of the page.
 void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings, const juce::var& formerState)
 {
     auto& list = lists[number];
@@ -195,6 +192,7 @@ void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings
                  .stateToRestore = makeObject ({ { "List", formerState } }) }, settings,
                [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); });
 
+    // Only one share of both lists is selected. Whenever the user selects a share in this list, the other list loses its selection.
     showSelectionInPanelsLinkedTo (*this, getList (number), [this, number]
     {
         listWithSelection = number;
