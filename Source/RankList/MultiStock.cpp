@@ -14,11 +14,11 @@ namespace
 {
 constexpr ConstantText periodNames[] { "分时图", "1分钟", "5分钟", "15分钟", "30分钟", "小时", "日", "周", "月" };        // the period menu, with ids from 1
 constexpr int minuteChartId = 1, dayBarsId = 7;
-constexpr int minuteChart = -1;                          // as a period: before the first BarPeriod
-constexpr int fourPeriods[] { minuteChart, quarterHourBars, hourBars, dayBars };
 
-// The menu begins with the minute chart. The periods of K-line charts follow in the order of BarPeriod.
+// Each chart has a period: this one, or a BarPeriod. They are numbered in the order of the menu, which begins with the minute chart.
+constexpr int minuteChart = -1;
 constexpr int getPeriodOfMenuEntry (int id) { return minuteChart + id - minuteChartId; }
+constexpr int periodsOfFourCharts[] { minuteChart, quarterHourBars, hourBars, dayBars };
 }
 
 MultiStockComponent::MultiStockComponent (const PanelContext& context) : BaseComponent (context) { setWantsKeyboardFocus (true); }
@@ -28,10 +28,11 @@ void MultiStockComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     isMainModule = true;                                 // also inside the stock page, where the settings say false
+    tabBar = nullptr;                                    // only "GroupTabBar" describes the tabs of this panel
     if (const auto& description = settings["GroupTabBar"]; description.isObject())
         setTabBar (std::make_unique<CGroupTabBarComponent> (this), description);
 
-    isOneSecurity = static_cast<int> (settings["typeMultiStock"]) == 1;
+    showsPeriodsOfOneSecurity = static_cast<int> (settings["typeMultiStock"]) == 1;
     constexpr int usualCellCount = 4, maximumCellCount = 16;
     cellCount = juce::jlimit (1, maximumCellCount, static_cast<int> (settings.getProperty ("componentCount", usualCellCount)));
     periodId = settings["componentName"] == "MinuteView" ? minuteChartId : dayBarsId;
@@ -45,20 +46,21 @@ void MultiStockComponent::applyLayoutParams (const juce::var& settings)
             tabBar->selectTabByName (juce::String (cellCount) + "_graph");
     }
 
-    cellSettings = settings;
+    cellSettings = settings.clone();
+    for (const auto* settingOfWholePanel : { "TabBar", "ArchiveName" })
+        cellSettings.getDynamicObject()->removeProperty (settingOfWholePanel);
     rebuildCells();
 }
 
 int MultiStockComponent::getColumns() const { return static_cast<int> (std::sqrt (cellCount)); }
 
-// Charts of several securities have the period that the user has chosen in the menu. Charts of one security have a period each.
+// Several securities are shown in the period that the user has chosen. One security is shown in four usual periods, or in all periods in their order.
 int MultiStockComponent::periodOfCell (int index) const
 {
-    if (! isOneSecurity)
+    if (! showsPeriodsOfOneSecurity)
         return getPeriodOfMenuEntry (periodId);
-    if (cellCount == static_cast<int> (std::size (fourPeriods)))
-        return fourPeriods[index];
-    return getPeriodOfMenuEntry (minuteChartId + index);
+    constexpr int firstPeriod = minuteChart;
+    return cellCount == 4 ? periodsOfFourCharts[index] : firstPeriod + index;
 }
 
 // Makes all charts anew. They are empty until showCell gives them a security.
@@ -74,6 +76,7 @@ void MultiStockComponent::rebuildCells()
     repaint();
 }
 
+// Makes a small chart. It only shows what showCell tells it, whatever commands the page gets.
 std::unique_ptr<InnerPanel> MultiStockComponent::makeChart (int index)
 {
     const int period = periodOfCell (index);
@@ -85,9 +88,8 @@ std::unique_ptr<InnerPanel> MultiStockComponent::makeChart (int index)
         settings.getDynamicObject()->setProperty ("Period", period);
 
     auto chart = std::make_unique<InnerPanel> (*this);
-    chart->followsCommands = false;                      // showCell tells the chart which security to show
-    const PanelContext context { .componentName = kindOfChart + juce::String (index + 1), .groupName = getGroupName(), .waitsForCommand = true };
-    const bool isMade = chart->show (context, settings);
+    chart->followsCommands = false;
+    const bool isMade = chart->show ({ .componentName = kindOfChart + juce::String (index + 1), .groupName = getGroupName() }, settings);
     if (isMade)
     {
         chart->get()->addMouseListener (this, true);
@@ -117,18 +119,18 @@ void MultiStockComponent::showPage (int first)
         showCell (i, codeList[firstRow + static_cast<int> (i)]);
 }
 
-// Shows the part of the list that begins with this security, and selects the security. If the list hasn't got it, it takes the first cell.
+// Shows one security in all charts, which have a period each.
+void MultiStockComponent::showInAllCharts (const juce::String& code)
+{
+    for (size_t i = 0; i < cells.size(); ++i)
+        showCell (i, code);
+}
+
+// Shows the part of the list that begins with this security, and selects the security. If the list hasn't got it, the first chart shows it.
 void MultiStockComponent::showFrom (const juce::String& code)
 {
     if (code.isEmpty())
         return;
-    if (isOneSecurity)
-    {
-        for (size_t i = 0; i < cells.size(); ++i)
-            showCell (i, code);
-        return;
-    }
-
     const int row = codeList.indexOf (code);
     const bool isListed = row >= 0;
     showPage (isListed ? row : 0);
@@ -139,7 +141,7 @@ void MultiStockComponent::showFrom (const juce::String& code)
 
 void MultiStockComponent::nextPage()
 {
-    if (isOneSecurity)
+    if (showsPeriodsOfOneSecurity)
         showNeighbour (1);
     else if (firstRow + cellCount < codeList.size())
         showPage (firstRow + cellCount);
@@ -147,19 +149,19 @@ void MultiStockComponent::nextPage()
 
 void MultiStockComponent::previousPage()
 {
-    if (isOneSecurity)
+    if (showsPeriodsOfOneSecurity)
         showNeighbour (-1);
     else if (firstRow > 0)
         showPage (firstRow - cellCount);
 }
 
-// All charts show the security that stands in the list before (step -1) or after (step 1) the present one.
+// Shows in all charts the security that stands in the list before (step -1) or after (step 1) the present one.
 void MultiStockComponent::showNeighbour (int step)
 {
     const auto neighbour = getNeighbourStock (getComponentParams(), step);
     if (neighbour.isEmpty())
         return;
-    showFrom (neighbour);
+    showInAllCharts (neighbour);
     tellPage();
 }
 
@@ -171,8 +173,8 @@ void MultiStockComponent::select (int index)
     selectedCell = index;
     repaint();
     const bool isKeyboardInChart = hasKeyboardFocus (true) && ! hasKeyboardFocus (false);
-    const auto& chart = *cells[static_cast<size_t> (index)].chart;
-    if (isKeyboardInChart && chart)
+    auto* chart = cells[static_cast<size_t> (index)].chart->get();
+    if (isKeyboardInChart && chart != nullptr)
         chart->grabKeyboardFocus();
 }
 
@@ -183,7 +185,7 @@ void MultiStockComponent::selectCellOf (const juce::String& code)
         select (static_cast<int> (cell - cells.begin()));
 }
 
-// The user has chosen a security elsewhere, and opens this page with it.
+// The user has opened this page with a security that he has chosen elsewhere. If he comes back to several securities, they are as he left them.
 void MultiStockComponent::commandArrived (const ComponentCommand& command)
 {
     const auto code = command.getText ("Code");
@@ -191,7 +193,9 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
         return;
 
     readList (command);
-    if (stateToRestore.isObject() && ! isOneSecurity)
+    if (showsPeriodsOfOneSecurity)
+        showInAllCharts (code);
+    else if (stateToRestore.isObject())
         restoreCells (stateToRestore);
     else
         showFrom (code);
@@ -199,21 +203,21 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
     tellPage();
 }
 
-// Reads from which list the user has chosen the security. Without a list, as after a search, all securities of the same kind are listed.
+// Reads from which list the user has chosen the security. A command without a list leaves the former one.
 void MultiStockComponent::readList (const ComponentCommand& stockChosen)
 {
     params.typeLinkage = stockChosen.getInt ("TypeLinkage");
     params.sourceLinkage = stockChosen.getText ("SourceLinkage");
     if (stockChosen.get ("StockList").isArray())
         codeList = stockChosen.getTexts ("StockList");
-    if (codeList.isEmpty())
+    if (codeList.isEmpty())                              // as after a search: all securities of the same kind are listed
     {
         std::vector<std::string> codes;
         v1::QZdata_GetObjList (stockChosen.getText ("Code").toStdString(), codes);
         for (const auto& code : codes)
             codeList.add (juce::String (code));
     }
-    else if (params.typeLinkage == ComponentParams::watchListGroup && ! isOneSecurity)
+    else if (params.typeLinkage == ComponentParams::watchListGroup && ! showsPeriodsOfOneSecurity)
         updateListFromGroup();
 }
 
@@ -270,7 +274,8 @@ juce::String MultiStockComponent::getStockCode() const
 
 juce::String MultiStockComponent::getStockName() const
 {
-    return isOneSecurity && ! cells.empty() && *cells[0].chart ? cells[0].chart->get()->getStockName() : juce::String();
+    const auto* firstChart = cells.empty() ? nullptr : cells[0].chart->get();
+    return showsPeriodsOfOneSecurity && firstChart != nullptr ? firstChart->getStockName() : juce::String();
 }
 
 // Tells other panels the selected security and the list of the page.
@@ -299,9 +304,10 @@ void MultiStockComponent::changeCellCount (int newCount)
     const auto firstCode = cells[0].code, selectedCode = getStockCode();
     cellCount = newCount;
     rebuildCells();
+    if (showsPeriodsOfOneSecurity)
+        return showInAllCharts (firstCode);
     showFrom (firstCode);
-    if (! isOneSecurity)
-        selectCellOf (selectedCode);
+    selectCellOf (selectedCode);
 }
 
 // The user picks a share in a dialog: for the selected cell, or for all of them where they show one security in several periods.
@@ -314,8 +320,8 @@ void MultiStockComponent::chooseStock()
     const bool isClosedMeanwhile = thisPanel == nullptr;
     if (isClosedMeanwhile || chosen.isEmpty())
         return;
-    if (isOneSecurity)
-        showFrom (chosen);
+    if (showsPeriodsOfOneSecurity)
+        showInAllCharts (chosen);
     else
         showCell (static_cast<size_t> (selectedCell), chosen);
 }
@@ -333,10 +339,10 @@ void MultiStockComponent::showPeriodMenu (const TabEvent& tab)
     });
 }
 
-// The charts are made anew with bars of another period, for the same securities.
+// Makes the charts anew, for the same securities, with bars of the period that the user has chosen. Charts of one security keep a period each.
 void MultiStockComponent::selectPeriod (int id)
 {
-    if (isOneSecurity || id == periodId)
+    if (showsPeriodsOfOneSecurity || id == periodId)
         return;
     periodId = id;
     juce::StringArray codes;
@@ -370,14 +376,14 @@ void MultiStockComponent::mouseWheelMove (const juce::MouseEvent& event, const j
 // Selects the next cell with a security (step 1), or the one before (step -1), along the rows or along the columns.
 void MultiStockComponent::selectNextCell (int step, CellOrder order)
 {
-    // The cells are numbered row by row. To go along the columns, rows and columns are exchanged, and back again.
-    const int columns = getColumns();
+    // The cells form a square and are numbered along the rows. To go along the columns, rows and columns are exchanged, and back again.
+    const int cellsInRow = getColumns(), cellsInSquare = cellsInRow * cellsInRow;
     const auto exchange = [=] (int cell)
     {
-        const int row = cell / columns, column = cell % columns;
-        return order == CellOrder::columnByColumn ? column * columns + row : cell;
+        const int row = cell / cellsInRow, column = cell % cellsInRow;
+        return order == CellOrder::columnByColumn ? column * cellsInRow + row : cell;
     };
-    for (int number = exchange (selectedCell) + step; juce::isPositiveAndBelow (number, columns * columns); number += step)
+    for (int number = exchange (selectedCell) + step; juce::isPositiveAndBelow (number, cellsInSquare); number += step)
     {
         const int cell = exchange (number);
         const bool hasSecurity = cells[static_cast<size_t> (cell)].code.isNotEmpty();
@@ -396,8 +402,8 @@ bool MultiStockComponent::keyPressed (const juce::KeyPress& key)
     const bool changesWatchList = code == Key::insertKey || code == Key::deleteKey;
     if (changesWatchList)
     {
-        const auto& chart = *cells[static_cast<size_t> (selectedCell)].chart;
-        return chart && chart->keyPressed (key);
+        auto* chart = cells[static_cast<size_t> (selectedCell)].chart->get();
+        return chart != nullptr && chart->keyPressed (key);
     }
 
     if (code == Key::pageDownKey)
@@ -419,12 +425,12 @@ bool MultiStockComponent::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Opens the minute chart of the selected security: on the stock page around these charts, or on a new one.
+// Opens the minute chart of the selected security. Charts of one security are part of its stock page, which only changes to its minute view.
 void MultiStockComponent::openSelected()
 {
     if (getStockCode().isEmpty())
         return;
-    if (isOneSecurity)
+    if (showsPeriodsOfOneSecurity)
         openStockDetail (StockView::minute);
     else
         openStockMinute ({ .sender = getComponentName(), .params = { .code = getStockCode() } });

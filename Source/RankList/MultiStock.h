@@ -36,6 +36,7 @@ private:
 
     void rebuildCells();
     std::unique_ptr<InnerPanel> makeChart (int index);
+    void showInAllCharts (const juce::String& code);
     void showFrom (const juce::String& code);
     void showCell (size_t index, const juce::String& code);
     void showPage (int first);
@@ -61,6 +62,6 @@ private:
     juce::StringArray codeList;
     int cellCount = 4, selectedCell = 0, firstRow = 0;   // firstRow: of the list, in the first cell
     int periodId = 1;                                    // entry of the period menu: the minute chart
-    bool isOneSecurity = false;
+    bool showsPeriodsOfOneSecurity = false;              // in all charts; else each chart shows another security of the list
     juce::var stateToRestore;                            // from getPageState, until the command with the page's list has come
 };
