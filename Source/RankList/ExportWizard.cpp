@@ -13,11 +13,10 @@
 #include "widgets/LookAndFeels.h"
 #include "widgets/TextEditors.h"
 
-// The code and name of a security are known for every row of a list. Any other value comes with the quotes, which only rows on screen have.
-bool exportsAllRows (const juce::StringArray& columnKeys)
-{
-    return std::ranges::all_of (columnKeys, [] (const juce::String& key) { return key == "DaiMa" || key == "MingCheng"; });
-}
+static bool isCodeOrName (const juce::String& columnKey) { return columnKey == "DaiMa" || columnKey == "MingCheng"; }
+
+// A list only has quotes for its rows on screen. All rows are exported if the user has chosen nothing but code and name, which need no quotes.
+bool exportsAllRows (const juce::StringArray& columnKeys) { return std::ranges::all_of (columnKeys, isCodeOrName); }
 
 // What a list shows of a security in one column. Codes are written with their market ("SH600000"), which the list leaves out.
 static juce::String getExportedValue (CQuotationViewBase& view, const std::string& code, const juce::String& columnKey)
@@ -195,7 +194,7 @@ public:
         none.setBounds (buttons.withTrimmedLeft (10).withWidth (80));
         viewport.setBounds (area.withTrimmedBottom (10));
 
-        constexpr int indent = 13, rowHeight = 22, toggleHeight = 30, spaceBelowRows = 10;
+        constexpr int indent = 13, rowHeight = 22, toggleHeight = 30, spaceBelowRows = 10;      // The toggles overlap at their empty edges.
         list.setSize (area.getWidth() - scrollBarWidth, rowHeight * static_cast<int> (toggles.size()) + spaceBelowRows);
         for (size_t i = 0; i < toggles.size(); ++i)
             toggles[i]->setBounds (indent, rowHeight * static_cast<int> (i), list.getWidth(), toggleHeight);
@@ -210,11 +209,10 @@ private:
         const bool isRowNumber = column.key == "XuHao";
         if (isRowNumber)
             return;
-        const bool isCodeOrName = column.key == "DaiMa" || column.key == "MingCheng";
         auto& toggle = *toggles.emplace_back (std::make_unique<juce::ToggleButton> (column.title));
         toggle.setComponentID (column.key);
         toggle.setColour (juce::ToggleButton::textColourId, dark);
-        toggle.setToggleState (isCodeOrName, juce::dontSendNotification);
+        toggle.setToggleState (isCodeOrName (column.key), juce::dontSendNotification);
         toggle.onClick = [this] { repaint(); };
         toggle.setMouseClickGrabsKeyboardFocus (false);
         list.addAndMakeVisible (toggle);
@@ -287,14 +285,14 @@ public:
     explicit CExportStock (CQuotationViewBase& listView) : view (&listView), columnChoice (listView)
     {
         cancel.onClick = [this] { endDialog (*this, dialogClosed); };
-        previous.onClick = [this] { showPage (page == done ? columns : file); };
+        previous.onClick = [this] { showPage (page == resultPage ? columnsPage : filePage); };
         next.onClick = [this] { finishPage(); };
         for (auto* button : { &cancel, &previous, &next })
             addAndMakeVisible (button);
         for (auto* child : pages)
             addChildComponent (child);
         setSize (400, 430);
-        showPage (file);
+        showPage (filePage);
     }
 
     bool keyPressed (const juce::KeyPress& key) override
@@ -319,43 +317,43 @@ public:
     }
 
 private:
-    enum Page { file, columns, done };
+    enum Page { filePage, columnsPage, resultPage };
 
     void showPage (Page newPage)
     {
         page = newPage;
         for (auto* child : pages)
             child->setVisible (child == pages[page]);
-        previous.setEnabled (page == columns);
-        next.setButtonText (page == done ? "完成"_s : "下一步"_s);
+        previous.setEnabled (page == columnsPage);
+        next.setButtonText (page == resultPage ? "完成"_s : "下一步"_s);
         if (! isShowing())
             return;
-        if (page == file)
+        if (page == filePage)
             fileChoice.grabKeyboardFocus();
         else
             next.grabKeyboardFocus();
     }
 
-    // The user has clicked on "next", or on "finish" on the last page. The exported list may have been closed since the wizard was opened.
+    // First the user chooses a file, then columns, and at last he sees the result. The exported list may have been closed meanwhile.
     void finishPage()
     {
-        if (page == done)
+        if (page == resultPage)
             return endDialog (*this, dialogOk);
-        if (page == file)
+        if (page == filePage)
             target = fileChoice.askForFile();
         const bool isListClosed = view == nullptr;
         if (isListClosed)
             return endDialog (*this, dialogCancel);
 
         const bool hasChosenFile = target != juce::File();
-        if (page == columns)
-            writeFile();
+        if (page == columnsPage)
+            writeFileAndShowResult();
         else if (hasChosenFile)
-            showPage (columns);
+            showPage (columnsPage);
     }
 
     // Writes the chosen columns of the list to the file. If that fails, the user can go back and choose another file.
-    void writeFile()
+    void writeFileAndShowResult()
     {
         const auto columnKeys = columnChoice.getKeys();
         if (columnKeys.isEmpty())
@@ -365,13 +363,13 @@ private:
         }
         const auto text = encodeGbk (makeExportText (*view, columnKeys, target));
         const bool isWritten = target.getParentDirectory().createDirectory().wasOk() && replaceFile (target, text.data(), text.size());
-        showPage (done);
+        showPage (resultPage);
         previous.setEnabled (! isWritten);
         progress.showResult (isWritten);
     }
 
     const SafePointer<CQuotationViewBase> view;
-    Page page = file;
+    Page page = filePage;
     juce::File target;
     CSelectFile fileChoice;
     CSelsectData columnChoice;

@@ -155,7 +155,7 @@ void CStarStockComponent::applyLayoutParams (const juce::var& settings)
         showInitialBlock();
 }
 
-// Another panel has chosen a sector. When the user comes back to the page, his last sector and day stay, as the page itself knows no day.
+// Another panel has chosen a sector. So does the page when it opens, but a list to which the user comes back keeps the sector and day that he left.
 void CStarStockComponent::commandArrived (const ComponentCommand& command)
 {
     const bool isListRestored = isReopened() && isFromOpeningPage (command);
@@ -164,7 +164,7 @@ void CStarStockComponent::commandArrived (const ComponentCommand& command)
     if (command.is (HubCommand::stockChosen))
         showMembers (command.getText ("Code"), command.getInt64 ("Time"));
     else if (command.is (HubCommand::selectSector))
-        showMembers (command.getText ("BlockPath"), pastDay);
+        showMembers (command.getText ("BlockPath"), pastDay);                    // on the same day as the former sector
 }
 
 void CStarStockComponent::requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer)
@@ -186,5 +186,5 @@ void CStarStockComponent::showMembers (const juce::String& code, int64_t day)
     pastDay = day;
     setBlock (code);
     if (code.isEmpty())
-        showInLinkedPanels (code);
+        showInLinkedPanels ({});                         // Otherwise, they follow as soon as the first member of the sector is selected.
 }

@@ -76,12 +76,12 @@ void CLiteQuotationComponent::load()
     model->setStockList (codes);
 }
 
-// Lists the shares of a watch-list group. In another group than before, the list scrolls to the share that the page shows.
+// Lists the shares of a watch-list group. If it is another group than before, the list scrolls to the share that the page shows.
 void CLiteQuotationComponent::showGroup (const GroupName& newGroup)
 {
     const bool isOtherGroup = newGroup.text != group.text;
     if (isOtherGroup)
-        selectedCode.clear();
+        selectedCode.clear();                            // As nothing is selected now, the list scrolls to the share that it selects next.
     group = newGroup;
     load();
 }

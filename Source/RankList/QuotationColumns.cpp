@@ -28,15 +28,15 @@ void CQuotationViewBase::applyColumns (ColumnWidths widths)
     updateVisibleRows();
 }
 
-// Some columns about research only hold ticks. The user can neither sort nor move these columns.
+// Some columns about research only hold ticks: the page around the list sets columnFilter to tell which. The user can neither sort nor move them.
 void CQuotationViewBase::prepareTitles (std::vector<stTableColumn>& columns)
 {
-    const auto& holdsTicks = columnFilter;
-    if (! holdsTicks)
-        return;
     for (auto& column : columns)
-        if (columnCategoryOfKey (column.key) == researchColumn && holdsTicks (column.key))
+    {
+        const bool onlyHoldsTicks = columnFilter && columnCategoryOfKey (column.key) == researchColumn && columnFilter (column.key);
+        if (onlyHoldsTicks)
             column.flags = TableColumns::visible | TableColumns::resizable;
+    }
 }
 
 juce::String CQuotationViewBase::getColumnKey (int columnId) const
@@ -104,17 +104,17 @@ void CQuotationViewBase::setStageColumnVisible (bool visible)
     table.getView().setColumnVisible (table.getView().findKeyColumn(), visible);
 }
 
-// Sorts the list by the money that flowed into each share during the period that the user has chosen, the largest amount first.
+// Sorts the list by the table's key column: the money that flowed into each share during the stage, that is the period that the user has chosen.
 void CQuotationViewBase::sortByStageColumn()
 {
-    const int amountColumn = table.getView().findKeyColumn();
-    if (amountColumn < 0)
+    const int stageColumn = table.getView().findKeyColumn();
+    if (stageColumn < 0)
         return;
     constexpr bool descending = true;
-    table.getView().showSortArrow (amountColumn, descending);
-    const bool isSortedByAmount = getColumnFieldId (amountColumn) == model->getRequest().sortField;
-    if (! isSortedByAmount)
-        sortOrderChanged (amountColumn, descending);
+    table.getView().showSortArrow (stageColumn, descending);
+    const bool isAlreadySorted = getColumnFieldId (stageColumn) == model->getRequest().sortField;
+    if (! isAlreadySorted)
+        sortOrderChanged (stageColumn, descending);
 }
 
 // The user has dragged a column to another place: the order is kept for all tables of this type.

@@ -124,13 +124,13 @@ void CQuotationData::request (const BlockRequest& newRequest)
     const auto memberCount = static_cast<int> (findBlock (currentRequest.blockId).members.size());
     requestedRowCount = isShortList ? std::min (memberCount, currentRequest.count) : memberCount;
     if (isQuoteField (currentRequest.sortField))
-        subscribeOrder();
+        updateOrderSubscription();
     else
         showMembersSortedHere();
 }
 
 // Has the market data library sort the members of the block, now and whenever their quotes change. A hidden list subscribes nothing.
-void CQuotationData::subscribeOrder()
+void CQuotationData::updateOrderSubscription()
 {
     orderSubscription = nullptr;
     hasOrderFailed = false;
@@ -190,7 +190,7 @@ void CQuotationData::setRange (int first, int count)
         return;
     firstVisibleRow = std::max (0, first);
     numVisibleRows = std::max (0, count);
-    updateSubscriptions();
+    updateQuotesAndFigures();
 }
 
 // Lists exactly these securities in the given order.
@@ -237,18 +237,16 @@ void CQuotationData::sortRows (int field, bool descending)
     rowsChanged();
 }
 
-// Sorts a list that was waiting for the quotes of all its rows.
+// Sorts a list that was waiting for the quotes of all its rows. Codes that the market data library doesn't know never get a quote.
 void CQuotationData::sortIfAllQuotesArrived()
 {
-    const auto isQuoteOnItsWay = [this] (const v1::Minimal& row)
+    const auto isUnknown = [this] (const std::string& code)
     {
-        if (quotes.contains (row.code))
-            return false;
-        const auto subscription = quoteSubscriptions.find (row.code);
-        const bool isUnknownCode = subscription != quoteSubscriptions.end() && ! subscription->second->isKnownToLibrary();
-        return ! isUnknownCode;
+        const auto subscription = quoteSubscriptions.find (code);
+        return subscription != quoteSubscriptions.end() && ! subscription->second->isKnownToLibrary();
     };
-    if (! sortsWhenQuotesArrive || std::ranges::any_of (rows, isQuoteOnItsWay))
+    const auto isReady = [&] (const v1::Minimal& row) { return quotes.contains (row.code) || isUnknown (row.code); };
+    if (! sortsWhenQuotesArrive || ! std::ranges::all_of (rows, isReady))
         return;
 
     sortsWhenQuotesArrive = false;
@@ -265,7 +263,7 @@ void CQuotationData::removeRow (const std::string& code)
     orderSubscription = nullptr;
     listKind = ListKind::givenSecurities;
     quotes.erase (code);
-    updateSubscriptions();
+    updateQuotesAndFigures();
     if (listener != nullptr)
         listener->rowsRemoved();
 }
@@ -285,7 +283,7 @@ void CQuotationData::reset()
     financials.clear();
 }
 
-// A list that is out of sight gets neither quotes nor a new order.
+// A hidden list gets neither quotes nor a new order: its subscriptions end, and are made again as soon as the list is shown.
 void CQuotationData::setActive (bool shouldBeActive)
 {
     if (isActive == shouldBeActive)
@@ -293,8 +291,8 @@ void CQuotationData::setActive (bool shouldBeActive)
     isActive = shouldBeActive;
     const bool isSortedByLibrary = listKind == ListKind::block && isQuoteField (currentRequest.sortField);
     if (isSortedByLibrary)
-        subscribeOrder();
-    updateSubscriptions();
+        updateOrderSubscription();
+    updateQuotesAndFigures();
 }
 
 // The connection is back, or another day has begun. What the market data library didn't know is asked for again, and so are company figures.
@@ -304,15 +302,15 @@ void CQuotationData::reload()
     std::erase_if (quoteSubscriptions, [] (const auto& entry) { return ! entry.second->isKnownToLibrary(); });
     if (orderSubscription != nullptr && ! orderSubscription->isKnownToLibrary())
         request (currentRequest);
-    if (listKind == ListKind::pastDay)
+    if (listKind == ListKind::pastDay)                   // which keeps the figures of that day
         return;
 
     financials.clear();
     const bool isSortedByCompanyFigures = isCompanyField (currentRequest.sortField);
     if (isSortedByCompanyFigures)
-        sortRows (currentRequest.sortField, currentRequest.descending);
+        sortRows (currentRequest.sortField, currentRequest.descending);          // fetches the figures of all rows
     else
-        updateSubscriptions();
+        updateQuotesAndFigures();
 }
 
 // The page around the list has new values for some columns: a list that is sorted by such a column gets its new order.
@@ -399,7 +397,7 @@ void CQuotationData::putRowsInOrder()
 // The list has other rows or another order.
 void CQuotationData::rowsChanged()
 {
-    updateSubscriptions();
+    updateQuotesAndFigures();
     if (listener != nullptr)
         listener->listChanged();
 }
@@ -438,7 +436,7 @@ int CQuotationData::rowOfCode (const std::string& code) const
 }
 
 // Subscribes the quotes of the rows on screen, or of all rows while the list waits to be sorted by them. Company figures are fetched if shown.
-void CQuotationData::updateSubscriptions()
+void CQuotationData::updateQuotesAndFigures()
 {
     const auto visible = getVisibleRange();
     visibleRowOfCode.clear();

@@ -111,7 +111,7 @@ public:
 private:
     using Quotes = LiveObject<IFullQuoteStock>;
 
-    void subscribeOrder();
+    void updateOrderSubscription();
     void orderArrived (const norvek::FullSortResponse& response);
     void setOrderFailed (bool hasFailedNow);
     void showMembersSortedHere();
@@ -121,7 +121,7 @@ private:
     void sortIfAllQuotesArrived();
     std::vector<v1::Minimal> makeRows (const std::vector<std::string>& codes);
     juce::Range<int> getVisibleRange() const;
-    void updateSubscriptions();
+    void updateQuotesAndFigures();
     void subscribeQuotes (const std::vector<v1::Minimal>& list);
     std::vector<std::string> fetchFinancials (const std::vector<v1::Minimal>& list);
     void handleAsyncUpdate() override;
