@@ -63,14 +63,16 @@ bool ShownRows::pageUp()
     return true;
 }
 
-// Shows the rows below those on show. Returns false if the panel shows the end of the list already.
+// Shows the rows below those on show. Returns false if the panel follows the end of the list already.
 bool ShownRows::pageDown()
 {
     if (followsEndOfList)
         return false;
     firstRow += rowsPerPage;
     followsEndOfList = firstRow >= getFirstRowOfLastPage();
-    hasPagedDownToLastRow = firstRow + rowsPerPage >= listLength;
+
+    // The last row can be on show without the two empty rows that the last page has below it. Then the panel follows the end when a new row comes.
+    hasPagedDownToLastRow = getEnd() == listLength;
     return true;
 }
 
@@ -91,7 +93,7 @@ void DayData::setCode (const juce::String& code)
 
     security = findSecurity (code);
     security.code = newCode;                             // findSecurity leaves the code empty if the exchange doesn't know the security yet
-    subscribe (newCode);
+    subscribeIfNeeded (newCode);
 }
 
 void DayData::tellListener()
@@ -102,7 +104,7 @@ void DayData::tellListener()
 
 //======================================================================================================================
 // Asks the exchange for the security's trades, unless they come already.
-void CTick_Data::subscribe (const std::string& code)
+void CTick_Data::subscribeIfNeeded (const std::string& code)
 {
     if (subscription == nullptr)
         subscription = std::make_unique<LiveObject<ITick>> (code, [this] (const auto& message) { arrived (message); });
@@ -157,7 +159,7 @@ void CTick_Data::replaceTicksBetweenEndsOf (const std::vector<v1::Tick>& batch)
 
 //======================================================================================================================
 // Asks the exchange for the volume traded at each price, unless it comes already.
-void CTickGraph_Data::subscribe (const std::string& code)
+void CTickGraph_Data::subscribeIfNeeded (const std::string& code)
 {
     if (subscription == nullptr)
         subscription = std::make_unique<LiveObject<IPriVol>> (code, [this] (const auto& message) { arrived (message); });
@@ -222,12 +224,14 @@ void CTickGraph_Data::setPriceVolume (const std::vector<v1::stPriVol>& records)
         level.buy = record.buy;
         level.sell = record.sell;
         level.total = record.buy + record.sell;
-        maxVolume = std::max (maxVolume, level.total);
     }
 
     dayVolume = 0;
     for (const auto& level : levels)
+    {
         dayVolume += level.total;
+        maxVolume = std::max (maxVolume, level.total);
+    }
 
     shownRows.startAt (static_cast<int> (findPosition (firstShownPrice) - levels.begin()));
     shownRows.setListLength (static_cast<int> (levels.size()));

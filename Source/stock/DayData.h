@@ -55,7 +55,7 @@ public:
     Listener* listener = nullptr;
 
 protected:
-    virtual void subscribe (const std::string& code) = 0;        // does nothing when subscribed already
+    virtual void subscribeIfNeeded (const std::string& code) = 0;
     virtual void unsubscribe() = 0;
     virtual void clearRecords() = 0;                             // and shownRows
     void tellListener();
@@ -75,7 +75,7 @@ public:
     void mergeTicks (const std::vector<v1::Tick>& batch);
 
 private:
-    void subscribe (const std::string& code) override;
+    void subscribeIfNeeded (const std::string& code) override;
     void unsubscribe() override { subscription = nullptr; }
     void clearRecords() override;
     void arrived (const norvek::Ticks& message);
@@ -103,7 +103,7 @@ public:
     void setPriceVolume (const std::vector<v1::stPriVol>& records);      // new prices, and known ones with new volumes
 
 private:
-    void subscribe (const std::string& code) override;
+    void subscribeIfNeeded (const std::string& code) override;
     void unsubscribe() override { subscription = nullptr; }
     void clearRecords() override;
     void arrived (const norvek::PriceVolume& message);

@@ -37,10 +37,11 @@ void DayPanel::openAsFullPage()
 bool DayPanel::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
+    bool hasMoved = false;
     if (key == Key (Key::upKey))
-        data.shownRows.pageUp();
+        hasMoved = data.shownRows.pageUp();
     else if (key == Key (Key::downKey))
-        data.shownRows.pageDown();
+        hasMoved = data.shownRows.pageDown();
     else if (key == Key (Key::returnKey))
         openAsFullPage();
     else if (isFullPage() && key == Key (Key::pageUpKey))
@@ -49,7 +50,9 @@ bool DayPanel::keyPressed (const juce::KeyPress& key)
         showNextSecurity();
     else
         return false;
-    repaint();
+
+    if (hasMoved)
+        repaint();
     return true;
 }
 

@@ -83,14 +83,15 @@ private:
     int getNumRowsThatFit() const override { return getRowsPerColumn() * getNumColumns(); }
     int getNumColumns() const;
     int getRowsPerColumn() const;
-    void drawRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice);
-    void paintRowAnew (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice) const;
+    void drawRowFromPicture (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice);
+    void drawRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice) const;
     const juce::Image& getPicture (juce::Rectangle<int> bounds, const v1::Tick& tick, double previousPrice);
     juce::Image makePicture (juce::Rectangle<int> bounds, const v1::Tick& tick, double previousPrice) const;
     void drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> header) const;
     void drawColumn (juce::Graphics& g, juce::Rectangle<float> area, size_t firstTrade);
+    void forgetPicturesOfHiddenTrades();
 
-    std::unordered_map<int64_t, Picture> pictures;                               // of rows that are or were on show, by time
+    std::unordered_map<int64_t, Picture> pictures;                               // of the rows on show, by time
 };
 
 class CFenJia : public DayPanel

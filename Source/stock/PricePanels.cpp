@@ -72,8 +72,8 @@ void CFenJia::drawLevel (juce::Graphics& g, juce::Rectangle<float> row, float pr
     drawBars (g, row, marginOfBars, level);
 }
 
-// Draws what was bought and what was sold at a price as two bars, one behind the other. The bars of the price with the day's largest volume would be
-// as long as the cell, so the margins cut off their end.
+// Draws a bar for what was bought at a price, and to the right of it a bar for what was sold. At the price with the day's largest volume, both bars
+// together are as long as the cell. The right margin covers their end.
 void CFenJia::drawBars (juce::Graphics& g, juce::Rectangle<float> cell, juce::Point<float> margin, const PriceLevel& level) const
 {
     const auto largestVolume = static_cast<double> (prices.getMaxVolume());
@@ -84,9 +84,9 @@ void CFenJia::drawBars (juce::Graphics& g, juce::Rectangle<float> cell, juce::Po
     const auto drawBar = [&] (int64_t volume, int colour)
     {
         const auto partOfLargest = static_cast<float> (static_cast<double> (volume) / largestVolume);
-        const auto length = cell.getWidth() * partOfLargest;
+        const auto wantedLength = cell.getWidth() * partOfLargest;
         g.setColour (getSkinColour (colour));
-        g.fillRect (roomForBars.removeFromLeft (length));
+        g.fillRect (roomForBars.removeFromLeft (wantedLength));                  // a shorter bar if there is less room
     };
     drawBar (level.buy, skin::priceVolume::buy);
     drawBar (level.sell, skin::priceVolume::sell);

@@ -17,6 +17,9 @@ constexpr int minColumnWidth = 300, maxColumns = 6;
 constexpr float noMargin = 0, cellMargin = 1, tradeCountMargin = 5;
 constexpr const char *widestTime = "0000:0000:0000", *widestTradeCount = "0000:00";
 
+// The width of the price on the full page. Price and volume share the room equally, and three lines of one pixel stay free.
+float getPriceWidth (float roomOfPriceAndVolume) { return (roomOfPriceAndVolume - 3) / 2; }
+
 // The time of day in Beijing, for instance 09:30:03.
 juce::String formatTime (int64_t time)
 {
@@ -55,7 +58,7 @@ void drawDashes (juce::Graphics& g, juce::Rectangle<float> line)
         g.fillRect (juce::Rectangle<float> (x, line.getY(), std::min (dashLength, line.getRight() - x), line.getHeight()));
 }
 
-// Draws a dashed line above the first trade of each hour. A thicker line, without the margin at the left, follows the opening auction.
+// Draws a dashed line above the first trade of each hour, and a thicker line above the first trade after the opening auction.
 void drawLineAbove (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, const v1::Tick& previous)
 {
     constexpr int secondsPerHour = 3600;
@@ -173,10 +176,7 @@ void CFenBiDetail::paint (juce::Graphics& g)
     if (numColumns == 0)
         return;
 
-    const auto maxPictures = 2 * static_cast<size_t> (getNumRowsThatFit());
-    if (pictures.size() > maxPictures)                   // most of them show trades that are no longer on the page
-        pictures.clear();
-
+    forgetPicturesOfHiddenTrades();
     const auto columnWidth = static_cast<float> (getWidth()) / static_cast<float> (numColumns);
     auto firstTrade = static_cast<size_t> (ticks.shownRows.getFirst());
     for (int i = 0; i < numColumns; ++i)
@@ -185,6 +185,18 @@ void CFenBiDetail::paint (juce::Graphics& g)
         drawColumn (g, column.toNearestInt().toFloat(), firstTrade);
         firstTrade += static_cast<size_t> (getRowsPerColumn());
     }
+}
+
+// The page keeps a picture of each trade's row. This drops the pictures of trades that are no longer on the page.
+void CFenBiDetail::forgetPicturesOfHiddenTrades()
+{
+    const auto first = ticks.getTrades().begin() + ticks.shownRows.getFirst();
+    const auto end = ticks.getTrades().begin() + ticks.shownRows.getEnd();
+    std::erase_if (pictures, [&] (const auto& entry)
+    {
+        const auto timeOfTrade = entry.first;
+        return first == end || timeOfTrade < first->time || timeOfTrade > std::prev (end)->time;
+    });
 }
 
 // One column of the full page: its header, and below it as many trades as there is room for, beginning with firstTrade.
@@ -200,11 +212,10 @@ void CFenBiDetail::drawColumn (juce::Graphics& g, juce::Rectangle<float> area, s
     const auto endOfPage = static_cast<size_t> (ticks.shownRows.getEnd());
     const auto endOfColumn = std::min (firstTrade + static_cast<size_t> (rowsPerColumn), endOfPage);
     for (auto i = firstTrade; i < endOfColumn; ++i)
-        drawRow (g, area.removeFromTop (rowHeight), ticks.getTrades()[i], getPriceInRowAbove (i));
+        drawRowFromPicture (g, area.removeFromTop (rowHeight), ticks.getTrades()[i], getPriceInRowAbove (i));
 }
 
-// The names above one column of trades: time, price, volume and, where it is known, the number of trades. Price and volume share the room
-// between the others, with a margin before, between and behind the two.
+// The names above one column of trades: time, price, volume and, where it is known, the number of trades.
 void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> header) const
 {
     const auto lineBelow = header.withTop (header.getBottom() - 1);
@@ -216,7 +227,7 @@ void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> h
         const auto tradeCountCell = header.removeFromRight (getExactTextWidth (numberFont, widestTradeCount));
         drawColumnTitle (g, "笔数"_s, tradeCountCell, tradeCountMargin, juce::Justification::centredRight);
     }
-    const auto priceCell = header.removeFromLeft ((header.getWidth() - 3 * cellMargin) / 2);
+    const auto priceCell = header.removeFromLeft (getPriceWidth (header.getWidth()));
     drawColumnTitle (g, "成交价"_s, priceCell, cellMargin, juce::Justification::centredRight);
     drawColumnTitle (g, "成交手数"_s, header, cellMargin, juce::Justification::centredRight);
 
@@ -224,14 +235,14 @@ void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> h
     g.fillRect (lineBelow);
 }
 
-// Shows one trade on the full page. Copying a kept picture of the row is faster than painting the row anew. On a scaled screen, that picture would be
-// blurred.
-void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice)
+// Shows the row of one trade by copying a kept picture of it, which is faster than drawing the row. Only on a scaled screen the row is drawn, as the
+// picture would be blurred there.
+void CFenBiDetail::drawRowFromPicture (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice)
 {
     const bool isScreenScaled = g.getInternalContext().getPhysicalPixelScaleFactor() != 1.0f;
     if (isScreenScaled)
     {
-        paintRowAnew (g, row, tick, previousPrice);
+        drawRow (g, row, tick, previousPrice);
         return;
     }
     const auto place = row.toNearestInt();
@@ -240,7 +251,7 @@ void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, const
     g.drawImageAt (picture, place.getX(), place.getY());
 }
 
-// The picture of a trade's row. It is painted anew only if the row has another size or shows other values than before.
+// The kept picture of a trade's row. A new one is made only if the row has another size or shows other values than before.
 const juce::Image& CFenBiDetail::getPicture (juce::Rectangle<int> bounds, const v1::Tick& tick, double previousPrice)
 {
     const std::tuple shownValues (tick.code, tick.price, tick.volume, tick.tradeCount, previousPrice, ticks.getPreviousClose());
@@ -250,7 +261,7 @@ const juce::Image& CFenBiDetail::getPicture (juce::Rectangle<int> bounds, const 
     return picture.image;
 }
 
-// Paints a trade's row into a new picture, with the renderer that also paints the program's windows.
+// Draws a trade's row into a new picture, with the renderer that also draws the program's windows.
 juce::Image CFenBiDetail::makePicture (juce::Rectangle<int> bounds, const v1::Tick& tick, double previousPrice) const
 {
     constexpr bool isClearedFirst = false;
@@ -258,12 +269,12 @@ juce::Image CFenBiDetail::makePicture (juce::Rectangle<int> bounds, const v1::Ti
     const auto renderer = makeRenderer (picture, bounds.getPosition(), bounds);
     juce::Graphics g (*renderer);
     g.fillAll (getSkinColour (skin::window::background));
-    paintRowAnew (g, bounds.toFloat(), tick, previousPrice);
+    drawRow (g, bounds.toFloat(), tick, previousPrice);
     return picture;
 }
 
-// Paints one trade of the full page: its time, price, arrow and volume, and at the right the number of trades if it is known.
-void CFenBiDetail::paintRowAnew (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice) const
+// Draws one trade of the full page: its time, price, arrow and volume, and at the right the number of trades if it is known.
+void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice) const
 {
     const auto lineBelow = row.withTop (row.getBottom() - 1);
     g.setColour (getSkinColour (skin::stockPage::rowLine));
@@ -274,10 +285,10 @@ void CFenBiDetail::paintRowAnew (juce::Graphics& g, juce::Rectangle<float> row, 
     if (showsTradeCount())
         places.tradeCount = row.removeFromRight (getExactTextWidth (numberFont, widestTradeCount)).reduced (tradeCountMargin, 0);
 
-    // The price and the arrow share the left half of what remains; the volume has the right half.
+    // The arrow stands at the right end of the price's column.
+    const auto widthBeforeArrow = getPriceWidth (row.getWidth()) - arrowWidth;
     row.removeFromLeft (cellMargin);
-    const auto halfWidth = (row.getWidth() - 2 * cellMargin) / 2;
-    places.price = row.removeFromLeft (halfWidth - arrowWidth).reduced (cellMargin, 0);
+    places.price = row.removeFromLeft (widthBeforeArrow).reduced (cellMargin, 0);
     places.arrow = row.removeFromLeft (arrowWidth);
     places.volume = row.withTrimmedRight (cellMargin);
     drawTrade (g, places, tick, previousPrice);
