@@ -41,7 +41,7 @@ constexpr Entry entries[]
     { "资本公积金", &v1::Financial::capitalReserve },
     { "资产负债率", &v1::Financial::debtRatio, Form::amountWithPercentSign },
 };
-constexpr int emptyRowsBelow = 2, leftMargin = 13, rightMargin = 13;
+constexpr int leftMargin = 13, rightMargin = 13;
 
 // Large amounts are given in 亿 (a hundred million) or 万 (ten thousand).
 juce::String shortenAmount (double amount)
@@ -53,6 +53,7 @@ juce::String shortenAmount (double amount)
     return formatFixed (amount, 2);
 }
 
+// A number of percent, with the sign behind it. Only a zero stands without the sign.
 juce::String formatPercent (double percent)
 {
     const bool isZero = std::abs (percent) < DBL_EPSILON;
@@ -82,9 +83,9 @@ std::vector<FinancialFigure> getFinancialFigures (const v1::Financial& record)
 }
 
 //======================================================================================================================
-FinancialView::FinancialView (const PanelContext& context) : StockPanel (context)
+// As long as no security is chosen, the list names the figures of a company, with "一" in place of the values.
+FinancialView::FinancialView (const PanelContext& context) : StockPanel (context), figures (getFinancialFigures ({}))
 {
-    FinancialView::startFollowing();                     // without a security, the list shows the names of the figures only
     list.setModel (this);
     list.setRowHeight (22);
     list.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
@@ -97,7 +98,6 @@ void FinancialView::startFollowing()
 {
     const auto reports = v1::QZdata_getFin ({ params.code.toStdString() });
     figures = getFinancialFigures (reports.empty() ? v1::Financial() : *reports.front());
-    figures.resize (figures.size() + emptyRowsBelow);
     list.repaint();
 }
 
@@ -112,7 +112,7 @@ void FinancialView::resized() { list.setBounds (getLocalBounds().reduced (1).wit
 
 void FinancialView::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool)
 {
-    if (row < 0 || row >= getNumRows())
+    if (row < 0 || row >= std::ssize (figures))
         return;
 
     const auto& figure = figures[static_cast<size_t> (row)];

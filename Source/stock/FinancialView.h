@@ -19,7 +19,7 @@ public:
 
 private:
     void startFollowing() override;
-    int getNumRows() override { return static_cast<int> (figures.size()); }
+    int getNumRows() override { return static_cast<int> (figures.size()) + 2; }            // two rows below the figures are empty
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override;
 
     std::vector<FinancialFigure> figures;

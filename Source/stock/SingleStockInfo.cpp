@@ -7,10 +7,8 @@
 
 namespace
 {
-constexpr int numTabsOfIndex = 3;
+constexpr int numTabsOfIndex = 3, noTab = -1, gapBetweenPanels = 1;
 const char* const chosenTabSetting = "stock_column_tab";                         // the same tab opens beside the next chart, too
-constexpr int gapBetweenPanels = 1;
-constexpr int noTab = -1;
 }
 
 SingleVarietyInformation::SingleVarietyInformation (const PanelContext& context)
@@ -134,7 +132,7 @@ void SingleVarietyInformation::showPanelOfTab (int tab)
 // The user has chosen a tab. The same tab will be open beside the next chart, too.
 void SingleVarietyInformation::tabChanged (const TabEvent& tab)
 {
-    if (tab.id.isEmpty())
+    if (tab.id.isEmpty())                                // the click was beside the tabs
         return;
     UserSettings::getInstance()->setValue (chosenTabSetting, tab.id);
     showPanelOfTab (tab.index);

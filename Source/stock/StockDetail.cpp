@@ -14,16 +14,18 @@ namespace
 constexpr int sidebarWidth = 22, buttonWidth = 10, buttonHeight = 80, lineWidth = 1;
 const juce::Identifier chartNames[] { "MinuteView", "KChart" };
 
-// Whoever opens the stock page may ask for an article, which the analysis panel at the left of the page shows.
-bool asksForArticle (const juce::var& request)
+// Whoever opens the stock page may ask for the analysis panel at the left of the page, or for an article that this panel shows.
+bool asksForAnalysisPanel (const juce::var& openingOptions)
 {
-    return readInt (request, "ex_button", -1) > 0 || readText (request, "ex_URL").isNotEmpty();
+    const bool asksForPanel = readInt (openingOptions, "ex_button") > 0;
+    const bool asksForArticle = readText (openingOptions, "ex_URL").isNotEmpty();
+    return asksForPanel || asksForArticle;
 }
 
-// The same request without the article. The analysis panel shows the article, so the view beside that panel mustn't open it, too.
-juce::var withoutArticleForAnalysis (const juce::var& request)
+// The same options without the article. The analysis panel shows the article, so the view beside that panel mustn't open it, too.
+juce::var withoutArticle (const juce::var& openingOptions)
 {
-    const auto rest = request.clone();
+    const auto rest = openingOptions.clone();
     if (auto* object = rest.getDynamicObject())
     {
         object->removeProperty ("ex_URL");
@@ -45,6 +47,7 @@ bool requestLoginIfNeeded (const juce::String& viewName)
 Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (context)
 {
     params = context.params;
+    params.extend = juce::var();                         // the state of this page, which means nothing to its views
     setWantsKeyboardFocus (true);
     setFocusContainerType (FocusContainerType::keyboardFocusContainer);
 
@@ -65,16 +68,16 @@ void Stock_Detail::applyLayoutParams (const juce::var& settings)
     BaseComponent::applyLayoutParams (settings);
     params = chosenSecurity;
 
-    request.state = getStateToRestore();
-    formerChartStates = request.state["Panels"];
+    // The analysis panel and the first view are made below. Both find in the request what they are to show.
+    request.openingOptions = getStateToRestore();
+    formerChartStates = request.openingOptions["Panels"];
     analysisSettings = settings["analysis"];
-    if (asksForArticle (request.state))
+    restoreArchive (settings);                           // opens the analysis panel if the user had it open last time
+    if (asksForAnalysisPanel (request.openingOptions))
         setAnalysisOpen (true);
-    else
-        restoreArchive (settings);
 
-    const auto& stateWithView = request.state.isObject() ? request.state : settings["content"];
-    createSidebar (settings["siderBar"], readInt (stateWithView, "DetailType"));
+    const auto& optionsWithView = request.openingOptions.isObject() ? request.openingOptions : settings["content"];
+    createSidebar (settings["siderBar"], readInt (optionsWithView, "DetailType"));
     request = {};
 }
 
@@ -146,16 +149,15 @@ void Stock_Detail::loadView (const juce::String& name, const std::function<void 
 
     // A chart in the new view looks as the user left it when he last saw it.
     formerChartStates = getChartStates();
-    const auto viewState = request.state.isObject() ? withoutArticleForAnalysis (request.state) : makeObject ({});
-    viewState.getDynamicObject()->setProperty ("Panels", formerChartStates);
+    const auto options = request.openingOptions.isObject() ? withoutArticle (request.openingOptions) : makeObject ({});
+    options.getDynamicObject()->setProperty ("Panels", formerChartStates);
 
     // The new view shows the same security, unless another part of the program has asked for the view and for another security.
     params = getComponentParams();
-    params.extend = juce::var();                         // else the view would restore this in place of viewState
     if (request.code.isNotEmpty())
         params.code = request.code;
 
-    view.showPage ({ .name = name + ".json", .groupName = getGroupName(), .params = params, .openingOptions = viewState, .urlFilter = changeAddress });
+    view.showPage ({ .name = name + ".json", .groupName = getGroupName(), .params = params, .openingOptions = options, .urlFilter = changeAddress });
     letFollowView (sidebar.get());
     letFollowView (analysis.get());
 }
@@ -204,7 +206,7 @@ void Stock_Detail::handleMessage (const juce::Message& message)
     if (analysis != nullptr)
         analysis->handleMessage (message);
     if (command.get ("extend").isObject())
-        command.set ("extend", withoutArticleForAnalysis (command.get ("extend")));         // the analysis panel has opened the article
+        command.set ("extend", withoutArticle (command.get ("extend")));         // the analysis panel has opened the article
     if (auto* panel = getMainInnerPanel())
         panel->handleMessage (CallsMessage (command.toJson()));
 }
@@ -224,7 +226,7 @@ void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
 // Makes the analysis panel at the left of the view. The panel opens the article that is asked for, and is told which security the page shows.
 void Stock_Detail::createAnalysis()
 {
-    analysis = std::make_unique<AnalysisComponent> (PanelContext { .componentName = "AnalysisComponent", .stateToRestore = request.state });
+    analysis = std::make_unique<AnalysisComponent> (PanelContext { .componentName = "AnalysisComponent", .stateToRestore = request.openingOptions });
     analysis->container = this;
     letFollowView (analysis.get());
     addAndMakeVisible (*analysis);
@@ -256,8 +258,9 @@ void Stock_Detail::onPanelWidthChanged (int width)
 // Another user has signed in. The analysis panel opens if he had it open last time. An open panel stays open: he may have signed in from there.
 void Stock_Detail::onLoginChanged()
 {
-    if (! isAnalysisOpen)
-        restoreArchive ({});
+    const bool hadAnalysisOpen = readBool (UserSettings::getInstance()->getValue (archiveName), "isExtended");
+    if (hadAnalysisOpen)
+        setAnalysisOpen (true);
     if (analysis != nullptr)
         analysis->onLoginChanged();
     view.getContent().onLoginChanged();

@@ -56,8 +56,8 @@ private:
     DoubleClickCountsOnce<juce::ImageButton> analysisButton;
 
     juce::var analysisSettings;
-    struct ViewRequest { juce::var state; juce::String code; };
-    ViewRequest request;                                                         // of another part of the program, while its view is loaded
+    struct ViewRequest { juce::var openingOptions; juce::String code; };
+    ViewRequest request;                                                         // what another part of the program asks for, until it is on show
     juce::var formerChartStates;                                                 // how the user left minutes and K-lines, for the next look at them
     bool isAnalysisOpen = false;                                                 // true: the panel has been made
     int analysisWidth = 270;

@@ -9,8 +9,7 @@
 
 namespace
 {
-// How a value is written. Large amounts are given in 万 (ten thousand) or 亿 (a hundred million).
-// A hand is the unit of trade, mostly 100 shares.
+// How a value is written. Large amounts are given in 万 (ten thousand) or 亿 (a hundred million). A lot is the unit of trade, mostly 100 shares.
 enum class Form { decimals, withoutDecimals, signedDecimals, percent, signedPercent, amount, lots, lotsPerTrade, unsignedAmount, unsignedLots };
 enum class Colouring { flat, rise, fall, amount, price, change };
 

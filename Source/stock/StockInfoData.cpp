@@ -51,12 +51,9 @@ v1::Dyna CStockInfoData::getLatestQuote() const
 
     const bool isFromShanghai = juce::String (security.code).startsWithIgnoreCase ("SH");
     if (isFromShanghai)
-    {
-        values.tradeCount = -1;
-        values.sharesPerTrade = -1;
-        return values;
-    }
-    values.sharesPerTrade = values.tradeCount > 0 ? values.volume / values.tradeCount : 0;
+        values.tradeCount = values.sharesPerTrade = -1;
+    else
+        values.sharesPerTrade = values.tradeCount > 0 ? values.volume / values.tradeCount : 0;
     return values;
 }
 

@@ -38,10 +38,9 @@ int CStockInfoDetail::getPreferredHeight() const { return findSecurity (params.c
 const juce::StringArray& CStockInfoDetail::getLabels() const
 {
     const auto& security = data.getSecurity();
-    const bool isStarShare = security.isSciTechInno();   // of the STAR market
     if (security.isIndex())
         return labels.ofIndex;
-    return isStarShare ? labels.ofStarShare : labels.ofShare;
+    return security.isSciTechInno() ? labels.ofStarShare : labels.ofShare;       // STAR is the market for companies of science and technology
 }
 
 // The figures of the security in two columns: the first two stand in the first row, and so on. The margin is that of the order book above.
@@ -67,7 +66,7 @@ void CStockInfoDetail::paint (juce::Graphics& g)
     }
 }
 
-// One figure in its column: the label at the left, the value at the right. A long value of the first column may reach into the gap between the two.
+// One figure in its column: the label at the left, the value at the right. A long value of the first column may reach into the gap between the columns.
 void CStockInfoDetail::drawFigure (juce::Graphics& g, const juce::String& label, const v1::Dyna& quote, juce::Rectangle<float> row,
                                    bool isInFirstColumn) const
 {
