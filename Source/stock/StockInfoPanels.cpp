@@ -66,7 +66,7 @@ void CStockInfoDetail::paint (juce::Graphics& g)
     }
 }
 
-// One figure in its column: the label at the left, the value at the right. A long value of the first column may reach into the gap between the columns.
+// One figure in its column: the label at the left, the value at the right. A long value of the first column may reach towards the second column.
 void CStockInfoDetail::drawFigure (juce::Graphics& g, const juce::String& label, const v1::Dyna& quote, juce::Rectangle<float> row,
                                    bool isInFirstColumn) const
 {
