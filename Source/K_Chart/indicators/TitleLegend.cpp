@@ -117,7 +117,7 @@ void Title_Legend::setValuesVisible (bool visible)
 }
 
 // The button 学指标 shows films about indicators. It stays hidden in a program without films.
-void Title_Legend::setLearnButtonVisible (bool visible)
+void Title_Legend::setButtonVisible (bool visible)
 {
     const bool hasFilms = isOffered (getFeatureWindows().showUsageFilms);
     learnButton.setVisible (visible && hasFilms);

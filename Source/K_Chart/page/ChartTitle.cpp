@@ -65,7 +65,7 @@ void ChartTitle::mainFormulaShown (CFormula_Data& data)
 {
     const auto formula = data.getFormula();
     if (formula != nullptr && formula->formulaType == formula_types::indicator)
-        legend.setLearnButtonVisible (formula->isHouseIndicator());
+        legend.setButtonVisible (formula->isHouseIndicator());
     legend.showFormulaTitle (data);
     refreshParamsButton();
 }
@@ -74,7 +74,7 @@ void ChartTitle::mainFormulaShown (CFormula_Data& data)
 void ChartTitle::mainFormulaRemoved (int formulaType)
 {
     if (formulaType == formula_types::indicator)
-        legend.setLearnButtonVisible (false);
+        legend.setButtonVisible (false);
     legend.removeTitle (formulaType);
     refreshParamsButton();
     indicators.saveShownIndicators();
