@@ -3,18 +3,17 @@
 
 namespace
 {
-// The upper end of a mark below a candle. It touches the candle's lowest price, or stands higher where the pane's edge would cut the mark.
+// The upper end of a mark below a candle. It touches the candle's lowest price, or stands higher where the lower edge of the pane would cut the mark.
 float getTopOfMarkBelow (const IndicatorCanvas& canvas, double lowestPrice, float markLength)
 {
     return std::min (canvas.getY (lowestPrice), canvas.pane.getBottom() - markLength);
 }
 
-enum PriceChoice { averagePrice, openPrice, highPrice, lowPrice, closePrice, numPricesPerBar };
+enum PriceKind { averagePrice, openPrice, highPrice, lowPrice, closePrice, numPriceKinds };
 
-// The price at which a trading system trades. Choices 0 to 4 are prices of the bar with the signal, 5 to 9 are the same prices of the next bar.
-double getChosenPrice (const v1::HisQuote& bar, int priceChoice)
+double getPrice (const v1::HisQuote& bar, int priceKind)
 {
-    switch (priceChoice % numPricesPerBar)
+    switch (priceKind)
     {
         case averagePrice: return (bar.high + bar.low + bar.close) / 3.0;
         case openPrice:    return bar.open;
@@ -34,9 +33,10 @@ void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::str
     const float length = isArrow ? arrowLength : triangleHeight;
     const float toBase = isPurchase ? length : -length;
 
+    // Above all candles, the pane has room for a mark. Below them, a mark may have to move up.
     const auto& candle = canvas.indicator.getBars().getBars()[(size_t) bar];
-    const float edgeOfCandle = isPurchase ? getTopOfMarkBelow (canvas, candle.low, length) : canvas.getY (candle.high);
-    const juce::Point<float> tip (canvas.getX (bar), edgeOfCandle);
+    const float tipY = isPurchase ? getTopOfMarkBelow (canvas, candle.low, length) : canvas.getY (candle.high);
+    const juce::Point<float> tip (canvas.getX (bar), tipY);
     if (isArrow)
     {
         constexpr float shaftWidth = 5, headWidth = 10, headLength = 10;
@@ -46,19 +46,19 @@ void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::str
         marks.addTriangle (tip.translated (-halfWidth, toBase), tip, tip.translated (halfWidth, toBase));
 }
 
-// Adds a small triangle that points from the left at the price of a trade. The user chooses at which price a trading system trades: choices from 5
-// on are prices of the bar after the signal.
+// Adds a small triangle that points from the left at the price of a trade. The user chooses at which price a trading system trades: choices 0 to 4
+// are the kinds of prices that the bar with the signal has, 5 to 9 are the same kinds at the next bar.
 void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, int priceChoice, int barOfSignal)
 {
     float x = canvas.getX (barOfSignal);
     int barOfTrade = barOfSignal;
-    const bool tradesAtNextBar = priceChoice >= numPricesPerBar;
+    const bool tradesAtNextBar = priceChoice >= numPriceKinds;
     if (tradesAtNextBar)
     {
         x += canvas.slots.getStep();
         barOfTrade = std::min (barOfSignal + 1, canvas.lastBar);    // the next bar may still have to come
     }
-    const double price = getChosenPrice (canvas.indicator.getBars().getBars()[(size_t) barOfTrade], priceChoice);
+    const double price = getPrice (canvas.indicator.getBars().getBars()[(size_t) barOfTrade], priceChoice % numPriceKinds);
     const juce::Point<float> tip (x, canvas.getY (price));
     marks.addTriangle (tip, tip.translated (-5, -5), tip.translated (-5, 5));
 }

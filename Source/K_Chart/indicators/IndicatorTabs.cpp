@@ -52,6 +52,16 @@ bool isKLineIndicator (const std::string& name)
     return CFormulaMgr::getInstance()->getFormula (name) != nullptr && ! CFormulaMgr::isMinuteChartFormula (name);
 }
 
+juce::Path makeOutline (std::initializer_list<juce::Point<float>> corners)
+{
+    juce::Path outline;
+    outline.startNewSubPath (*corners.begin());
+    for (const auto& corner : corners)
+        outline.lineTo (corner);
+    outline.closeSubPath();
+    return outline;
+}
+
 // Takes out the indicators or groups that the user's account doesn't have.
 juce::StringArray keepListed (juce::StringArray names)
 {
@@ -76,25 +86,15 @@ public:
     const int width;
     bool isLast = false;
 
-    // The right edge of a tab slopes outwards, over the next tab. Unless the tab is chosen, the next one covers the lower end of the slope.
+    // The right edge of a tab slopes outwards, over the next tab. Unless the tab is chosen, the lower half of its edge is upright and hides less.
     void resized() override
     {
-        constexpr float coveredWidth = 8;
         const auto area = getLocalBounds().toFloat();
-        const auto makeOutline = [&] (std::initializer_list<juce::Point<float>> rightEdge)
-        {
-            juce::Path path;
-            path.startNewSubPath (area.getTopLeft());
-            for (const auto& point : rightEdge)
-                path.lineTo (point);
-            path.lineTo (area.getBottomLeft());
-            path.closeSubPath();
-            return path;
-        };
-        const auto slopeTop = area.getTopRight().translated (-slopeWidth, 0);
-        const float coveredFrom = area.getRight() - coveredWidth;
-        wholeOutline = makeOutline ({ slopeTop, area.getBottomRight() });
-        coveredOutline = makeOutline ({ slopeTop, { coveredFrom, area.getCentreY() }, { coveredFrom, area.getBottom() } });
+        const auto topRight = area.getTopRight().translated (-slopeWidth, 0);
+        const float uprightEdge = area.getRight() - 8;
+        outlineWhenChosen = makeOutline ({ area.getTopLeft(), topRight, area.getBottomRight(), area.getBottomLeft() });
+        outline = makeOutline ({ area.getTopLeft(), topRight, { uprightEdge, area.getCentreY() }, { uprightEdge, area.getBottom() },
+                                 area.getBottomLeft() });
     }
 
     bool hitTest (int x, int y) override { return getOutline().contains ((float) x, (float) y); }
@@ -114,9 +114,9 @@ public:
     }
 
 private:
-    const juce::Path& getOutline() const { return getToggleState() || isLast ? wholeOutline : coveredOutline; }
+    const juce::Path& getOutline() const { return getToggleState() || isLast ? outlineWhenChosen : outline; }
 
-    juce::Path wholeOutline, coveredOutline;             // covered: by the next tab
+    juce::Path outline, outlineWhenChosen;               // the last tab always has the second: it has no neighbour to cover
 };
 
 //======================================================================================================================

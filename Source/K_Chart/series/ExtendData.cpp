@@ -122,17 +122,17 @@ void CForecast_F10::clear()
     growth.clear();
 }
 
-// Reads a list of the answer: yearly results or forecasts. The keys are abbreviated Chinese. Entries without a date are left out.
+// Reads a list of the answer: yearly results or forecasts. Entries without a date are left out. The keys are abbreviated Chinese.
 std::vector<CForecast_F10::Report> CForecast_F10::readReports (const juce::var& answer, const char* list)
 {
-    constexpr auto lastDayOfYear = "sj", publicationDay = "dt", income = "zysr", profit = "jlr";
     std::vector<Report> reports;
     for (const auto& entry : readElements (answer, list))
     {
-        const Figures figures { readFigure (entry, income), readFigure (entry, profit) };
-        const Report report { readDay (entry, lastDayOfYear), readDay (entry, publicationDay), figures };
-        if (report.year >= 0 && report.publicationDay >= 0)
-            reports.push_back (report);
+        const auto endOfYear = readDay (entry, "sj"), publicationDay = readDay (entry, "dt");
+        const Figures figures { .income = readFigure (entry, "zysr"), .profit = readFigure (entry, "jlr") };
+        const bool hasDates = endOfYear >= 0 && publicationDay >= 0;
+        if (hasDates)
+            reports.push_back ({ endOfYear, publicationDay, figures });
     }
     return reports;
 }
@@ -151,13 +151,13 @@ void CForecast_F10::answerArrived (const juce::var& answer)
     if (answer.isObject())
     {
         clear();
-        std::map<int64_t, Figures> results;              // by year
+        std::map<int64_t, Figures> results;              // by the end of their year
         for (const auto& report : readReports (answer, "nianbao"))
-            results.emplace (report.year, report.figures);       // the newest report of a year comes first, and stays
+            results.emplace (report.endOfYear, report.figures);  // the newest report of a year comes first, and stays
         for (const auto& forecast : readReports (answer, "yuce"))
         {
             const auto& [income, profit] = forecast.figures;
-            const auto& former = results[forecast.year];
+            const auto& former = results[forecast.endOfYear];
             forecasts[forecast.publicationDay] = forecast.figures;
             growth[forecast.publicationDay] = { getGrowth (income, former.income), getGrowth (profit, former.profit) };
         }
@@ -211,20 +211,25 @@ void CExtend_LDQK::clear()
     newestBuyers.clear();
 }
 
+// Reads which kinds of buyers a share had on a day. The server tells them as the bits of a number. A record without a date is left out.
+static void readBuyers (const juce::var& record, std::map<int64_t, int>& buyersByDay)
+{
+    const auto day = readDay (record, "dt");
+    if (day >= 0)
+        buyersByDay[day] = readInt (record, "flag");
+}
+
 void CExtend_LDQK::historyArrived (const juce::var& answer)
 {
     pastBuyers.clear();
-    for (const auto& entry : readElements (answer, "data"))
-        if (const auto day = readDay (entry, "dt"); day >= 0)
-            pastBuyers[day] = readInt (entry, "flag");
+    for (const auto& record : readElements (answer, "data"))
+        readBuyers (record, pastBuyers);
     changed.call();
 }
 
 void CExtend_LDQK::newestDayArrived (const juce::var& answer)
 {
-    const auto record = readNested (answer, "data");
-    if (const auto day = readDay (record, "dt"); day >= 0)
-        newestBuyers[day] = readInt (record, "flag");
+    readBuyers (readNested (answer, "data"), newestBuyers);
     changed.call();
 }
 
@@ -330,8 +335,9 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
     if (ratios.empty())
         return {};
 
-    const auto lastPublishedDay = ratios.back().day;
+    const auto numberPublished = ratios.size();
     addUnpublishedRatios (ratios, bars);
+    const bool isNewestUnpublished = ratios.size() > numberPublished;
     const auto surplus = std::ssize (ratios) - days;
     if (surplus > 0)
         ratios.erase (ratios.begin(), ratios.begin() + surplus);
@@ -345,9 +351,8 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
     for (const auto& [day, ratio] : ratios)
         result.industry.push_back (latestRatio (industryRatios, day));
     auto& newestMedian = result.industry.back();
-    const bool isUnpublished = ratios.back().day > lastPublishedDay;
-    if (isUnpublished && newestMedian > invalidValue)    // it follows today's prices of the industry
-        newestMedian *= 1.0 + industryChange;
+    if (isNewestUnpublished && newestMedian > invalidValue)
+        newestMedian *= 1.0 + industryChange;            // until today's median is published, it follows the prices of the industry
     return result;
 }
 

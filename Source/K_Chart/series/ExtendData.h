@@ -73,7 +73,7 @@ public:
 
 private:
     struct Figures { double income = invalidValue, profit = invalidValue; };
-    struct Report { int64_t year, publicationDay; Figures figures; };            // year: its last day
+    struct Report { int64_t endOfYear, publicationDay; Figures figures; };       // days since 1970
 
     void clear() override;
     void ask() override;
