@@ -20,7 +20,7 @@ HeldBars::Bars readBars (const norvek::GluedK& answer, int adjustMode)
     }
 }
 
-CK_Data::CK_Data (CCalc_MaxMinValue* rangeOfPricePane) : commonRange (rangeOfPricePane) { period = dayBars; }
+CK_Data::CK_Data (CCalc_MaxMinValue* rangeOfPricePane) : pricePaneRange (rangeOfPricePane) { period = dayBars; }
 
 CK_Data::~CK_Data() = default;
 
@@ -62,10 +62,10 @@ void CK_Data::reset()
     earliestNeededTime = std::numeric_limits<int64_t>::max();
     postponedMove = nullptr;
     bars.clear();
-    replacement.clear();
-    zoom.clearWindows();
+    barsLoadedAnew.clear();
+    zoom.forgetWayBack();
     CGraphBasicData::reset();
-    findExtremes();
+    findPriceRange();
 }
 
 // Begins to load the bars of the chosen security, and to follow its trades. `count` is the number of bars that fit into the chart. False: the
@@ -103,28 +103,27 @@ HeldBars::Bars CK_Data::convert (const norvek::GluedK& answer) const
 // ---------------------------------------------------------------------------------------------------------------------
 // Arriving bars
 
-// The library sends the newest bars after subscribe(), and again after each trade. If they don't continue the bars held, for instance after a
-// dividend, all bars are loaded anew. The former ones stay on show until then.
+// The library sends the newest bars after subscribe(), and again after each trade. If they don't continue those held, all bars are loaded anew.
 void CK_Data::liveBarsArrived (const HeldBars::Bars& newest)
 {
     if (newest.empty())
         return;
-
-    if (! isLoadingAnew() && bars.areContinuedBy (newest, period))
-    {
-        const bool wasNewestOnShow = isShowingNewest();
-        const auto firstTimeOnShow = getBarTime (firstIndex);
-        bars.addNewest (newest, period);
-        return barsReplaced (wasNewestOnShow, firstTimeOnShow);
-    }
-
-    if (! replacement.areContinuedBy (newest, period))
-        return replacement.clear();                      // the next live bars begin another replacement
-    replacement.addNewest (newest, period);
-    requestAsManyEarlier();
+    if (isLoadingAnew() || ! bars.areContinuedBy (newest, period))
+        return loadAnew (newest);
+    changeBars ([&] { bars.addNewest (newest, period); });
 }
 
-// Takes the answer to requestEarlier(). The same bars stay on show, unless the user has scrolled or zoomed out and waits for earlier ones.
+// Loads all bars anew, for instance because a dividend has changed all adjusted prices. The former bars stay on show until earlier ones have come.
+void CK_Data::loadAnew (const HeldBars::Bars& newest)
+{
+    const bool haveChangedAgain = isLoadingAnew() && ! barsLoadedAnew.areContinuedBy (newest, period);
+    if (haveChangedAgain)
+        return barsLoadedAnew.clear();                   // the next live bars begin once more
+    barsLoadedAnew.addNewest (newest, period);
+    requestEarlierBars();
+}
+
+// Takes the answer to requestEarlierBars().
 void CK_Data::earlierBarsArrived (const HeldBars::Bars& earlier, dvex::getter_indicator status)
 {
     isWaitingForEarlier = false;
@@ -132,62 +131,65 @@ void CK_Data::earlierBarsArrived (const HeldBars::Bars& earlier, dvex::getter_in
     const bool hasRequestFailed = status != dvex::getter_indicator::data && ! isOldestReached;
     if (hasRequestFailed)
     {
-        postponedMove = nullptr;
+        postponedMove = nullptr;                         // the user's next step asks again
         return;
     }
 
     earlierBarsExist = ! isOldestReached;
     if (isLoadingAnew())
-        return earlierReplacementArrived (earlier);
+        addToBarsLoadedAnew (earlier);
+    else
+        addEarlierBars (earlier);
+}
 
+// Puts earlier bars in front of those held. The same bars stay on show, unless the user has scrolled or zoomed out and waits for the earlier ones.
+void CK_Data::addEarlierBars (const HeldBars::Bars& earlier)
+{
     const int count = bars.addEarlier (earlier, period);
-    firstIndex += count;                                 // the same bars have higher indices now
-    lastIndex += count;
-    highestIndex += count;
-    lowestIndex += count;
+    shown.first += count;                                // the same bars have higher indices now
+    shown.last += count;
+    findExtremes();
     zoom.earlierBarsAdded (count);
 
     if (postponedMove != nullptr)
         finishPostponedMove();
     else if (count > 0)
         changed.call (Event::barsChanged);
-    loadBackTo (earliestNeededTime);
+    loadBackTo (earliestNeededTime);                     // the user may have drawn something at still earlier bars
 }
 
-// All bars are loaded anew, from the newest to the oldest. They replace the former bars as soon as they reach back to the first bar on show.
-void CK_Data::earlierReplacementArrived (const HeldBars::Bars& earlier)
+// Puts earlier bars in front of those that were loaded anew. Once these reach back to the first bar on show, they replace the former bars.
+void CK_Data::addToBarsLoadedAnew (const HeldBars::Bars& earlier)
 {
-    replacement.addEarlier (earlier, period);
-    const auto firstTimeOnShow = getBarTime (firstIndex);
-    const bool reachesFirstOnShow = replacement.get().front().time <= firstTimeOnShow;
-    if (! reachesFirstOnShow && earlierBarsExist)
-        return requestAsManyEarlier();
+    barsLoadedAnew.addEarlier (earlier, period);
+    const bool reachFirstOnShow = barsLoadedAnew.get().front().time <= getBarTime (shown.first);
+    if (! reachFirstOnShow && earlierBarsExist)
+        return requestEarlierBars();
 
-    const bool wasNewestOnShow = isShowingNewest();
-    bars = std::move (replacement);
-    replacement.clear();
-    zoom.clearWindows();
-    barsReplaced (wasNewestOnShow, firstTimeOnShow);
+    zoom.forgetWayBack();                                // its bars have other indices now
+    changeBars ([this] { bars = std::exchange (barsLoadedAnew, {}); });
     finishPostponedMove();
 }
 
-// Live bars were added, or all bars were replaced. A chart that showed the newest bar shows the new one. Any other chart goes on showing the same
-// days, which may have other indices now.
-void CK_Data::barsReplaced (bool wasNewestOnShow, int64_t firstTimeOnShow)
+// Adds or replaces bars. A chart that showed the newest bar shows the new one. Any other chart goes on showing the same days.
+void CK_Data::changeBars (const std::function<void()>& addOrReplace)
 {
-    auto window = getRange();
-    const int numberOnShow = window.size();
+    const bool wasNewestOnShow = isShowingNewest();
+    const auto firstTimeOnShow = getBarTime (shown.first);
+    addOrReplace();
+
+    auto window = shown;
     window.first = std::max (bars.indexCovering (firstTimeOnShow, period), 0);
-    window.last = std::min (window.first + numberOnShow, bars.size()) - 1;
+    window.last = std::min (window.first + shown.size(), bars.size()) - 1;
     if (wasNewestOnShow)
-        window.show (std::max (bars.size() - barCapacity, 0), bars.size() - 1);
-    setRange (window, Event::barsChanged);
+        window.show (std::max (bars.size() - shown.barCapacity, 0), bars.size() - 1);
+    showBars (window, Event::barsChanged);
 }
 
-// Asks the library for so many bars that are earlier than those loaded.
-void CK_Data::requestEarlier (int count)
+// Asks the library for so many bars that are earlier than those loaded. While it hasn't answered, nothing more is asked for.
+void CK_Data::requestEarlierBars (int count)
 {
-    const auto& loaded = isLoadingAnew() ? replacement : bars;
+    const auto& loaded = isLoadingAnew() ? barsLoadedAnew : bars;
     if (isWaitingForEarlier || loaded.isEmpty())
         return;
 
@@ -201,19 +203,15 @@ void CK_Data::requestEarlier (int count)
     IKStock::GetKline ({ code.toStdString(), period }, static_cast<unsigned> (count), oldestTime, toMessageThread (*this, takeAnswer));
 }
 
-// Asks for as many earlier bars as the chart has already: so few requests lead back to the very first bar.
-void CK_Data::requestAsManyEarlier()
-{
-    constexpr int fewestRequested = 600;
-    requestEarlier (std::max (bars.size(), fewestRequested));
-}
+// Asks for as many earlier bars as the chart has already, but at least 600. So few requests lead back to the very first bar.
+void CK_Data::requestEarlierBars() { requestEarlierBars (std::max (bars.size(), 600)); }
 
 // Asks for earlier bars before the user has scrolled back to the oldest one held.
-void CK_Data::refillReserve()
+void CK_Data::requestBarsInAdvance()
 {
-    const int barsOnTwoPages = 2 * barCapacity;
-    if (earlierBarsExist && firstIndex < barsInReserve + barsOnTwoPages)
-        requestAsManyEarlier();
+    const int barsOnTwoPages = 2 * shown.barCapacity;
+    if (earlierBarsExist && shown.first < barsInReserve + barsOnTwoPages)
+        requestEarlierBars();
 }
 
 // Loads bars until they reach back to this time, at which the user may have drawn something.
@@ -221,7 +219,7 @@ void CK_Data::loadBackTo (int64_t time)
 {
     earliestNeededTime = std::min (earliestNeededTime, time);
     if (earlierBarsExist && ! bars.isEmpty() && bars.get().front().time > earliestNeededTime)
-        requestAsManyEarlier();
+        requestEarlierBars();
 }
 
 // ---------------------------------------------------------------------------------------------------------------------
@@ -239,7 +237,7 @@ bool CK_Data::scrollBy (int count)
 {
     if (bars.isEmpty())
         return false;
-    postponedMove = nullptr;
+    postponedMove = nullptr;                             // the user no longer waits for earlier bars
     return count > 0 ? scrollToNewer (count) : scrollToOlder (-count);
 }
 
@@ -248,66 +246,66 @@ bool CK_Data::scrollToNewer (int distance)
 {
     if (isShowingNewest())
         return false;
-    auto window = getRange();
-    window.last = std::min (lastIndex + distance, bars.size() - 1);
-    window.first = std::max (firstIndex, window.last - barCapacity + 1);
-    setRange (window, Event::rangeMoved);
+    auto window = shown;
+    window.last = std::min (shown.last + distance, bars.size() - 1);
+    window.first = std::max (shown.first, window.last - shown.barCapacity + 1);
+    showBars (window, Event::rangeMoved);
     return true;
 }
 
-// Scrolls back as far as there are bars. If earlier ones exist, the chart scrolls on when they have come.
+// Scrolls back as far as bars are held. If earlier ones exist, the chart scrolls on when they have come. False: the oldest bar held is on show.
 bool CK_Data::scrollToOlder (int distance)
 {
-    const int missingBars = distance - firstIndex;
+    const int possibleDistance = std::min (distance, shown.first);
+    const int missingBars = distance - possibleDistance;
     if (missingBars > 0 && earlierBarsExist)
-        postponedMove = [this, missingBars] { scrollToLoadedBars (missingBars); };
+        postponedMove = [this, missingBars] { finishScrolling (missingBars); };
 
-    const bool canScroll = firstIndex > 0;
-    if (canScroll)
+    if (possibleDistance > 0)
     {
-        const int moved = std::min (distance, firstIndex);
-        auto window = getRange();
-        window.first -= moved;
-        window.last -= moved;
-        setRange (window, Event::rangeMoved);
+        auto window = shown;
+        window.first -= possibleDistance;
+        window.last -= possibleDistance;
+        showBars (window, Event::rangeMoved);
     }
-    refillReserve();
-    return canScroll;
+    requestBarsInAdvance();
+    return possibleDistance > 0;
 }
 
-// The earlier bars have come to which the user wanted to scroll.
-void CK_Data::scrollToLoadedBars (int distance)
+// Earlier bars have come: the chart scrolls the rest of the way that the user wanted.
+void CK_Data::finishScrolling (int distance)
 {
-    auto window = getRange();
-    window.first = std::max (firstIndex - distance, 0);
-    window.last = std::min (window.first + barCapacity, bars.size()) - 1;
-    setRange (window, Event::barsChanged);
-    refillReserve();
+    auto window = shown;
+    window.first = std::max (shown.first - distance, 0);
+    window.last = std::min (window.first + shown.barCapacity, bars.size()) - 1;
+    showBars (window, Event::barsChanged);
+    requestBarsInAdvance();
 }
 
 // Shows fewer bars. False: there are only a few on show already.
 bool CK_Data::zoomIn()
 {
-    auto window = getRange();
+    auto window = shown;
     if (! zoom.zoomIn (window, bars.size()))
         return false;
-    postponedMove = nullptr;
-    setRange (window, Event::rangeMoved);
+    postponedMove = nullptr;                             // the user no longer waits for earlier bars
+    showBars (window, Event::rangeMoved);
     return true;
 }
 
-// Shows more bars. If too few are held, the chart zooms out when earlier ones have come. False: all bars are on show already.
+// Shows more bars: the former ones if the user had zoomed to marked bars, or else the next larger number. If too few are held for that, the chart
+// zooms out when earlier ones have come. False: all bars are on show already.
 bool CK_Data::zoomOut()
 {
     if (bars.isEmpty())
         return false;
 
-    const int missingBars = zoom.nextStep (barCapacity) - bars.size();
     const bool returnsToFormerBars = zoom.leadsBack();
-    if (missingBars > 0 && earlierBarsExist && ! returnsToFormerBars)
+    const int missingBars = returnsToFormerBars ? 0 : zoom.nextStep (shown.barCapacity) - bars.size();
+    if (missingBars > 0 && earlierBarsExist)
     {
         postponedMove = [this] { zoomOutOverHeldBars (Event::barsChanged); };
-        requestEarlier (missingBars + barsInReserve);
+        requestEarlierBars (missingBars + barsInReserve);
         return true;
     }
     return zoomOutOverHeldBars (Event::rangeMoved);
@@ -316,97 +314,89 @@ bool CK_Data::zoomOut()
 // Shows more of the bars that are held. `event` tells the chart whether some of them have just been loaded.
 bool CK_Data::zoomOutOverHeldBars (Event event)
 {
-    auto window = getRange();
+    auto window = shown;
     const bool hasChanged = zoom.zoomOut (window, bars.size(), configuredBarCount);
     if (hasChanged)
-        setRange (window, event);
+        showBars (window, event);
     return hasChanged;
 }
 
 // Shows so many more bars to the left and to the right of those on show.
 void CK_Data::widenVisible (int left, int right)
 {
-    auto window = getRange();
-    const bool hasFreeRoom = window.size() < barCapacity;
+    const bool hasFreeRoom = shown.size() < shown.barCapacity;
     if (hasFreeRoom)                                     // all bars are on show already
         return;
-    window.show (std::max (firstIndex - left, 0), std::min (lastIndex + right, bars.size() - 1));
+    auto window = shown;
+    window.show (std::max (shown.first - left, 0), std::min (shown.last + right, bars.size() - 1));
     window.barCapacity = window.size();
-    setRange (window, Event::rangeMoved);
+    showBars (window, Event::rangeMoved);
 }
 
 // Shows only the bars that the user has marked. They are counted from the first bar on show.
 void CK_Data::zoomToSlots (int firstSlot, int lastSlot)
 {
-    auto window = getRange();
+    auto window = shown;
     if (zoom.zoomToSlots (window, firstSlot, lastSlot))
-        setRange (window, Event::rangeMoved);
+        showBars (window, Event::rangeMoved);
 }
 
 // The user has scrolled or zoomed out beyond the oldest bar held. Now that earlier bars have come, the chart follows.
 void CK_Data::finishPostponedMove()
 {
-    const auto move = postponedMove;
-    postponedMove = nullptr;
+    const auto move = std::exchange (postponedMove, nullptr);
     if (move != nullptr)
         move();
 }
 
 // Shows these bars, and tells the chart so.
-void CK_Data::setRange (const BarWindow& window, Event event)
+void CK_Data::showBars (const BarWindow& window, Event event)
 {
-    firstIndex = window.first;
-    lastIndex = window.last;
-    barCapacity = window.barCapacity;
-    crossHairSlot = window.crossHairSlot;
-    findExtremes();
+    shown = window;
+    findPriceRange();
     changed.call (event);
 }
 
-// Finds the bars with the highest and the lowest price on show. The price pane needs room for both.
+// Finds the range of the prices on show, and tells it to the price pane. There, changes in percent count from the first close on show.
+void CK_Data::findPriceRange()
+{
+    findExtremes();
+    const v1::HisQuote noBar;
+    const double highest = getBar (highestIndex).value_or (noBar).high;
+    const double lowest = getBar (lowestIndex).value_or (noBar).low;
+    const double firstClose = getBar (shown.first).value_or (noBar).close;
+
+    const bool isLevelLine = highestIndex >= 0 && highest <= lowest;
+    const double room = isLevelLine ? 0.2 * std::abs (highest) : 0;              // above and below it, as it would have no height
+    priceRange = { lowest - room, highest + room };
+    if (pricePaneRange != nullptr)
+        pricePaneRange->setCandles (highest + room, lowest - room, firstClose);
+}
+
+// Finds the bars with the highest and the lowest price on show.
 void CK_Data::findExtremes()
 {
     highestIndex = lowestIndex = -1;
-    highest = lowest = invalidValue;
-    for (int i = firstIndex; i <= lastIndex; ++i)
+    double highest = invalidValue, lowest = DBL_MAX;
+    for (int i = shown.first; i <= shown.last; ++i)
     {
         const auto& bar = bars.get()[static_cast<size_t> (i)];
         const bool hasPrices = bar.high > invalidValue && bar.low > invalidValue;
-        if (! hasPrices)
-            continue;
-        if (highestIndex < 0 || bar.high > highest)
+        if (hasPrices && bar.high > highest)
         {
             highest = bar.high;
             highestIndex = i;
         }
-        if (lowestIndex < 0 || bar.low < lowest)
+        if (hasPrices && bar.low < lowest)
         {
             lowest = bar.low;
             lowestIndex = i;
         }
     }
-
-    const bool isLevelLine = highestIndex >= 0 && highest <= lowest;
-    if (isLevelLine)                                     // the line stands in the middle of the pane
-    {
-        constexpr double roomOnEachSide = 0.2;           // in proportion to the price
-        highest += roomOnEachSide * std::abs (highest);
-        lowest -= roomOnEachSide * std::abs (lowest);
-    }
-    if (commonRange != nullptr)
-    {
-        const double firstClose = getValue (firstIndex, "ShouPanJia");
-        commonRange->reset (highest, lowest, firstClose);
-    }
 }
 
 // The prices from the bottom to the top of the pane. Indicators over the candles may need more room than the candles.
-juce::Range<double> CK_Data::getMaxMin() const
-{
-    if (commonRange != nullptr)
-        return commonRange->getRange();
-    return highestIndex < 0 ? juce::Range<double>() : juce::Range<double> (lowest, highest);
-}
+juce::Range<double> CK_Data::getMaxMin() const { return pricePaneRange != nullptr ? pricePaneRange->getRange() : priceRange; }
 
 // ---------------------------------------------------------------------------------------------------------------------
 // Single bars

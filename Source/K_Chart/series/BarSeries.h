@@ -4,7 +4,6 @@
 
 #include "K_Chart/series/GraphData.h"
 #include "K_Chart/series/HeldBars.h"
-#include "K_Chart/series/VisibleRange.h"
 #include "QZ_Common/LiveObject.h"
 
 class CCalc_MaxMinValue;
@@ -30,8 +29,8 @@ public:
     void reset() override;
 
     int size() const override { return bars.size(); }
-    bool isShowingNewest() const override { return bars.isEmpty() || lastIndex == bars.size() - 1; }
-    bool isShowingOldest() const override { return bars.isEmpty() || firstIndex < 1; }
+    bool isShowingNewest() const override { return bars.isEmpty() || shown.last == bars.size() - 1; }
+    bool isShowingOldest() const override { return bars.isEmpty() || shown.first < 1; }
     bool hasEarlierBars() const { return earlierBarsExist; }                     // than those held
     juce::Range<double> getMaxMin() const override;      // the common range, if there is one
     double getValue (int index, const juce::String& key) const override;
@@ -50,7 +49,7 @@ public:
     // The range on show. It keeps its bars when others arrive, and so does the bar under the cross-hair.
     void setConfiguredBarCount (int count);              // how many are on show at first; also a zoom step
     int getConfiguredBarCount() const { return configuredBarCount; }
-    void setCrossHairSlot (int slot) { crossHairSlot = slot; }
+    void setCrossHairSlot (int slot) { shown.crossHairSlot = slot; }
     bool scrollBy (int count);                           // below 0: to older bars
     bool zoomIn();
     bool zoomOut();
@@ -64,28 +63,30 @@ public:
 
 private:
     HeldBars::Bars convert (const norvek::GluedK& answer) const;
-    void liveBarsArrived (const HeldBars::Bars& newest);
     void subscriptionFailed();
+    void liveBarsArrived (const HeldBars::Bars& newest);
+    bool isLoadingAnew() const { return ! barsLoadedAnew.isEmpty(); }
+    void loadAnew (const HeldBars::Bars& newest);
     void earlierBarsArrived (const HeldBars::Bars& earlier, dvex::getter_indicator status);
-    void earlierReplacementArrived (const HeldBars::Bars& earlier);
-    void barsReplaced (bool wasNewestOnShow, int64_t firstTimeOnShow);
-    bool isLoadingAnew() const { return ! replacement.isEmpty(); }
-    void requestEarlier (int count);
-    void requestAsManyEarlier();
-    void refillReserve();
+    void addEarlierBars (const HeldBars::Bars& earlier);
+    void addToBarsLoadedAnew (const HeldBars::Bars& earlier);
+    void changeBars (const std::function<void()>& addOrReplace);
+    void requestEarlierBars (int count);
+    void requestEarlierBars();
+    void requestBarsInAdvance();
 
     bool scrollToNewer (int distance);
     bool scrollToOlder (int distance);
-    void scrollToLoadedBars (int distance);
+    void finishScrolling (int distance);
     bool zoomOutOverHeldBars (Event event);
     void finishPostponedMove();
-    void setRange (const BarWindow& window, Event event);
-    BarWindow getRange() const { return { firstIndex, lastIndex, barCapacity, crossHairSlot }; }
+    void showBars (const BarWindow& window, Event event);
+    void findPriceRange();
     void findExtremes();
 
-    CCalc_MaxMinValue* const commonRange;
+    CCalc_MaxMinValue* const pricePaneRange;             // what all that is in the price pane needs; may be null
     HeldBars bars;
-    HeldBars replacement;                                // while all bars are loaded anew; else empty
+    HeldBars barsLoadedAnew;                             // until they can replace the bars held; else empty
     std::unique_ptr<LiveObject<IKStock>> live;
     RequestNumber earlierRequest;
     bool isWaitingForEarlier = false, earlierBarsExist = true, hasSubscriptionFailed = false;
@@ -95,7 +96,7 @@ private:
 
     int adjustMode = adjustedForward, configuredBarCount = 0;
     int highestIndex = -1, lowestIndex = -1;
-    double highest = invalidValue, lowest = invalidValue;
+    juce::Range<double> priceRange;
 
     std::weak_ptr<CForecast_F10> forecast;
     std::weak_ptr<CExtend_MTrading> marginTrading;

@@ -13,6 +13,6 @@ void CGraphBasicData::setCode (const juce::String& newCode)
 // No bars are on show any more.
 void CGraphBasicData::reset()
 {
-    firstIndex = 0;
-    lastIndex = -1;
+    shown.first = 0;
+    shown.last = -1;
 }

@@ -5,6 +5,7 @@
 #include <dvex/records.h>
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include "K_Chart/series/VisibleRange.h"
 #include "QZ_Common/CallbackList.h"
 #include "formula/Results.h"
 
@@ -26,12 +27,12 @@ public:
     const v1::ObjInfo& getSecurity() const { return security; }
     int getPeriod() const { return period; }
 
-    virtual int size() const { return lastIndex + 1; }
-    virtual int getFirstIndex() const { return firstIndex; }                     // first bar on show
-    virtual int getLastIndex() const { return lastIndex; }
-    virtual int getBarCount() const { return barCapacity; }
-    void setBarCount (int count) { barCapacity = count; }
-    virtual int getAnchorOffset() const { return crossHairSlot; }
+    virtual int size() const { return shown.last + 1; }
+    virtual int getFirstIndex() const { return shown.first; }                    // first bar on show
+    virtual int getLastIndex() const { return shown.last; }
+    virtual int getBarCount() const { return shown.barCapacity; }
+    void setBarCount (int count) { shown.barCapacity = count; }
+    virtual int getAnchorOffset() const { return shown.crossHairSlot; }
     virtual bool isShowingNewest() const { return true; }
     virtual bool isShowingOldest() const { return false; }
     virtual bool getSeriesFlag() const { return false; }                         // true: no data
@@ -46,9 +47,7 @@ protected:
     juce::String code;
     v1::ObjInfo security;
     int period = 0;
-    int firstIndex = 0, lastIndex = -1;                  // of the bars on show
-    int barCapacity = 0;                                 // how many bars fit into the chart
-    int crossHairSlot = -1;                              // where the cross-hair is, counted from the first bar on show; below 0: nowhere
+    BarWindow shown;                                     // the bars on show
 
     JUCE_DECLARE_NON_COPYABLE (CGraphBasicData)
 };

@@ -8,12 +8,12 @@ namespace
 {
 constexpr size_t snapshotBars = 500;                     // the library sends so many after each subscription
 
-// The first bar whose day, week, month or quarter has this number or a later one.
-auto findPeriod (const HeldBars::Bars& bars, int64_t number, int period)
+// The first bar of the day, week, month or quarter to which a time belongs, or of a later one. The end of the list: all bars are earlier.
+auto findFirstNotBefore (const HeldBars::Bars& bars, int64_t time, int period)
 {
-    return std::lower_bound (bars.begin(), bars.end(), number, [period] (const auto& bar, int64_t wanted)
+    return std::lower_bound (bars.begin(), bars.end(), getPeriodNumber (period, time), [period] (const auto& bar, int64_t number)
     {
-        return getPeriodNumber (period, bar.time) < wanted;
+        return getPeriodNumber (period, bar.time) < number;
     });
 }
 }
@@ -21,19 +21,21 @@ auto findPeriod (const HeldBars::Bars& bars, int64_t number, int period)
 // Whether new bars can follow those held, or replace the latest of them. If not, all bars must be loaded anew.
 bool HeldBars::areContinuedBy (const Bars& newest, int period) const
 {
-    const auto firstReplaced = findPeriod (bars, getPeriodNumber (period, newest.front().time), period);
-    if (firstReplaced == bars.begin())                   // all bars held are replaced
+    const auto firstReplaced = findFirstNotBefore (bars, newest.front().time, period);
+    const bool areAllReplaced = firstReplaced == bars.begin(), isNoneReplaced = firstReplaced == bars.end();
+    if (areAllReplaced)
         return true;
 
     // After a lost connection the library sends a full snapshot. If it doesn't reach back to the bars held, some bars are missing between.
-    const bool areAllKept = firstReplaced == bars.end();
-    if (areAllKept)
-        return newest.size() < snapshotBars;
+    const bool isSnapshot = newest.size() >= snapshotBars;
+    if (isNoneReplaced)
+        return ! isSnapshot;
 
     // A dividend changes the adjusted prices of all earlier bars. The latest bar can't show that, as its prices change anyway.
-    const bool isLatestBar = newest.size() == 1 || std::next (firstReplaced) == bars.end();
-    const bool hasSamePrice = std::abs (firstReplaced->open - newest.front().open) <= 0.00001;
-    return isLatestBar || hasSamePrice;
+    const bool isOnlyLatestReplaced = newest.size() == 1 || std::next (firstReplaced) == bars.end();
+    const bool isSameBar = firstReplaced->time == newest.front().time;
+    const bool hasPriceMoved = isSameBar && std::abs (firstReplaced->open - newest.front().open) > 0.00001;
+    return isOnlyLatestReplaced || ! hasPriceMoved;
 }
 
 // Puts new bars behind those held. A bar that is held already, such as that of the present day, is replaced.
@@ -41,7 +43,7 @@ void HeldBars::addNewest (const Bars& newest, int period)
 {
     if (newest.empty())
         return;
-    const auto firstReplaced = findPeriod (bars, getPeriodNumber (period, newest.front().time), period);
+    const auto firstReplaced = findFirstNotBefore (bars, newest.front().time, period);
     const auto numberKept = static_cast<size_t> (firstReplaced - bars.begin());
     bars.resize (numberKept);
     bars.insert (bars.end(), newest.begin(), newest.end());
@@ -53,7 +55,7 @@ int HeldBars::addEarlier (const Bars& earlier, int period)
 {
     auto endOfNew = earlier.end();
     if (! bars.empty())
-        endOfNew = findPeriod (earlier, getPeriodNumber (period, bars.front().time), period);
+        endOfNew = findFirstNotBefore (earlier, bars.front().time, period);
     bars.insert (bars.begin(), earlier.begin(), endOfNew);
     setPreviousCloses (0);
     return static_cast<int> (endOfNew - earlier.begin());
@@ -76,13 +78,13 @@ int HeldBars::indexOfTime (int64_t time) const
 // The index of the bar to which a time belongs, such as the bar of a month for one of its days. -1: there is none.
 int HeldBars::indexCovering (int64_t time, int period) const
 {
-    const auto number = getPeriodNumber (period, time);
-    const auto found = findPeriod (bars, number, period);
+    const auto found = findFirstNotBefore (bars, time, period);
     if (found == bars.end())
         return -1;
 
     // The bars of hours and minutes have the time of their end. A time between the ends of two bars belongs to the later bar.
-    const bool isBetweenTwoBars = period < dayBars && found != bars.begin();
-    const bool isInSamePeriod = getPeriodNumber (period, found->time) == number;
-    return isBetweenTwoBars || isInSamePeriod ? static_cast<int> (found - bars.begin()) : -1;
+    const bool hasBarBefore = found != bars.begin();
+    const bool isBetweenTwoEnds = period < dayBars && hasBarBefore;
+    const bool isInSamePeriod = getPeriodNumber (period, found->time) == getPeriodNumber (period, time);
+    return isBetweenTwoEnds || isInSamePeriod ? static_cast<int> (found - bars.begin()) : -1;
 }

@@ -1,9 +1,9 @@
 #include "K_Chart/series/ValueRange.h"
 
 // Other candles are on show. All that lies over them has to report its range again.
-void CCalc_MaxMinValue::reset (double maximum, double minimum, double base)
+void CCalc_MaxMinValue::setCandles (double highest, double lowest, double firstClose)
 {
-    candles = { .maximum = maximum, .minimum = minimum, .base = base };
+    candles = { .maximum = highest, .minimum = lowest, .base = firstClose };
     seriesOverCandles.clear();
 }
 

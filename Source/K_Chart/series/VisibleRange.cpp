@@ -4,14 +4,20 @@
 
 namespace
 {
-int roundUpHalf (int count) { return count - count / 2; }
-
-// Shows as many bars as fit into the chart, beginning at the wanted one. If too few bars follow, earlier bars are shown, too.
-void showBarsFrom (BarWindow& window, int wantedFirst, int barsHeld)
+// Makes room for so many bars, and fills it, beginning at the wanted bar. If too few bars follow that one, earlier bars are shown, too.
+void showBarsFrom (BarWindow& window, int wantedFirst, int capacity, int barsHeld)
 {
-    const int count = std::min (window.barCapacity, barsHeld);
+    window.barCapacity = capacity;
+    const int count = std::min (capacity, barsHeld);
     const int first = std::clamp (wantedFirst, 0, barsHeld - count);
     window.show (first, first + count - 1);
+}
+
+// Finds the first of so many bars if the middle of the chart stays. Half of the difference goes to each side.
+int findFirstAroundMiddle (const BarWindow& window, int count)
+{
+    const int difference = window.size() - count;        // below 0: more bars than now
+    return window.first + difference - difference / 2;
 }
 
 // Finds the first bar to show when the user zooms in to so many bars. The bar under the cross-hair comes as close to the middle as the bars on
@@ -25,15 +31,16 @@ int findFirstBarForZoomIn (const BarWindow& window, int count, int barsHeld)
         return std::max (window.first, std::min (firstIfCentred, firstIfLastStays));
     }
     const bool isNewestOnShow = window.last == barsHeld - 1;
-    return isNewestOnShow ? firstIfLastStays : window.first + roundUpHalf (window.size() - count);
+    return isNewestOnShow ? firstIfLastStays : findFirstAroundMiddle (window, count);
 }
 }
 
-// Shows other bars. The cross-hair stays on its bar, even if that bar leaves the chart.
+// Shows other bars. The cross-hair stays on its bar, which is in another slot now. If the bar leaves the chart on the left, the slot gets below 0:
+// there is no cross-hair any more.
 void BarWindow::show (int newFirst, int newLast)
 {
-    const bool hasCrossHair = crossHairSlot >= 0 && size() > 0;
-    if (hasCrossHair)
+    const bool isCrossHairOnBar = crossHairSlot >= 0 && size() > 0;
+    if (isCrossHairOnBar)
         crossHairSlot += first - newFirst;
     first = newFirst;
     last = newLast;
@@ -56,27 +63,25 @@ void CalcKRang::earlierBarsAdded (int count)
     }
 }
 
-// Shows fewer bars. Their number goes down in steps, for instance from 80 to 50. False: it is at the smallest step.
+// Shows fewer bars: the next smaller step, for instance 50 in place of 80. False: no more bars are on show than the smallest step has.
 bool CalcKRang::zoomIn (BarWindow& window, int barsHeld)
 {
     const int smallestStep = *steps.begin();
     if (window.size() <= smallestStep)
         return false;
-
     const int nextSmallerStep = *std::prev (steps.lower_bound (window.barCapacity));
-    const int first = findFirstBarForZoomIn (window, nextSmallerStep, barsHeld);
-    window.barCapacity = nextSmallerStep;
-    showBarsFrom (window, first, barsHeld);
-    clearWindows();                                      // zooming out now follows the steps again
+    showBarsFrom (window, findFirstBarForZoomIn (window, nextSmallerStep, barsHeld), nextSmallerStep, barsHeld);
+    forgetWayBack();                                     // to what was on show before the user zoomed to marked bars
     return true;
 }
 
-// Leads back from bars that the user had marked and zoomed to, or shows the next larger number of bars. False: all bars are on show, and the chart
-// has room for at least as many as when it was opened (configuredBarCount).
+// Shows more bars: the former ones if the user had zoomed to marked bars, or else the next larger number. False: all bars are on show already, and
+// the chart has at least as much room as when it was opened (for configuredBarCount bars).
 bool CalcKRang::zoomOut (BarWindow& window, int barsHeld, int configuredBarCount)
 {
-    const bool hasFreeRoom = window.barCapacity > barsHeld;
-    if (hasFreeRoom && window.barCapacity >= configuredBarCount)
+    const bool areAllOnShow = window.barCapacity > barsHeld;
+    const bool isAsWideAsAtFirst = window.barCapacity >= configuredBarCount;
+    if (areAllOnShow && isAsWideAsAtFirst)
         return false;
 
     if (leadsBack())
@@ -87,9 +92,8 @@ bool CalcKRang::zoomOut (BarWindow& window, int barsHeld, int configuredBarCount
         window.show (former.first, former.last);
         return true;
     }
-    window.barCapacity = nextStep (window.barCapacity);
-    const int additionalBars = window.barCapacity - window.size();
-    showBarsFrom (window, window.first - roundUpHalf (additionalBars), barsHeld);
+    const int nextLargerStep = nextStep (window.barCapacity);
+    showBarsFrom (window, findFirstAroundMiddle (window, nextLargerStep), nextLargerStep, barsHeld);
     return true;
 }
 

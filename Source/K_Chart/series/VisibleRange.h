@@ -19,9 +19,9 @@ class CalcKRang
 public:
     void addStep (int count) { steps.insert (count); }   // zooming then stops at this number of bars, too
     int nextStep (int count) const;
-    void clearWindows() { windowsToReturnTo.clear(); }
+    void forgetWayBack() { windowsToReturnTo.clear(); }  // zooming out then shows the next larger number of bars
     void earlierBarsAdded (int count);
-    bool leadsBack() const { return ! windowsToReturnTo.empty(); }
+    bool leadsBack() const { return ! windowsToReturnTo.empty(); }               // zooming out does
 
     // Each changes the window. False: the window stays as it is.
     bool zoomIn (BarWindow& window, int barsHeld);
