@@ -9,6 +9,13 @@
 namespace
 {
 constexpr int emptyPicture = 75, nothingFoundPicture = 76, spinnerPicture = 73, questionPicture = 107;
+
+// Takes a picture from the present skin. If the skin has no such picture, the former one stays.
+void replaceIfFound (juce::Image& picture, int pictureId)
+{
+    if (const auto found = findPicture (pictureId); found.isValid())
+        picture = found;
+}
 }
 
 const juce::String& getFailureText()
@@ -34,7 +41,7 @@ emptyData_Component::emptyData_Component (int newPictureId)
     setInterceptsMouseClicks (false, false);
 }
 
-void emptyData_Component::lookAndFeelChanged() { picture = findPicture (pictureId); }
+void emptyData_Component::lookAndFeelChanged() { replaceIfFound (picture, pictureId); }
 
 // The text stands below the picture, which is left out where there isn't enough room.
 void emptyData_Component::paint (juce::Graphics& g)
@@ -57,7 +64,7 @@ Loading_Component::Loading_Component() : text ("努力加载中..."_s), spinner 
     setInterceptsMouseClicks (false, false);
 }
 
-void Loading_Component::lookAndFeelChanged() { spinner = findPicture (spinnerPicture); }
+void Loading_Component::lookAndFeelChanged() { replaceIfFound (spinner, spinnerPicture); }
 
 // Shows the spinner, and turns it a little ten times a second.
 void Loading_Component::startLoading()
@@ -156,11 +163,8 @@ void TipComponent::paint (juce::Graphics& g)
 }
 
 //======================================================================================================================
-namespace
-{
 constexpr float longestTipLine = 300.0f;
-constexpr int tipLineHeight = 20, tipMargin = 6, tipFrame = 1;
-}
+constexpr int tipLineHeight = 20, tipMargin = 6, tipRightMargin = 8;
 
 TipComponentEx::TipComponentEx (const juce::String& text) : font (makeYaHeiFont (16.0f))
 {
@@ -173,10 +177,10 @@ TipComponentEx::TipComponentEx (const juce::String& text) : font (makeYaHeiFont 
 void TipComponentEx::setText (const juce::String& text)
 {
     lines = wrapText (font, text, longestTipLine);
-    int width = 0;
+    int textWidth = 0;
     for (auto& line : lines)
-        width = std::max (width, getTextWidth (font, line));
-    setSize (width + 2 * (tipMargin + tipFrame), lines.size() * tipLineHeight + 2 * tipMargin);
+        textWidth = std::max (textWidth, getTextWidth (font, line));
+    setSize (tipMargin + textWidth + tipRightMargin, tipMargin + lines.size() * tipLineHeight + tipMargin);
     repaint();
 }
 
@@ -253,13 +257,10 @@ void QuestionComponent::paintButton (juce::Graphics& g, bool over, bool down)
 }
 
 //======================================================================================================================
-namespace
-{
-const juce::String& getRiskNotice()
+static const juce::String& getRiskNotice()
 {
     static const auto notice = "温馨提示: 信息内容仅供参考，不构成操作决策依据。股市有风险，投资需谨慎。"_s;
     return notice;
-}
 }
 
 CWarmPrompt::CWarmPrompt() : font (makeYaHeiFont (16.0f)), link ("查看老师资质"_s)

@@ -247,7 +247,12 @@ CImgRadioButton::CImgRadioButton (int groupId, bool isOnAtFirst, const juce::Str
     }
 }
 
-void CImgRadioButton::KindPicture::lookAndFeelChanged() { setImage (findPicture (id)); }
+// Takes the picture of the present skin. If the skin has no such picture, the former one stays.
+void CImgRadioButton::KindPicture::lookAndFeelChanged()
+{
+    if (const auto picture = findPicture (id); picture.isValid())
+        setImage (picture);
+}
 
 void CImgRadioButton::addToParent (juce::Component* parent)
 {
