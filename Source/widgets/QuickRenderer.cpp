@@ -52,7 +52,7 @@ public:
         state().glyphShapes = nullptr;                   // these have the former size
         const bool movesWithTransform = ! state().fill.isColour();       // as a gradient does
         if (movesWithTransform)
-            setFill (state().fill);
+            setFill (state().fill);                      // tells the toolkit the new place of the gradient
     }
     float getPhysicalPixelScaleFactor() CONST_SINCE_JUCE_8 override { return std::sqrt (std::abs (state().toPixels.getDeterminant())); }
 
@@ -213,9 +213,9 @@ public:
         const auto place = juce::Point<float> (transform.getTranslationX(), transform.getTranslationY()).transformedBy (toPixels);
         const float nearestColumn = std::floor (place.x * columnsPerPixel + 0.5f);
         const float firstPixel = std::floor (nearestColumn / columnsPerPixel);
-        const int firstColumn = (int) (nearestColumn - firstPixel * columnsPerPixel);
+        const int freeColumns = (int) (nearestColumn - firstPixel * columnsPerPixel);
         for (const auto& clipRectangle : state().clipForDirectWriting)
-            writeShape (shape, { (int) firstPixel, juce::roundToInt (place.y) }, firstColumn, clipRectangle);
+            writeShape (shape, { (int) firstPixel, juce::roundToInt (place.y) }, freeColumns, clipRectangle);
     }
 
     // Draws a line of straight pieces. Returns false, without having drawn anything, if the line has curves, or if only the toolkit can paint here.
@@ -314,100 +314,110 @@ private:
         pixel = joinChannels (added + kept);
     }
 
-    // A straight piece of a line is drawn strip by strip. A strip is a column of pixels if the piece is flat, and a row if the piece is steep.
+    // A straight piece of a line, which is drawn column by column. If the piece is steep, rows take the place of columns.
     struct LinePiece
     {
-        bool isFlat;
-        int firstStrip, endStrip;
-        // Places along a strip are whole numbers, as these are quicker than floats. A pixel is onePixel long:
-        juce::int64 startInFirstStrip;
-        int shiftInEachStrip, thickness;
+        bool isSteep;
+        int firstColumn, endColumn;
+        juce::int64 topInFirstColumn;                    // a fixed-point number, like the next two: these are quicker than floats
+        int descentPerColumn, height;
     };
-    static constexpr int pixelBits = 24, onePixel = 1 << pixelBits;
+    static constexpr int fractionBits = 24, onePixel = 1 << fractionBits;
 
-    // Prepares a straight piece of a line, which is drawn strip by strip. A strip is a column of pixels if the piece is flat, and a row if the piece
-    // is steep. From each strip to the next one, the coloured part is shifted a little.
+    // Prepares a straight piece of a line, which is drawn column by column. If the piece is steep, x and y are exchanged, so that rows take the place
+    // of columns.
     static LinePiece makeLinePiece (juce::Point<float> start, juce::Point<float> end, float thickness)
     {
-        const bool isFlat = std::abs (end.x - start.x) >= std::abs (end.y - start.y);
-        if (! isFlat)                                    // from here on, x tells the strip, and y the place along the strip
+        const bool isSteep = std::abs (end.y - start.y) > std::abs (end.x - start.x);
+        if (isSteep)
         {
             std::swap (start.x, start.y);
             std::swap (end.x, end.y);
         }
         if (start.x > end.x)
             std::swap (start, end);
-        const float length = end.x - start.x;
-        const bool isDrawable = length > 0 && std::isfinite (start.x + start.y + end.x + end.y);
+        const float width = end.x - start.x;
+        const bool isDrawable = width > 0 && std::isfinite (start.x + start.y + end.x + end.y);
         if (! isDrawable)
             return {};
 
         constexpr float farAway = 1e6f;                  // beyond every picture
-        const auto findStripFrom = [] (float x) { return (int) std::ceil (juce::jlimit (0.0f, farAway, x - 0.5f)); };
-        const int firstStrip = findStripFrom (start.x);
-        const float slope = (end.y - start.y) / length;
-        const float thicknessAlongStrip = thickness * std::sqrt (1 + slope * slope);
-        const float startInFirstStrip = start.y + slope * ((float) firstStrip + 0.5f - start.x) - thicknessAlongStrip / 2;
-        return { .isFlat = isFlat, .firstStrip = firstStrip, .endStrip = findStripFrom (end.x),
-                 .startInFirstStrip = (juce::int64) (juce::jlimit (-farAway, farAway, startInFirstStrip) * onePixel),
-                 .shiftInEachStrip = (int) (slope * onePixel), .thickness = (int) (thicknessAlongStrip * onePixel) };
+        // A column belongs to the piece that covers the column's middle.
+        const auto findColumnFrom = [] (float x) { return (int) std::ceil (juce::jlimit (0.0f, farAway, x - 0.5f)); };
+        const int firstColumn = findColumnFrom (start.x);
+        const float middleOfFirstColumn = (float) firstColumn + 0.5f;
+        const float slope = (end.y - start.y) / width;
+        const float height = thickness * std::sqrt (1 + slope * slope);  // of the line within a column
+        const float top = start.y + slope * (middleOfFirstColumn - start.x) - height / 2;
+        return { .isSteep = isSteep, .firstColumn = firstColumn, .endColumn = findColumnFrom (end.x),
+                 .topInFirstColumn = (juce::int64) (juce::jlimit (-farAway, farAway, top) * onePixel),
+                 .descentPerColumn = (int) (slope * onePixel), .height = (int) (height * onePixel) };
     }
 
-    // Draws a straight piece of a line within a rectangle, strip by strip. A strip is a column of pixels if the piece is flat, and a row if the piece
-    // is steep. In each strip, the coloured part may begin and end within a pixel.
+    // Draws a straight piece of a line within a rectangle, column by column. If the piece is steep, rows take the place of columns. Places within a
+    // column are fixed-point numbers: the upper bits tell the pixel, and the lower bits the part of the pixel that lies above the place.
     void writePiece (const LinePiece& piece, juce::uint64 colour, juce::Rectangle<int> clipRectangle) const
     {
-        const auto columns = clipRectangle.getHorizontalRange(), rows = clipRectangle.getVerticalRange();
-        const auto strips = (piece.isFlat ? columns : rows).getIntersectionWith ({ piece.firstStrip, piece.endStrip });
-        const auto pixelsOfStrip = piece.isFlat ? rows : columns;
-        for (int strip = strips.getStart(); strip < strips.getEnd(); ++strip)
+        auto columns = clipRectangle.getHorizontalRange(), rows = clipRectangle.getVerticalRange();
+        if (piece.isSteep)
+            std::swap (columns, rows);
+        columns = columns.getIntersectionWith ({ piece.firstColumn, piece.endColumn });
+        for (int column = columns.getStart(); column < columns.getEnd(); ++column)
         {
-            const auto start = piece.startInFirstStrip + (juce::int64) (strip - piece.firstStrip) * piece.shiftInEachStrip;
-            int pixel = (int) (start >> pixelBits);
-            int roomInPixel = onePixel - (int) (start & (onePixel - 1));
-            for (int rest = piece.thickness; rest > 0; ++pixel)
+            const auto top = piece.topInFirstColumn + (juce::int64) (column - piece.firstColumn) * piece.descentPerColumn;
+            int row = (int) (top >> fractionBits);
+            int partAboveLine = (int) (top & (onePixel - 1));
+            for (int heightLeft = piece.height; heightLeft > 0; ++row)
             {
-                const int covered = std::min (rest, roomInPixel);
-                if (pixelsOfStrip.contains (pixel))
-                    mixIn (colour, (juce::uint32) covered / (onePixel / 256), piece.isFlat ? *pixelAt (strip, pixel) : *pixelAt (pixel, strip));
-                rest -= covered;
-                roomInPixel = onePixel;
+                const int covered = std::min (heightLeft, onePixel - partAboveLine);
+                if (rows.contains (row))
+                    mixIn (colour, (juce::uint32) covered / (onePixel / 256), piece.isSteep ? *pixelAt (row, column) : *pixelAt (column, row));
+                heightLeft -= covered;
+                partAboveLine = 0;                       // the line goes on at the upper edge of the next pixel
             }
         }
     }
 
     // How strong the soft edges of letters shall be: 256 leaves them as they are. Light letters on dark ground would look thinner than dark letters
     // on light ground, and so get stronger edges. Bold letters get less of that, as their gaps would be filled.
-    int getStrengthOfEdges() const
+    juce::uint32 getStrengthOfEdges() const
     {
         const float moreForWhite = state().glyphShapes->isBold ? 0.4f : 0.8f;
-        return juce::roundToInt (256 * (1 + moreForWhite * std::max (0.0f, 2 * state().fill.colour.getBrightness() - 1)));
+        return (juce::uint32) juce::roundToInt (256 * (1 + moreForWhite * std::max (0.0f, 2 * state().fill.colour.getBrightness() - 1)));
     }
 
-    // Writes a character into the pixels of a rectangle. A pixel is divided into several columns, and the character begins at firstColumn of its
-    // first pixel. The shape has a level for each column, which tells how much of the column is covered: from 0 to 255 for all of it.
-    void writeShape (const GlyphShapes::Shape& shape, juce::Point<int> place, int firstColumn, juce::Rectangle<int> clipRectangle) const
+    // How much of a pixel a character covers, from 0 to 255 for all of it: the average of the pixel's columns. The levels tell the same for each
+    // column of the character. Columns before and behind the character aren't covered.
+    static juce::uint32 getLevelOfPixel (const juce::uint8* levels, int numLevels, int firstColumn, juce::uint32 strengthOfEdges)
     {
-        constexpr int columnsPerPixel = GlyphShapes::columnsPerPixel;
+        const int endColumn = std::min (numLevels, firstColumn + GlyphShapes::columnsPerPixel);
+        juce::uint32 sum = 0;
+        for (int column = std::max (0, firstColumn); column < endColumn; ++column)
+            sum += std::min (255u, levels[column] * strengthOfEdges / 256);      // 256 leaves soft edges as they are
+        return sum / GlyphShapes::columnsPerPixel;
+    }
+
+    // Writes a character into the pixels of a rectangle. The character may begin within a pixel, so each pixel is divided into columns. Some columns
+    // of the first pixel stay free then.
+    void writeShape (const GlyphShapes::Shape& shape, juce::Point<int> place, int freeColumns, juce::Rectangle<int> clipRectangle) const
+    {
         const auto area = shape.pixels + place;
         const auto reached = area.withWidth (area.getWidth() + 1);       // the last columns may lie in the next pixel
         const auto drawn = reached.getIntersection (clipRectangle);
-        const int strength = getStrengthOfEdges(), columnsOfRow = area.getWidth() * columnsPerPixel;
+        const int columnsOfRow = area.getWidth() * GlyphShapes::columnsPerPixel;
+        const auto strengthOfEdges = getStrengthOfEdges();
         const auto colour = spreadChannels (getColour());
         for (int y = drawn.getY(); y < drawn.getBottom(); ++y)
         {
-            const auto* levels = shape.levels.data() + (y - area.getY()) * columnsOfRow;
+            const auto* levelsOfRow = shape.levels.data() + (y - area.getY()) * columnsOfRow;
             for (int x = drawn.getX(); x < drawn.getRight(); ++x)
             {
-                const int columnsBefore = (x - area.getX()) * columnsPerPixel - firstColumn;
-                int sum = 0;
-                for (int i = std::max (0, columnsBefore); i < std::min (columnsOfRow, columnsBefore + columnsPerPixel); ++i)
-                    sum += std::min (255, levels[i] * strength >> 8);
-                const auto averageLevel = (juce::uint32) (sum / columnsPerPixel);
-                if (pixels.pixelFormat == juce::Image::RGB)
-                    reinterpret_cast<juce::PixelRGB*> (pixels.getPixelPointer (x, y))->blend (getColour(), averageLevel);
-                else if (averageLevel > 0)
-                    mixIn (colour, averageLevel + 1, *pixelAt (x, y));   // 256 is all of the pixel
+                const int firstColumn = (x - area.getX()) * GlyphShapes::columnsPerPixel - freeColumns;
+                const auto level = getLevelOfPixel (levelsOfRow, columnsOfRow, firstColumn, strengthOfEdges);
+                if (pixels.pixelFormat == juce::Image::RGB)              // pixels without transparency have another size
+                    reinterpret_cast<juce::PixelRGB*> (pixels.getPixelPointer (x, y))->blend (getColour(), level);
+                else if (level > 0)
+                    mixIn (colour, level + 1, *pixelAt (x, y));          // 256 is all of the pixel
             }
         }
     }
@@ -426,14 +436,11 @@ public:
     // Shows the component in its window, from the picture that was kept of the component. Only what has changed since then is painted anew.
     void paint (juce::Graphics& g) override
     {
-        const bool isMostlyNew = hasMostlyChanged (g.getClipBounds());
-        upToDateAreas.subtract (changedAreas);
-        changedAreas.clear();
-
-        // While a chart is scrolled, everything keeps changing: a picture would be out of date at once.
         auto* windowRenderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
-        const bool hidesWhatIsBelow = owner.isOpaque() && owner.getAlpha() >= 1;
-        if (isMostlyNew && windowRenderer != nullptr && hidesWhatIsBelow)
+        const bool paintsWithoutPicture = windowRenderer != nullptr && ! needsPicture (g.getClipBounds());
+        upToDateAreas.subtract (changedAreas);           // the changes aren't in the kept picture yet
+        changedAreas.clear();
+        if (paintsWithoutPicture)
             return owner.paintEntireComponent (g, true);
 
         g.setColour (juce::Colours::black.withAlpha (owner.getAlpha())); // a picture takes only the opacity of this colour
@@ -452,19 +459,23 @@ public:
     void releaseResources() override { keptPicture = {}; }
 
 private:
-    // Whether all of the area has changed, or a single change covers more than half of the component.
-    bool hasMostlyChanged (juce::Rectangle<int> areaToPaint) const
+    // Whether the component is shown from its kept picture. While a chart is scrolled, most of it keeps changing, and its picture would be out of
+    // date at once. But a transparent component always needs its picture, which is mixed with what lies below.
+    bool needsPicture (juce::Rectangle<int> areaToPaint) const
     {
+        const bool isTransparent = ! owner.isOpaque() || owner.getAlpha() < 1;
         const int half = owner.getWidth() * owner.getHeight() / 2;
         const auto isLarge = [half] (juce::Rectangle<int> area) { return area.getWidth() * area.getHeight() > half; };
-        return changedAreas.containsRectangle (areaToPaint) || std::any_of (changedAreas.begin(), changedAreas.end(), isLarge);
+        const bool isMostlyNew = changedAreas.containsRectangle (areaToPaint) || std::any_of (changedAreas.begin(), changedAreas.end(), isLarge);
+        return isTransparent || ! isMostlyNew;
     }
 
-    // Paints what is out of date in the kept picture. A new picture is begun if the component has another size, scale or place within a pixel now.
+    // Paints what is out of date in the kept picture. A new picture is begun if the component has another size now, or other pixels in the window.
     void updatePicture (const juce::AffineTransform& toWindow)
     {
         const auto whole = owner.getLocalBounds();
-        if (! hasPixelsOfWindow (toWindow) || keptPicture.getBounds() != whole.transformedBy (toKeptPicture))
+        const bool hasSameSize = keptPicture.getBounds() == whole.transformedBy (toKeptPicture);
+        if (! hasSameSize || ! canCopyPixelsToWindow (toWindow))
         {
             const juce::Point<float> place (toWindow.getTranslationX(), toWindow.getTranslationY());
             const juce::Point<float> firstPixel (std::floor (place.x), std::floor (place.y));
@@ -485,7 +496,7 @@ private:
     }
 
     // Whether the kept picture can be copied into the window pixel by pixel: both have the same scale, and the picture begins where a pixel begins.
-    bool hasPixelsOfWindow (const juce::AffineTransform& toWindow) const
+    bool canCopyPixelsToWindow (const juce::AffineTransform& toWindow) const
     {
         constexpr float roundingError = 0.01f;
         const auto place = getPlaceInWindow (toWindow);

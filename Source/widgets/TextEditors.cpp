@@ -7,8 +7,8 @@ namespace
 {
 constexpr int indent = 4;
 
-// A value that stays empty, whatever it is set to.
-struct EmptyValue final : juce::Value::ValueSource
+// A value that ignores what it is set to, and so never reports a change.
+struct UnchangingValue final : juce::Value::ValueSource
 {
     juce::var getValue() const override { return {}; }
     void setValue (const juce::var&) override {}
@@ -25,8 +25,9 @@ juce::MouseEvent moveOntoLine (const juce::TextEditor& editor, const juce::Mouse
 CCustomTextEditor::CCustomTextEditor (const juce::String& name, juce::juce_wchar hiddenBy)
     : juce::TextEditor (name, hiddenBy)
 {
-    // The toolkit also keeps the text in a value. A moment after setText, the toolkit would write this value over what the user has typed meanwhile.
-    getTextValue().referTo (juce::Value (new EmptyValue));
+    // The toolkit also keeps the text in a value, which reports each change a moment later. The toolkit would then write this text over what the user
+    // has typed meanwhile. A value that never changes prevents that.
+    getTextValue().referTo (juce::Value (new UnchangingValue));
     setFont (makeYaHeiFont (18.0f));
     setJustification (juce::Justification::centredLeft);
     setIndents (indent, 0);

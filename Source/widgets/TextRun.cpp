@@ -23,7 +23,8 @@ TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, f
             glyphs.push_back ({ glyphNumbers[i], starts[i] });
 }
 
-// Adds "…" to a text that is too wide, unless not even these dots fit. Returns how many characters of the text stay before the dots.
+// Adds dots to a text that is too wide, and returns how many characters of the text stay before the dots. `starts` tells where each character begins,
+// and at last where the text ends.
 int TextRun::endWithDots (const juce::Array<float>& starts)
 {
     juce::Array<int> dots;
@@ -35,9 +36,9 @@ int TextRun::endWithDots (const juce::Array<float>& starts)
     while (numShown > 0 && starts[numShown] + dotsWidth > allowedWidth)
         --numShown;
 
-    if (dotsWidth <= allowedWidth)
-        glyphs.push_back ({ dots[0], starts[numShown] });
     shownWidth = starts[numShown] + dotsWidth;
+    if (shownWidth <= allowedWidth)                      // otherwise not even the dots fit, and the place stays empty
+        glyphs.push_back ({ dots[0], starts[numShown] });
     return numShown;
 }
 

@@ -102,8 +102,8 @@ void drawGlyph (juce::Graphics& g, int glyph, juce::Point<float> place)
 
 #endif
 
-// The outline of a character in a font of height 1, which the caller scales to the size that is needed. The outline is never bold, as the Chinese
-// faces have no bold style.
+// The outline of a character in a font of height 1, which the caller scales to the size that is needed. A bold font has the same outlines as a
+// regular one, as the Chinese typefaces have no bold style.
 juce::Path getUnitHeightOutline (const juce::Font& font, int glyph)
 {
     const juce::PositionedGlyph glyphAtOrigin (font, 0, glyph, 0, 0, 0, false);

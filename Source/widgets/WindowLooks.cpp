@@ -23,14 +23,15 @@ void LookAndFeel_S3::setSkin (Skin skin)
     setColour (juce::ScrollBar::trackColourId, juce::Colour (0xffe1e1e1));
 }
 
-// Loads a picture of the title bar. It always comes from the dark skin, as the bar looks the same in both skins. Screens with a scale show the
+// Loads a picture of the title bar. The bar looks the same in both skins, so the dark skin's picture is taken. Screens with a scale show the
 // picture's copy of twice the size.
 juce::Image LookAndFeel_S3::loadPicture (const juce::String& name) const
 {
-    const auto file = platform::fileInRunFolder ("res/" + name + ".png");
-    auto picture = readWebImage (file);                  // this reads any kind of picture
+    const auto darkSkinFolder = platform::fileInRunFolder ("res");
+    const auto file = darkSkinFolder.getChildFile (name + ".png");
+    auto picture = readWebImage (file);                  // it reads any picture, not only those of web pages
     if (! picture.isValid())
-        return loadImageFile (name);                     // this also reports the missing file
+        return loadImageFile (name);                     // it writes to the log that the picture is missing
     linkDoubleSizeCopy (picture, file);
     return picture;
 }
