@@ -4,15 +4,12 @@
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
-namespace
-{
 // The texts that aren't among the others.
-juce::StringArray without (juce::StringArray texts, const juce::StringArray& others)
+static juce::StringArray without (juce::StringArray texts, const juce::StringArray& others)
 {
     for (const auto& text : others)
         texts.removeString (text);
     return texts;
-}
 }
 
 subTabBarComponent::subTabBarComponent()  = default;
@@ -58,14 +55,13 @@ void subTabBarComponent::handleTabClick (int index)
     tellListener (index);
 }
 
-// Tells the owner which tabs were turned on since the last time. If exactly one tab was turned off meanwhile, the first new tab has replaced that
-// tab. When tabs were only turned off, the owner is told nothing yet, as another tab may still replace them.
+// Tells the owner which tabs were turned on since the last time. If exactly one tab was turned off, the first of the new tabs has replaced it.
 void subTabBarComponent::handleAsyncUpdate()
 {
     const auto textsOn = getToggledTexts();
     const auto turnedOn = without (textsOn, reportedTexts), turnedOff = without (reportedTexts, textsOn);
     if (turnedOn.isEmpty())
-        return;
+        return;                                          // a tab that was turned off stays in reportedTexts, as a later one may replace it
 
     reportedTexts = textsOn;
     auto replaced = turnedOff.size() == 1 ? turnedOff[0] : juce::String();

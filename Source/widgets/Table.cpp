@@ -519,13 +519,14 @@ void CTableView::arrange()
 void CTableView::updateScrollBars()
 {
     const int numRows = getNumRows(), numWhole = getNumWholeRows(), width = body->getWidth();
+    const int hiddenWidth = scrollsSideways() ? juce::jmax (0, columns.getTotalWidth() - width) : 0;
     firstVisibleRow = juce::jlimit (0, juce::jmax (0, numRows - numWhole), firstVisibleRow);
+    sidewaysPosition = juce::jlimit (0, hiddenWidth, sidewaysPosition);
     columns.layOut (width, frozenColumns, sidewaysPosition);
-    sidewaysPosition = scrollsSideways() ? juce::jlimit (0, columns.getScrollRange(), sidewaysPosition) : 0;
 
     vertical.setRangeLimits (0, juce::jmax (numRows, numWhole), juce::dontSendNotification);
     vertical.setCurrentRange (firstVisibleRow, numWhole, juce::dontSendNotification);
-    horizontal.setRangeLimits (0, width + columns.getScrollRange(), juce::dontSendNotification);
+    horizontal.setRangeLimits (0, width + hiddenWidth, juce::dontSendNotification);
     horizontal.setCurrentRange (sidewaysPosition, width, juce::dontSendNotification);
 }
 

@@ -128,18 +128,19 @@ int TableBody::getRowAt (int y) const
     return y >= 0 && row < table.getNumRows() ? row : noRow;
 }
 
-// Where the row now stands that was pressed when the double click or drag began: the list may have got a new order since, and another
-// row lies under the mouse. noRow if its security has left the list. In lists that keep their order, it is still at its former place.
-int TableBody::findPressedRow (int rowThen) const
+// While the user drags or double-clicks a row, the list may get another order. Returns where the row stands now, or noRow if its security has left
+// the list. In a list that keeps its order, that is the former row.
+int TableBody::findPressedRowNow (int formerRow) const
 {
-    return table.rowOfCode && codeOfPressedRow.isNotEmpty() ? table.rowOfCode (codeOfPressedRow) : rowThen;
+    const bool keepsPlace = ! table.rowOfCode || codeAtFirstClick.isEmpty();
+    return keepsPlace ? formerRow : table.rowOfCode (codeAtFirstClick);
 }
 
-// The row that a click is for. The second click of a double click is for the row of the first one, even if that has moved meanwhile.
-int TableBody::getMeantRow (const juce::MouseEvent& event) const
+// The row that the user has clicked. The second click of a double click is for the same row as the first one, even if that row has moved meanwhile.
+int TableBody::findClickedRow (const juce::MouseEvent& event) const
 {
-    const int row = getRowAt (event.y);
-    return event.getNumberOfClicks() > 1 ? findPressedRow (row) : row;
+    const int rowUnderMouse = getRowAt (event.y);
+    return event.getNumberOfClicks() > 1 ? findPressedRowNow (rowUnderMouse) : rowUnderMouse;
 }
 
 int TableBody::getColumnAt (int x) const
@@ -177,7 +178,7 @@ void TableBody::mouseMove (const juce::MouseEvent& event) { setHovered (getRowAt
 void TableBody::mouseExit (const juce::MouseEvent&)
 {
     setHovered (noRow);
-    codeOfPressedRow.clear();                            // a click after the mouse has come back is for the row that is under it by then
+    codeAtFirstClick.clear();                            // a click after the mouse has come back is for the row that is under it by then
 }
 
 // Lets the table scroll. The next click is for the row that has come under the mouse, even if it follows the last click quickly.
@@ -185,21 +186,21 @@ void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
 {
     const bool isRowHeld = event.mods.isAnyMouseButtonDown();
     if (! isRowHeld)
-        codeOfPressedRow.clear();
+        codeAtFirstClick.clear();
     juce::Component::mouseWheelMove (event, wheel);
 }
 
 // Selects the row and tells the listener, who may open a menu for the right button.
 void TableBody::mouseDown (const juce::MouseEvent& event)
 {
-    const int row = getMeantRow (event), column = getColumnAt (event.x);
+    const int row = findClickedRow (event), column = getColumnAt (event.x);
     if (event.getNumberOfClicks() == 1)
-        codeOfPressedRow = table.getRow (row) != nullptr ? table.getRow (row)->code : juce::String();
+        codeAtFirstClick = table.getRow (row) != nullptr ? table.getRow (row)->code : juce::String();
 
     if (row < 0)
     {
-        const bool hasPressedRowLeftList = codeOfPressedRow.isNotEmpty();        // between the two clicks of a double click
-        if (! hasPressedRowLeftList && table.listener != nullptr)
+        const bool hasRowLeftList = codeAtFirstClick.isNotEmpty();               // between the two clicks of a double click
+        if (! hasRowLeftList && table.listener != nullptr)
             table.listener->backgroundClicked (event);
         return;
     }
@@ -221,7 +222,7 @@ void TableBody::mouseDown (const juce::MouseEvent& event)
 
 void TableBody::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    if (const int row = getMeantRow (event); row >= 0 && ! event.mods.isPopupMenu() && table.listener != nullptr)
+    if (const int row = findClickedRow (event); row >= 0 && ! event.mods.isPopupMenu() && table.listener != nullptr)
         table.listener->cellDoubleClicked (row, getColumnAt (event.x));
 }
 
@@ -233,7 +234,7 @@ void TableBody::mouseDrag (const juce::MouseEvent& event)
 
     if (draggedRow < 0 && std::abs (event.getDistanceFromDragStartY()) > dragThreshold)
     {
-        draggedRow = findPressedRow (getRowAt (event.getMouseDownY()));          // the list may have got a new order since the press
+        draggedRow = findPressedRowNow (getRowAt (event.getMouseDownY()));
         numRowsAtDragStart = table.getNumRows();
     }
     if (draggedRow < 0)
@@ -271,9 +272,9 @@ void TableBody::mouseUp (const juce::MouseEvent&)
         return;
 
     repaint();
-    const int from = findPressedRow (droppedRow);
+    const int from = findPressedRowNow (droppedRow);     // the list may have got another order since the drag began
     const int to = rowBelow > from ? rowBelow - 1 : rowBelow;            // the rows behind the former place move up
-    codeOfPressedRow.clear();                            // a click that follows quickly is no double click on the dropped row
+    codeAtFirstClick.clear();                            // a click that follows quickly is no double click on the dropped row
     const bool hasSameLength = table.getNumRows() == numRowsAtDragStart;
     if (from >= 0 && to != from && hasSameLength && table.listener != nullptr)
         table.listener->rowMoved (from, to);

@@ -31,7 +31,6 @@ const TableColumns::Column* TableColumns::find (int id) const
     return id >= 1 && id <= (int) columns.size() ? &columns[(size_t) id - 1] : nullptr;
 }
 
-
 void TableColumns::setWidth (int id, int newWidth)
 {
     auto* column = findToChange (id);
@@ -108,7 +107,6 @@ void TableColumns::layOut (int availableWidth, int numFrozen, int scrollPosition
         frozenWidth = 0;
 
     places.clear();
-    const int scrolledBy = juce::jlimit (0, getScrollRange(), scrollPosition);
     int x = 0;
     for (size_t i = 0; i < order.size(); ++i)
     {
@@ -116,7 +114,7 @@ void TableColumns::layOut (int availableWidth, int numFrozen, int scrollPosition
         const bool isFrozen = (int) i < numFrozen && ! areFrozenTooWide;
         if (! column->has (visible))
             continue;
-        places.push_back ({ column, isFrozen ? x : x - scrolledBy, isFrozen });
+        places.push_back ({ column, isFrozen ? x : x - scrollPosition, isFrozen });
         x += column->width;
     }
 }
@@ -130,8 +128,6 @@ juce::Range<int> TableColumns::getReadablePart (const Place& place) const
     const bool isLessThanHalf = 2 * part.getLength() < place.column->width;
     return place.holdsNumbers() && isLessThanHalf ? juce::Range<int>() : part;
 }
-
-int TableColumns::getScrollRange() const { return juce::jmax (0, getTotalWidth() - width); }
 
 const TableColumns::Place* TableColumns::findPlace (int id) const
 {

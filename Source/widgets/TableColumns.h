@@ -52,7 +52,6 @@ public:
     const std::vector<Place>& getPlaces() const { return places; }        // from left to right, visible ones
     juce::Range<int> getReadablePart (const Place& place) const;          // the part in sight; of a column of numbers at least half, or nothing
     int  getFrozenWidth() const { return frozenWidth; }
-    int  getScrollRange() const;                         // how far it can be scrolled sideways
     int  getTotalWidth() const { return getWidthOfFirst (order.size()); }
     const Place* findPlace (int id) const;
     const Place* findPlaceAt (int x) const;

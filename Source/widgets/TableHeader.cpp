@@ -114,14 +114,15 @@ int TableHeader::findResizableAt (int x) const
 // How many of the other visible columns would stand before the dragged one if it were dropped here.
 int TableHeader::getDropPosition (int x) const
 {
-    const bool isOverFrozenColumns = x < table.columns.getFrozenWidth();
+    const bool isDroppedAmongFrozen = x < table.columns.getFrozenWidth();
     int position = 0;
     for (const auto& place : table.columns.getPlaces())
     {
-        const bool isHiddenBehindFrozen = isOverFrozenColumns && ! place.frozen;
+        if (isDroppedAmongFrozen && ! place.frozen)
+            break;                                       // all further columns stand behind the frozen ones, wherever they are scrolled to
+        const bool isLeftOfMouse = place.x + place.column->width / 2 < x;
         const bool isCutOffAtRight = place.getRight() > table.body->getWidth();  // behind such a column, the dropped one would be out of sight
-        const int middle = place.x + place.column->width / 2;
-        if (place.column->id != pressedColumn && ! isHiddenBehindFrozen && ! isCutOffAtRight && middle < x)
+        if (place.column->id != pressedColumn && isLeftOfMouse && ! isCutOffAtRight)
             ++position;
     }
     return position;

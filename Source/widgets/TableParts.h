@@ -61,8 +61,8 @@ private:
     enum class ColumnKind { scrolling, frozen };
 
     int  getRowAt (int y) const;                         // noRow below the last one
-    int  findPressedRow (int rowThen) const;
-    int  getMeantRow (const juce::MouseEvent&) const;
+    int  findPressedRowNow (int formerRow) const;
+    int  findClickedRow (const juce::MouseEvent&) const;
     int  getColumnAt (int x) const;                      // -1 right of the last one
     int  findRowBelowDrop (int y) const;                 // the dragged row goes right above that row
     void setHovered (int row);
@@ -74,7 +74,7 @@ private:
     CTableView& table;
     juce::Font font;
     int hoveredRow = noRow;
-    juce::String codeOfPressedRow;                       // where the last double click or drag began; empty: elsewhere, or the row has none
+    juce::String codeAtFirstClick;                       // of the row where the last double click or drag began; empty: elsewhere, or it has none
     int draggedRow = noRow, rowBelowDrop = noRow, numRowsAtDragStart = 0;
     bool isDragCancelled = false;                        // until the button is released
 };
