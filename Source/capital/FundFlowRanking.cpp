@@ -65,21 +65,21 @@ CFundFlowView::CFundFlowView (const PanelContext& context) : RankingView (contex
 
 bool CFundFlowView::isRankedByPeriod() const { return model->getRequest().sortField == inflowOfPeriodField; }
 
-// Ranks the list by the money that large investors put in during this period. The amounts have a column of their own.
+// Ranks the list by the money that large investors put in during a period, or "stage". The stage column shows the amounts as soon as they arrive.
 void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
 {
     period = newPeriod;
     periodFlows.clear();
     setStageColumnVisible (true);
-    sortLaterBy (inflowOfPeriodField, largestFirst);
+    sortNewRowsBy (inflowOfPeriodField, largestFirst);
     markSortColumn();
-    scrollToAmounts();
+    scrollSidewaysToAmounts();
     const bool listsSectors = getComponentName().contains ("_sectors");
     periodFlows.request (period, listsSectors ? dvex::SecType::sectors : dvex::SecType::stocks);
     updateVisibleRows();
 }
 
-// Hides the column for the amounts of the period. If the list was ranked by them, it will be ranked by today's money.
+// Hides the stage column, which shows the amounts of the period. If the list was ranked by them, it will be ranked by today's amounts.
 void CFundFlowView::clearPeriod()
 {
     period = {};
@@ -87,7 +87,7 @@ void CFundFlowView::clearPeriod()
     setStageColumnVisible (false);
     if (isRankedByPeriod())
     {
-        sortLaterBy (inflowOfTodayField, largestFirst);
+        sortNewRowsBy (inflowOfTodayField, largestFirst);
         markSortColumn();
     }
     getTable().getView().scrollSideways (0);
@@ -98,7 +98,7 @@ void CFundFlowView::clearPeriod()
 void CFundFlowView::showAll (const juce::String& blockId)
 {
     searchResult.clear();
-    periodFlows.retryIfFailed();
+    retryAfterFailure();
     const bool areAmountsMissing = isRankedByPeriod() && ! periodFlows.isAnswered();
     if (areAmountsMissing)
         emptyUntilFiguresArrive (blockId);
@@ -110,35 +110,36 @@ void CFundFlowView::showAll (const juce::String& blockId)
 void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce::String& blockId)
 {
     searchResult = codes;
-    periodFlows.retryIfFailed();
-    sortFoundLikeBlock (blockId);
+    retryAfterFailure();
+    sortLikeMembersOf (blockId);
     setResultStocks (codes);
 }
 
-// The exchange has sent the amounts of the period, by which the list may be ranked. Without a trading day, there are none, and the order stays.
+// The exchange has sent the amounts of the period, by which the list may be ranked. Without a trading day there are none, and rows keep their order.
 void CFundFlowView::amountsArrived()
 {
-    const bool isListWaiting = model->getRow (0) == nullptr;
-    if (isRankedByPeriod() && (isListWaiting || periodFlows.hasAmounts()))
+    const bool areRowsOnShow = model->getRow (0) != nullptr;
+    const bool isOrderKept = areRowsOnShow && ! periodFlows.hasAmounts();
+    if (isRankedByPeriod() && ! isOrderKept)
     {
         resetToTop();
         listInNewOrder();
-        scrollToAmounts();
+        scrollSidewaysToAmounts();
     }
     updateVisibleRows();
 }
 
-// Lists what a search has found, or else the whole block, in the order that was chosen last.
+// Lists what a search has found, or else the whole block, in the order that was chosen last. The model knows the block and this order.
 void CFundFlowView::listInNewOrder()
 {
-    const auto& block = model->getRequest();
+    const auto& blockInNewOrder = model->getRequest();
     const bool hasRows = model->getNumRows() > 0;
     if (! searchResult.empty())
         refreshResultStocks (searchResult);
     else if (hasRows)
-        model->request (block);
+        model->request (blockInNewOrder);
     else if (isVisible())                                // The page fills a hidden list when it shows the list again.
-        showBlockAsUserLeftIt (juce::String (block.blockId));
+        showBlockAsUserLeftIt (juce::String (blockInNewOrder.blockId));
 }
 
 // A narrow list is scrolled sideways to the amounts by which it is ranked.
@@ -146,10 +147,10 @@ void CFundFlowView::resized()
 {
     RankingView::resized();
     if (isRankedByPeriod())
-        scrollToAmounts();
+        scrollSidewaysToAmounts();
 }
 
-void CFundFlowView::scrollToAmounts() { getTable().getView().scrollToColumn (getTable().getView().findKeyColumn()); }
+void CFundFlowView::scrollSidewaysToAmounts() { getTable().getView().scrollToColumn (getTable().getView().findKeyColumn()); }
 
 // The user has clicked the title of a column. If it is that of the period, whose amounts are still on their way, the rows are sorted later.
 void CFundFlowView::sortByColumn (int columnId, bool descending)
@@ -157,8 +158,8 @@ void CFundFlowView::sortByColumn (int columnId, bool descending)
     const bool isByPeriod = getColumnFieldId (columnId) == inflowOfPeriodField;
     if (isByPeriod && ! periodFlows.hasAmounts())
     {
-        sortLaterBy (inflowOfPeriodField, descending);
-        periodFlows.retryIfFailed();
+        sortNewRowsBy (inflowOfPeriodField, descending);
+        retryAfterFailure();
     }
     else if (searchResult.empty())
         CQuotationViewBase::sortByColumn (columnId, descending);                 // The market data library sorts the whole block.

@@ -23,7 +23,6 @@ public:
     void request (const FlowPeriod& period, dvex::SecType type);
     void clear();
     void retry() { if (! question.isAnswered()) question.askAgain(); }
-    void retryIfFailed() { if (question.hasFailed()) question.askAgain(); }
     bool isAnswered() const { return question.isAnswered(); }
     LibraryQuestion& getQuestion() { return question; }
 
@@ -60,9 +59,10 @@ private:
         return columnKey == inflowOfPeriodColumn ? periodFlows.findAmount (code) : std::nullopt;
     }
     bool isRankedByPeriod() const;
+    void retryAfterFailure() { if (hasFailed()) periodFlows.retry(); }
     void amountsArrived();
     void listInNewOrder();
-    void scrollToAmounts();                              // of the chosen days: the last column
+    void scrollSidewaysToAmounts();                      // of the chosen days: the last column
 
     FlowPeriod period;
     CFundFlowData periodFlows;

@@ -9,15 +9,14 @@
 
 namespace
 {
-// Sets of columns, as constants/Columns.h lists them.
-constexpr int sectorColumns = 32, shareColumns = 33;
+constexpr int sectorColumns = 32, shareColumns = 33;     // sets of columns, as constants/Columns.h lists them
 }
 
 CMarginTradingData::CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure)
     : tellOwner (std::move (onChanged)),
       question ([this] (const juce::var& answer) { readFigures (answer); }, std::move (onFailure)) {}
 
-// Asks for the margin trading figures of all members of a block.
+// Asks for the margin trading figures of everything in a list (blockId), or of the shares of one sector in this list (memberBlock).
 void CMarginTradingData::request (const stMarginTradingType& wanted)
 {
     latestRequest = wanted;
@@ -115,18 +114,20 @@ void CMarginTradingViewBase::requestFigures (const stMarginTradingType& wanted)
         loading.stopLoading();
     else
         loading.startLoading();
+    sortLikeMembersOf (wanted.getRankedBlock());
     emptyUntilFiguresArrive (wanted.getRankedBlock());
 }
 
-// Ranks all members of a block. For the shares of a sector, the exchange also wants to know the list in which this sector stands.
-void CMarginTradingViewBase::showAll (const juce::String& blockId)
+// Ranks all members of a block. The exchange knows a sector only as a member of the list that has this sector, such as the list of all industries.
+void CMarginTradingViewBase::showAll (const juce::String& block)
 {
     searchResult.clear();
-    const auto listOfSector = sectorListOfBlock (blockId);
-    if (listOfSector.isNotEmpty())
-        requestFigures ({ .blockId = listOfSector, .memberBlock = blockId });
+    const auto listWithSector = sectorListOfBlock (block);
+    const bool isSector = listWithSector.isNotEmpty();
+    if (isSector)
+        requestFigures ({ .blockId = listWithSector, .memberBlock = block });
     else
-        requestFigures ({ .blockId = blockId });
+        requestFigures ({ .blockId = block });
 }
 
 // Lists only those members of the block that a search has found.
@@ -152,18 +153,16 @@ void CMarginTradingViewBase::showRanking()
         if (codes.empty())
             return onNothingFound();
     }
-    sortFoundLikeBlock (data.getRequest().getRankedBlock());
     refreshResultStocks (codes);
 }
 
-// The user has clicked the title of a column. If the figures haven't come yet, the rows are sorted later.
+// The user has clicked the title of a column. Figures on their way will be sorted when they arrive. Figures that failed are asked for again.
 void CMarginTradingViewBase::sortByColumn (int columnId, bool descending)
 {
     const int field = getColumnFieldId (columnId);
-    const bool isSortable = field != 0;
-    if (! isSortable)
+    if (field == 0)                                      // The list can't be sorted by this column.
         return;
-    sortLaterBy (field, descending);
+    sortNewRowsBy (field, descending);
     if (data.hasFigures())
         showRanking();
     if (hasFailed())
@@ -231,24 +230,25 @@ void CMarginFinancingComponent::applyLayoutParams (const juce::var& settings)
     showBlock (block);
 }
 
-// Sorts the lists by the columns that the user had chosen. If the tab has sectors, "block_sort_id" is for them, and otherwise for the shares.
+// Sorts the lists by the columns that the user had chosen. On a tab without sectors, the shares are the upper list, and there is no lower one.
 void CMarginFinancingComponent::restoreOrder (const juce::String& blockId, const juce::var& formerState)
 {
     const bool hasSectors = isSectorListBlock (blockId);
-    const int fieldOfSectors = hasSectors ? readInt (formerState, "block_sort_id") : 0;
-    const int fieldOfShares = readInt (formerState, hasSectors ? "stock_sort_id" : "block_sort_id");
-    if (fieldOfSectors != 0)
-        getSectorList().setSortField (fieldOfSectors);
-    if (fieldOfShares != 0)
-        getShareList().setSortField (fieldOfShares);
+    auto& upperList = hasSectors ? getSectorList() : getShareList();
+    const int fieldOfUpperList = readInt (formerState, "block_sort_id");
+    const int fieldOfLowerList = readInt (formerState, "stock_sort_id");
+    if (fieldOfUpperList != 0)
+        upperList.setSortField (fieldOfUpperList);
+    if (fieldOfLowerList != 0 && hasSectors)
+        getShareList().setSortField (fieldOfLowerList);
 }
 
-// What the page needs in order to look the same when the user comes back: its tab, and the column by which each list is sorted.
+// The tab and the order of each list, for the user's return. On a tab without sectors, the shares are the upper list, and there is no lower one.
 juce::var CMarginFinancingComponent::getPageState() const
 {
-    const int fieldOfSectors = getSectorList().getModel().getRequest().sortField;
-    const int fieldOfShares = getShareList().getModel().getRequest().sortField;
+    auto& upperList = tabHasSectors() ? getSectorList() : getShareList();
+    const int fieldOfUpperList = upperList.getModel().getRequest().sortField;
+    const int fieldOfLowerList = tabHasSectors() ? getShareList().getModel().getRequest().sortField : 0;
     return withListStates ({ { "tab_id", listKeyOfBlockId (getCurrentBlock()) },
-                             { "block_sort_id", tabHasSectors() ? fieldOfSectors : fieldOfShares },
-                             { "stock_sort_id", tabHasSectors() ? fieldOfShares : 0 } });
+                             { "block_sort_id", fieldOfUpperList }, { "stock_sort_id", fieldOfLowerList } });
 }

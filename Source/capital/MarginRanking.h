@@ -13,8 +13,8 @@
 
 struct stMarginTradingType                               // what is ranked
 {
-    juce::String blockId {};
-    juce::String memberBlock {};                         // only the shares of this sector, which is one of the block's; or empty
+    juce::String blockId {};                             // a list of shares or sectors
+    juce::String memberBlock {};                         // a sector in that list: its shares are ranked in place of the list. Or empty
     const juce::String& getRankedBlock() const { return memberBlock.isNotEmpty() ? memberBlock : blockId; }
     bool operator== (const stMarginTradingType&) const = default;
 };
@@ -24,7 +24,7 @@ class CMarginTradingData
 public:
     CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure);
 
-    void request (const stMarginTradingType& wanted);    // without a block: asks for nothing
+    void request (const stMarginTradingType& wanted);    // without a list: asks for nothing
     void refresh() { question.askAgain(); }              // what there is stays until the new answer
     void clear() { figures.clear(); }                    // until the next answer
     LibraryQuestion& getQuestion() { return question; }
@@ -50,7 +50,7 @@ class CMarginTradingViewBase final : public RankingView
 public:
     explicit CMarginTradingViewBase (const PanelContext& context);
 
-    void showAll (const juce::String& blockId) override;
+    void showAll (const juce::String& block) override;
     void showFound (const std::vector<std::string>& codes, const juce::String& blockId) override;
     void sortByColumn (int columnId, bool descending) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;

@@ -39,8 +39,8 @@ void RankingView::emptyUntilFiguresArrive (const juce::String& blockId)
     model->prepareRequest (requestForLater);
 }
 
-// Sorts the list by this field as soon as it gets new rows. The rows on show stay where they are.
-void RankingView::sortLaterBy (int fieldId, bool descending)
+// New rows will be sorted by this field. The rows on show stay where they are.
+void RankingView::sortNewRowsBy (int fieldId, bool descending)
 {
     auto requestForLater = model->getRequest();
     requestForLater.sortField = fieldId;
@@ -48,8 +48,8 @@ void RankingView::sortLaterBy (int fieldId, bool descending)
     model->prepareRequest (requestForLater);
 }
 
-// The library can sort only whole blocks. So found shares take the order of all shares, and found sectors that of all sectors of their kind.
-void RankingView::sortFoundLikeBlock (const juce::String& blockId)
+// The library sorts only whole blocks. So what the list picks from this block is sorted like all shares, or like all sectors of their kind.
+void RankingView::sortLikeMembersOf (const juce::String& blockId)
 {
     sortLikeBlock (isSectorListBlock (blockId) ? blockId : juce::String (AllSharesBlock));
 }
@@ -110,7 +110,7 @@ void RankingPage::makeListIn (InnerPanel& panel, const juce::String& nameEnding,
     list.onKeyboardFocus = [this]
     {
         if (searchedCode.isEmpty())                      // A search doesn't change where the user works afterwards.
-            sectorsGetKeys = getSectorList().hasKeyboardFocus (true);
+            userWorksInSectors = getSectorList().hasKeyboardFocus (true);
     };
 }
 
@@ -126,7 +126,7 @@ void RankingPage::tabChanged (const TabEvent& tab)
     const bool hasListFailed = getShareList().hasFailed() || (tabHasSectors() && getSectorList().hasFailed());
     if (isOtherTab || isSearching || hasListFailed)
         showTab (blockOfTab);
-    sectorsGetKeys = true;                               // On a tab without sectors, the shares get the keys.
+    userWorksInSectors = true;                           // A tab begins with its sectors, if it has any.
     if (hasKeyboardFocus (true))
         findInnermostMainPanel().grabKeyboardFocus();
 }
@@ -136,7 +136,7 @@ BaseComponent* RankingPage::getMainInnerPanel() const
 {
     if (shownLists == Lists::none)
         return nullptr;
-    const bool areKeysForSectors = shownLists == Lists::both && searchedCode.isEmpty() && sectorsGetKeys;
+    const bool areKeysForSectors = shownLists == Lists::both && searchedCode.isEmpty() && userWorksInSectors;
     return areKeysForSectors ? sectorPanel.get() : sharePanel.get();
 }
 
@@ -148,19 +148,20 @@ void RankingPage::selectTab (const juce::String& blockId)
         tabBar->selectTabByName (listKeyOfBlockId (blockId));
 }
 
-// Adds the order, place and selected row of both lists, so that they look the same when the user comes back to the page.
+// Adds the order, place and selected row of both lists, and in which list the user works. So they look the same when he comes back to the page.
 juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
 {
     const auto stateOfSectors = getSectorList().getListState();
     const auto stateOfShares = getShareList().getListState();
 
-    // A list keeps only a row that the user has selected himself. If he has selected a share, its sector must be selected again, too.
-    const bool needsSector = readText (stateOfShares, "Code").isNotEmpty() && readText (stateOfSectors, "Code").isEmpty();
-    if (needsSector)
+    // A list keeps only what the user has selected himself. But a share that he has selected is listed again only if its sector is selected, too.
+    const bool isShareKept = readText (stateOfShares, "Code").isNotEmpty();
+    const bool isSectorKept = readText (stateOfSectors, "Code").isNotEmpty();
+    if (isShareKept && ! isSectorKept)
         stateOfSectors.getDynamicObject()->setProperty ("Code", getSectorList().getStockCode());
     pageState.set ("Sectors", stateOfSectors);
     pageState.set ("Stocks", stateOfShares);
-    pageState.set ("UsesSectors", sectorsGetKeys);
+    pageState.set ("UsesSectors", userWorksInSectors);
     return makeObject (pageState);
 }
 
@@ -168,7 +169,7 @@ void RankingPage::restoreListStates (const juce::var& pageState)
 {
     getSectorList().restoreListState (pageState["Sectors"]);
     getShareList().restoreListState (pageState["Stocks"]);
-    sectorsGetKeys = readBool (pageState, "UsesSectors", true);
+    userWorksInSectors = readBool (pageState, "UsesSectors", true);
 }
 
 // Ends a search, and lists all members of the block. If these are sectors, the list selects the first one, and its shares follow below.
@@ -219,16 +220,16 @@ void RankingPage::search (const juce::String& code, SearchIn scope)
 // Shows only this sector. The list selects the sector, and its shares follow below. A search in all tabs opens the tab that has the sector.
 void RankingPage::showFoundSector (const juce::String& code, SearchIn scope)
 {
-    const auto blockWithSector = sectorListOfBlock (code);
-    const bool isOnCurrentTab = blockWithSector == currentBlock;
-    const bool isFound = blockWithSector.isNotEmpty() && (isOnCurrentTab || scope == SearchIn::allTabs);
+    const auto blockOfItsTab = sectorListOfBlock (code);         // Each kind of sectors, such as the industries, has a tab.
+    const bool isOnCurrentTab = blockOfItsTab == currentBlock;
+    const bool isFound = blockOfItsTab.isNotEmpty() && (isOnCurrentTab || scope == SearchIn::allTabs);
     if (! isFound)
         return showLists (Lists::none);
     if (! isOnCurrentTab)
-        selectTab (blockWithSector);
+        selectTab (blockOfItsTab);
     getShareList().showNothing();
     showLists (Lists::both);
-    getSectorList().showFound ({ code.toStdString() }, blockWithSector);
+    getSectorList().showFound ({ code.toStdString() }, blockOfItsTab);
 }
 
 // Shows this share, and above it those sectors of the current tab to which the share belongs.
@@ -239,7 +240,8 @@ void RankingPage::showSectorsOfShare (const std::string& code)
     std::vector<std::string> sectorsOnTab;
     for (const auto& sector : sectorsOfShare)
     {
-        if (sectorListOfBlock (juce::String (sector.code)) == currentBlock)
+        const bool isOnTab = sectorListOfBlock (juce::String (sector.code)) == currentBlock;
+        if (isOnTab)
             sectorsOnTab.push_back (sector.code);
     }
     if (sectorsOnTab.empty())

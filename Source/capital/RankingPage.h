@@ -28,8 +28,8 @@ public:
 protected:
     virtual std::optional<double> findFigure (const std::string& code, const std::string& columnKey) const = 0;        // that no quote contains
     void emptyUntilFiguresArrive (const juce::String& blockId);
-    void sortLaterBy (int fieldId, bool descending);
-    void sortFoundLikeBlock (const juce::String& blockId);
+    void sortNewRowsBy (int fieldId, bool descending);
+    void sortLikeMembersOf (const juce::String& blockId);
 
     std::vector<std::string> searchResult;               // empty: all members of a block are listed
 };
@@ -80,5 +80,5 @@ private:
     InnerPanel sectorPanel { *this }, sharePanel { *this };
     juce::String currentBlock, searchedCode;
     Lists shownLists = Lists::onlyShares;
-    bool sectorsGetKeys = true;                          // while both lists are on show, but not during a search
+    bool userWorksInSectors = true;                      // then their list gets the keys while both lists are on show, but not during a search
 };
