@@ -49,7 +49,7 @@ int NorthXCoordinate::getMarkTextX (int x, int textWidth) const { return x + tex
 NorthYCoordinate::NorthYCoordinate (const NorthChartData& chartData, NorthLine shownLine)
     : BasicYCoodinate (juce::Justification::left), data (chartData), line (shownLine) {}
 
-// Adapts the axis to the amounts of the day. Its marks are about 30 pixels apart.
+// Adapts the axis to the amounts of the day. Its steps are about 30 pixels high.
 void NorthYCoordinate::computeRange()
 {
     ValueRange amounts;
@@ -57,25 +57,24 @@ void NorthYCoordinate::computeRange()
         amounts.include (getAmount (point, line));
 
     range = {};
-    intervals = juce::roundToInt (getHeight() / 30.0);
-    if (amounts.isSet() && intervals > 0)
-        chooseSteps (amounts);
+    const int wantedSteps = juce::roundToInt (getHeight() / 30.0);
+    if (amounts.isSet() && wantedSteps > 0)
+        divideIntoSteps (amounts, wantedSteps);
     buildMarks();
     repaint();
 }
 
-// The axis begins at the smallest amount, rounded down to a whole million. Its steps are whole millions, too.
-void NorthYCoordinate::chooseSteps (const ValueRange& amounts)
+// Divides the axis into steps of whole millions. As it begins below the smallest amount, it may need another step to reach the largest one.
+void NorthYCoordinate::divideIntoSteps (const ValueRange& amounts, int wantedSteps)
 {
     const double bottom = std::floor (amounts.min / million) * million;
     double step = million;
-    const bool needsLargerSteps = (amounts.max - amounts.min) / intervals > million;
+    const bool needsLargerSteps = (amounts.max - amounts.min) / wantedSteps > million;
     if (needsLargerSteps)
-        step = std::ceil ((amounts.max - bottom) / intervals / million) * million;
-    const bool needsAnotherStep = amounts.max > bottom + intervals * step;
-    if (needsAnotherStep)
-        ++intervals;
-    range = { bottom + intervals * step, bottom };
+        step = std::ceil ((amounts.max - bottom) / wantedSteps / million) * million;
+    const bool needsAnotherStep = amounts.max > bottom + wantedSteps * step;
+    numSteps = needsAnotherStep ? wantedSteps + 1 : wantedSteps;
+    range = { bottom + numSteps * step, bottom };
 }
 
 // Writes the amount beside each step, in hundreds of millions. A dashed line runs through the chart at each step, but not at its edges.
@@ -84,10 +83,10 @@ void NorthYCoordinate::buildMarks()
     marks.clear();
     if (! range.isSet())
         return;
-    for (int i = intervals; i >= 0; --i)
+    for (int i = numSteps; i >= 0; --i)
     {
-        const double amount = range.min + i * (range.max - range.min) / intervals;
-        const bool isEdge = i == 0 || i == intervals;
+        const double amount = range.min + i * (range.max - range.min) / numSteps;
+        const bool isEdge = i == 0 || i == numSteps;
         marks.push_back ({ .position = yOfValue (amount), .value = amount, .text = formatFixed (amount / hundredMillion, 2),
                            .drawLine = ! isEdge, .dashed = true, .colourId = colourIdOfSign (amount) });
     }

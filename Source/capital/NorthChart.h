@@ -37,11 +37,11 @@ public:
     void showValueAt (double y) override;
 
 private:
-    void chooseSteps (const ValueRange& values);
+    void divideIntoSteps (const ValueRange& amounts, int wantedSteps);
 
     const NorthChartData& data;
     const NorthLine line;
-    int intervals = 0;                                   // between the marks
+    int numSteps = 0;                                    // from one mark to the next
 };
 
 class NorthChart final : public juce::Component, private CrossStar::Listener

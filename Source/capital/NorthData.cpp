@@ -12,25 +12,19 @@ namespace
 {
 using NorthFeed = DataFeed<std::string, bool>;
 
-// What the exchange sends by itself about a channel. All panels share the subscription. The exchange's functions take true for Shanghai.
+// What the exchange sends by itself about a channel. All panels share the subscription.
 template <auto subscribe, auto unsubscribe> NorthFeed& getFeed (const NorthChannel& channel)
 {
-    constexpr bool isShanghai = true;
-    static NorthFeed shanghai { std::bind_front (subscribe, isShanghai), std::bind_front (unsubscribe, isShanghai) };
-    static NorthFeed shenzhen { std::bind_front (subscribe, ! isShanghai), std::bind_front (unsubscribe, ! isShanghai) };
+    constexpr bool forShanghai = true, forShenzhen = false;
+    static NorthFeed shanghai { std::bind_front (subscribe, forShanghai), std::bind_front (unsubscribe, forShanghai) };
+    static NorthFeed shenzhen { std::bind_front (subscribe, forShenzhen), std::bind_front (unsubscribe, forShenzhen) };
     return channel.isShanghai ? shanghai : shenzhen;
 }
 
-// Prepares a question about a channel. The exchange's answer names the channel, too. This is left out, as whoever asks knows the channel.
-LibraryQuestion::Call makeQuestion (const NorthChannel& channel, void (*askExchange) (bool isShanghai, MarketCallback takeAnswer))
+// Passes an answer of the exchange to whoever has asked. The exchange also says which channel it is about, which the asker knows already.
+MarketCallback passAnswerTo (JsonCallback asker)
 {
-    return [isShanghai = channel.isShanghai, askExchange] (JsonCallback takeAnswer)
-    {
-        askExchange (isShanghai, [takeAnswer = std::move (takeAnswer)] (const std::string& json, bool, dvex::getter_indicator status)
-        {
-            takeAnswer (json, {}, status);
-        });
-    };
+    return [asker = std::move (asker)] (const std::string& json, bool /*isShanghai*/, dvex::getter_indicator status) { asker (json, {}, status); };
 }
 
 // The content of a message that the exchange has sent by itself; void if the message reports a failure.
@@ -63,7 +57,7 @@ NorthAmountData::NorthAmountData (const NorthChannel& itsChannel, std::function<
             tellAmounts (readAmounts (newAmounts));
     });
     resumptions = feed.resumed.subscribe ([this] { question.askAgain(); });
-    question.ask (makeQuestion (channel, northboundFunds::getText));
+    question.ask ([this] (JsonCallback asker) { northboundFunds::getText (channel.isShanghai, passAnswerTo (std::move (asker))); });
 }
 
 void NorthAmountData::answerArrived (const juce::var& answer)
@@ -82,8 +76,14 @@ NorthChartData::NorthChartData (const NorthChannel& itsChannel)
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { startDay (dvex::marketTime()); });
     auto& feed = getFeed<northboundFunds::subscribeLine, northboundFunds::unsubscribeLine> (channel);
     pushes = feed.subscribe ([this] (const std::string& json, bool) { minuteArrived (contentOf (json)); });
-    resumptions = feed.resumed.subscribe ([this] { question.askAgain(); });
-    question.ask (makeQuestion (channel, northboundFunds::getLine));
+    resumptions = feed.resumed.subscribe ([this] { ask(); });
+    ask();
+}
+
+// Asks for all minutes of the day so far.
+void NorthChartData::ask()
+{
+    question.ask ([this] (JsonCallback asker) { northboundFunds::getLine (channel.isShanghai, passAnswerTo (std::move (asker))); });
 }
 
 // The exchange has answered with all minutes of the day so far. Each is the only member of an object, under any name.

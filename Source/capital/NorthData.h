@@ -45,6 +45,7 @@ public:
     std::function<void()> onChanged = [] {};
 
 private:
+    void ask();
     void dayArrived (const juce::var& answer);
     void minuteArrived (const juce::var& point);
     bool addPoint (const juce::var& object);

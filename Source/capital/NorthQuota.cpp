@@ -48,7 +48,7 @@ constexpr BarPart barParts[] { { "涨", skin::northbound::rise }, { "平", skin:
 juce::String textOfCount (int numShares) { return numShares > 0 ? juce::String (numShares) : dash; }
 
 // Fills one part of the bar, which says how many shares rise, for instance. The number stands in this part, and its name above.
-void drawBarPart (juce::Graphics& g, const BarPart& part, int numShares, juce::Rectangle<int> place, juce::Rectangle<int> placeAbove)
+void drawBarPart (juce::Graphics& g, const BarPart& part, int numShares, juce::Rectangle<int> place, juce::Rectangle<int> placeOfName)
 {
     const bool isFlat = part.fillId == skin::northbound::flatBar;
     const auto fill = getSkinColour (part.fillId), text = getSkinColour (skin::northbound::text);
@@ -56,7 +56,7 @@ void drawBarPart (juce::Graphics& g, const BarPart& part, int numShares, juce::R
     g.fillRect (place);
     g.setFont (titleFont());
     g.setColour (isFlat ? text : fill);
-    drawText (g, part.name, placeAbove, juce::Justification::centredBottom, false);
+    drawText (g, part.name, placeOfName, juce::Justification::centredBottom, false);
     g.setColour (isFlat ? text : juce::Colours::white);
     drawText (g, textOfCount (numShares), place, juce::Justification::centred, false);
 }
@@ -273,14 +273,17 @@ void NorthCapital::drawTitle (juce::Graphics& g, juce::Rectangle<int> area) cons
     drawText (g, "日期 : "_s + toText (toDay (getQuoteOfToday().time)), area, juce::Justification::centredLeft, false);
 }
 
-// A bar in three parts says how many of the channel's shares rise, stay and fall. The name of each part stands above it.
+// A bar in three parts says how many of the channel's shares rise, stay and fall. The names of the parts stand in a row above it.
 void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) const
 {
     g.setColour (getSkinColour (skin::northbound::line));
     g.fillRect (1, area.getY() + 1, getWidth() - 2, 1);
 
-    auto areaOfNames = area.withTrimmedTop (5).withTrimmedBottom (area.getHeight() / 5).reduced (getWidth() / 30, 0);
-    auto bar = areaOfNames.removeFromBottom (areaOfNames.getHeight() * 4 / 11);
+    const int sideMargin = getWidth() / 30, marginBelow = area.getHeight() / 5;
+    const auto content = area.withTrimmedTop (5).withTrimmedBottom (marginBelow).reduced (sideMargin, 0);
+    const int barHeight = content.getHeight() * 4 / 11;
+    const auto rowOfNames = content.withTrimmedBottom (barHeight);
+    auto bar = content.withTop (rowOfNames.getBottom());
     const auto counts = countShares();
     std::array<int, 3> textWidths;
     for (size_t i = 0; i < counts.size(); ++i)
@@ -290,9 +293,9 @@ void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) con
     for (size_t i = 0; i < counts.size(); ++i)
     {
         const auto place = bar.removeFromLeft (widths[i]);
-        const auto placeAbove = place.withY (areaOfNames.getY()).withHeight (areaOfNames.getHeight());
+        const auto placeOfName = rowOfNames.withX (place.getX()).withWidth (place.getWidth());
         if (widths[i] > 0)
-            drawBarPart (g, barParts[i], counts[i], place, placeAbove);
+            drawBarPart (g, barParts[i], counts[i], place, placeOfName);
     }
 }
 
