@@ -17,16 +17,6 @@ JsonFeed& adviceFeed()
 // The exchange sends the reasons for the advice and the advice itself, each under the name of its category.
 constexpr const char *capital = "zijinmian", *sentiment = "qingxumian", *trend = "dapanzoushi", *fundamentals = "jibenmian", *advice = "weightScores";
 constexpr const char* categories[] { capital, sentiment, trend, fundamentals, advice };
-constexpr const char* capitalKeys[] { "balanceScores", "purchaseScores", "shMeasuringVolScores", "szMeasuringVolScores" };
-
-// Returns false, and leaves the score as it is, if the content has no score under this key.
-bool readScore (const juce::var& content, const char* key, int& score)
-{
-    if (! content.hasProperty (key))
-        return false;
-    score = readInt (content, key);
-    return true;
-}
 }
 
 // The sum of the scores about capital that the exchange has sent. The result is noScore if it hasn't sent any of them.
@@ -36,27 +26,28 @@ int PositionScores::getCapitalSum() const
     return knownScores.empty() ? noScore : std::accumulate (knownScores.begin(), knownScores.end(), 0);
 }
 
-// Asks for the advice of today and of earlier days. The views hear of new advice and scores, and of questions that fail.
+// Asks for today's scores with the advice that follows from them, and for the history, which is the advice of earlier days.
 PositionData::PositionData()
-    : adviceQuestion ([this] (const juce::var& answer) { readAdvice (answer); }),
+    : scoresQuestion ([this] (const juce::var& answer) { readToday (answer); }),
       historyQuestion ([this] (const juce::var& answer) { readHistory (answer); })
 {
     pushes = adviceFeed().subscribe ([this] (const std::string& json, const std::string&) { readPush (json); });
     resumptions = adviceFeed().resumed.subscribe ([this]
     {
-        adviceQuestion.askAgain();
+        scoresQuestion.askAgain();
         historyQuestion.askAgain();
     });
-    adviceQuestion.failedOrRecovered = [this] { scoresChanged.call(); };
+    // The views of the scores and of the history also say when their question has failed.
+    scoresQuestion.failedOrRecovered = [this] { scoresChanged.call(); };
     historyQuestion.failedOrRecovered = [this] { historyChanged.call(); };
-    adviceQuestion.ask (holdingAdvice::get);
+    scoresQuestion.ask (holdingAdvice::get);
     historyQuestion.ask (holdingAdvice::getHistory);
 }
 
 // Asks again at once for what hasn't been answered so far.
 void PositionData::reload()
 {
-    for (auto* question : { &adviceQuestion, &historyQuestion })
+    for (auto* question : { &scoresQuestion, &historyQuestion })
         if (! question->isAnswered())
             question->askAgain();
 }
@@ -87,27 +78,33 @@ bool PositionData::readCategory (const juce::String& category, const juce::var& 
 {
     if (category == advice)
         return addRecord (content);
-    if (category == sentiment)
-        return readScore (content, "emotionalFinalScores", scores.sentiment);
-    if (category == trend)
-        return readScore (content, "score", scores.trend);
-    if (category == fundamentals)
-        return readScore (content, "score", scores.fundamentals);
 
-    bool hasCapitalScore = false;
-    for (size_t i = 0; i < std::size (capitalKeys); ++i)
-        hasCapitalScore |= readScore (content, capitalKeys[i], scores.capital[i]);
-    return hasCapitalScore;
+    struct Score { const char *category, *key; int& value; };
+    const Score allScores[]
+    {
+        { sentiment, "emotionalFinalScores", scores.sentiment }, { trend, "score", scores.trend }, { fundamentals, "score", scores.fundamentals },
+        { capital, "balanceScores", scores.capital[0] }, { capital, "purchaseScores", scores.capital[1] },
+        { capital, "shMeasuringVolScores", scores.capital[2] }, { capital, "szMeasuringVolScores", scores.capital[3] }
+    };
+    bool hasScore = false;
+    for (const auto& score : allScores)
+    {
+        if (category != score.category || ! content.hasProperty (score.key))
+            continue;
+        score.value = readInt (content, score.key);
+        hasScore = true;
+    }
+    return hasScore;
 }
 
 // The exchange has answered with today's advice and its reasons. Some of them may be missing.
-void PositionData::readAdvice (const juce::var& answer)
+void PositionData::readToday (const juce::var& answer)
 {
     bool hasContent = false;
     for (const auto* category : categories)
         hasContent |= readCategory (category, answer[category]);
     if (! hasContent)
-        return adviceQuestion.askAgainLater();
+        return scoresQuestion.askAgainLater();
     scoresChanged.call();
     historyChanged.call();
 }

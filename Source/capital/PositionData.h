@@ -29,14 +29,14 @@ public:
     const std::map<int, PositionRecord>& getHistory() const { return history; }  // by Beijing date, yyyymmdd
     const PositionRecord* findRecord (int64_t time) const;                       // of that day; null: there was no advice
 
-    bool lacksScores() const { return adviceQuestion.hasFailed() && scores.trend == noScore; }       // they could not be had, and are asked for again
+    bool lacksScores() const { return scoresQuestion.hasFailed() && scores.trend == noScore; }       // they could not be had, and are asked for again
     bool lacksHistory() const { return historyQuestion.hasFailed(); }
 
     CallbackList<> scoresChanged, historyChanged;
     void reload();                                       // asks for what has not been answered
 
 private:
-    void readAdvice (const juce::var& answer);
+    void readToday (const juce::var& answer);
     void readHistory (const juce::var& answer);
     void readPush (const std::string& json);
     bool readCategory (const juce::String& category, const juce::var& content);
@@ -44,6 +44,6 @@ private:
 
     PositionScores scores;
     std::map<int, PositionRecord> history;
-    LibraryQuestion adviceQuestion, historyQuestion;
+    LibraryQuestion scoresQuestion, historyQuestion;
     CallbackHandle pushes, resumptions;
 };

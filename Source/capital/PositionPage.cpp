@@ -191,9 +191,11 @@ void Position_K::moveCrossHair (juce::Point<int> mousePosition)
     const auto placeInCrossHair = crossHair.getLocalPoint (this, mousePosition).toFloat();
     crossHair.setPosition (placeInCrossHair);
     chart.getPriceAxis().showCursorValueAt (chart.getLocalPoint (this, mousePosition).toFloat());
-    crossHairLabel.setTopLeftPosition (0, crossHair.getHeight() * 5 / 7 - dateHeight);
+
+    const int topOfAdvice = crossHair.getHeight() * 5 / 7;       // The cells with the advice take two sevenths of the height.
+    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), topOfAdvice - dateHeight);
     crossHairLabel.setText (describeCandle (chart.indexAtX (mousePosition.x - chart.getX())));
-    crossHairLabel.setPosition (placeInCrossHair);
+    crossHairLabel.setPosition (placeInCrossHair);       // This moves the label sideways only.
 }
 
 // Hides the cross-hair. Returns false if it was hidden already.
