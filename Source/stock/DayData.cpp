@@ -87,13 +87,13 @@ void DayData::setCode (const juce::String& code)
     if (security.code != newCode)
     {
         unsubscribe();
-        clearRecords();
+        clear();
         previousClose = 0;
     }
 
     security = findSecurity (code);
     security.code = newCode;                             // findSecurity leaves the code empty if the exchange doesn't know the security yet
-    subscribeIfNeeded (newCode);
+    subscribe (newCode);
 }
 
 void DayData::tellListener()
@@ -104,13 +104,13 @@ void DayData::tellListener()
 
 //======================================================================================================================
 // Asks the exchange for the security's trades, unless they come already.
-void CTick_Data::subscribeIfNeeded (const std::string& code)
+void CTick_Data::subscribe (const std::string& code)
 {
     if (subscription == nullptr)
         subscription = std::make_unique<LiveObject<ITick>> (code, [this] (const auto& message) { arrived (message); });
 }
 
-void CTick_Data::clearRecords()
+void CTick_Data::clear()
 {
     ticks.clear();
     shownRows.clear();
@@ -123,7 +123,7 @@ void CTick_Data::arrived (const norvek::Ticks& message)
     const bool isNewDay = head.clear;
     previousClose = head.previousClose;
     if (isNewDay)
-        clearRecords();
+        clear();
     else
         mergeTicks (ITick::to_tick (message));
     tellListener();
@@ -137,7 +137,7 @@ void CTick_Data::mergeTicks (const std::vector<v1::Tick>& batch)
 
     const bool isNewDay = ! ticks.empty() && getBeijingDayNumber (ticks.back().time) != getBeijingDayNumber (batch.front().time);
     if (isNewDay)
-        clearRecords();
+        clear();
 
     const auto firstShownRow = static_cast<size_t> (shownRows.getFirst());
     const auto firstShownTime = firstShownRow < ticks.size() ? ticks[firstShownRow].time : 0;
@@ -159,13 +159,13 @@ void CTick_Data::replaceTicksBetweenEndsOf (const std::vector<v1::Tick>& batch)
 
 //======================================================================================================================
 // Asks the exchange for the volume traded at each price, unless it comes already.
-void CTickGraph_Data::subscribeIfNeeded (const std::string& code)
+void CTickGraph_Data::subscribe (const std::string& code)
 {
     if (subscription == nullptr)
         subscription = std::make_unique<LiveObject<IPriVol>> (code, [this] (const auto& message) { arrived (message); });
 }
 
-void CTickGraph_Data::clearRecords()
+void CTickGraph_Data::clear()
 {
     levels.clear();
     dayVolume = maxVolume = 0;
@@ -179,7 +179,7 @@ void CTickGraph_Data::arrived (const norvek::PriceVolume& message)
     const bool isNewDay = head.clear;
     previousClose = head.previousClose;
     if (isNewDay)
-        clearRecords();
+        clear();
     else
         setPriceVolume (IPriVol::to_privol (message));
     tellListener();

@@ -55,9 +55,9 @@ public:
     Listener* listener = nullptr;
 
 protected:
-    virtual void subscribeIfNeeded (const std::string& code) = 0;
+    virtual void subscribe (const std::string& code) = 0;        // unless it is subscribed already
     virtual void unsubscribe() = 0;
-    virtual void clearRecords() = 0;                             // and shownRows
+    virtual void clear() = 0;                                    // the records and shownRows
     void tellListener();
 
     double previousClose = 0;
@@ -75,9 +75,9 @@ public:
     void mergeTicks (const std::vector<v1::Tick>& batch);
 
 private:
-    void subscribeIfNeeded (const std::string& code) override;
+    void subscribe (const std::string& code) override;
     void unsubscribe() override { subscription = nullptr; }
-    void clearRecords() override;
+    void clear() override;
     void arrived (const norvek::Ticks& message);
     void replaceTicksBetweenEndsOf (const std::vector<v1::Tick>& batch);
 
@@ -103,9 +103,9 @@ public:
     void setPriceVolume (const std::vector<v1::stPriVol>& records);      // new prices, and known ones with new volumes
 
 private:
-    void subscribeIfNeeded (const std::string& code) override;
+    void subscribe (const std::string& code) override;
     void unsubscribe() override { subscription = nullptr; }
-    void clearRecords() override;
+    void clear() override;
     void arrived (const norvek::PriceVolume& message);
     int64_t toComparable (double price) const;
     std::vector<PriceLevel>::iterator findPosition (double price);

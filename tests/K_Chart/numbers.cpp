@@ -130,7 +130,7 @@ TEST (HeldBars, noticeThatEarlierOnesNoLongerFit)
 TEST (ValueRange, mergesIndicatorsByValueAndSecuritiesByChange)
 {
     CCalc_MaxMinValue range;
-    range.setCandles (10, 8, 9);
+    range.reset (10, 8, 9);
     range.setSeries ({ .name = "MA", .maximum = 11, .minimum = 7 });
     EXPECT_EQ (range.getRange(), juce::Range<double> (7, 11));
     range.removeSeries ("MA");
@@ -151,7 +151,7 @@ TEST (ValueRange, tellsOnceWhenWhatIsInItWidensOrNarrows)
     } pane;
     CCalc_MaxMinValue range;
     range.listener = &pane;
-    range.setCandles (10, 8, 9);
+    range.reset (10, 8, 9);
     range.cancelReport();
     for (const double maximum : { 11, 12, 9 })
     {

@@ -98,10 +98,10 @@ void CLine_Manager::loadLines()
     draft.reset();
     drag.reset();
     selectedLine = nullptr;
-    linesOfSecurity = code.isNotEmpty() ? DrawnLines::of (code) : nullptr;
+    lines = code.isNotEmpty() ? DrawnLines::of (code) : nullptr;
     linesChanged.reset();
-    if (linesOfSecurity != nullptr)
-        linesChanged = linesOfSecurity->changed.subscribe ([this] { refreshLines(); });
+    if (lines != nullptr)
+        linesChanged = lines->changed.subscribe ([this] { refreshLines(); });
     refreshLines();
 }
 
@@ -141,8 +141,8 @@ bool CLine_Manager::isCurrent (const Line_Data& line) const
 std::vector<std::shared_ptr<Line_Data>> CLine_Manager::getCurrentLines() const
 {
     std::vector<std::shared_ptr<Line_Data>> current;
-    if (linesOfSecurity != nullptr)
-        std::ranges::copy_if (linesOfSecurity->getAll(), std::back_inserter (current), [this] (const auto& line) { return isCurrent (*line); });
+    if (lines != nullptr)
+        std::ranges::copy_if (lines->getAll(), std::back_inserter (current), [this] (const auto& line) { return isCurrent (*line); });
     return current;
 }
 
@@ -351,7 +351,7 @@ std::optional<KeyPoint> CLine_Manager::findKeyPoint (juce::Point<float> place, b
 // Before he has chosen anything, the tool's own colour or a random line colour is kept as his choice.
 LineOption CLine_Manager::chooseFirstStyle (const DrawingTool& tool) const
 {
-    for (const auto& line : linesOfSecurity->getAll())
+    for (const auto& line : lines->getAll())
         if (line->id == tool.entry.id)
             return line->style;
     auto& options = *LineOptionMgr::getInstance();
@@ -369,7 +369,7 @@ LineOption CLine_Manager::chooseFirstStyle (const DrawingTool& tool) const
 // The user has pressed the mouse with a tool: a new drawing begins at this place, unless the tool needs a bar there.
 void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> place)
 {
-    if (linesOfSecurity == nullptr)
+    if (lines == nullptr)
         return;
     const auto first = findKeyPoint (place, tool.firstSnapsToPrice, tool.isPlacedOnBarsOnly());
     if (! first)
@@ -450,7 +450,7 @@ void CLine_Manager::finishDraft()
 
     selectedLine = line;
     CDrawLineTools::getInstance()->releaseTool (line->id);
-    linesOfSecurity->add (line);
+    lines->add (line);
     if (line->id == textNote)
         showLineSettings (*this);
 }
@@ -585,7 +585,7 @@ void CLine_Manager::finishDrag()
     if (! hasMoved || item == nullptr)
         return;
     selectedLine->keyPoints = item->points;
-    linesOfSecurity->saveAndShow();
+    lines->saveAndShow();
 }
 
 void CLine_Manager::mouseUp (const juce::MouseEvent& event)
@@ -650,7 +650,7 @@ void CLine_Manager::onToolCommand (int id)
 
 void CLine_Manager::deleteLine (std::shared_ptr<Line_Data> unwanted)
 {
-    linesOfSecurity->remove ([&] (const Line_Data& line) { return &line == unwanted.get(); });
+    lines->remove ([&] (const Line_Data& line) { return &line == unwanted.get(); });
 }
 
 // Carries out a command from the palette for all drawings on show.
@@ -666,8 +666,8 @@ void CLine_Manager::onPaletteAction (int id)
     else if (id == deleteAllLines)
     {
         const juce::WeakReference self (this);           // the chart may be gone when the user answers
-        if (askToDeleteAllLines() && self != nullptr && linesOfSecurity != nullptr)
-            linesOfSecurity->remove ([this] (const Line_Data& line) { return isCurrent (line); });
+        if (askToDeleteAllLines() && self != nullptr && lines != nullptr)
+            lines->remove ([this] (const Line_Data& line) { return isCurrent (line); });
     }
     else if (id == lineSettings)
         showLineSettings (*this);
@@ -676,16 +676,16 @@ void CLine_Manager::onPaletteAction (int id)
 // After a change of drawings that getCurrentLines() gave. All charts of the security show it.
 void CLine_Manager::saveLines()
 {
-    if (linesOfSecurity != nullptr)
-        linesOfSecurity->saveAndShow();
+    if (lines != nullptr)
+        lines->saveAndShow();
 }
 
 // Gives all drawings of a tool the style of the model, over all periods. hidesOrShows: they are also hidden or shown like the model.
 void CLine_Manager::restyleAll (const Line_Data& model, bool hidesOrShows)
 {
-    if (linesOfSecurity == nullptr)
+    if (lines == nullptr)
         return;
-    for (const auto& line : linesOfSecurity->getAll())
+    for (const auto& line : lines->getAll())
         if (line->isReadable() && line->id == model.id)
         {
             line->style = model.style;

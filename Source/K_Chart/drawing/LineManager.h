@@ -110,7 +110,7 @@ private:
 
     juce::String code;
     int period = -1, recoveryRight = -1;                 // recoveryRight: how the chart adjusts its prices
-    std::shared_ptr<DrawnLines> linesOfSecurity;         // null: no security is shown
+    std::shared_ptr<DrawnLines> lines;                   // of the security; null: none is shown
     CallbackHandle linesChanged, userChanged;
 
     std::vector<ShownLine> shownLines;

@@ -63,7 +63,7 @@ void CK_Data::reset()
     postponedMove = nullptr;
     bars.clear();
     barsLoadedAnew.clear();
-    zoom.forgetWayBack();
+    zoom.clearWindows();
     CGraphBasicData::reset();
     findPriceRange();
 }
@@ -166,7 +166,7 @@ void CK_Data::addToBarsLoadedAnew (const HeldBars::Bars& earlier)
     if (! reachFirstOnShow && earlierBarsExist)
         return requestEarlierBars();
 
-    zoom.forgetWayBack();                                // its bars have other indices now
+    zoom.clearWindows();                                 // their bars have other indices now
     changeBars ([this] { bars = std::exchange (barsLoadedAnew, {}); });
     finishPostponedMove();
 }
@@ -370,7 +370,7 @@ void CK_Data::findPriceRange()
     const double room = isLevelLine ? 0.2 * std::abs (highest) : 0;              // above and below it, as it would have no height
     priceRange = { lowest - room, highest + room };
     if (pricePaneRange != nullptr)
-        pricePaneRange->setCandles (highest + room, lowest - room, firstClose);
+        pricePaneRange->reset (highest + room, lowest - room, firstClose);
 }
 
 // Finds the bars with the highest and the lowest price on show.

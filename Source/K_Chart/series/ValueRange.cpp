@@ -1,7 +1,7 @@
 #include "K_Chart/series/ValueRange.h"
 
 // Other candles are on show. All that lies over them has to report its range again.
-void CCalc_MaxMinValue::setCandles (double highest, double lowest, double firstClose)
+void CCalc_MaxMinValue::reset (double highest, double lowest, double firstClose)
 {
     candles = { .maximum = highest, .minimum = lowest, .base = firstClose };
     seriesOverCandles.clear();

@@ -28,7 +28,7 @@ public:
         virtual void onMaxMinChanged (CCalc_MaxMinValue& range) = 0;             // soon after the change, once for several
     };
 
-    void setCandles (double highest, double lowest, double firstClose);          // of those on show
+    void reset (double highest, double lowest, double firstClose);               // of the candles on show
     void setSeries (const ValueSeries& series);
     void removeSeries (const std::string& name);
     void cancelReport() { cancelPendingUpdate(); }       // the listener knows of the latest change

@@ -71,7 +71,7 @@ bool CalcKRang::zoomIn (BarWindow& window, int barsHeld)
         return false;
     const int nextSmallerStep = *std::prev (steps.lower_bound (window.barCapacity));
     showBarsFrom (window, findFirstBarForZoomIn (window, nextSmallerStep, barsHeld), nextSmallerStep, barsHeld);
-    forgetWayBack();                                     // to what was on show before the user zoomed to marked bars
+    clearWindows();                                      // what was on show before the user zoomed to marked bars
     return true;
 }
 

@@ -19,7 +19,7 @@ class CalcKRang
 public:
     void addStep (int count) { steps.insert (count); }   // zooming then stops at this number of bars, too
     int nextStep (int count) const;
-    void forgetWayBack() { windowsToReturnTo.clear(); }  // zooming out then shows the next larger number of bars
+    void clearWindows() { windowsToReturnTo.clear(); }   // zooming out then shows the next larger number of bars
     void earlierBarsAdded (int count);
     bool leadsBack() const { return ! windowsToReturnTo.empty(); }               // zooming out does
 
