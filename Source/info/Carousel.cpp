@@ -105,13 +105,13 @@ std::vector<CSellComponent::Advert> CSellComponent::readAdverts (const juce::var
     return result;
 }
 
-// Fetches the picture of an advert. Until the picture is here, the first advert of last time is shown in its place.
+// Fetches the picture of an advert. Until it arrives, the first advert of last time is shown as a stand-in.
 void CSellComponent::fetchPicture (const Advert& advert)
 {
     if (advertOfLastTime.image.isValid())
     {
         auto standIn = advertOfLastTime;
-        standIn.standsInFor = advert.address;
+        standIn.shownUntilArrivalOf = advert.address;
         adverts.push_back (standIn);
     }
     ++picturesOnTheirWay;
@@ -122,16 +122,16 @@ void CSellComponent::fetchPicture (const Advert& advert)
     });
 }
 
-// The picture of an advert has arrived. If the server didn't send the picture, the advert has no valid image, and is left out.
-void CSellComponent::pictureArrived (const Advert& advert)
+// The picture of an advert has arrived and replaces its stand-in, an advert of last time. If the picture is invalid, the stand-in stays.
+void CSellComponent::pictureArrived (const Advert& arrived)
 {
     --picturesOnTheirWay;
-    if (advert.image.isValid())
+    if (arrived.image.isValid())
     {
-        const auto standIn = std::ranges::find (adverts, advert.address, &Advert::standsInFor);
+        const auto standIn = std::ranges::find (adverts, arrived.address, &Advert::shownUntilArrivalOf);
         if (standIn != adverts.end())
             adverts.erase (standIn);
-        adverts.push_back (advert);
+        adverts.push_back (arrived);
         showAdverts();
     }
     if (picturesOnTheirWay == 0)

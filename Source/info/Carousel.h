@@ -26,7 +26,7 @@ private:
     {
         juce::String address {}, link {};                // of the picture, and of the web page that a click opens
         juce::Image image {};
-        juce::String standsInFor {};                     // the address of a picture that is on its way
+        juce::String shownUntilArrivalOf {};             // of a stand-in: the address of the picture that is on its way
     };
     class Picture;
     class Dot;
@@ -34,7 +34,7 @@ private:
     void dataArrived() override;
     std::vector<Advert> readAdverts (const juce::var& answer) const;
     void fetchPicture (const Advert& advert);
-    void pictureArrived (const Advert& advert);
+    void pictureArrived (const Advert& arrived);
     void rememberAdverts() const;
     void showAdverts();
     void open (const juce::String& link);
@@ -42,7 +42,7 @@ private:
 
     CSellPageData data;
     const WebImageCache cache;
-    Advert advertOfLastTime;                             // shown in place of pictures that are on their way
+    Advert advertOfLastTime;                             // the stand-in for pictures that are on their way
     std::vector<Advert> adverts;
     int picturesOnTheirWay = 0;
 
