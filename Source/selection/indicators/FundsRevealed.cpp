@@ -10,16 +10,15 @@ namespace
 {
 constexpr int sidebarWidth = 26, conditionsHeight = 50, lineWidth = 1;
 constexpr int largestUpperHeight = 424, leastUpperHeight = 200;
-const auto pageTitle = "资金揭秘"_s, contestedTitle = "抢筹股票池"_s;
+const auto pageTitle = "资金揭秘"_s, lowerTitle = "抢筹股票池"_s;
 
-// The server's names for the kinds of funds, and for the sum that each kind has spent on a share. The numbers are those of
-// sharePools::StrategyPool.
-struct FundsKind { int number; const char *name, *sum; FundsRecord::Buyer buyer; };
+// The server's names for the kinds of funds, and its keys for the sums that they spend on a share. Numbered as in sharePools::StrategyPool.
+struct FundsKind { int number; const char *name, *sumKey; FundsRecord::Buyer buyer; };
 constexpr FundsKind fundsKinds[] { { 0, "gaoguan", "executiveFunds", FundsRecord::executives }, { 1, "longhu", "seatFouds", FundsRecord::seats },
                                    { 2, "zhuli", "daDanFouds", FundsRecord::mainForce } };
 
-// Reads from a pool who buys each share, and for how much. `sum` is the server's name for the sum.
-FundsTable readPurchases (const PoolData& pool, const juce::Identifier& sum)
+// Reads from the records of a pool who buys each share, and for how much. `sumKey` is the server's key for the sum in a record.
+FundsTable readPurchases (const PoolData& pool, const juce::Identifier& sumKey)
 {
     FundsTable purchases;
     for (const auto& code : pool.getCodes())
@@ -29,25 +28,14 @@ FundsTable readPurchases (const PoolData& pool, const juce::Identifier& sum)
         for (const auto& kind : fundsKinds)
             if (readInt (record, kind.name) == 1)
                 buyers |= kind.buyer;
-        const bool isInTargetPool = readInt (record, "msjcMb") > 0, isInChoicePool = readInt (record, "msjcJx") > 0;
-        purchases[juce::String (code)] = { .amount = readDouble (record, sum), .buyers = buyers, .isInStrategy = isInTargetPool || isInChoicePool };
+        const bool isInStrategy = readInt (record, "msjcMb") > 0 || readInt (record, "msjcJx") > 0;              // of 目标股池 or 精选股池
+        purchases[juce::String (code)] = { .amount = readDouble (record, sumKey), .buyers = buyers, .isInStrategy = isInStrategy };
     }
     return purchases;
 }
-
-// The numbers that the exchange gives to the conditions that are on.
-std::vector<int> numberConditions (const CAppendCondition::State& state)
-{
-    const bool areOn[] { state.first, state.second, state.serverChooses };
-    std::vector<int> numbers;
-    for (int number = 0; number < 3; ++number)
-        if (areOn[number])
-            numbers.push_back (number);
-    return numbers;
-}
 }
 
-// The upper list shows what the chosen kind of funds buys, the lower list what several kinds buy.
+// The page has buttons for signals, kinds of funds and conditions, and two lists with the shares that are picked by them.
 CFundsRevealed::CFundsRevealed (const PanelContext& context)
     : BaseComponent (context), sidebar ({ .componentName = "siderBar", .groupName = pageTitle })
 {
@@ -64,17 +52,17 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     addAndMakeVisible (sidebar);
     conditions.onChange = [this] (const CAppendCondition::State& state) { changeConditions (state); };
     addAndMakeVisible (conditions);
+    createLists();
+    subscribeToPools();
+}
 
-    const auto makeList = [this] (InnerPanel& panel, const char* suffix, const juce::String& title, ListKind kind)
-    {
-        panel.show ({ .componentName = getComponentName() + suffix, .groupName = title }, {},
-                    [kind] (const PanelContext& inner) { return std::make_unique<CExtendSelectStockResult> (inner, kind); });
-        return static_cast<CExtendSelectStockResult*> (panel.get());
-    };
-    fundsList = makeList (upperPanel, "Funds", pageTitle, ListKind::fundsRevealed);
-    contestedList = makeList (lowerPanel, "Contested", contestedTitle, ListKind::contested);
-    lastUsedList = fundsList;
-    for (auto* list : { fundsList, contestedList })
+// The upper list shows what the chosen kind of funds buys, the lower list what several kinds buy.
+void CFundsRevealed::createLists()
+{
+    upperList = showListIn (upperPanel, { .componentName = getComponentName() + "Funds", .groupName = pageTitle }, ListKind::fundsRevealed);
+    lowerList = showListIn (lowerPanel, { .componentName = getComponentName() + "Contested", .groupName = lowerTitle }, ListKind::contested);
+    lastUsedList = upperList;
+    for (auto* list : { upperList, lowerList })
         showSelectionInPanelsLinkedTo (*this, list->getShareList(), [this, list]
         {
             // A list without the keyboard has selected its first share by itself, because new shares have come.
@@ -82,32 +70,41 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
                 lastUsedList = list;
         });
 
-    contestedList->getHead().setCaption (contestedTitle);
-    contestedList->onFundsTopChanged = [this] (bool)
+    lowerList->getHead().setCaption (lowerTitle);
+    lowerList->onFundsTopChanged = [this] (bool)
     {
-        showChoice();
-        requestContested();
+        markChoice();
+        requestLowerList();
     };
-    contestedList->offerPastResults ([] { return PastResultsSource { .pool = sharePools::StrategyPool::contested }; });
-    fundsList->offerPastResults ([this]
+    lowerList->offerPastResults ([] { return PastResultsSource { .pool = sharePools::StrategyPool::contested }; });
+    upperList->offerPastResults ([this]
     {
         const int kind = userChoice.kind;
         return PastResultsSource { .pool = static_cast<sharePools::StrategyPool> (kind),
                                    .conditions = CAppendCondition::getNamesOfChosen (kind, userChoice.conditions[kind]) };
     });
+}
 
-    for (int kind = 0; kind < kinds; ++kind)
+// Each kind of funds has a pool of the shares that it buys. The upper list shows only the pool of the chosen kind.
+void CFundsRevealed::subscribeToPools()
+{
+    for (const auto& kind : fundsKinds)
     {
-        callbacks.push_back (fundsPools[kind].changed.subscribe ([this, kind] { showFunds (kind); }));
-        callbacks.push_back (fundsPools[kind].failed.subscribe ([this, kind]
+        auto& pool = upperPools[kind.number];
+        callbacks.push_back (pool.changed.subscribe ([this, &kind, &pool]
         {
-            if (kind == userChoice.kind)
-                fundsList->showFailure();
+            if (kind.number == userChoice.kind)
+                showPurchases (*upperList, pool, kind.sumKey);
+        }));
+        callbacks.push_back (pool.failed.subscribe ([this, &kind]
+        {
+            if (kind.number == userChoice.kind)
+                upperList->showFailure();
         }));
     }
-    callbacks.push_back (contestedPool.changed.subscribe ([this] { showContested(); }));
-    callbacks.push_back (contestedPool.failed.subscribe ([this] { contestedList->showFailure(); }));
-    callbacks.push_back (contestedPool.updateTimeChanged.subscribe ([this] { showUpdateTime(); }));
+    callbacks.push_back (lowerPool.changed.subscribe ([this] { showPurchases (*lowerList, lowerPool, "amount"); }));
+    callbacks.push_back (lowerPool.failed.subscribe ([this] { lowerList->showFailure(); }));
+    callbacks.push_back (lowerPool.updateTimeChanged.subscribe ([this] { showUpdateTime(); }));
 }
 
 // Ends the usage records of both lists, each with the share that was selected last.
@@ -115,8 +112,8 @@ CFundsRevealed::~CFundsRevealed()
 {
     if (auto* records = UsageRecords::getInstance())
     {
-        records->setPageStockInfo (pageTitle, { fundsList->getStockCode(), fundsList->getStockName() });
-        records->setPageStockInfo (contestedTitle, { contestedList->getStockCode(), contestedList->getStockName() });
+        records->setPageStockInfo (pageTitle, { upperList->getStockCode(), upperList->getStockName() });
+        records->setPageStockInfo (lowerTitle, { lowerList->getStockCode(), lowerList->getStockName() });
         records->leaveAllPages();
     }
 }
@@ -126,43 +123,47 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     UsageRecords::getInstance()->enterPage (pageTitle);
-    UsageRecords::getInstance()->enterPage (contestedTitle);
-    contestedList->getHead().setShowFundsTop (readBool (settings, "ShowFundsTop"));
+    UsageRecords::getInstance()->enterPage (lowerTitle);
+    lowerList->getHead().setShowFundsTop (readBool (settings, "ShowFundsTop"));
 
     const auto state = getStateToRestore();
     restoreChoice (state);
     fillSidebar (settings["siderBar"]);
     requestBothLists();
     const auto listStates = readElements (state, "Lists");
-    fundsList->getShareList().restoreListState (listStates[0]);
-    contestedList->getShareList().restoreListState (listStates[1]);
+    upperList->getShareList().restoreListState (listStates[0]);
+    lowerList->getShareList().restoreListState (listStates[1]);
 }
 
+// The user has come back to the page, and finds what he had chosen. "complex" is 综合优选: the server chooses the shares.
 void CFundsRevealed::restoreChoice (const juce::var& state)
 {
     userChoice.kind = juce::jlimit (0, kinds - 1, readInt (state, "curFundsType", userChoice.kind));
     userChoice.signal = readText (state, "choiceFormula");
     for (const auto& entry : readElements (state, "conditions"))
         if (const int kind = readInt (entry, "fundsType"); juce::isPositiveAndBelow (kind, kinds))
-            userChoice.conditions[kind] = { readBool (entry, "firstCondition"), readBool (entry, "secondCondition"), readBool (entry, "complex") };
-    contestedList->getHead().setFundsTop (readBool (state, "FundsTop"));
-    lastUsedList = readInt (state, "Chosen") == 1 ? contestedList : fundsList;
+            userChoice.conditions[kind] = { .first = readBool (entry, "firstCondition"), .second = readBool (entry, "secondCondition"),
+                                            .serverChooses = readBool (entry, "complex") };
+
+    const bool areLargestSumsFirst = readBool (state, "FundsTop"), wasLowerListUsedLast = readInt (state, "Chosen") == 1;
+    lowerList->getHead().setFundsTop (areLargestSumsFirst);
+    lastUsedList = wasLowerListUsedLast ? lowerList : upperList;
 }
 
-// What the user has chosen, and the place in both lists, for when he comes back to the page.
+// What the user has chosen, and the place in both lists, for when he comes back to the page. "complex" is 综合优选: the server chooses the shares.
 juce::var CFundsRevealed::getPageState() const
 {
     juce::Array<juce::var> conditionsOfKinds;
     for (int kind = 0; kind < kinds; ++kind)
     {
-        const auto& [first, second, serverChooses] = userChoice.conditions[kind];
-        conditionsOfKinds.add (makeObject ({ { "fundsType", kind }, { "firstCondition", first }, { "secondCondition", second },
-                                             { "complex", serverChooses } }));
+        const auto& chosen = userChoice.conditions[kind];
+        conditionsOfKinds.add (makeObject ({ { "fundsType", kind }, { "firstCondition", chosen.first }, { "secondCondition", chosen.second },
+                                             { "complex", chosen.serverChooses } }));
     }
-    const juce::Array<juce::var> listStates { fundsList->getShareList().getListState(), contestedList->getShareList().getListState() };
-    juce::NamedValueSet state { { "conditions", conditionsOfKinds }, { "Lists", listStates },
-                                { "FundsTop", contestedList->getHead().isFundsTopOn() }, { "curFundsType", userChoice.kind },
-                                { "Chosen", lastUsedList == contestedList ? 1 : 0 } };
+    const juce::Array<juce::var> listStates { upperList->getShareList().getListState(), lowerList->getShareList().getListState() };
+    const bool areLargestSumsFirst = lowerList->getHead().isFundsTopOn(), wasLowerListUsedLast = lastUsedList == lowerList;
+    juce::NamedValueSet state { { "conditions", conditionsOfKinds }, { "Lists", listStates }, { "FundsTop", areLargestSumsFirst },
+                                { "curFundsType", userChoice.kind }, { "Chosen", wasLowerListUsedLast ? 1 : 0 } };
     if (userChoice.signal.isNotEmpty())
         state.set ("choiceFormula", userChoice.signal);
     return makeObject (state);
@@ -182,9 +183,9 @@ void CFundsRevealed::fillSidebar (const juce::var& settings)
 void CFundsRevealed::reloadData()
 {
     BaseComponent::reloadData();
-    for (auto& pool : fundsPools)
+    for (auto& pool : upperPools)
         pool.reload();
-    contestedPool.reload();
+    lowerPool.reload();
 }
 
 // The user has chosen a kind of funds in the sidebar, by the server's name. False: there is no such kind.
@@ -228,39 +229,40 @@ void CFundsRevealed::clearSignal()
     requestBothLists();
 }
 
-// The user has made a choice for the upper list. If the page has the keyboard, this list gets it.
+// The user has chosen other funds or conditions for the upper list. If the page has the keyboard, this list gets it.
 void CFundsRevealed::requestChosenFunds()
 {
-    lastUsedList = fundsList;
+    lastUsedList = upperList;
     if (hasKeyboardFocus (true))
-        fundsList->getShareList().grabKeyboardFocus();
+        upperList->getShareList().grabKeyboardFocus();
     requestBothLists();
 }
 
+// Asks for the shares that meet the user's choice. The pools of all kinds of funds are asked for, though the upper list shows only one.
 void CFundsRevealed::requestBothLists()
 {
-    fundsList->setFundsType (userChoice.kind);
-    fundsList->refreshList();
+    markChoice();
+    upperList->setFundsType (userChoice.kind);
+    upperList->refreshList();
     const auto wanted = buildRequest();
-    for (auto& pool : fundsPools)
+    for (auto& pool : upperPools)
         pool.request (wanted);
-    showChoice();
-    requestContested();
+    requestLowerList();
 }
 
-// Asks for the shares of the lower list, which several kinds of funds buy. The switch 资金Top puts the largest sums first. While the switch
-// is off, the shares that rise most come first.
-void CFundsRevealed::requestContested()
+// Asks for the shares that several kinds of funds buy. With the switch 资金Top, the server sends the largest sums first. If the user has
+// switched it off, the list puts the shares first that rise most.
+void CFundsRevealed::requestLowerList()
 {
-    const auto& head = contestedList->getHead();
-    const bool isFundsTopOff = head.isFundsTopShown() && ! head.isFundsTopOn();
-    contestedList->keepServerOrder (! isFundsTopOff);
-    contestedList->refreshList();
-    contestedPool.request (buildRequest());
+    const auto& head = lowerList->getHead();
+    const bool isSortedByServer = head.isFundsTopOn() || ! head.isFundsTopShown();
+    lowerList->keepServerOrder (isSortedByServer);
+    lowerList->refreshList();
+    lowerPool.request (buildRequest());
 }
 
 // Marks the signal and the conditions with which the page asks for shares. A signal that the user hasn't confirmed loses its mark.
-void CFundsRevealed::showChoice()
+void CFundsRevealed::markChoice()
 {
     const auto& conditionsOfKind = userChoice.conditions[userChoice.kind];
     signals.setSelectedConditions (userChoice.signal);
@@ -268,36 +270,33 @@ void CFundsRevealed::showChoice()
     conditions.show (userChoice.kind, conditionsOfKind);
 }
 
-// All pools of funds are asked for with the signal and the conditions of all kinds.
+// What the server is asked for: the chosen signal, and for each kind of funds the numbers of the conditions that are on.
 PoolRequest CFundsRevealed::buildRequest() const
 {
-    PoolRequest wanted { .signal = userChoice.signal, .largestSumFirst = contestedList->getHead().isFundsTopOn() };
+    PoolRequest wanted { .signal = userChoice.signal, .largestSumFirst = lowerList->getHead().isFundsTopOn() };
     for (int kind = 0; kind < kinds; ++kind)
-        wanted.fundConditions[kind] = numberConditions (userChoice.conditions[kind]);
+    {
+        const auto& chosen = userChoice.conditions[kind];
+        const bool areOn[] { chosen.first, chosen.second, chosen.serverChooses };
+        for (int number = 0; number < 3; ++number)
+            if (areOn[number])
+                wanted.fundConditions[kind].push_back (number);
+    }
     return wanted;
 }
 
-// New shares of a kind of funds have come. The upper list shows them if the user has chosen this kind.
-void CFundsRevealed::showFunds (int kind)
+// Shows who buys the shares of a pool, and for how much. `sumKey` is the server's key for the sum.
+void CFundsRevealed::showPurchases (CExtendSelectStockResult& list, const PoolData& pool, const juce::Identifier& sumKey)
 {
-    if (kind != userChoice.kind)
-        return;
-    const auto& pool = fundsPools[kind];
-    fundsList->showFundsStocks (readPurchases (pool, fundsKinds[kind].sum), pool.getCodes());
-    showUpdateTime();
-}
-
-void CFundsRevealed::showContested()
-{
-    contestedList->showFundsStocks (readPurchases (contestedPool, "amount"), contestedPool.getCodes());
+    list.showFundsStocks (readPurchases (pool, sumKey), pool.getCodes());
     showUpdateTime();
 }
 
 // The server updates the pools of both lists together, so both show the same time.
 void CFundsRevealed::showUpdateTime()
 {
-    for (auto* list : { fundsList, contestedList })
-        list->setUpdateTime (contestedPool.getUpdateTime());
+    for (auto* list : { upperList, lowerList })
+        list->setUpdateTime (lowerPool.getUpdateTime());
 }
 
 void CFundsRevealed::resized()

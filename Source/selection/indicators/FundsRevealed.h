@@ -3,8 +3,8 @@
 #pragma once
 
 #include "selection/ConditionPanel.h"
+#include "selection/ListPanel.h"
 #include "selection/PoolData.h"
-#include "selection/ResultList.h"
 #include "selection/indicators/FundsConditions.h"
 #include "shell/framework/Sidebar.h"
 
@@ -17,7 +17,7 @@ public:
     void applyLayoutParams (const juce::var& settings) override;                 // "siderBar", "ShowFundsTop"
     void reloadData() override;
     juce::var getPageState() const override;
-    void showWarmPrompt (std::function<void()> onClick) override { contestedList->showWarmPrompt (std::move (onClick)); }
+    void showWarmPrompt (std::function<void()> onClick) override { lowerList->showWarmPrompt (std::move (onClick)); }
 
     void paint (juce::Graphics& g) override;
     void resized() override;
@@ -34,18 +34,19 @@ private:
     };
 
     BaseComponent* getMainInnerPanel() const override { return lastUsedList; }
-    bool chooseKind (const juce::String& name);
-    void changeConditions (const CAppendCondition::State& state);
-    void requestChosenFunds();
+    void createLists();
+    void subscribeToPools();
     void restoreChoice (const juce::var& state);
     void fillSidebar (const juce::var& settings);
+    bool chooseKind (const juce::String& name);
+    void changeConditions (const CAppendCondition::State& state);
     void clearSignal();
-    void showChoice();
+    void markChoice();
+    void requestChosenFunds();
     void requestBothLists();
-    void requestContested();
+    void requestLowerList();
     PoolRequest buildRequest() const;
-    void showFunds (int kind);
-    void showContested();
+    void showPurchases (CExtendSelectStockResult& list, const PoolData& pool, const juce::Identifier& sumKey);
     void showUpdateTime();
 
     Choice userChoice;
@@ -53,10 +54,10 @@ private:
     SidebarComponent sidebar;
     CAppendCondition conditions;
     InnerPanel upperPanel { *this }, lowerPanel { *this };
-    CExtendSelectStockResult *fundsList = nullptr, *contestedList = nullptr;     // the upper and the lower list
-    CExtendSelectStockResult* lastUsedList = nullptr;                            // has the page's keys
+    CExtendSelectStockResult *upperList = nullptr, *lowerList = nullptr;
+    CExtendSelectStockResult* lastUsedList = nullptr;    // has the page's keys
 
-    PoolData fundsPools[kinds] { PoolData { Pool::executives }, PoolData { Pool::seats }, PoolData { Pool::mainForce } };
-    PoolData contestedPool { Pool::contested };
+    PoolData upperPools[kinds] { PoolData { Pool::executives }, PoolData { Pool::seats }, PoolData { Pool::mainForce } };
+    PoolData lowerPool { Pool::contested };
     std::vector<CallbackHandle> callbacks;
 };

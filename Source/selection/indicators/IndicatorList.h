@@ -3,7 +3,7 @@
 
 #include "widgets/TreeList.h"
 
-struct IndicatorItem  { juce::String formulaId {}, name {}; };                   // formulaId: function code of the right to use it
+struct IndicatorItem  { juce::String neededRight {}, name {}; };                 // neededRight: the code of the function that the user must have
 struct IndicatorGroup { juce::String name {}; std::vector<IndicatorItem> items {}; };
 
 class CFormulaList : public juce::Component, private CTreeList::CListener

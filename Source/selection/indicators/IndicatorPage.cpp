@@ -25,12 +25,11 @@ const juce::String wholeMarket (AllSharesBlock);
 bool isTrialUser() { return CUserMgr::getInstance()->getUserLevel() == account_levels::trial; }
 
 // The indicators, grouped by the state of the market in which they help. Each has the code of the right that the user needs for it.
-const std::vector<IndicatorGroup>& allIndicators()
+std::vector<IndicatorGroup> getAllIndicators()
 {
-    static const std::vector<IndicatorGroup> groups { { "上涨状态"_s, { { "20040", "放量上攻"_s }, { "20041", "趋势共振"_s } } },
-                                                      { "震荡状态"_s, { { "20042", "震荡突破"_s }, { "20043", "探底回升"_s } } },
-                                                      { "下跌状态"_s, { { "20044", "趋势反转"_s }, { "20045", "背离反弹"_s } } } };
-    return groups;
+    return { { "上涨状态"_s, { { "20040", "放量上攻"_s }, { "20041", "趋势共振"_s } } },
+             { "震荡状态"_s, { { "20042", "震荡突破"_s }, { "20043", "探底回升"_s } } },
+             { "下跌状态"_s, { { "20044", "趋势反转"_s }, { "20045", "背离反弹"_s } } } };
 }
 
 const auto historyTip = "1、盘中展示昨日收盘股票，昨日收盘股票的区间涨幅和振幅信息会在当日收盘后更新；\n2、进入历史表现的股票均为当前股池收盘的股票再经过塔恩特殊算法计算进入当前历史表现。"_s;
@@ -38,7 +37,7 @@ const auto historyTip = "1、盘中展示昨日收盘股票，昨日收盘股票
 
 // The page shows what a feature indicator means, and the shares that show its signal.
 CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
-    : BaseComponent (context), activityId (context.eventId), indicatorGroups (allIndicators()), historyButton ("历史表现"_s)
+    : BaseComponent (context), activityId (context.eventId), indicatorGroups (getAllIndicators()), historyButton ("历史表现"_s)
 {
     // The list must have finished its selection before the page may change this selection.
     indicators.onSelect = [this] (const juce::String& indicator) { callLater (*this, [this, indicator] { chooseIndicator (indicator); }); };
@@ -54,9 +53,7 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
     conditions.onRestoreDefault = [this] { restoreDefault(); };
     addAndMakeVisible (conditions);
 
-    const auto makeList = [] (const PanelContext& inner) { return std::make_unique<CSelectStockResult> (inner, ListKind::featureIndicator); };
-    listPanel.show ({ .componentName = getComponentName() + "List", .groupName = pageTitle }, {}, makeList);
-    results = static_cast<CSelectStockResult*> (listPanel.get());
+    results = showListIn (listPanel, { .componentName = getComponentName() + "List", .groupName = pageTitle }, ListKind::featureIndicator);
     callbacks = results->subscribeTo (shares);
 
     historyButton.styleAsAction();
@@ -74,42 +71,37 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
 
 CFormulaSelectStock::~CFormulaSelectStock() { leaveUsagePage(); }
 
-// Ends the record of how long the user has looked at the indicator on show.
+// The usage records tell how long the user has looked at an indicator and at the pages around it, and which share he has selected last.
 void CFormulaSelectStock::leaveUsagePage()
 {
-    if (auto* records = UsageRecords::getInstance(); records != nullptr && shownIndicator.isNotEmpty())
-    {
-        records->recordStockOnShow ({ getStockCode(), getStockName() });
-        records->leaveAllPages();
-    }
+    auto* records = UsageRecords::getInstance();         // null when the program ends
+    if (records == nullptr || shownIndicator.isEmpty())
+        return;
+    records->recordStockOnShow ({ getStockCode(), getStockName() });
+    records->leaveAllPages();
 }
 
+// Reads the page file. The page is either for the one indicator that is named there, or it has a list of all indicators.
 void CFormulaSelectStock::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
 
+    const auto onlyIndicator = readText (settings, "signalFormula");
     const juce::String openToEverybody ("0");
-    const IndicatorItem onlyIndicator { .formulaId = settings.getProperty ("formulaId", openToEverybody),
-                                        .name = readText (settings, "signalFormula") };
-    const bool isPageOfOneIndicator = onlyIndicator.name.isNotEmpty();
-    if (isPageOfOneIndicator)
-        indicatorGroups = { IndicatorGroup { .items = { onlyIndicator } } };
+    if (onlyIndicator.isNotEmpty())
+        indicatorGroups = { { .items = { { .neededRight = settings.getProperty ("formulaId", openToEverybody), .name = onlyIndicator } } } };
     else
         indicators.setVisible (true);
 
-    stateToRestore = getStateToRestore();
+    stateToRestore = getStateToRestore();                // kept until the user has the right to an indicator
     callbacks.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { offerIndicators(); }));
     offerIndicators();
 
-    const bool offersActivity = readBool (settings, "shareButton") && activityId.isNotEmpty() && isTrialUser();
-    if (offersActivity)
+    const bool leadsToActivity = readBool (settings, "shareButton") && activityId.isNotEmpty() && isTrialUser();
+    if (leadsToActivity)
     {
-        callbacks.push_back (Activities::getInstance()->subscribeToChanges ([this] (const juce::String& id, int state)
-        {
-            if (id == activityId)
-                showOrHideActivity (state);
-        }));
-        showOrHideActivity (Activities::getInstance()->getEventState (activityId));
+        callbacks.push_back (Activities::getInstance()->subscribeToChanges ([this] (const juce::String&, int) { showOrHideActivity(); }));
+        showOrHideActivity();
     }
 }
 
@@ -141,14 +133,14 @@ void CFormulaSelectStock::offerIndicators()
     indicators.mark (shownIndicator);
 }
 
-// The indicators that the user's rights list. He may not use all of them.
+// The indicators that the user can see in the list, though he may not use all of them. Others aren't even named in his rights.
 std::vector<IndicatorGroup> CFormulaSelectStock::findListedIndicators() const
 {
     auto groups = indicatorGroups;
     for (auto& group : groups)
         std::erase_if (group.items, [] (const IndicatorItem& indicator)
         {
-            return Function_Mgr::getInstance()->checkPermission (indicator.formulaId) == FunctionRight::notListed;
+            return Function_Mgr::getInstance()->checkPermission (indicator.neededRight) == FunctionRight::notListed;
         });
     std::erase_if (groups, [] (const IndicatorGroup& group) { return group.items.empty(); });
     return groups;
@@ -159,7 +151,7 @@ bool CFormulaSelectStock::isUsable (const juce::String& indicator) const
     for (const auto& group : indicatorGroups)
         for (const auto& item : group.items)
             if (item.name == indicator)
-                return Function_Mgr::getInstance()->checkPermission (item.formulaId) == FunctionRight::usable;
+                return Function_Mgr::getInstance()->checkPermission (item.neededRight) == FunctionRight::usable;
     return false;
 }
 
@@ -194,9 +186,9 @@ void CFormulaSelectStock::showIndicator (const juce::String& indicator)
     shownIndicator = indicator;
     UsageRecords::getInstance()->enterPage (shownIndicator);
 
-    const auto explanationAddress = "#addr#/tszbComponent?tszbName=" + urlEncode (shownIndicator) + "&pid=" + (isTrialUser() ? "1" : "0");
-    const juce::String loadsAgainEachDay ("#newEachDay#");
-    static_cast<Web_Component*> (explanation.get())->setUrlTemplate (explanationAddress + loadsAgainEachDay);
+    // The mark #newEachDay# lets the panel load the explanation again each day.
+    const auto address = "#addr#/tszbComponent?tszbName=" + urlEncode (shownIndicator) + "&pid=" + (isTrialUser() ? "1" : "0") + "#newEachDay#";
+    static_cast<Web_Component*> (explanation.get())->setUrlTemplate (address);
     historyButton.setEnabled (true);
 
     SelectStockChoices choices { .ranges = readTexts (stateToRestore["range"]), .includeST = readBool (stateToRestore, "isIncludeSt") };
@@ -247,9 +239,10 @@ void CFormulaSelectStock::restoreDefault()
 }
 
 // Shows a picture while an activity for trial users runs. A click on the picture opens the activity.
-void CFormulaSelectStock::showOrHideActivity (int state)
+void CFormulaSelectStock::showOrHideActivity()
 {
     enum { running = 2, ended = 3 };
+    const int state = Activities::getInstance()->getEventState (activityId);
     if (state == running)
     {
         constexpr bool takesSizeOfPicture = true;

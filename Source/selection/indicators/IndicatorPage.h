@@ -3,8 +3,8 @@
 #pragma once
 
 #include "selection/ConditionPanel.h"
+#include "selection/ListPanel.h"
 #include "selection/PoolData.h"
-#include "selection/ResultList.h"
 #include "selection/indicators/IndicatorList.h"
 
 class CFormulaSelectStock : public BaseComponent
@@ -32,10 +32,10 @@ private:
     void showNoIndicator();
     void requestShares();
     void restoreDefault();
-    void showOrHideActivity (int state);
+    void showOrHideActivity();
     void leaveUsagePage();
 
-    const juce::String activityId;
+    const juce::String activityId;                       // of an activity for trial users, to which the page may lead
     std::vector<IndicatorGroup> indicatorGroups;         // all there are, whatever the rights
     juce::String shownIndicator;                         // the indicator on show; empty: none may be used
     juce::var stateToRestore;                            // the page as it was left, until its indicator may be used

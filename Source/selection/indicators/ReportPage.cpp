@@ -6,7 +6,7 @@
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
-// The page has a tab for each kind of research papers, and shows when the papers were updated.
+// Shows when the research papers were updated. The page gets its tabs from the page file, in applyLayoutParams.
 ReportComponent::ReportComponent (const PanelContext& context) : BaseComponent (context)
 {
     timeLabel.setFont (makeYaHeiFont (17.0f));
@@ -26,8 +26,7 @@ void ReportComponent::applyLayoutParams (const juce::var& settings)
     BaseComponent::applyLayoutParams (settings);
     for (const auto& item : readElements (settings["TabBar"], "item"))
         allTabs.push_back ({ .id = readText (item, "id"), .text = readText (item, "text") });
-    const int tabOfLastVisit = readInt (getStateToRestore(), "curTabIndex", -1);
-    showTabs (tabOfLastVisit);
+    showTabs (readInt (getStateToRestore(), "curTabIndex", -1));
     callbacks.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { showTabs(); }));
 }
 
@@ -51,30 +50,27 @@ juce::var ReportComponent::getPageState() const
     return state;
 }
 
-// Offers the tabs that the user's rights list. The tab on show stays while he may use it. Otherwise the preferred tab is shown, or the first
-// that he may use.
-void ReportComponent::showTabs (int preferredTab)
+// Offers the tabs that the user may see. The tab on show stays while he may use it. Otherwise, the page of another tab is loaded: of the tab
+// that was on show when he left the page, or of the first that he may use.
+void ReportComponent::showTabs (int tabOfLastVisit)
 {
     if (tabBar == nullptr)
         return;
 
-    const auto rightTo = [] (const juce::String& id) { return Function_Mgr::getInstance()->checkPermission (id); };
-    auto listed = allTabs;
-    std::erase_if (listed, [&] (const TabItem& tab) { return rightTo (tab.id) == FunctionRight::notListed; });
-    const int firstUsable = tabBar->setTabs (listed);
+    const auto& rights = *Function_Mgr::getInstance();
+    auto visibleTabs = allTabs;
+    std::erase_if (visibleTabs, [&] (const TabItem& tab) { return rights.checkPermission (tab.id) == FunctionRight::notListed; });
+    tabBar->setTabs (visibleTabs);                       // marks the first tab that the user may use
 
-    const bool isShownTabUsable = rightTo (shownTab) == FunctionRight::usable && tabBar->findTab (shownTab) >= 0;
+    const bool isShownTabUsable = tabBar->findTab (shownTab) >= 0 && rights.checkPermission (shownTab) == FunctionRight::usable;
     if (isShownTabUsable)
         return tabBar->selectTabByName (shownTab);
-    if (listed.empty())
-        return;
 
-    const bool isPreferredUsable = juce::isPositiveAndBelow (preferredTab, static_cast<int> (listed.size()))
-                                   && rightTo (listed[static_cast<size_t> (preferredTab)].id) == FunctionRight::usable;
-    const int index = isPreferredUsable ? preferredTab : firstUsable;
-    const auto& id = listed[static_cast<size_t> (index)].id;
-    tabBar->selectTabByName (id);
-    showTab (id, index);
+    const bool isOpening = juce::isPositiveAndBelow (tabOfLastVisit, tabBar->getNumTabs());
+    const auto idOfLastVisit = isOpening ? visibleTabs[static_cast<size_t> (tabOfLastVisit)].id : juce::String();
+    if (rights.checkPermission (idOfLastVisit) == FunctionRight::usable)
+        tabBar->selectTabByName (idOfLastVisit);
+    showTab (tabBar->getCurrentTabName(), tabBar->getCurrentIndex());
 }
 
 // The user has clicked a tab. If he has no right to it, the tab on show is marked again.
@@ -94,9 +90,8 @@ void ReportComponent::showTab (const juce::String& id, int index)
         webPage.show ({ .componentName = "WebBrowser_2", .groupName = "研报策略"_s, .stateToRestore = getStateToRestore() }, {},
                       [] (const PanelContext& inner) { return std::make_unique<Web_Component> (inner); });
 
-    const juce::String loadsAgainEachDay ("#newEachDay#"), opensMarkedPaperByReturn ("#takesReturn#");
-    const auto address = "#addr#/newYbcl/" + juce::String (index);
-    static_cast<Web_Component*> (webPage.get())->setUrlTemplate (address + loadsAgainEachDay + opensMarkedPaperByReturn);
+    // The marks at the end let the panel load the page again each day, and leave the Return key to the page, which opens the marked paper.
+    static_cast<Web_Component*> (webPage.get())->setUrlTemplate ("#addr#/newYbcl/" + juce::String (index) + "#newEachDay##takesReturn#");
     resized();
 }
 

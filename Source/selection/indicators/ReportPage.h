@@ -24,7 +24,7 @@ public:
 private:
     BaseComponent* getMainInnerPanel() const override { return webPage.get(); }
     void showTab (const juce::String& id, int index);
-    void showTabs (int preferredTab = -1);               // -1: none is preferred
+    void showTabs (int tabOfLastVisit = -1);             // -1: the page isn't opening
 
     std::vector<TabItem> allTabs;                        // also those that the user may not see
     juce::String shownTab;                               // its id
