@@ -35,12 +35,6 @@ const std::vector<Combination>& getBuiltInCombinations()
     return combinations;
 }
 
-juce::StringArray sorted (juce::StringArray texts)
-{
-    texts.sort (false);
-    return texts;
-}
-
 juce::StringArray splitNames (const juce::String& text)
 {
     auto names = juce::StringArray::fromTokens (text, ",", {});
@@ -92,7 +86,8 @@ juce::String getPresentUserId()
 
 bool Selector_Group::hasConditions (const SelectStockChoices& others) const
 {
-    return sorted (conditions.ranges) == sorted (others.ranges) && sorted (conditions.signals) == sorted (others.signals)
+    const auto inAnyOrder = [] (const juce::StringArray& texts) { return std::multiset<juce::String> (texts.begin(), texts.end()); };
+    return inAnyOrder (conditions.ranges) == inAnyOrder (others.ranges) && inAnyOrder (conditions.signals) == inAnyOrder (others.signals)
            && conditions.includeST == others.includeST;
 }
 

@@ -56,6 +56,21 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     };
     addAndMakeVisible (sidebar);
 
+    createConditions();
+    results = showListIn (listPanel, { .componentName = getComponentName() + "List", .groupName = pageTitle }, ListKind::signalCombination);
+    results->offerPastResults ([this]
+    {
+        // The button 历史表现 shows only for built-in combinations. The exchange numbers them from 0, in the order of their functions.
+        constexpr int firstFunction = 20046;
+        const int function = sidebar.getSelectedId().getIntValue();
+        return PastResultsSource { .kind = ListKind::signalCombination, .combination = function - firstFunction };
+    });
+    callbacks = results->subscribeTo (shares);
+    callbacks.push_back (combinations->listChanged.subscribe ([this] { showEntries(); }));
+}
+
+void CYIJianSanDiao::createConditions()
+{
     constexpr bool allowsOneSignalOnly = false;
     conditions.createRangeRow();
     conditions.createConditionRow (allowsOneSignalOnly);
@@ -65,25 +80,11 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     conditions.onConfirm = [this]
     {
         requestShares();
-        conditions.setSaveButtonVisible (! hasCombinationWith (shownConditions));
+        conditions.setSaveButtonVisible (! hasCombinationWith (conditionsOfList));
     };
-    conditions.onRestoreDefault = [this] { restoreDefault(); };
+    conditions.onRestoreDefault = [this] { showSelectedCombination(); };
     conditions.onSaveCombination = [this] { saveCombination (conditions.getChoices()); };
     addAndMakeVisible (conditions);
-
-    const auto makeList = [] (const PanelContext& inner) { return std::make_unique<CExtendSelectStockResult> (inner, ListKind::signalCombination); };
-    listPanel.show ({ .componentName = getComponentName() + "List", .groupName = pageTitle }, {}, makeList);
-    results = static_cast<CExtendSelectStockResult*> (listPanel.get());
-    results->offerPastResults ([this]
-    {
-        // Only built-in combinations have past results. The exchange numbers them from 0, in the order of their functions.
-        constexpr int firstFunction = 20046;
-        const int function = sidebar.getSelectedId().getIntValue();
-        return PastResultsSource { .kind = ListKind::signalCombination, .combination = function - firstFunction };
-    });
-
-    callbacks = results->subscribeTo (shares);
-    callbacks.push_back (combinations->listChanged.subscribe ([this] { showEntries(); }));
 }
 
 // Ends the record of how long the page was used, with the share that was selected last.
@@ -106,24 +107,27 @@ void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
     results->getShareList().getTable().getView().freezeColumns (readInt (settings, "columnIdStartScroll", usualFrozenColumns));
 
     const auto state = getStateToRestore();
-    entryToSelect = readText (state, "curId");
-    const bool isPageReopened = entryToSelect.isNotEmpty();
-    if (! isPageReopened)
-        return showEntries();
+    const bool isPageReopened = readText (state, "curId").isNotEmpty();
+    if (isPageReopened)
+        restoreState (state);
+    showEntries();
+}
 
-    // The user may have confirmed other conditions than those of the selected combination.
+// Shows the shares for which the user had asked when he left the page. He may have confirmed other conditions than those of the selected entry.
+void CYIJianSanDiao::restoreState (const juce::var& state)
+{
+    entryOfLastVisit = readText (state, "curId");
     conditions.setCommittedChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
                                       .includeST = readBool (state, "hasST") });
     conditions.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
     results->getShareList().restoreListState (state["List"]);
-    showEntries();
     requestShares();
 }
 
 // The selected combination, the confirmed conditions and the state of the list, for when the user comes back to the page.
 juce::var CYIJianSanDiao::getPageState() const
 {
-    const auto selectedEntry = entryToSelect.isNotEmpty() ? entryToSelect : sidebar.getSelectedId();
+    const auto selectedEntry = entryOfLastVisit.isNotEmpty() ? entryOfLastVisit : sidebar.getSelectedId();
     if (selectedEntry.isEmpty())
         return {};
     const auto& confirmed = conditions.getCommittedChoices();
@@ -140,7 +144,7 @@ void CYIJianSanDiao::reloadData()
 }
 
 // Fills the sidebar with the combinations, when the page opens and when combinations or the user's rights have changed. The selected entry
-// stays. If it is gone, the first usable one is selected.
+// stays. If there is none, the first usable one is selected.
 void CYIJianSanDiao::showEntries()
 {
     juce::Array<juce::var> entries;
@@ -148,28 +152,24 @@ void CYIJianSanDiao::showEntries()
         entries.add (makeObject ({ { "id", combination.getEntryId() }, { "title", combination.name } }));
     sidebar.setEntries (entries);
 
-    // When the user comes back to the page, the entry that he had selected may come later than the others.
-    if (sidebar.findItem (entryToSelect) >= 0 && isUsable (entryToSelect))
-        selectEntry (entryToSelect);
-    else if (! isEntryToSelectOnItsWay())
-        entryToSelect.clear();
-
-    if (entryToSelect.isEmpty() && sidebar.getSelectedId().isEmpty())
+    if (entryOfLastVisit.isNotEmpty())
+        selectEntryOfLastVisit();
+    if (entryOfLastVisit.isEmpty() && sidebar.getSelectedId().isEmpty())
         selectFirstUsableEntry();
     showOrHideControls();
 }
 
-// Whether the sidebar may still get the entry to select. The user's own combinations and his rights come from the server.
-bool CYIJianSanDiao::isEntryToSelectOnItsWay() const
+// The user has come back to the page. The entry that he had selected may reach the sidebar later than others, because his own combinations and
+// his rights to the built-in ones come from the server.
+void CYIJianSanDiao::selectEntryOfLastVisit()
 {
-    if (Combination::isOwnEntry (entryToSelect))
-        return ! combinations->isLoaded();
-    return Function_Mgr::getInstance()->getFunctions().empty();
+    const bool isOwn = Combination::isOwnEntry (entryOfLastVisit);
+    const bool areEntriesLoaded = isOwn ? combinations->isLoaded() : ! Function_Mgr::getInstance()->getFunctions().empty();
+    if (sidebar.findItem (entryOfLastVisit) >= 0 && isUsable (entryOfLastVisit))
+        markEntry (entryOfLastVisit);
+    else if (areEntriesLoaded)
+        entryOfLastVisit.clear();
 }
-
-bool CYIJianSanDiao::isUsable (const juce::String& id) const { return Function_Mgr::getInstance()->checkPermission (id) == FunctionRight::usable; }
-
-void CYIJianSanDiao::selectEntry (const juce::String& id) { sidebar.selectItem (sidebar.findItem (id)); }
 
 void CYIJianSanDiao::selectFirstUsableEntry()
 {
@@ -178,18 +178,27 @@ void CYIJianSanDiao::selectFirstUsableEntry()
             return selectEntry (combination.getEntryId());
 }
 
+bool CYIJianSanDiao::isUsable (const juce::String& id) const { return Function_Mgr::getInstance()->checkPermission (id) == FunctionRight::usable; }
+
+// The sidebar selects the entry and calls chooseEntry, as if the user had clicked it.
+void CYIJianSanDiao::selectEntry (const juce::String& id) { sidebar.selectItem (sidebar.findItem (id)); }
+
+// The sidebar selects the entry without calling chooseEntry, so conditions and shares stay.
+void CYIJianSanDiao::markEntry (const juce::String& id)
+{
+    const auto usualCallback = std::exchange (sidebar.onItemSelected, [] (auto&, auto&) { return true; });
+    selectEntry (id);
+    sidebar.onItemSelected = usualCallback;
+    entryOfLastVisit.clear();
+}
+
 // An entry of the sidebar was selected, so the page shows its combination. False: the user has no right to this combination.
 bool CYIJianSanDiao::chooseEntry (const juce::String& id)
 {
-    const auto combination = combinations->find (id);
-    if (! combination || ! isUsable (id))
+    if (! combinations->find (id) || ! isUsable (id))
         return false;
-
-    // The page asks for the shares of `entryToSelect` before the sidebar has this entry.
-    const bool areSharesRequested = id == entryToSelect;
-    entryToSelect.clear();
-    if (! areSharesRequested)
-        showCombination (*combination);
+    entryOfLastVisit.clear();
+    showSelectedCombination();
     showOrHideControls();
     return true;
 }
@@ -198,24 +207,21 @@ bool CYIJianSanDiao::chooseEntry (const juce::String& id)
 void CYIJianSanDiao::showOrHideControls()
 {
     const auto selectedEntry = sidebar.getSelectedId();
-    const bool hasCombination = selectedEntry.isNotEmpty() || entryToSelect.isNotEmpty();
+    const bool hasCombination = selectedEntry.isNotEmpty() || entryOfLastVisit.isNotEmpty();
     const bool isBuiltIn = selectedEntry.isNotEmpty() && ! Combination::isOwnEntry (selectedEntry);
     conditions.setContentVisible (hasCombination);
     results->getHead().setHistoryButtonVisible (isBuiltIn);
 }
 
-void CYIJianSanDiao::showCombination (const Combination& combination)
+// Shows the conditions with which the selected combination was saved, and the shares that meet them.
+void CYIJianSanDiao::showSelectedCombination()
 {
-    conditions.setCommittedChoices (combination.conditions);
+    const auto combination = combinations->find (sidebar.getSelectedId());
+    if (! combination)
+        return;
+    conditions.setCommittedChoices (combination->conditions);
     conditions.setSaveButtonVisible (false);
     requestShares();
-}
-
-// 恢复默认: the selected combination gets back the conditions with which it was saved.
-void CYIJianSanDiao::restoreDefault()
-{
-    if (const auto combination = combinations->find (sidebar.getSelectedId()))
-        showCombination (*combination);
 }
 
 // Asks for the shares that meet the chosen conditions. Where the user has chosen no range or no signal, those that he confirmed last are
@@ -229,7 +235,7 @@ void CYIJianSanDiao::requestShares()
     if (wanted.signals.isEmpty())
         wanted.signals = confirmed.signals;
     conditions.setChoices (wanted);
-    shownConditions = wanted;
+    conditionsOfList = wanted;
 
     results->refreshList();
     shares.request ({ .conditions = wanted.signals, .blocks = toStdStrings (wanted.ranges), .includesST = wanted.includeST });
@@ -303,10 +309,11 @@ void CYIJianSanDiao::showSavedCombination (const SelectStockChoices& saved, cons
 {
     if (conditions.getChoices() == saved)
     {
-        if (shownConditions == saved)
-            entryToSelect = entry;                       // chooseEntry doesn't ask for the shares of this entry again.
-        selectEntry (entry);
+        markEntry (entry);
         conditions.setSaveButtonVisible (false);
+        if (conditionsOfList != saved)                   // The user has saved them without having confirmed them first.
+            showSelectedCombination();
+        showOrHideControls();
     }
     showBubbleOver (*this, "已添加组合"_s, BubbleIcon::success);
 }

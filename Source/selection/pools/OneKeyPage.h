@@ -1,8 +1,8 @@
 // 一箭三雕: combinations of signals, built-in ones and the user's own, and the shares that meet the selected combination.
 #pragma once
 
+#include "selection/ListPanel.h"
 #include "selection/PoolData.h"
-#include "selection/ResultList.h"
 #include "selection/pools/Combinations.h"
 #include "shell/framework/Sidebar.h"
 
@@ -24,16 +24,18 @@ public:
 
 private:
     BaseComponent* getMainInnerPanel() const override { return results; }
+    void createConditions();
+    void restoreState (const juce::var& state);
     void showEntries();
-    bool chooseEntry (const juce::String& id);           // false: the user has no right to it
-    void selectEntry (const juce::String& id);
+    void selectEntryOfLastVisit();
     void selectFirstUsableEntry();
+    void selectEntry (const juce::String& id);
+    void markEntry (const juce::String& id);
+    bool chooseEntry (const juce::String& id);           // false: the user has no right to it
     bool isUsable (const juce::String& id) const;
-    bool isEntryToSelectOnItsWay() const;
     void showOrHideControls();
-    void showCombination (const Combination& combination);
+    void showSelectedCombination();
     void requestShares();
-    void restoreDefault();
 
     // What the user does with his own combinations. refusedName: typed already, but the server has refused it
     void saveCombination (const SelectStockChoices& wanted, const juce::String& refusedName = {});
@@ -50,7 +52,7 @@ private:
     InnerPanel listPanel { *this };
     CExtendSelectStockResult* results = nullptr;
     PoolData shares { Pool::signalCombination };
-    SelectStockChoices shownConditions;                  // which the listed shares meet
-    juce::String entryToSelect;                          // its shares are requested already, but the sidebar may not have it yet
+    SelectStockChoices conditionsOfList;                 // which the listed shares meet; the user may have chosen others since
+    juce::String entryOfLastVisit;                       // until the sidebar has it
     std::vector<CallbackHandle> callbacks;
 };

@@ -11,9 +11,9 @@
 namespace
 {
 using Conditions = PoolStyle::Conditions;
-using Past = sharePools::StrategyPool;
+using sharePools::StrategyPool;
 
-constexpr PoolStyle styles[] =                           // the last four: strategy, has dates, has teachers, past results
+constexpr PoolStyle styles[] =                           // the last four: strategy, has dates, has teachers, strategy pool
 {
     { Pool::marginTrading, "融资策略", ListKind::marginTrading },
     { Pool::northbound, "北向优选", ListKind::northbound },
@@ -22,14 +22,14 @@ constexpr PoolStyle styles[] =                           // the last four: strat
     { Pool::qfii, "QFII持仓榜", ListKind::holdings },
     { Pool::insurers, "保险持仓榜", ListKind::holdings },
     { Pool::socialSecurity, "社保养老持仓榜", ListKind::holdings },
-    { Pool::choice, "精选", ListKind::choice, Conditions::none, "精选股池", false, true, Past::choice },
+    { Pool::choice, "精选", ListKind::choice, Conditions::none, "精选股池", false, true, StrategyPool::choice },
     { Pool::funds, "资金面", ListKind::funds, Conditions::signalAndFunds, "资金面", false, true },
     { Pool::technical, "技术面", ListKind::technical, Conditions::signalAndTechnique, "技术面", false, true },
-    { Pool::research, "研报", ListKind::research, Conditions::signalAndOverlay, "", true, true, Past::research },
-    { Pool::whiteHorse, "白马", ListKind::whiteHorse, Conditions::signalAndOverlay, "", false, false, Past::whiteHorse },
-    { Pool::forecast, "预期", ListKind::forecast, Conditions::signalAndOverlay, "", false, false, Past::forecast },
-    { Pool::basic, "基础池", ListKind::basic, Conditions::signalAndOverlay, "", false, false, Past::basic },
-    { Pool::combined, "综合", ListKind::combined, Conditions::signalAndOverlay, "", false, false, Past::combined },
+    { Pool::research, "研报", ListKind::research, Conditions::signalAndOverlay, "", true, true, StrategyPool::research },
+    { Pool::whiteHorse, "白马", ListKind::whiteHorse, Conditions::signalAndOverlay, "", false, false, StrategyPool::whiteHorse },
+    { Pool::forecast, "预期", ListKind::forecast, Conditions::signalAndOverlay, "", false, false, StrategyPool::forecast },
+    { Pool::basic, "基础池", ListKind::basic, Conditions::signalAndOverlay, "", false, false, StrategyPool::basic },
+    { Pool::combined, "综合", ListKind::combined, Conditions::signalAndOverlay, "", false, false, StrategyPool::combined },
 };
 
 constexpr const char *strategiesColumn = "LeiXing", *paperDateColumn = "YanBaoRiQi", *paperTitleColumn = "YanBaoBiaoTi";
@@ -87,10 +87,9 @@ PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : Ba
     if (style.conditions != Conditions::none)
         createConditions();
 
-    const auto makeList = [this] (const PanelContext& inner) { return std::make_unique<CExtendSelectStockResult> (inner, style.listKind); };
-    listPanel.show ({ .componentName = getComponentName() + "List", .groupName = style.title }, {}, makeList);
-    results = static_cast<CExtendSelectStockResult*> (listPanel.get());
-    offerPastResults();
+    results = showListIn (listPanel, { .componentName = getComponentName() + "List", .groupName = style.title }, style.listKind);
+    if (style.hasPastResults())
+        offerPastResults();
 
     auto& shareList = results->getShareList();
     shareList.getModel().valueProvider = [this] (auto& code, auto& columnKey, auto& cell) { return fillCell (code, columnKey, cell); };
@@ -104,12 +103,12 @@ PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : Ba
     };
 }
 
-// Adds the button 历史表现, which opens the past results of the pool. For 融资策略 the button is beside the conditions, otherwise over the list.
+// Adds the button 历史表现, which opens the past results of the pool. On the page 融资策略 it is beside the conditions, otherwise over the list.
 void PoolPage::offerPastResults()
 {
     const auto getSource = [this]
     {
-        PastResultsSource source { .pool = style.pastResults, .kind = style.listKind };
+        PastResultsSource source { .pool = style.strategyPool, .kind = style.listKind };
         if (conditions != nullptr)
             source.conditions = conditions->getCommittedChoices().overlays;
         return source;
@@ -122,11 +121,11 @@ void PoolPage::offerPastResults()
         pastResultsButton->onClick = [getSource] { openPastResults (getSource(), "历史表现"_s); };
         addAndMakeVisible (*pastResultsButton);
     }
-    else if (style.listKind == ListKind::northbound || style.pastResults)
+    else
         results->offerPastResults (getSource);
 }
 
-// Creates the conditions over the list. Each pool has a row with signals, and some have a second row with other conditions.
+// Creates the conditions over the list. Each pool has a row with signals, and some have a second row: overlays, which narrow the list further.
 void PoolPage::createConditions()
 {
     if (style.hasDates)
@@ -143,8 +142,8 @@ void PoolPage::createConditions()
     conditions->createConditionRow (allowsOneOnly);
     if (style.conditions == Conditions::signalAndOverlay)
     {
-        conditions->createOverlayRow (allowsOneOnly);
-        conditions->setOverlayPerLine();
+        conditions->createOverlayRow (allowsOneOnly);    // with the usual overlays
+        conditions->setOverlayPerLine();                 // at most six
     }
     else if (style.conditions == Conditions::signalAndFunds)
         conditions->createOverlayRow (allowsOneOnly, { { "快速增持"_s }, { "火速增持"_s }, { "极速增持"_s } });
@@ -171,7 +170,7 @@ void PoolPage::applyLayoutParams (const juce::var& settings)
     const auto* chosenList = findRow (styles, &PoolStyle::title, settings["realName"].toString());
     if (chosenList != nullptr && chosenList->listKind == ListKind::holdings)
     {
-        fundHoldingsTitle = chosenList->title;
+        titleOfShownHoldings = chosenList->title;
         pool = chosenList->pool;
     }
 
@@ -186,10 +185,10 @@ void PoolPage::applyLayoutParams (const juce::var& settings)
 // The user has come back to the page. Conditions and list become as he left them.
 void PoolPage::restoreState()
 {
-    // All lists of fund holdings open the same page, so the state may be that of another list.
+    // All lists of fund holdings open this page. "name" is the title of the list that the user had left.
     const auto state = getStateToRestore();
-    const bool isOfThisList = readText (state, "name") == fundHoldingsTitle;
-    if (! state.isObject() || ! isOfThisList)
+    const bool isStateOfShownList = readText (state, "name") == titleOfShownHoldings;
+    if (! state.isObject() || ! isStateOfShownList)
         return;
 
     results->getShareList().restoreListState (state["List"]);
@@ -213,8 +212,8 @@ juce::var PoolPage::getPageState() const
         state.set ("formula", conditions->getCommittedCondition());
         state.set ("overlay", conditions->getCommittedChoices().overlays);
     }
-    if (fundHoldingsTitle.isNotEmpty())
-        state.set ("name", fundHoldingsTitle);
+    if (titleOfShownHoldings.isNotEmpty())
+        state.set ("name", titleOfShownHoldings);
     if (datedConditions != nullptr)
         state.set ("reportDate", toText (datedConditions->getDate()));
     return makeObject (state);
@@ -233,17 +232,13 @@ void PoolPage::showWarmPrompt (std::function<void()> onClick)
     results->showWarmPrompt (style.hasTeachers ? showTeacherInfoDialog : std::move (onClick));
 }
 
-// Asks for the shares of the pool that meet the chosen conditions.
+// Asks for the shares of the pool that show the chosen signal and meet the overlays, which are further conditions.
 void PoolPage::requestShares()
 {
-    PoolRequest wanted;
-    if (conditions != nullptr)
-    {
-        wanted.signal = conditions->getSelectedConditions();
-        wanted.conditions = conditions->getChoices().overlays;
-    }
+    const auto chosen = conditions != nullptr ? conditions->getChoices() : SelectStockChoices();
+    const juce::String signal = chosen.signals[0];       // The user can choose only one. Empty: he has chosen none.
     results->refreshList();
-    poolData->request (wanted);
+    poolData->request ({ .signal = signal, .conditions = chosen.overlays });
 }
 
 // 清空已选: clears the conditions and the day, if the user confirms this.

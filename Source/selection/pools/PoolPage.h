@@ -4,8 +4,8 @@
 
 #include "constants/ConstantText.h"
 #include "selection/ConditionPanel.h"
+#include "selection/ListPanel.h"
 #include "selection/PoolData.h"
-#include "selection/ResultList.h"
 
 struct PoolStyle
 {
@@ -18,7 +18,9 @@ struct PoolStyle
     ConstantText strategy = "";                          // which strategy the strip on top introduces; empty: no strip
     bool         hasDates = false;                       // its items have a day
     bool         hasTeachers = false;                    // a click on the risk notice tells who they are
-    std::optional<sharePools::StrategyPool> pastResults {}; // of a strategy: which past results its button shows; none: no button
+    std::optional<sharePools::StrategyPool> strategyPool {};   // of which the server keeps past results; it also keeps those of the two lists below
+
+    bool hasPastResults() const { return listKind == ListKind::marginTrading || listKind == ListKind::northbound || strategyPool.has_value(); }
 };
 
 const PoolStyle& findPoolStyle (Pool pool);
@@ -50,7 +52,7 @@ private:
     bool openClickedPaper (const juce::String& code, const juce::String& columnKey) const;
 
     const PoolStyle& style;
-    juce::String fundHoldingsTitle;                      // which list of fund holdings the page shows; empty for other pools
+    juce::String titleOfShownHoldings;                   // which of the lists of fund holdings the page shows; empty for other pools
     std::unique_ptr<juce::Component> introduction;
     std::unique_ptr<CSelectStockCondition> conditions;
     CTargetSelectStockCondition* datedConditions = nullptr; // `conditions`, if they have a date
