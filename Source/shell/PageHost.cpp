@@ -119,7 +119,7 @@ void PageHost::closeOtherPages()
 
     manager.savePageState (defaultPageInfo().pageFile, {});
     shownFile.clear();                                   // so that openPage doesn't store what the former user leaves on the page
-    tabs.closeOthersAndOpenHomePage();
+    tabs.closeAllButFirst();
 }
 
 // Closes the pages that aren't allowed, and takes them out of the history. The home page always stays.

@@ -1,11 +1,13 @@
 #include "shell/PageManager.h"
 
 #include "shell/framework/PageTitles.h"
+#include "widgets/Pictures.h"
 
 namespace
 {
 constexpr const char* homePage = "home.json";
 constexpr const char* stockDetailPage = "stock_detail.json";
+constexpr int homePicture = 38;
 
 struct SpecialPage { const char* file; PageType type; };
 constexpr SpecialPage specialPages[]
@@ -17,7 +19,7 @@ constexpr SpecialPage specialPages[]
 
 PageRecord makeRecord (const juce::String& file, const ComponentParams& params)
 {
-    return { .params = params, .pageFile = file, .title = pageTitleOf (file), .pageType = getPageType (file) };
+    return { .params = params, .pageFile = file, .title = pageTitleOf (file), .pageType = getPageType (file), .icon = findPageIcon (file) };
 }
 
 // The record of the page with this file; null: it isn't open.
@@ -40,6 +42,8 @@ bool isHomePage (const juce::String& file) { return file == homePage; }
 bool isMyStockPage (const juce::String& file) { return file == "mystock.json"; }
 bool isStockDetailPage (const juce::String& file) { return file == stockDetailPage; }
 
+juce::Image findPageIcon (const juce::String& file) { return isHomePage (file) ? findPicture (homePicture) : juce::Image(); }
+
 PageRecord defaultPageInfo() { return makeRecord (homePage, { .code = "SH000001" }); }
 
 JUCE_IMPLEMENT_SINGLETON (CPageMgr)
@@ -53,10 +57,10 @@ void CPageMgr::addPage (const juce::String& file, const ComponentParams& params)
 {
     auto* page = findPage (pages, file);
     if (page == nullptr)
-        page = &pages.emplace_back (makeRecord (file, {}));
+        page = &pages.emplace_back();
 
     const auto stateWhenLeft = page->params.extend;      // void for a new page
-    page->params = params;
+    *page = makeRecord (file, params);
     page->params.extend = stateWhenLeft;
     if (listener != nullptr)
         listener->onPageAdded (*page);

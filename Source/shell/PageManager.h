@@ -13,12 +13,14 @@ struct PageRecord                                        // an open page
     juce::String pageFile {};                            // "home.json"
     juce::String title {};
     PageType pageType = PageType::ordinary;
+    juce::Image icon {};                                 // only the home page has one
 };
 
 PageType getPageType (const juce::String& file);
 bool isHomePage (const juce::String& file);
 bool isMyStockPage (const juce::String& file);
 bool isStockDetailPage (const juce::String& file);
+juce::Image findPageIcon (const juce::String& file);     // in the present skin
 PageRecord defaultPageInfo();                            // home.json for SH000001
 
 class CPageMgr

@@ -8,7 +8,7 @@
 
 namespace
 {
-constexpr int homePicture = 38, closePicture = 39, leftArrowPicture = 40, rightArrowPicture = 41;
+constexpr int closePicture = 39, leftArrowPicture = 40, rightArrowPicture = 41;
 constexpr int smallestFreeWidth = 80;                    // a new tab needs more than this
 constexpr int smallestTab = 85, iconX = 5, iconY = 2, iconSize = 18;
 constexpr int closeMargin = 5;                           // right of the close button
@@ -44,8 +44,7 @@ void ButtonWithCloseComponent::lookAndFeelChanged()
     closeImages = findPictures (closePicture);
     if (closable && ! closeImages.empty())
         closeButton.setSize (closeImages[0].getWidth(), closeImages[0].getHeight());
-    if (isHomePage (page.pageFile))
-        icon = findPicture (homePicture);
+    page.icon = findPageIcon (page.pageFile);
     updateLook();
 }
 
@@ -95,7 +94,7 @@ void ButtonWithCloseComponent::updateLook()
 }
 
 // Where the caption begins: right of the icon, if the page has one.
-int ButtonWithCloseComponent::getCaptionX() const { return icon.isValid() ? iconX + iconSize : 8; }
+int ButtonWithCloseComponent::getCaptionX() const { return page.icon.isValid() ? iconX + iconSize : 8; }
 
 // The caption is measured in bold, as the selected tab shows it. So a tab keeps its width when it is selected.
 int ButtonWithCloseComponent::getPreferredWidth() const
@@ -122,8 +121,8 @@ void ButtonWithCloseComponent::paint (juce::Graphics& g)
 {
     const int unselectedFill = hovered ? skin::pageTabs::tabHover : skin::pageTabs::tab;
     g.fillAll (findColour (selected ? skin::pageTabs::tabSelected : unselectedFill));
-    if (icon.isValid())
-        g.drawImageAt (icon, iconX, iconY);
+    if (page.icon.isValid())
+        g.drawImageAt (page.icon, iconX, iconY);
 
     const auto lineBeforeNextTab = getLocalBounds().removeFromRight (1);
     g.setColour (findColour (skin::window::pageGaps));
@@ -140,8 +139,8 @@ LabelPageComponent::LabelPageComponent()
     currentTab = tabs.front().get();
     currentTab->setSelected (true);
 
-    hiddenTabsButton.onClick = [this] { showHiddenTabs(); };
-    addChildComponent (hiddenTabsButton);                // in sight when there isn't room for all tabs
+    moreButton.onClick = [this] { showHiddenTabs(); };
+    addChildComponent (moreButton);                      // in sight when there isn't room for all tabs
 }
 
 LabelPageComponent::~LabelPageComponent()
@@ -285,7 +284,7 @@ void LabelPageComponent::setCurrentTabCaption (const juce::String& caption)
 }
 
 // Closes all pages but the home page, whose tab is the first one, and opens the home page.
-void LabelPageComponent::closeOthersAndOpenHomePage()
+void LabelPageComponent::closeAllButFirst()
 {
     auto& homeTab = *tabs.front();
     select (homeTab);                                    // the tab that is selected now may be about to go
@@ -297,18 +296,18 @@ void LabelPageComponent::closeOthersAndOpenHomePage()
 
 void LabelPageComponent::lookAndFeelChanged()
 {
-    updateHiddenTabsButton();
+    updateMoreButton();
     repaint();
 }
 
 // The button that shows the hidden tabs has an arrow, which points to where these tabs are.
-void LabelPageComponent::updateHiddenTabsButton()
+void LabelPageComponent::updateMoreButton()
 {
     const auto images = findPictures (tabsInView == TabsInView::first ? rightArrowPicture : leftArrowPicture);
     if (images.empty())
         return;
-    setPictures (hiddenTabsButton, images[0], images[1]);
-    hiddenTabsButton.setSize (images[0].getWidth(), images[0].getHeight());
+    setPictures (moreButton, images[0], images[1]);
+    moreButton.setSize (images[0].getWidth(), images[0].getHeight());
 }
 
 void LabelPageComponent::resized() { layOutWithCurrentTabInView(); }
@@ -324,7 +323,7 @@ void LabelPageComponent::layOutWithCurrentTabInView()
 LabelPageComponent::TabRange LabelPageComponent::chooseTabsInView (int widthOfAllTabs) const
 {
     TabRange inView { 1, tabs.size() };
-    int neededWidth = widthOfAllTabs + hiddenTabsButton.getWidth();
+    int neededWidth = widthOfAllTabs + moreButton.getWidth();
     while (inView.begin < inView.end && neededWidth >= getWidth())
     {
         const bool hidesLast = tabsInView == TabsInView::first;
@@ -355,8 +354,8 @@ void LabelPageComponent::layOut()
     const bool haveAllRoom = widthOfAllTabs <= getWidth();
     if (haveAllRoom)
         tabsInView = TabsInView::first;
-    updateHiddenTabsButton();
-    hiddenTabsButton.setVisible (! haveAllRoom);
+    updateMoreButton();
+    moreButton.setVisible (! haveAllRoom);
     const auto inView = haveAllRoom ? TabRange { 1, tabs.size() } : chooseTabsInView (widthOfAllTabs);
 
     auto freeArea = getLocalBounds();
@@ -369,12 +368,12 @@ void LabelPageComponent::layOut()
             tabs[i]->setBounds (freeArea.removeFromLeft (tabs[i]->getPreferredWidth()));
         if (isHomeTab && tabsInView == TabsInView::newest)
         {
-            placeAtLeft (hiddenTabsButton, freeArea);
+            placeAtLeft (moreButton, freeArea);
             freeArea.removeFromLeft (1);                 // a gap
         }
     }
     if (! haveAllRoom && tabsInView == TabsInView::first)
-        placeAtLeft (hiddenTabsButton, freeArea);
+        placeAtLeft (moreButton, freeArea);
     freeWidth = freeArea.getWidth();
 }
 

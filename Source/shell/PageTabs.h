@@ -40,7 +40,6 @@ private:
     DoubleClickCountsOnce<CHvButton> captionButton;      // the next tab comes to lie under the mouse that closed one
     DoubleClickCountsOnce<juce::ImageButton> closeButton;
     std::vector<juce::Image> closeImages;
-    juce::Image icon;                                    // of the home page; other pages have none
     bool closable, selected = false, hovered = false;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (ButtonWithCloseComponent)
@@ -68,7 +67,7 @@ public:
     void refreshCurrentTab();                                                    // fetches its caption again
     void setCurrentTabCaption (const juce::String& caption);
     void closePages (const juce::StringArray& files);                            // those not allowed any more
-    void closeOthersAndOpenHomePage();                                           // the other pages are forgotten
+    void closeAllButFirst();                                                     // and opens the first, which is the home page
     void setListener (Listener* newListener) { listener = newListener; }
 
     void resized() override;
@@ -92,11 +91,11 @@ private:
     void layOut();
     void layOutWithCurrentTabInView();
     void bringIntoView (const ButtonWithCloseComponent& tab);
-    void updateHiddenTabsButton();
+    void updateMoreButton();
 
     std::vector<std::unique_ptr<ButtonWithCloseComponent>> tabs;
     ButtonWithCloseComponent* currentTab = nullptr;
-    juce::ImageButton hiddenTabsButton;
+    juce::ImageButton moreButton;                                                // shows the hidden tabs
     TabsInView tabsInView = TabsInView::first;
     int freeWidth = 0;                                                           // right of the last tab
     Listener* listener = nullptr;

@@ -300,19 +300,29 @@ void MsgComponent::resized()
 void MsgComponent::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
+    paintIcon (g, 60);
+}
+
+void MsgComponent::paintIcon (juce::Graphics& g, int y) const
+{
     if (icon.isValid())
-        g.drawImageAt (icon, (getWidth() - icon.getWidth()) / 2, iconY);
+        g.drawImageAt (icon, (getWidth() - icon.getWidth()) / 2, y);
 }
 
 CResizableMsgComponent::CResizableMsgComponent (const MessageText& text) : MsgComponent (text)
 {
     icon = loadLargeIcon (MessageIcon::warning);
-    iconY = 20;
     label.setFont (makeYaHeiFont (text.textHeight));
     if (! text.textColour.isTransparent())
         label.setColour (juce::Label::textColourId, text.textColour);
     setSize (358, 204);
     showText (text.message);
+}
+
+void CResizableMsgComponent::paint (juce::Graphics& g)
+{
+    g.fillAll (juce::Colours::white);
+    paintIcon (g, 20);
 }
 
 void CResizableMsgComponent::resized()

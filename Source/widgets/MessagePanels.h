@@ -68,11 +68,11 @@ public:
 
 protected:
     void showText (const juce::String& text);            // in as many lines as it needs
+    void paintIcon (juce::Graphics&, int y) const;
 
     CHvButton ok, cancel;
     juce::Label label;
     juce::Image icon;
-    int iconY = 60;
 };
 
 class CResizableMsgComponent : public MsgComponent       // compact, with a text size and colour of its own
@@ -80,6 +80,7 @@ class CResizableMsgComponent : public MsgComponent       // compact, with a text
 public:
     explicit CResizableMsgComponent (const MessageText& text);
 
+    void paint (juce::Graphics&) override;
     void resized() override;
 };
 
