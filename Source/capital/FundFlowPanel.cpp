@@ -69,15 +69,15 @@ std::array<FlowPart, 3> getMainFlows (const v1::FundFlow& flow)
 void pieComponent::setFlow (const v1::FundFlow& flow)
 {
     parts = getFlowParts (flow);
-    computeOutlines();
+    computeSectors();
     repaint();
 }
 
-// Computes the outlines of the pie's parts. Each part has a second, larger outline for when the mouse is over it.
-void pieComponent::computeOutlines()
+// Computes the outlines of the pie's parts: a sector for each, and a larger one, its highlight, for when the mouse is over it.
+void pieComponent::computeSectors()
 {
-    outlines.clear();
-    raisedOutlines.clear();
+    sectors.clear();
+    highlights.clear();
     const double total = totalOf (parts);
     if (total <= 0)
         return;
@@ -92,8 +92,8 @@ void pieComponent::computeOutlines()
     for (const auto& part : parts)
     {
         const auto endAngle = startAngle + (float) (part.amount / total) * juce::MathConstants<float>::twoPi;
-        outlines.emplace_back().addPieSegment (circle, startAngle, endAngle, sizeOfHole);
-        raisedOutlines.emplace_back().addPieSegment (circle.expanded (raisedBy), startAngle, endAngle, sizeOfHole);
+        sectors.emplace_back().addPieSegment (circle, startAngle, endAngle, sizeOfHole);
+        highlights.emplace_back().addPieSegment (circle.expanded (raisedBy), startAngle, endAngle, sizeOfHole);
         startAngle = endAngle;
     }
 }
@@ -101,24 +101,24 @@ void pieComponent::computeOutlines()
 // Draws the parts of the pie. The raised part comes last, as it covers the edges of its neighbours.
 void pieComponent::paint (juce::Graphics& g)
 {
-    if (outlines.empty())
+    if (sectors.empty())
         return;
 
-    for (size_t i = 0; i < outlines.size(); ++i)
+    for (size_t i = 0; i < sectors.size(); ++i)
     {
         g.setColour (juce::Colour (partColours[i]));
-        g.fillPath (outlines[i]);
+        g.fillPath (sectors[i]);
     }
     g.setColour (juce::Colour (partColours[raisedPart]));
-    g.fillPath (raisedOutlines[(size_t) raisedPart]);
+    g.fillPath (highlights[(size_t) raisedPart]);
 }
 
 void pieComponent::mouseMove (const juce::MouseEvent& event)
 {
-    const auto isUnderMouse = [&] (const juce::Path& outline) { return outline.contains (event.position); };
-    const auto outlineUnderMouse = std::ranges::find_if (outlines, isUnderMouse);
-    const bool isOverPie = outlineUnderMouse != outlines.end();
-    raisePart (isOverPie ? (int) (outlineUnderMouse - outlines.begin()) : defaultPart);
+    const auto isUnderMouse = [&] (const juce::Path& sector) { return sector.contains (event.position); };
+    const auto sectorUnderMouse = std::ranges::find_if (sectors, isUnderMouse);
+    const bool isOverPie = sectorUnderMouse != sectors.end();
+    raisePart (isOverPie ? (int) (sectorUnderMouse - sectors.begin()) : defaultPart);
 }
 
 // Draws this part of the pie larger than the others, and tells the panel beside the pie to show its amount.

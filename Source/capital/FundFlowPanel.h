@@ -19,16 +19,16 @@ public:
     std::function<void (int part)> onHover;
 
     void paint (juce::Graphics& g) override;
-    void resized() override { computeOutlines(); }
+    void resized() override { computeSectors(); }
     void mouseMove (const juce::MouseEvent& event) override;
     void mouseExit (const juce::MouseEvent&) override { raisePart (defaultPart); }
 
 private:
-    void computeOutlines();
+    void computeSectors();
     void raisePart (int part);
 
     std::array<FlowPart, 8> parts;
-    std::vector<juce::Path> outlines, raisedOutlines;    // of the parts; none without trade
+    std::vector<juce::Path> sectors, highlights;         // of the parts, usual and raised; none without trade
     int raisedPart = defaultPart;
 };
 

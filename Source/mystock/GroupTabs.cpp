@@ -207,7 +207,7 @@ void CMyStockTabBarComponent::createGroup()
         showQZMessageBox ("提示"_s, "最多只能创建9个组合，谢谢！"_s);
 }
 
-bool CMyStockTabBarComponent::isNameOfTab (const juce::String& name) const
+bool CMyStockTabBarComponent::isNameTaken (const juce::String& name) const
 {
     for (int i = 0; i < getNumTabs(); ++i)
         if (getTab (i).text.equalsIgnoreCase (name))
@@ -274,7 +274,7 @@ void CMyStockTabBarComponent::finishNaming()
     const GroupName newName (nameEditor.getText());
     namedGroup = GroupName();
     hideNameEditor();
-    if (newName.text.isNotEmpty() && ! isNameOfTab (newName.text))
+    if (newName.text.isNotEmpty() && ! isNameTaken (newName.text))
         CMyStockMgr::getInstance()->renameGroup (group, newName);
 }
 
@@ -317,7 +317,7 @@ void CMyStockTabBarComponent::showGroupTabMenu (int index)
     {
         const auto name = askForGroupName (group.text, [alive, group] (const juce::String& text)
         {
-            return alive != nullptr && text != group.text && alive->isNameOfTab (text);
+            return alive != nullptr && text != group.text && alive->isNameTaken (text);
         });
         if (name.isNotEmpty())
             CMyStockMgr::getInstance()->renameGroup (group, GroupName (name));

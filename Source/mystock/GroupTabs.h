@@ -42,7 +42,7 @@ private:
     void removeGroupTab (int index);
     void createGroup();
     void showGroupTabMenu (int index);
-    bool isNameOfTab (const juce::String& name) const;
+    bool isNameTaken (const juce::String& name) const;
     void addStockClicked();
 
     // Typing a new group's name into its tab

@@ -66,9 +66,9 @@ using namespace block_chooser;
 
 // The content of the dialog 选股范围: the user searches blocks by their name, or clicks them on pages.
 blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& preselected)
-    : blockChoice (std::make_shared<block_chooser::Data> (preselected)),
+    : data (std::make_shared<block_chooser::Data> (preselected)),
       familyList (std::make_unique<pageSignComponent> ([this] (int family) { showPage (family); })),
-      chosenArea (std::make_unique<AlterNativeAreaComponent> (blockChoice)),
+      chosenArea (std::make_unique<AlterNativeAreaComponent> (data)),
       searchField (std::make_unique<CBlockLookComponent>()),
       selectAll ({ .on = loadImageFile ("formula_edit_checked"), .off = loadImageFile ("formula_edit_uncheck"),
                    .offOver = loadImageFile ("formula_edit_hang") }, "全选"_s)
@@ -89,9 +89,9 @@ blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& pres
             page->selectAll();
     };
     addChildComponent (selectAll);
-    blockChoiceChanges = blockChoice->changed.subscribe ([this] { updateSelectAll(); });
+    blockChoiceChanges = data->changed.subscribe ([this] { updateSelectAll(); });
 
-    searchField->onChosen = [this] (const v1::stBlock& block) { blockChoice->addBlocks ({ block }); };
+    searchField->onChosen = [this] (const v1::stBlock& block) { data->addBlocks ({ block }); };
     searchField->attachTo (*this);
     showPage (common);
     setSize (700, 510);
@@ -99,7 +99,7 @@ blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& pres
 
 blockChooseComponent::~blockChooseComponent() = default;
 
-const std::vector<v1::stBlock>& blockChooseComponent::getChosenBlocks() const { return blockChoice->getSelection(); }
+const std::vector<v1::stBlock>& blockChooseComponent::getChosenBlocks() const { return data->getSelection(); }
 
 // Shows the blocks of a family, each as a button.
 void blockChooseComponent::showPage (int family)
@@ -109,11 +109,11 @@ void blockChooseComponent::showPage (int family)
     shownFamily = family;
     pageView.setViewedComponent (nullptr, false);
     if (family == common)
-        page = std::make_unique<BX1> (blockChoice);      // common blocks, and those used last
+        page = std::make_unique<BX1> (data);             // common blocks, and those used last
     else if (family == groups)
-        page = std::make_unique<BX3> (blockChoice);      // the user's watch lists
+        page = std::make_unique<BX3> (data);             // the user's watch lists
     else
-        page = std::make_unique<Detail> (blockChoice, family);       // regions, concepts or industries
+        page = std::make_unique<Detail> (data, family);  // regions, concepts or industries
 
     selectAll.setVisible (family != common);
     updateSelectAll();

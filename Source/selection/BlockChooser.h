@@ -34,7 +34,7 @@ private:
     void showPage (int family);
     void updateSelectAll();
 
-    std::shared_ptr<block_chooser::Data> blockChoice;
+    std::shared_ptr<block_chooser::Data> data;
     int shownFamily = -1;
     std::unique_ptr<block_chooser::BX> page;
     juce::Viewport pageView;

@@ -33,7 +33,7 @@ void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
     parent = &mainWindowContent;
     const auto sendUserToPages = [this]
     {
-        for (auto* browser : allBrowsers)
+        for (auto* browser : browsers)
             browser->sendUserInfo (buildUserInfoText());
     };
     tokenRenewals = CUserMgr::getInstance()->subscribeToNewTokens (sendUserToPages);
@@ -77,7 +77,7 @@ BaseBrowser* CWebComponentMgr::acquireBrowser()
 // Finds the browser that shows the page with this id, or has shown it before.
 BaseBrowser* CWebComponentMgr::findBrowser (uint32_t pageId)
 {
-    for (auto* browser : allBrowsers)
+    for (auto* browser : browsers)
         if (toBrowserId (browser->getPageId()) == toBrowserId (pageId))
             return browser;
     return nullptr;
@@ -100,8 +100,8 @@ void CWebComponentMgr::deliver (const HostMessage& message)
         browser->listener->hostMessageArrived (message);
 }
 
-void CWebComponentMgr::addBrowser (BaseBrowser& browser) { allBrowsers.push_back (&browser); }
-void CWebComponentMgr::removeBrowser (BaseBrowser& browser) { std::erase (allBrowsers, &browser); }
+void CWebComponentMgr::addBrowser (BaseBrowser& browser) { browsers.push_back (&browser); }
+void CWebComponentMgr::removeBrowser (BaseBrowser& browser) { std::erase (browsers, &browser); }
 
 // The user has pressed a key that means nothing to the page. In the main window, the key then does what it does outside of pages.
 void CWebComponentMgr::giveKeyToMainWindow (int keyNumber, const BaseBrowser& browser)

@@ -32,7 +32,7 @@ private:
 
     juce::Component::SafePointer<juce::Component> parent;
     std::vector<std::unique_ptr<CCefBrowser>> pool;
-    std::vector<BaseBrowser*> allBrowsers;
+    std::vector<BaseBrowser*> browsers;                  // all, also those of windows
     CallbackHandle tokenRenewals, newRights;
     uint32_t nextBrowserId = 1000000;
 

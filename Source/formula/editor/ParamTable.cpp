@@ -98,7 +98,7 @@ private:
 CParamComponent::CParamComponent (int formulaType)
     : hasStepColumn (formulaType == formula_types::trading), numColumns (hasStepColumn ? allColumns : allColumns - 1)
 {
-    for (auto& row : rows)
+    for (auto& row : cells)
         for (int column = nameColumn; column < numColumns; ++column)
         {
             auto& cell = *row.emplace_back (std::make_unique<CParamTextEditor> (*this));
@@ -138,10 +138,10 @@ CParamComponent::Texts CParamComponent::toTexts (const ParamRow& param) const
 void CParamComponent::setTexts (const std::vector<Texts>& texts)
 {
     for (size_t row = 0; row < numRows; ++row)
-        for (size_t i = 0; i < rows[row].size(); ++i)
+        for (size_t i = 0; i < cells[row].size(); ++i)
         {
             const auto text = row < texts.size() ? texts[row][(int) i] : juce::String();
-            auto& cell = *rows[row][i];
+            auto& cell = *cells[row][i];
             if (cell.getText() == text)
                 continue;                                // The user may be typing in this cell, and keeps his cursor.
             cell.setText (text, false);
@@ -160,7 +160,7 @@ void CParamComponent::setRows (const std::vector<ParamRow>& params)
 std::vector<CParamComponent::Texts> CParamComponent::getTypedRows() const
 {
     std::vector<Texts> typedRows;
-    for (const auto& row : rows)
+    for (const auto& row : cells)
     {
         Texts texts;
         for (const auto& cell : row)
@@ -209,15 +209,15 @@ std::optional<ParamRow> CParamComponent::readRow (const Row& row) const
 // Reads the complete rows at the top of the table. Returns false if there is more in the table: the user is still typing a row.
 bool CParamComponent::readRows (std::vector<ParamRow>& params) const
 {
-    auto row = rows.begin();
-    for (; row != rows.end(); ++row)
+    auto row = cells.begin();
+    for (; row != cells.end(); ++row)
     {
         const auto param = readRow (*row);
         if (! param)
             break;
         params.push_back (*param);
     }
-    return std::all_of (row, rows.end(), isEmpty);
+    return std::all_of (row, cells.end(), isEmpty);
 }
 
 bool CParamComponent::isEditing() const { return hasKeyboardFocus (true); }
@@ -225,7 +225,7 @@ bool CParamComponent::isEditing() const { return hasKeyboardFocus (true); }
 // Colours the row in which the user types.
 void CParamComponent::markRow()
 {
-    for (const auto& row : rows)
+    for (const auto& row : cells)
     {
         const bool isEdited = std::ranges::any_of (row, [] (const auto& cell) { return cell->hasKeyboardFocus (true); });
         for (const auto& cell : row)
@@ -258,7 +258,7 @@ void CParamComponent::resized()
     for (int row = 0; row < numRows; ++row)
     {
         for (int column = nameColumn; column < numColumns; ++column)
-            rows[(size_t) row][(size_t) (column - nameColumn)]->setBounds (getCellArea (row, column).withTrimmedTop (1).withTrimmedRight (1));
+            cells[(size_t) row][(size_t) (column - nameColumn)]->setBounds (getCellArea (row, column).withTrimmedTop (1).withTrimmedRight (1));
     }
 }
 

@@ -46,5 +46,5 @@ private:
 
     const bool hasStepColumn;
     const int numColumns;
-    std::array<Row, numRows> rows;
+    std::array<Row, numRows> cells;
 };

@@ -45,7 +45,7 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     signals.onConfirm = [this]
     {
         userChoice.signal = signals.getSelectedConditions();
-        requestBothLists();
+        request();
     };
     signals.onRestoreDefault = [this] { clearSignal(); };
     addAndMakeVisible (signals);
@@ -129,7 +129,7 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
     const auto state = getStateToRestore();
     restoreChoice (state);
     fillSidebar (settings["siderBar"]);
-    requestBothLists();
+    request();
     const auto listStates = readElements (state, "Lists");
     upperList->getShareList().restoreListState (listStates[0]);
     lowerList->getShareList().restoreListState (listStates[1]);
@@ -226,7 +226,7 @@ void CFundsRevealed::clearSignal()
     if (! confirmClearing() || self == nullptr)
         return;
     userChoice.signal.clear();
-    requestBothLists();
+    request();
 }
 
 // The user has chosen other funds or conditions for the upper list. If the page has the keyboard, this list gets it.
@@ -235,11 +235,11 @@ void CFundsRevealed::requestChosenFunds()
     lastUsedList = upperList;
     if (hasKeyboardFocus (true))
         upperList->getShareList().grabKeyboardFocus();
-    requestBothLists();
+    request();
 }
 
 // Asks for the shares that meet the user's choice. The pools of all kinds of funds are asked for, though the upper list shows only one.
-void CFundsRevealed::requestBothLists()
+void CFundsRevealed::request()
 {
     markChoice();
     upperList->setFundsType (userChoice.kind);

@@ -43,7 +43,7 @@ private:
     void clearSignal();
     void markChoice();
     void requestChosenFunds();
-    void requestBothLists();
+    void request();
     void requestLowerList();
     PoolRequest buildRequest() const;
     void showPurchases (CExtendSelectStockResult& list, const PoolData& pool, const juce::Identifier& sumKey);
