@@ -396,10 +396,18 @@ void CCodeEditorCtrl::showKeywordTip (const FormulaWord& word, const juce::CodeD
 void CCodeEditorCtrl::mouseExit (const juce::MouseEvent&) { hideKeywordTip(); }
 void CCodeEditorCtrl::hideKeywordTip() { tip = nullptr; }
 
-void CCodeEditorCtrl::focusOfChildComponentChanged (FocusChangeType)
+void CCodeEditorCtrl::focusGained (FocusChangeType cause)
 {
+    CodeEditorComponent::focusGained (cause);
     completionList->setVisible (false);
-    repaint();                                           // the hint in an empty text comes and goes with the keyboard
+    repaint();                                           // without the hint that an empty text shows
+}
+
+void CCodeEditorCtrl::focusLost (FocusChangeType cause)
+{
+    CodeEditorComponent::focusLost (cause);
+    completionList->setVisible (false);
+    repaint();                                           // an empty text shows its hint again
 }
 
 // While the list of completions is open, the arrow keys, Return and Escape belong to it. All other keys edit the text.

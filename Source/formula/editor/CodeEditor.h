@@ -33,7 +33,8 @@ public:
     void mouseDrag (const juce::MouseEvent&) override;
     void mouseDoubleClick (const juce::MouseEvent&) override;
     void mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails&) override;
-    void focusOfChildComponentChanged (FocusChangeType) override;
+    void focusGained (FocusChangeType) override;
+    void focusLost (FocusChangeType) override;
     void parentHierarchyChanged() override;
     void caretPositionMoved() override;
     void editorViewportPositionChanged() override;

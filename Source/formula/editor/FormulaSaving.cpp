@@ -157,7 +157,7 @@ bool CFormulaEditorComponent::buildFormula (bool checksName)
         error = "指标算法为空！"_s;
     if (error.isNotEmpty())
     {
-        testLabel.showError (error);
+        testLabel.setResult (error);
         return false;
     }
 
@@ -168,7 +168,8 @@ bool CFormulaEditorComponent::buildFormula (bool checksName)
         showCompileError (compileError);
         return false;
     }
-    testLabel.showSuccess();
+    const juce::String noError;
+    testLabel.setResult (noError);
     return true;
 }
 
@@ -197,7 +198,7 @@ void CFormulaEditorComponent::showCompileError (const FormulaError& error)
     const int line = error.line < 0 ? unknownLine : error.line + linesInFront;
     codeEditor.highlightLine (line);
     codeEditor.grabKeyboardFocus();
-    testLabel.showError (formatCompileMessage (line, error.code));
+    testLabel.setResult (formatCompileMessage (line, error.code));
 }
 
 // Whether the user would lose anything if the editor closed now. In a new formula, everything that he has entered is a change.

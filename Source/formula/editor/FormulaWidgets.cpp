@@ -103,10 +103,10 @@ void CCheckBox::paintButton (juce::Graphics& g, bool over, bool)
 // What the compiler found wrong with a formula, and in which line. `line` counts from 0, users count from 1.
 juce::String formatCompileMessage (int line, int code) { return "行"_s + juce::String (line + 1) + ", " + juce::String (getFormulaMessage (code)); }
 
-void CTestFormulaLabel::showResult (const juce::String& text, bool isSuccess)
+void CTestFormulaLabel::setResult (const juce::String& error)
 {
-    result = text;
-    hasPassed = isSuccess;
+    hasPassed = error.isEmpty();
+    result = hasPassed ? "正确：编译测试通过"_s : "错误："_s + error;
     repaint();
 }
 
@@ -204,22 +204,22 @@ bool isReservedGroupName (const juce::String& name)
 }
 
 CModifiableTipDlg::CModifiableTipDlg (const juce::String& newQuestionTitle, const juce::String& title, CListener& newContent, int buttons)
-    : CQZCommonDialog (title, &newContent, { .buttons = buttons }), questionTitle (newQuestionTitle), editedContent (newContent) {}
+    : CQZCommonDialog (title, &newContent, { .buttons = buttons }), questionTitle (newQuestionTitle), listener (newContent) {}
 
 // Before unsaved changes are lost, the user is asked whether to save them. If he closes the question, the dialog stays open.
 void CModifiableTipDlg::closeButtonPressed()
 {
-    if (! editedContent.hasChanges())
-        return editedContent.discardChanges();
+    if (! listener.hasChanges())
+        return listener.discardChanges();
 
     const SafePointer<juce::Component> alive (this);
     const int answer = showTipDialog (TipKind::question, { .title = questionTitle, .message = "当前未保存，是否保存？"_s });
     if (alive == nullptr)
         return;
     if (answer == dialogOk)
-        editedContent.saveChanges();
+        listener.saveChanges();
     else if (answer == dialogCancel)
-        editedContent.discardChanges();
+        listener.discardChanges();
 }
 
 // The toolkit reports a double click on the window itself twice: only the second report counts. Double clicks on the content don't.
@@ -238,9 +238,9 @@ namespace
 class CTipDialog final : public FormulaPanel
 {
 public:
-    CTipDialog (TipKind kind, const TipText& textToShow)
-        : text (textToShow), style (styles[(size_t) kind]), confirm (juce::String::fromUTF8 (style.confirm)),
-          dismiss (juce::String::fromUTF8 (style.dismiss), CFormulaDrawButton::dismiss)
+    CTipDialog (TipKind newKind, const TipText& textToShow)
+        : kind (newKind), text (textToShow), confirm (juce::String::fromUTF8 (getStyle().confirm)),
+          dismiss (juce::String::fromUTF8 (getStyle().dismiss), CFormulaDrawButton::dismiss)
     {
         confirm.onClick = [this] { endDialog (*this, dialogOk); };
         dismiss.onClick = [this] { endDialog (*this, dialogCancel); };
@@ -261,6 +261,7 @@ public:
         const int messageWidth = std::min (getPiecesWidth (font, message), getWidth() - 2 * gap);
         const int messageHeight = messageWidth > 0 ? lineHeight : 0;
 
+        const auto& style = getStyle();
         const auto icon = loadImageFile (style.icon);
         const auto headingFont = style.hasLargeHeading ? makeYaHeiFont ((float) icon.getHeight() + 4.0f) : font;
         const int headingWidth = icon.getWidth() + gap + getTextWidth (headingFont, text.heading);
@@ -297,8 +298,10 @@ private:
         { "success", formulaColours::good, true, "添 加", "取 消" },
     };
 
+    const Style& getStyle() const { return styles[(size_t) kind]; }
+
+    const TipKind kind;
     const TipText& text;
-    const Style& style;
     CFormulaDrawButton confirm, dismiss;
 };
 }

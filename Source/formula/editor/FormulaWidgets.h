@@ -64,15 +64,12 @@ public:
 class CTestFormulaLabel final : public juce::Component
 {
 public:
-    void showSuccess() { showResult ("正确：编译测试通过"_s, true); }
-    void showError (const juce::String& error) { showResult ("错误："_s + error, false); }
+    void setResult (const juce::String& error);          // empty: the test has passed
     void sourceChanged();
     const juce::String& getText() const { return result; }
     void paint (juce::Graphics&) override;
 
 private:
-    void showResult (const juce::String& text, bool isSuccess);
-
     juce::String result;
     bool hasPassed = false;
 };
@@ -135,7 +132,7 @@ public:
 private:
     const UserChangeBlocker userChangeBlocker;
     const juce::String questionTitle;
-    CListener& editedContent;
+    CListener& listener;
     bool hasSeenFirstReport = false;
 };
 
