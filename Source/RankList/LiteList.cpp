@@ -44,6 +44,7 @@ CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
     });
     if (listsRecentStocks)
         recentChanges = CRecentBrowseDataMgr::getInstance()->subscribeToChanges ([this] { recentStocksChanged(); });
+    lookAndFeelChanged();
     load();
 }
 
@@ -326,6 +327,7 @@ void CLiteQuotationComponent::paintPrice (juce::Graphics& g, const std::string& 
 }
 
 void CLiteQuotationComponent::visibilityChanged() { model->setActive (isVisible()); }
+void CLiteQuotationComponent::lookAndFeelChanged() { list.setColour (juce::ListBox::outlineColourId, findColour (skin::narrowList::frame)); }
 
 void CLiteQuotationComponent::resized()
 {

@@ -20,6 +20,7 @@ public:
     bool keyPressed (const juce::KeyPress& key) override;
 
     void visibilityChanged() override;
+    void lookAndFeelChanged() override;
     void resized() override;
     void paint (juce::Graphics& g) override;
 

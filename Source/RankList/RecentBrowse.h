@@ -16,6 +16,8 @@ public:
     void addRecentBrowse (const v1::ObjInfo& security);
     std::vector<v1::ObjInfo> getRecentBrowse() const { return list; }
 
+    int addCallback (std::function<void()> onChanged) { return changeCallbacks.add (std::move (onChanged)); }
+    void removeCallback (int id) { changeCallbacks.remove (id); }
     [[nodiscard]] CallbackHandle subscribeToChanges (std::function<void()> onChanged) { return changeCallbacks.subscribe (std::move (onChanged)); }
 
     JUCE_DECLARE_SINGLETON (CRecentBrowseDataMgr, true)
