@@ -16,7 +16,11 @@ public:
     explicit Matches (CLookComponent& newOwner) : owner (newOwner) {}
 
     int getNumRows() override { return owner.matches.size(); }
-    void listBoxItemDoubleClicked (int row, const juce::MouseEvent&) override { owner.choose (owner.matches[row]); }
+    void listBoxItemDoubleClicked (int row, const juce::MouseEvent&) override
+    {
+        if (row < getNumRows())                          // The user may have typed on between the clicks.
+            owner.choose (owner.matches[row]);
+    }
 
     // Shows a match, with the keyword in blue.
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override
