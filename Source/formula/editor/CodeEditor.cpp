@@ -90,15 +90,16 @@ void CCodeEditorCtrl::highlightLine (int line)
     isFaultyLineMarked = true;
 }
 
-// Ends the marking of a line with an error. The cursor moves from the end of this line to the end of its code, if the line ends with a comment.
+// A line with an error is marked, and the cursor stands at its end. Ends the marking, and moves the cursor in front of a comment if there is one.
 void CCodeEditorCtrl::moveCaretBehindFaultyCode()
 {
-    const auto lineEnd = getCaretPos();
-    const int line = lineEnd.getLineNumber();
-    const auto lineTokens = getLineTokens (line);
+    auto codeEnd = getCaretPos();
+    const auto lineTokens = getLineTokens (codeEnd.getLineNumber());
     const auto comment = std::ranges::find (lineTokens, (int) CCodeEditorTokeniser::comment, &Token::type);
-    const bool hasComment = comment != lineTokens.end();
-    moveCaretTo (hasComment ? juce::CodeDocument::Position (getDocument(), line, comment->start) : lineEnd, false);
+    if (comment != lineTokens.end())
+        codeEnd = { getDocument(), codeEnd.getLineNumber(), comment->start };
+    constexpr bool marksText = false;
+    moveCaretTo (codeEnd, marksText);
 }
 
 // Typed text is added to a line that is marked for its error. It doesn't replace the line.
@@ -142,6 +143,7 @@ float CCodeEditorCtrl::getWidthBefore (const juce::String& line, int index) cons
     return width;
 }
 
+// Where a character stands. The toolkit's getCharacterBounds() is right only at the start of a line: it takes all characters for equally wide.
 juce::Rectangle<int> CCodeEditorCtrl::getCharacterArea (const juce::CodeDocument::Position& position) const
 {
     const int line = position.getLineNumber();
@@ -303,19 +305,19 @@ void CCodeEditorCtrl::resized()
     hideKeywordTip();
 }
 
-// Ends the marking of a line with an error. If the cursor is out of sight at the right, the text is scrolled on, because the toolkit takes Chinese
-// characters for narrower than they are, and scrolls too little.
+// The cursor has moved, and the toolkit has scrolled the text, but maybe too little: it takes Chinese characters for narrower than they are. If the
+// cursor is still out of sight at the right, the text is scrolled on.
 void CCodeEditorCtrl::caretPositionMoved()
 {
-    isFaultyLineMarked = false;
-    const int lastVisibleX = getWidth() - getScrollbarThickness() - juce::roundToInt (getCharWidth());
-    const int hiddenPixels = getCharacterArea (getCaretPos()).getX() - lastVisibleX;
-    if (getWidth() > 0 && hiddenPixels > 0)
-    {
-        const int textStart = getCharacterBounds ({ getDocument(), 0, 0 }).getX();
-        const int scrolledPixels = lineNumberWidth - textStart;
-        scrollToColumn ((int) std::ceil ((float) (scrolledPixels + hiddenPixels) / getCharWidth()));
-    }
+    isFaultyLineMarked = false;                          // A movement of the cursor ends the marking.
+    const int rightEdge = getWidth() - getScrollbarThickness() - juce::roundToInt (getCharWidth());
+    const int cursorX = getCharacterArea (getCaretPos()).getX();
+    if (getWidth() == 0 || cursorX <= rightEdge)
+        return;
+    const int lineStart = getCharacterBounds ({ getDocument(), 0, 0 }).getX();           // out of sight at the left, if the text is scrolled
+    const int widthBeforeCursor = cursorX - lineStart;
+    const int visibleWidth = rightEdge - lineNumberWidth;
+    scrollToColumn ((int) std::ceil ((float) (widthBeforeCursor - visibleWidth) / getCharWidth()));
 }
 
 void CCodeEditorCtrl::editorViewportPositionChanged()

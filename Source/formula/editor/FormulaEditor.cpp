@@ -211,14 +211,12 @@ juce::String CFormulaEditorComponent::findNameError() const
     if (storedFormula != nullptr && name == juce::String (storedFormula->getName()))
         return {};
 
-    // By their names, formulas with an id may be limited to certain account levels. The user's own formula would be limited, too.
+    // A name with an id is that of a formula which may be limited to certain account levels. The user's own formula would be limited, too.
     const auto& store = *CFormulaMgr::getInstance();
     const auto key = name.toStdString();
     constexpr auto noId = "0";
-    const bool isTaken = store.getFormula (key) != nullptr
-                      || store.isShippedFormula (key)
-                      || store.hasGroup (key)
-                      || store.getFormulaId (key) != noId
+    const bool mayBeLimited = store.getFormulaId (key) != noId;
+    const bool isTaken = mayBeLimited || store.getFormula (key) != nullptr || store.isShippedFormula (key) || store.hasGroup (key)
                       || (listener != nullptr && listener->isFormulaNameUsed (name));
     return isTaken ? "存在同名指标，请修改！"_s : juce::String();
 }
@@ -324,7 +322,7 @@ void showFormulaEditorDialog (const FormulaEditRequest& request, CFormulaEditorC
 {
     CFormulaEditorComponent editor (request, listener);
     const auto title = request.formula != nullptr ? "公式编辑器-修改"_s : "公式编辑器-新建"_s;
-    const auto titleOfSaveQuestion = "修改指标"_s;
+    const auto titleOfSaveQuestion = "修改指标"_s;       // The dialog asks whether to save if the user closes it after a change.
     CModifiableTipDlg dialog (titleOfSaveQuestion, title, editor, juce::DocumentWindow::maximiseButton | juce::DocumentWindow::closeButton);
     dialog.centreWithSize (802, 682);
     dialog.runModal();

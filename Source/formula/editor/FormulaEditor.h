@@ -76,9 +76,7 @@ private:
 
     void loadParamsAndSource (const CFormula& formula);
     void syncTableWithSource();
-    void copyParamsToTable (const std::vector<FormulaParam>& declaredParams);
-    void copyParamsToSource (const std::vector<FormulaParam>& declaredParams);
-    std::vector<FormulaParam> keepSteps (std::vector<FormulaParam> params, const std::vector<FormulaParam>& formerParams) const;
+    void copyToSource (const std::vector<ParamRow>& tableRows, const std::vector<FormulaParam>& declaredParams);
     void timerCallback() override;
     void codeDocumentTextInserted (const juce::String&, int) override { sourceChanged(); }
     void codeDocumentTextDeleted (int, int) override { sourceChanged(); }
@@ -87,11 +85,12 @@ private:
     juce::String checkParams (const std::vector<ParamRow>& rows) const;
     void copyFieldsToDraft (const std::vector<ParamRow>& paramRows);
     void showCompileError (const FormulaError& error);
-    bool differsFrom (const CFormula& formula) const;
+    bool fieldsDifferFrom (const CFormula& formula) const;
     juce::String getSource() const;                      // without the blanks around it
     bool buildWithoutName() { return buildFormula (false); }                     // enough for a test or a preview
     juce::String storeNewFormula();
     juce::String replaceStoredFormula();
+    void bringBackShippedFormula (const std::string& formerName);
     void previewOnChart();
     void askForFunction();
     void importFormula();

@@ -13,13 +13,14 @@ constexpr int typingPauseMilliseconds = 300;
 juce::String withoutReturns (const juce::String& text) { return text.removeCharacters ("\r"); }
 bool isSameNumber (double a, double b) { return std::abs (a - b) < 1e-6; }
 
-bool isSameParam (const FormulaParam& a, const FormulaParam& b)
+bool hasSameValues (const FormulaParam& a, const FormulaParam& b)
 {
-    return a.name == b.name && isSameNumber (a.defaultValue, b.defaultValue) && isSameNumber (a.minimum, b.minimum)
-        && isSameNumber (a.maximum, b.maximum) && isSameNumber (a.stepValue, b.stepValue);
+    return a.name == b.name && isSameNumber (a.defaultValue, b.defaultValue)
+        && isSameNumber (a.minimum, b.minimum) && isSameNumber (a.maximum, b.maximum);
 }
+bool hasSameValuesAndStep (const FormulaParam& a, const FormulaParam& b) { return hasSameValues (a, b) && isSameNumber (a.stepValue, b.stepValue); }
 
-// The parameters in the rows of the table. Where the user has entered no step, tests of the formula vary a parameter by 1.
+// The parameters in the rows of the table. Tests of a formula vary each parameter by its step: by 1, if the user has entered none.
 std::vector<FormulaParam> toParams (const std::vector<ParamRow>& rows)
 {
     std::vector<FormulaParam> params;
@@ -29,15 +30,26 @@ std::vector<FormulaParam> toParams (const std::vector<ParamRow>& rows)
     return params;
 }
 
+// Parameters from a table without a column for steps keep the steps that they had before.
+void takeOverSteps (std::vector<FormulaParam>& params, const std::vector<FormulaParam>& formerParams)
+{
+    for (auto& param : params)
+    {
+        const auto formerParam = std::ranges::find (formerParams, param.name, &FormulaParam::name);
+        if (formerParam != formerParams.end())
+            param.stepValue = formerParam->stepValue;
+    }
+}
+
 // The settings of the K-line chart list its indicators by name. While the chart's page is closed, a new name has to be entered there.
 void renameOnClosedChart (const std::string& formerName, const std::string& name)
 {
     const juce::String archive = "k_chart";
-    const auto chart = UserSettings::getInstance()->getValue (archive);
-    for (const auto* key : { "MainChart", "SubChart" })
-        if (auto* names = chart[key].getArray())
-            std::replace (names->begin(), names->end(), juce::var (juce::String (formerName)), juce::var (juce::String (name)));
-    UserSettings::getInstance()->setValue (archive, chart);
+    auto chartSettings = UserSettings::getInstance()->getValue (archive);
+    for (const auto* listKey : { "MainChart", "SubChart" })
+        if (auto* indicators = chartSettings[listKey].getArray())                // the list in chartSettings itself, not a copy
+            std::replace (indicators->begin(), indicators->end(), juce::var (juce::String (formerName)), juce::var (juce::String (name)));
+    UserSettings::getInstance()->setValue (archive, chartSettings);
 }
 }
 
@@ -57,59 +69,43 @@ void CFormulaEditorComponent::timerCallback()
         syncTableWithSource();
 }
 
-// The parameters of a formula stand in a table, and most formulas declare them in their source, too. What the user has changed in one place is
-// copied to the other: first from the source into the table, then back.
+// The parameters of a formula stand in a table, and most formulas declare them in their source, too. Brings both in line, after the user has changed
+// one of them or both.
 void CFormulaEditorComponent::syncTableWithSource()
 {
     if (! sourceHasChanged && ! tableHasChanged)
         return;
     const auto declaredParams = readInputs (document.getAllContent().toStdString());
-    const bool isDeclarationComplete = declaredParams.has_value();
-    if (! isDeclarationComplete)
-        return;
+    if (! declaredParams)
+        return;                                          // The user is still writing a declaration.
     if (sourceHasChanged)
-        copyParamsToTable (*declaredParams);
-    if (tableHasChanged)
-        copyParamsToSource (*declaredParams);
+    {
+        const auto declaredRows = toRows (*declaredParams);
+        paramTable.mergeWithSource (lastDeclaredRows, declaredRows);             // What the user has changed in the table alone stays there.
+        lastDeclaredRows = declaredRows;
+        sourceHasChanged = false;
+    }
+
+    std::vector<ParamRow> tableRows;
+    const bool isTableComplete = paramTable.readRows (tableRows);                // Otherwise, he is still writing a row.
+    if (tableHasChanged && isTableComplete)
+    {
+        copyToSource (tableRows, *declaredParams);
+        tableHasChanged = false;
+    }
 }
 
-// The table takes over the parameters that the user has changed in the formula's source.
-void CFormulaEditorComponent::copyParamsToTable (const std::vector<FormulaParam>& declaredParams)
+// Declares the parameters of the table in the formula's source, in place of those that it declares now. A source that declares none stays as it is.
+void CFormulaEditorComponent::copyToSource (const std::vector<ParamRow>& tableRows, const std::vector<FormulaParam>& declaredParams)
 {
-    const auto declaredRows = toRows (declaredParams);
-    paramTable.mergeWithSource (lastDeclaredRows, declaredRows);
-    lastDeclaredRows = declaredRows;
-    sourceHasChanged = false;
-}
-
-// Replaces the parameters that the formula's source declares by those in the table. A source without such a declaration stays as it is.
-void CFormulaEditorComponent::copyParamsToSource (const std::vector<FormulaParam>& declaredParams)
-{
-    std::vector<ParamRow> rows;
-    const bool isTableComplete = paramTable.readRows (rows);
-    if (! isTableComplete)
-        return;
-    tableHasChanged = false;
-    const auto params = keepSteps (toParams (rows), declaredParams);
-    if (declaredParams.empty() || std::ranges::equal (params, declaredParams, isSameParam))
+    auto params = toParams (tableRows);
+    if (! paramTable.hasStepColumn)
+        takeOverSteps (params, declaredParams);
+    if (declaredParams.empty() || std::ranges::equal (params, declaredParams, hasSameValuesAndStep))
         return;
     document.applyChanges (juce::String (replaceInputs (document.getAllContent().toStdString(), params)));      // The cursor keeps its place.
     lastDeclaredRows = toRows (params);
-    sourceHasChanged = false;                            // The table has this change already.
-}
-
-// Only the table of a trading formula has a column for steps (by which tests vary a parameter). In other formulas, parameters keep their former step.
-std::vector<FormulaParam> CFormulaEditorComponent::keepSteps (std::vector<FormulaParam> params, const std::vector<FormulaParam>& formerParams) const
-{
-    if (getType() == formula_types::trading)
-        return params;
-    for (auto& param : params)
-    {
-        const auto formerParam = std::ranges::find (formerParams, param.name, &FormulaParam::name);
-        if (formerParam != formerParams.end())
-            param.stepValue = formerParam->stepValue;
-    }
-    return params;
+    sourceHasChanged = false;                            // The table already has what is new in the source.
 }
 
 // What is wrong with the parameters in the table; empty if nothing is.
@@ -168,8 +164,7 @@ bool CFormulaEditorComponent::buildFormula (bool checksName)
         showCompileError (compileError);
         return false;
     }
-    const juce::String noError;
-    testLabel.setResult (noError);
+    testLabel.setResult ({});                            // no error
     return true;
 }
 
@@ -210,21 +205,21 @@ bool CFormulaEditorComponent::hasChanges()
     if (! isTableComplete)
         return true;
     if (storedFormula != nullptr)
-        return differsFrom (*storedFormula);
+        return fieldsDifferFrom (*storedFormula);
     return ! nameField.isEmpty() || ! noteField.isEmpty() || document.getNumCharacters() > 0 || ! rows.empty() || signalPrices != SignalPrices {};
 }
 
 // Whether the user has entered anything else than what stands in this formula. A row of parameters that he is still typing doesn't count.
-bool CFormulaEditorComponent::differsFrom (const CFormula& formula) const
+bool CFormulaEditorComponent::fieldsDifferFrom (const CFormula& formula) const
 {
     std::vector<ParamRow> completeRows;
     paramTable.readRows (completeRows);
-    const auto params = keepSteps (toParams (completeRows), formula.params);
+    const auto isSameParam = paramTable.hasStepColumn ? hasSameValuesAndStep : hasSameValues;
     const auto* tradingFormula = dynamic_cast<const CTrader*> (&formula);
     return nameField.getText() != juce::String (formula.getName())
         || withoutReturns (noteField.getText()) != withoutReturns (juce::String (formula.getDescription()))
         || withoutReturns (getSource()) != withoutReturns (juce::String (formula.getSource()).trim())
-        || ! std::ranges::equal (params, formula.params, isSameParam)
+        || ! std::ranges::equal (toParams (completeRows), formula.params, isSameParam)
         || (getType() == formula_types::indicator && isOnMainChart() != formula.onMainChart)
         || (hideCandlesBox.isVisible() && hideCandlesBox.getToggleState() != formula.hideCandles)
         || (tradingFormula != nullptr && signalPrices != tradingFormula->signalPrice);
@@ -280,28 +275,35 @@ juce::String CFormulaEditorComponent::storeNewFormula()
     return {};
 }
 
+// The user has changed a formula. If it came with the program, it comes back as it was shipped in two cases: his version has a new name, while other
+// formulas may refer to the former one, or he has undone all his changes.
+void CFormulaEditorComponent::bringBackShippedFormula (const std::string& formerName)
+{
+    auto& store = *CFormulaMgr::getInstance();
+    const auto shipped = store.readShippedFormula (formerName);
+    if (shipped == nullptr)
+        return;
+    const bool hasNewName = draft->getName() != formerName;
+    const bool isUnchanged = ! fieldsDifferFrom (*shipped) && draft->getGroupText() == shipped->getGroupText();
+    if (isUnchanged)
+        shipped->isCommon = draft->isCommon;             // It takes the place of his version, also among the common formulas.
+    if (hasNewName || isUnchanged)
+        store.addFormula (shipped);
+}
+
 // Saves the draft in place of the stored formula. Returns why this has failed; empty if the draft is saved.
 juce::String CFormulaEditorComponent::replaceStoredFormula()
 {
     auto& store = *CFormulaMgr::getInstance();
     const auto formerName = storedFormula->getName();
     const auto name = draft->getName();
-    FormulaChange transaction (store);
-    const bool isRenamed = store.renameFormula (formerName, name);               // Charts that show the stored formula follow its name.
-    if (! isRenamed)
+    FormulaChange transaction (store);                   // Unless it is saved, all that follows is taken back.
+    const bool isNameFree = store.renameFormula (formerName, name);              // Charts that show the stored formula follow its name.
+    if (! isNameFree)
         return "存在同名指标，请修改！"_s;
-
-    // If the user has undone all his changes to a formula that came with the program, it is stored as it was shipped.
-    const auto shipped = store.readShippedFormula (formerName);
-    const bool isAsShipped = shipped != nullptr && ! differsFrom (*shipped) && draft->getGroupText() == shipped->getGroupText();
-    const auto newFormula = isAsShipped ? shipped : draft;
-    newFormula->isCommon = storedFormula->isCommon;
-    store.addFormula (newFormula);
-
-    // Other formulas may refer to a shipped formula by its name. If the user has changed the name, the shipped formula comes back beside his own.
-    if (shipped != nullptr && formerName != name)
-        store.addFormula (shipped);
-
+    draft->isCommon = storedFormula->isCommon;
+    store.addFormula (draft);                            // replaces the stored formula, which has the same name now
+    bringBackShippedFormula (formerName);
     if (! transaction.save())
         return juce::String (transaction.getFailure());
     renameOnClosedChart (formerName, name);

@@ -103,6 +103,7 @@ void CCheckBox::paintButton (juce::Graphics& g, bool over, bool)
 // What the compiler found wrong with a formula, and in which line. `line` counts from 0, users count from 1.
 juce::String formatCompileMessage (int line, int code) { return "行"_s + juce::String (line + 1) + ", " + juce::String (getFormulaMessage (code)); }
 
+// Shows how the test of a formula has ended. If there is no error, the formula has passed.
 void CTestFormulaLabel::setResult (const juce::String& error)
 {
     hasPassed = error.isEmpty();
@@ -206,11 +207,12 @@ bool isReservedGroupName (const juce::String& name)
 CModifiableTipDlg::CModifiableTipDlg (const juce::String& newQuestionTitle, const juce::String& title, CListener& newContent, int buttons)
     : CQZCommonDialog (title, &newContent, { .buttons = buttons }), questionTitle (newQuestionTitle), listener (newContent) {}
 
-// Before unsaved changes are lost, the user is asked whether to save them. If he closes the question, the dialog stays open.
+// The user wants to close the dialog. If he has changed something, he is asked whether to save it. The dialog ends when the changes are saved or
+// discarded. If he closes the question instead, the dialog stays open.
 void CModifiableTipDlg::closeButtonPressed()
 {
     if (! listener.hasChanges())
-        return listener.discardChanges();
+        return listener.discardChanges();                // Nothing is lost: this only ends the dialog.
 
     const SafePointer<juce::Component> alive (this);
     const int answer = showTipDialog (TipKind::question, { .title = questionTitle, .message = "当前未保存，是否保存？"_s });
@@ -251,30 +253,18 @@ public:
         setTitle (text.heading + text.message + text.highlight + text.tail);     // for screen readers
     }
 
-    // The icon and the heading stand above the middle of the dialog, and the message below them.
+    // Draws the heading, and the message in a line below it. Without a message, the heading stands lower.
     void paint (juce::Graphics& g) override
     {
         FormulaPanel::paint (g);
-        constexpr int gap = 10, lineHeight = 20;
-        const auto font = makeYaHeiFont (16.0f);
+        constexpr int messageHeight = 20;
         const std::initializer_list<TextPiece> message { { text.message, black }, { text.highlight, formulaColours::orange }, { text.tail, black } };
+        const auto font = makeYaHeiFont (16.0f);
         const int messageWidth = std::min (getPiecesWidth (font, message), getWidth() - 2 * gap);
-        const int messageHeight = messageWidth > 0 ? lineHeight : 0;
-
-        const auto& style = getStyle();
-        const auto icon = loadImageFile (style.icon);
-        const auto headingFont = style.hasLargeHeading ? makeYaHeiFont ((float) icon.getHeight() + 4.0f) : font;
-        const int headingWidth = icon.getWidth() + gap + getTextWidth (headingFont, text.heading);
-        const int headingBottom = getHeight() / 2 - messageHeight;
-        const juce::Point<int> headingCentre (getWidth() / 2, headingBottom - icon.getHeight() / 2);
-        const auto heading = juce::Rectangle<int> (headingWidth, icon.getHeight()).withCentre (headingCentre);
-
-        g.drawImageAt (icon, heading.getX(), heading.getY());
-        g.setFont (headingFont);
-        g.setColour (juce::Colour (style.headingColour));
-        drawText (g, text.heading, heading.withTrimmedLeft (icon.getWidth() + gap), juce::Justification::centredLeft);
+        const int headingBottom = messageWidth > 0 ? getHeight() / 2 - messageHeight : getHeight() / 2;
+        drawHeading (g, headingBottom);
         g.setFont (font);
-        drawPieces (g, message, { (getWidth() - messageWidth) / 2, heading.getBottom() + gap, messageWidth, lineHeight });
+        drawPieces (g, message, { (getWidth() - messageWidth) / 2, headingBottom + gap, messageWidth, messageHeight });
     }
 
     void resized() override
@@ -289,6 +279,7 @@ public:
     }
 
 private:
+    static constexpr int gap = 10;
     static constexpr uint32_t black = 0xff000000;
     struct Style { const char* icon; uint32_t headingColour; bool hasLargeHeading; const char *confirm, *dismiss; };
     static constexpr Style styles[] {                    // in the order of TipKind. Without a text, there is no button
@@ -297,6 +288,19 @@ private:
         { "warn", black, false, "是", "否" },
         { "success", formulaColours::good, true, "添 加", "取 消" },
     };
+
+    // Draws the icon with the heading beside it. Both together stand in the middle between the left and the right side of the dialog.
+    void drawHeading (juce::Graphics& g, int bottom) const
+    {
+        const auto& style = getStyle();
+        const auto icon = loadImageFile (style.icon);
+        g.setFont (makeYaHeiFont (style.hasLargeHeading ? (float) icon.getHeight() + 4.0f : 16.0f));
+        g.setColour (juce::Colour (style.headingColour));
+        const int width = icon.getWidth() + gap + getTextWidth (g.getCurrentFont(), text.heading);
+        const juce::Rectangle<int> area (getWidth() / 2 - width / 2, bottom - icon.getHeight(), width, icon.getHeight());
+        g.drawImageAt (icon, area.getX(), area.getY());
+        drawText (g, text.heading, area.withTrimmedLeft (icon.getWidth() + gap), juce::Justification::centredLeft);
+    }
 
     const Style& getStyle() const { return styles[(size_t) kind]; }
 

@@ -50,7 +50,7 @@ bool readNumber (const juce::TextEditor& cell, double& number)
 
 juce::String nameOf (const juce::StringArray& typedRow) { return typedRow[0].trim(); }
 
-bool hasRow (const std::vector<ParamRow>& rows, const ParamRow& row) { return std::ranges::find (rows, row) != rows.end(); }
+bool hasParam (const std::vector<ParamRow>& rows, const ParamRow& param) { return std::ranges::find (rows, param) != rows.end(); }
 bool hasName (const std::vector<ParamRow>& rows, const juce::String& name) { return std::ranges::find (rows, name, &ParamRow::name) != rows.end(); }
 
 // Removes the parameter of this name from the rows and returns it.
@@ -175,20 +175,20 @@ std::vector<CParamComponent::Texts> CParamComponent::getTypedRows() const
 // deleted in the source are taken from the source. All others stay as he has typed them in the table.
 void CParamComponent::mergeWithSource (const std::vector<ParamRow>& formerlyDeclared, const std::vector<ParamRow>& nowDeclared)
 {
-    auto typedRows = getTypedRows();
+    auto remainingRows = getTypedRows();
     std::vector<Texts> merged;
     for (const auto& param : nowDeclared)
     {
-        const auto typedRow = takeOut (typedRows, param.name);
-        const bool isChangedInSource = ! hasRow (formerlyDeclared, param);
+        const auto typedRow = takeOut (remainingRows, param.name);
+        const bool isChangedInSource = ! hasParam (formerlyDeclared, param);
         if (isChangedInSource)
             merged.push_back (toTexts (param));
         else if (typedRow)
             merged.push_back (*typedRow);
     }
 
-    const auto& undeclaredRows = typedRows;
-    for (const auto& row : undeclaredRows)
+    // What remains now stands in the table alone: the user has deleted it in the source, or it was never declared there.
+    for (const auto& row : remainingRows)
     {
         const bool isDeletedInSource = hasName (formerlyDeclared, nameOf (row));
         if (! isDeletedInSource)
@@ -256,10 +256,8 @@ juce::Rectangle<int> CParamComponent::getCellArea (int row, int column) const
 void CParamComponent::resized()
 {
     for (int row = 0; row < numRows; ++row)
-    {
         for (int column = nameColumn; column < numColumns; ++column)
             cells[(size_t) row][(size_t) (column - nameColumn)]->setBounds (getCellArea (row, column).withTrimmedTop (1).withTrimmedRight (1));
-    }
 }
 
 void CParamComponent::paint (juce::Graphics& g)

@@ -16,6 +16,7 @@ class CParamComponent final : public juce::Component
 {
 public:
     static constexpr int numRows = 16;
+    const bool hasStepColumn;                            // for trading formulas: tests vary a parameter by its step
 
     explicit CParamComponent (int formulaType);
     ~CParamComponent() override;
@@ -44,7 +45,6 @@ private:
     void setTexts (const std::vector<Texts>& texts);
     void markRow();
 
-    const bool hasStepColumn;
     const int numColumns;
     std::array<Row, numRows> cells;
 };
