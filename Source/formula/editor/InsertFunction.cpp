@@ -268,18 +268,19 @@ void CInsertFunctionComponent::chooseFunction()
 
 void CInsertFunctionComponent::resized()
 {
-    constexpr int frame = 1, searchBoxWidth = 195, tableHeight = 410, smallestHelpHeight = 100;
+    constexpr int searchBoxWidth = 195, tableHeight = 410, smallestHelpHeight = 100;
     auto area = getLocalBounds().reduced (20, 0).withTrimmedTop (30);
     auto buttons = area.removeFromBottom (50).withTrimmedTop (10).withHeight (30);
     cancel.setBounds (buttons.removeFromRight (100));
     ok.setBounds (buttons.withTrimmedRight (10).removeFromRight (100));
     searchBox.setBounds (area.getRight() - searchBoxWidth, 3, searchBoxWidth, 24);
 
-    // The categories stand at the left, and a table of functions with the help below it at the right. They share the frame between them.
-    categoryList.setBounds (area.removeFromLeft (200).reduced (frame));
-    area.setLeft (area.getX() - frame);
-    helpField.setBounds (area.removeFromBottom (std::max (smallestHelpHeight, area.getHeight() - tableHeight)));
-    auto table = area.reduced (frame);
+    // The categories stand at the left. At the right stand the functions, and below them the help on the selected function.
+    constexpr int frameWidth = 1;
+    categoryList.setBounds (area.removeFromLeft (200).reduced (frameWidth));
+    area.setLeft (area.getX() - frameWidth);             // The right line of the categories' frame is also the left line of the frames beside it.
+    helpField.setBounds (area.removeFromBottom (std::max (smallestHelpHeight, area.getHeight() - tableHeight)));         // with its own frame
+    auto table = area.reduced (frameWidth);
     header->setBounds (table.removeFromTop (headerHeight));
     functionList.setBounds (table);
 }

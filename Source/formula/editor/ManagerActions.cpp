@@ -92,7 +92,8 @@ void CFormulaMainComponent::askForNewGroup()
         showFormulaEditorDialog ({ .formulaType = category, .group = group }, *this);
 }
 
-void CFormulaMainComponent::askForNewGroupName()
+// Asks for another name of the selected group, and renames it. The tree would show the group closed after this, so it is opened again if it was open.
+void CFormulaMainComponent::renameSelectedGroup()
 {
     const auto* group = getTree().getSelected();
     const auto formerName = group->getText();
@@ -126,7 +127,7 @@ void CFormulaMainComponent::modify()
 {
     const auto* item = getTree().getSelected();
     if (item != nullptr && item->getLevel() == groupLevel)
-        return askForNewGroupName();
+        return renameSelectedGroup();
     const auto formula = getSelectedFormula();
     if (formula == nullptr)
         return;

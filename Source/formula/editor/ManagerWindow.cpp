@@ -49,7 +49,6 @@ CFormulaMainComponent::CFormulaMainComponent (Use newUse, FormulaMainComponentLi
         addButton (commonButton, "设为常用"_s, [this] { toggleCommon(); });
 
     refresh();
-    trees[allFormulas]->setVisible (true);
     setSize (800, 650);
 }
 
@@ -82,10 +81,12 @@ juce::Button* CFormulaMainComponent::findButton (const juce::String& text) const
     return nullptr;
 }
 
-// Shows the formulas as they are stored now. House indicators (the program's own) can't serve as a template: only paying users may read their source.
+// Shows the formulas as they are stored now, in the tree of the selected tab. House indicators (the program's own) can't serve as a template: only
+// paying users may read their source.
 void CFormulaMainComponent::refresh()
 {
     const bool withHouseIndicators = use != Use::chooseTemplate;
+    trees[allFormulas]->setVisible (head.getTab() == allFormulas);
     trees[allFormulas]->show (makeGroupTree (store(), withHouseIndicators));
     trees[commonFormulas]->show (makeCommonTree (store(), withHouseIndicators));
     trees[commonFormulas]->setVisible (head.getTab() == commonFormulas && ! lacksCommonFormulas());
@@ -97,13 +98,11 @@ void CFormulaMainComponent::refresh()
 // The user has selected the tab of all formulas, or that of his common ones. Groups and formulas can be changed only where all of them are shown.
 void CFormulaMainComponent::tabChanged()
 {
-    const bool showsAllFormulas = head.getTab() == allFormulas;
     searchBox.clearKeyword();
-    trees[allFormulas]->setVisible (showsAllFormulas);
     if (use == Use::manage)
     {
         for (const auto button : { newButton, modifyButton, deleteButton })
-            buttons[button]->setVisible (showsAllFormulas);
+            buttons[button]->setVisible (head.getTab() == allFormulas);
     }
     refresh();
 }

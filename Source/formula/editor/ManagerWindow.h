@@ -59,7 +59,7 @@ private:
     bool save (FormulaChange& transaction, const juce::String& failure);
     bool fail (const juce::String& failure, const juce::String& reason);         // always false
     void askForNewGroup();
-    void askForNewGroupName();
+    void renameSelectedGroup();
     void fillMenu (PopupMenu& menu);
     void menuItemChosen (int id);
 
