@@ -214,7 +214,7 @@ bool CFormulaEditorComponent::fieldsDifferFrom (const CFormula& formula) const
 {
     std::vector<ParamRow> completeRows;
     paramTable.readRows (completeRows);
-    const auto isSameParam = paramTable.hasStepColumn ? hasSameValuesAndStep : hasSameValues;
+    const auto isSameParam = paramTable.hasStepColumn ? hasSameValuesAndStep : hasSameValues;    // Without this column, no step can be changed.
     const auto* tradingFormula = dynamic_cast<const CTrader*> (&formula);
     return nameField.getText() != juce::String (formula.getName())
         || withoutReturns (noteField.getText()) != withoutReturns (juce::String (formula.getDescription()))

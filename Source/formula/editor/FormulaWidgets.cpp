@@ -207,12 +207,11 @@ bool isReservedGroupName (const juce::String& name)
 CModifiableTipDlg::CModifiableTipDlg (const juce::String& newQuestionTitle, const juce::String& title, CListener& newContent, int buttons)
     : CQZCommonDialog (title, &newContent, { .buttons = buttons }), questionTitle (newQuestionTitle), listener (newContent) {}
 
-// The user wants to close the dialog. If he has changed something, he is asked whether to save it. The dialog ends when the changes are saved or
-// discarded. If he closes the question instead, the dialog stays open.
+// Before unsaved changes are lost, the user is asked whether to save them. If he closes the question, the dialog stays open.
 void CModifiableTipDlg::closeButtonPressed()
 {
     if (! listener.hasChanges())
-        return listener.discardChanges();                // Nothing is lost: this only ends the dialog.
+        return listener.discardChanges();                // There are none: this only ends the dialog.
 
     const SafePointer<juce::Component> alive (this);
     const int answer = showTipDialog (TipKind::question, { .title = questionTitle, .message = "当前未保存，是否保存？"_s });

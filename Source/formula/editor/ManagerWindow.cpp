@@ -81,8 +81,7 @@ juce::Button* CFormulaMainComponent::findButton (const juce::String& text) const
     return nullptr;
 }
 
-// Shows the formulas as they are stored now, in the tree of the selected tab. House indicators (the program's own) can't serve as a template: only
-// paying users may read their source.
+// Shows the formulas as they are stored now. House indicators (the program's own) can't serve as a template: only paying users may read their source.
 void CFormulaMainComponent::refresh()
 {
     const bool withHouseIndicators = use != Use::chooseTemplate;
@@ -99,11 +98,9 @@ void CFormulaMainComponent::refresh()
 void CFormulaMainComponent::tabChanged()
 {
     searchBox.clearKeyword();
-    if (use == Use::manage)
-    {
-        for (const auto button : { newButton, modifyButton, deleteButton })
+    for (const auto button : { newButton, modifyButton, deleteButton })
+        if (buttons[button] != nullptr)                  // Where the user only chooses a formula, there are no such buttons.
             buttons[button]->setVisible (head.getTab() == allFormulas);
-    }
     refresh();
 }
 
