@@ -305,8 +305,9 @@ FindPicks finderOfSignals (const std::vector<std::string>& signals, int withinDa
 // Picks the shares that a lesson chooses by its conditions, on the last day only.
 Picks picksOfLesson (const Library& library, const Days& days)
 {
+    const auto steps = screenShares (library.exchange, days.last);
     Picks picks;
-    for (const auto& code : screenShares (library.exchange, days.last).back().codes)
+    for (const auto& code : steps.back().codes)
         picks.push_back ({ code, days.last });
     return picks;
 }

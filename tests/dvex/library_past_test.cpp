@@ -183,4 +183,14 @@ TEST_F (PastResultsTest, examplesOfLessonsFollowTheirRules)
                std::ranges::count_if (quotes, [] (const auto& quote) { return quote.last > 0 && quote.pe > 0 && quote.pe < 30; }));
     for (size_t i = 1; i < steps.size(); ++i)
         EXPECT_LE (static_cast<int> (steps[i]["count"]), static_cast<int> (steps[i - 1]["count"]));
+
+    const auto record = figures ("record?signals=%E6%9D%A1%E4%BB%B6%E9%80%89%E8%82%A1");         // 条件选股
+    const auto changes = rowsOf (record["changes"]);
+    ASSERT_FALSE (changes.empty());
+    const auto pickDay = market::parseTime (record["last"].toString().toStdString());
+    const auto quotesThen = exchange.quotesOn (exchange.findBlock ("qz_1_sec_8")->members, pickDay);
+    EXPECT_EQ (std::ssize (changes), std::ranges::count_if (quotesThen, [] (const auto& quote)
+    {
+        return quote.last > 0 && quote.pe > 0 && quote.pe < 30 && quote.pb > 0 && quote.pb < 3 && quote.totalValue > 1e10 && quote.change5Days > 0.05;
+    }));
 }
