@@ -18,8 +18,7 @@ constexpr uint32_t formulaFileKey = 0x31304c46;       // "FL01"
 
 inline std::string getArchiveHeader()
 {
-    std::string header ("\x16\0\0\0serialization::archive\x11\0\x04\x04\x04\x08\x01\0\0\0", 36);
-    return header;
+    return { "\x16\0\0\0serialization::archive\x11\0\x04\x04\x04\x08\x01\0\0\0", 36 };
 }
 
 class ArchiveWriter
@@ -27,12 +26,11 @@ class ArchiveWriter
 public:
     ArchiveWriter() : bytes (getArchiveHeader()) {}
 
-    template <typename T> void write (T value)
+    // Appends a number as its bytes in memory.
+    template <typename Number> void write (Number number)
     {
-        static_assert (std::is_arithmetic_v<T>);
-        char area[sizeof (T)];
-        std::memcpy (area, &value, sizeof (T));
-        bytes.append (area, sizeof (T));
+        static_assert (std::is_arithmetic_v<Number>);
+        bytes.append (reinterpret_cast<const char*> (&number), sizeof (number));
     }
     void write (bool value) { write<uint8_t> (value ? 1 : 0); }
     void writeText (std::string_view text)
@@ -51,39 +49,42 @@ private:
 class ArchiveReader
 {
 public:
-    explicit ArchiveReader (std::string_view source) : bytes (source)
+    explicit ArchiveReader (std::string_view file) : unreadBytes (file)
     {
-        if (readRaw (36) != getArchiveHeader())
+        if (readRaw (getArchiveHeader().size()) != getArchiveHeader())
             throw ArchiveError ("not a formula file");
     }
 
-    template <typename T> T read()
+    // Reads a number that was written as its bytes in memory.
+    template <typename Number> Number read()
     {
-        static_assert (std::is_arithmetic_v<T> && ! std::is_same_v<T, bool>);
-        T value;
-        std::memcpy (&value, readRaw (sizeof (T)).data(), sizeof (T));
-        return value;
+        static_assert (std::is_arithmetic_v<Number> && ! std::is_same_v<Number, bool>, "readBool reads a bool");
+        Number number;
+        std::memcpy (&number, readRaw (sizeof (number)).data(), sizeof (number));
+        return number;
     }
     bool readBool() { return read<uint8_t>() != 0; }
+
+    // Takes the next bytes of the file as they are.
     std::string_view readRaw (size_t length)
     {
-        if (length > bytes.size() - position)
+        if (length > unreadBytes.size())
             throw ArchiveError ("file ends too early");
-        position += length;
-        return bytes.substr (position - length, length);
+        const auto raw = unreadBytes.substr (0, length);
+        unreadBytes.remove_prefix (length);
+        return raw;
     }
     std::string readText() { return std::string (readRaw (readCount (1))); }
 
-    // Never more than the rest of the file can hold.
-    size_t readCount (size_t bytesEach)
+    // Reads how many entries follow. A count is impossible if the rest of the file is too short for so many entries of the smallest size.
+    size_t readCount (size_t smallestEntry)
     {
         const auto count = read<int32_t>();
-        if (count < 0 || static_cast<size_t> (count) > (bytes.size() - position) / bytesEach)
+        if (count < 0 || static_cast<size_t> (count) > unreadBytes.size() / smallestEntry)
             throw ArchiveError ("impossible count");
         return static_cast<size_t> (count);
     }
 
 private:
-    std::string_view bytes;
-    size_t position = 0;
+    std::string_view unreadBytes;
 };

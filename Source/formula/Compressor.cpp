@@ -3,432 +3,423 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <cstring>
+#include <vector>
 
 namespace {
 
-constexpr int windowSize = 4096;
-constexpr int lookAhead = 60;
-constexpr int threshold = 2;                          // matches up to this length are sent as literals
-constexpr int matchSymbol = 255 - threshold;          // a match is sent as this plus its length
-constexpr int symbolCount = matchSymbol + lookAhead + 1;
-constexpr int treeSize = 2 * symbolCount - 1;
-constexpr int root = treeSize - 1;
-constexpr unsigned frequencyLimit = 0x8000;
+// A text is written as symbols. A symbol is either a byte, or the length of a match: so many bytes have stood in the text before, and the distance
+// back to them follows.
+constexpr int windowSize = 4096;                      // the largest distance
+constexpr int shortestMatch = 3, longestMatch = 60;
+constexpr int firstMatchSymbol = 256;                 // for a match of the shortest length
+constexpr int symbolCount = firstMatchSymbol + longestMatch - shortestMatch + 1;
 
-// How a match's distance is written: a fixed code of 3 to 8 bits for its upper six bits, the shorter the nearer, then its lower six bits.
-struct DistanceCode
+struct BitWriter
 {
-    std::array<uint8_t, 64> length {}, code {};       // for each value of the upper bits; the code's bits stand at the left of its byte
-    std::array<uint8_t, 256> upperBits {};            // for each byte that can be read: the upper bits whose code it begins with
+    std::string bytes;
+    int freeBits = 0;                                 // at the end of the last byte
 
-    // Counts through all bytes that can be read: each code takes those that begin with it.
-    constexpr DistanceCode()
+    // Appends a bit. The highest bit of a byte comes first.
+    void putBit (bool bit)
     {
-        constexpr std::array<int, 6> codesOfLength { 1, 3, 8, 12, 24, 16 };      // how many codes have 3, 4, ... 8 bits
-        unsigned byte = 0;
-        size_t upper = 0;
-        for (unsigned i = 0; i < codesOfLength.size(); ++i)
-            for (int k = 0; k < codesOfLength[i]; ++k, ++upper)
-            {
-                const unsigned codeLength = 3 + i;
-                length[upper] = static_cast<uint8_t> (codeLength);
-                code[upper] = static_cast<uint8_t> (byte);
-                const unsigned nextCode = byte + (1u << (8 - codeLength));           // whatever bits follow the code in its byte
-                for (; byte < nextCode; ++byte)
-                    upperBits[byte] = static_cast<uint8_t> (upper);
-            }
+        if (freeBits == 0)
+        {
+            bytes.push_back ('\0');
+            freeBits = 8;
+        }
+        --freeBits;
+        if (bit)
+            bytes.back() = static_cast<char> (bytes.back() | 1 << freeBits);
+    }
+
+    // Appends the lowest bits of a number, of which the highest comes first.
+    void putBits (size_t number, size_t count)
+    {
+        for (size_t mask = size_t { 1 } << (count - 1); mask != 0; mask /= 2)
+            putBit ((number & mask) != 0);
     }
 };
-constexpr DistanceCode distanceCode;
 
-// An adaptive Huffman code: a tree whose leaves are the symbols, and the way from the root to a leaf is its code. After each symbol the tree
-// changes, so that frequent symbols get short codes. Nodes stand in the order of their frequencies, and the children of a node side by side.
+struct BitReader
+{
+    std::string_view bytes;
+    size_t position = 0;                              // of the next bit
+
+    // The highest bit of a byte comes first. Behind the last byte, all bits are 0.
+    bool readBit()
+    {
+        const size_t byte = position / 8, bitsBehind = 7 - position % 8;
+        ++position;
+        return byte < bytes.size() && (static_cast<uint8_t> (bytes[byte]) >> bitsBehind & 1) != 0;
+    }
+
+    // Reads some bits as one number, of which the highest bit comes first.
+    size_t readBits (size_t count)
+    {
+        size_t number = 0;
+        for (size_t i = 0; i < count; ++i)
+            number = number * 2 + (readBit() ? 1 : 0);
+        return number;
+    }
+};
+
+// A distance is written in two parts: a code for distance / 64, which is its upper part, and six bits for the rest. Near matches are frequent,
+// so small upper parts have short codes.
+struct DistanceCodes
+{
+    std::array<uint8_t, 64> codes {}, lengths {};     // of each upper part
+    std::array<uint8_t, 256> upperParts {};           // for each byte, the upper part whose code the byte begins with
+
+    // Codes have 3 to 8 bits. After a code of 3 bits, 5 bits of a byte are free: so 32 bytes begin with it, and the next byte begins the next code.
+    constexpr DistanceCodes()
+    {
+        size_t byte = 0, length = 3;
+        for (size_t upperPart = 0; upperPart < codes.size(); ++upperPart)
+        {
+            const bool isCodeLonger = upperPart == 1 || upperPart == 4 || upperPart == 12 || upperPart == 24 || upperPart == 48;
+            if (isCodeLonger)
+                ++length;
+            const size_t freeBits = 8 - length, nextCode = byte + (size_t { 1 } << freeBits);
+            lengths[upperPart] = static_cast<uint8_t> (length);
+            codes[upperPart] = static_cast<uint8_t> (byte >> freeBits);
+            for (; byte < nextCode; ++byte)
+                upperParts[byte] = static_cast<uint8_t> (upperPart);
+        }
+    }
+};
+constexpr DistanceCodes distanceCodes;
+
+// Writes a distance from 1 to 4096.
+void writeDistance (size_t distance, BitWriter& writer)
+{
+    const size_t written = distance - 1, upperPart = written / 64;
+    writer.putBits (distanceCodes.codes[upperPart], distanceCodes.lengths[upperPart]);
+    writer.putBits (written % 64, 6);
+}
+
+// Reads a distance from 1 to 4096. It begins with a code of at most 8 bits, so the next byte tells which code this is.
+size_t readDistance (BitReader& reader)
+{
+    BitReader readerAhead = reader;
+    const size_t upperPart = distanceCodes.upperParts[readerAhead.readBits (8)];
+    reader.position += distanceCodes.lengths[upperPart];
+    return upperPart * 64 + reader.readBits (6) + 1;
+}
+
+// An adaptive Huffman code. Symbols are the leaves of a binary tree, and the way from the root to a leaf is the symbol's code. The tree changes
+// after each symbol, so that frequent symbols get short codes.
 class SymbolTree
 {
 public:
     // All symbols are equally frequent at first.
     SymbolTree()
     {
-        for (int symbol = 0; symbol < symbolCount; ++symbol)
-        {
-            frequency[symbol] = 1;
-            child[symbol] = toLeaf (symbol);
-            parent[toLeaf (symbol)] = symbol;
-        }
-        for (int left = 0, node = symbolCount; node <= root; left += 2, ++node)
-        {
-            frequency[node] = frequency[left] + frequency[left + 1];
-            child[node] = left;
-            parent[left] = parent[left + 1] = node;
-        }
-        frequency[treeSize] = 0xffff;                 // above all others: here a search for a larger one stops
-        parent[root] = 0;
+        nodes.reserve (nodeCount);
+        for (unsigned symbol = 0; symbol < symbolCount; ++symbol)
+            nodes.push_back ({ .frequency = 1, .symbol = symbol });
+        addNodesAboveLeaves();
     }
 
-    // Writes a symbol's code: the way from the root to its leaf, bit by bit.
-    template <typename PutBit> void encode (int symbol, PutBit putBit)
+    void write (size_t symbol, BitWriter& writer)
     {
-        std::array<bool, treeSize> wayUp {};
-        size_t count = 0;
-        for (int node = parent[toLeaf (symbol)]; node != root; node = parent[node])
-            wayUp[count++] = isRightChild (node);
-        while (count > 0)
-            putBit (wayUp[--count]);
+        writeWayTo (leafOfSymbol[symbol], writer);
         countSymbol (symbol);
     }
 
-    // Reads a symbol: each bit says on which side the way goes on, until there is a leaf.
-    template <typename GetBit> int decode (GetBit getBit)
+    size_t read (BitReader& reader)
     {
-        int node = child[root];
-        while (! isLeaf (node))
-            node = child[node + (getBit() ? 1 : 0)];
-        const int symbol = node - treeSize;
+        size_t node = root;
+        while (! nodes[node].isLeaf())
+            node = nodes[node].firstChild + (reader.readBit() ? 1 : 0);
+        const size_t symbol = nodes[node].symbol;
         countSymbol (symbol);
         return symbol;
     }
 
 private:
-    static int toLeaf (int symbol) { return symbol + treeSize; }
-    static bool isLeaf (int node) { return node >= treeSize; }
-    static bool isRightChild (int node) { return (node & 1) != 0; }
+    static constexpr unsigned nodeCount = 2 * symbolCount - 1, root = nodeCount - 1, none = nodeCount;
 
-    // The symbol, and all nodes above it, have become more frequent by one. A node that is now more frequent than its right neighbour
-    // changes places with the last node that is less frequent: so all stay in order.
-    void countSymbol (int symbol)
+    struct Node
     {
-        if (frequency[root] == frequencyLimit)
-            rebuild();
+        unsigned frequency;
+        unsigned symbol = none;                       // of a leaf
+        unsigned firstChild = none;                   // of all other nodes. The second child follows the first one
+        bool isLeaf() const { return firstChild == none; }
+    };
 
-        for (int node = parent[toLeaf (symbol)];;)
+    // Writes the way from the root to a node: for each step down 0 if it leads to the first child, and 1 if to the second.
+    void writeWayTo (unsigned node, BitWriter& writer) const
+    {
+        if (node == root)
+            return;
+        writeWayTo (parents[node], writer);
+        const bool isSecondChild = nodes[parents[node]].firstChild != node;
+        writer.putBit (isSecondChild);
+    }
+
+    // Makes a leaf and all nodes above it more frequent by one. To keep the order, each first changes places with the last node of its frequency.
+    void countSymbol (size_t symbol)
+    {
+        constexpr unsigned highestFrequency = 0x8000;
+        if (nodes[root].frequency == highestFrequency)
+            halveFrequencies();
+
+        unsigned node = leafOfSymbol[symbol];
+        while (node != root)
         {
-            const unsigned increased = ++frequency[node];
-            if (increased > frequency[node + 1])
+            unsigned place = node;
+            while (nodes[place + 1].frequency == nodes[node].frequency)
+                ++place;
+            if (place != node)
             {
-                int last = node + 1;
-                while (increased > frequency[last + 1])
-                    ++last;
-                std::swap (frequency[node], frequency[last]);
-                std::swap (child[node], child[last]);
-                adoptChildren (node);
-                adoptChildren (last);
-                node = last;
+                std::swap (nodes[node], nodes[place]);
+                updateLinksTo (node);
+                updateLinksTo (place);
             }
-            if (node == root)
-                return;
-            node = parent[node];
+            ++nodes[place].frequency;
+            node = parents[place];
         }
+        ++nodes[root].frequency;
     }
 
-    // Tells what lies below a node that this is its parent now: one leaf, or two neighbouring nodes.
-    void adoptChildren (int node)
+    // Halves the frequencies of all symbols, and builds the tree above their leaves anew.
+    void halveFrequencies()
     {
-        parent[child[node]] = node;
-        if (! isLeaf (child[node]))
-            parent[child[node] + 1] = node;
+        std::erase_if (nodes, [] (const Node& node) { return ! node.isLeaf(); });
+        for (auto& leaf : nodes)
+            leaf.frequency = (leaf.frequency + 1) / 2;
+        addNodesAboveLeaves();
     }
 
-    // Halves the frequencies of all symbols, so that the counters never overflow, and builds the tree anew.
-    void rebuild()
+    // Gives each pair of neighbours a parent, until only the root has none. A parent is as frequent as both, and stands where this frequency belongs.
+    void addNodesAboveLeaves()
     {
-        int leaves = 0;
-        for (int node = 0; node < treeSize; ++node)
-            if (isLeaf (child[node]))
-            {
-                frequency[leaves] = (frequency[node] + 1) / 2;
-                child[leaves] = child[node];
-                ++leaves;
-            }
-
-        // Each pair of neighbours gets a node above it, which takes its place in the order of frequencies.
-        for (int left = 0, end = symbolCount; end < treeSize; left += 2, ++end)
+        for (unsigned firstChild = 0; nodes.size() < nodeCount; firstChild += 2)
         {
-            const unsigned sum = frequency[left] + frequency[left + 1];
-            int place = end;
-            while (sum < frequency[place - 1])
+            const unsigned frequency = nodes[firstChild].frequency + nodes[firstChild + 1].frequency;
+            auto place = nodes.end();
+            while (std::prev (place)->frequency > frequency)
                 --place;
-            std::copy_backward (&frequency[place], &frequency[end], &frequency[end + 1]);
-            std::copy_backward (&child[place], &child[end], &child[end + 1]);
-            frequency[place] = sum;
-            child[place] = left;
+            nodes.insert (place, { .frequency = frequency, .firstChild = firstChild });
         }
-        for (int node = 0; node < treeSize; ++node)
-            adoptChildren (node);
+        for (unsigned node = 0; node < nodeCount; ++node)
+            updateLinksTo (node);
     }
 
-    unsigned frequency[treeSize + 1] {};
-    int child[treeSize] {};                           // the left one of two neighbours, or a leaf
-    int parent[treeSize + symbolCount] {};            // of nodes, then of leaves
+    // Notes for the children of a node, or for the symbol of a leaf, where the node stands now.
+    void updateLinksTo (unsigned node)
+    {
+        if (nodes[node].isLeaf())
+            leafOfSymbol[nodes[node].symbol] = node;
+        else
+            std::fill_n (parents.begin() + nodes[node].firstChild, 2, node);
+    }
+
+    std::vector<Node> nodes;                          // in the order of their frequencies, so the root is the last
+    std::array<unsigned, nodeCount> parents {};
+    std::array<unsigned, symbolCount> leafOfSymbol {};
 };
 
-// Replaces what stood in the last 4096 bytes before by its distance and length.
-class Compressor
+struct Match
+{
+    int length = 0, distance = 0;
+};
+
+// Goes through a text, and finds the longest match at each position. The latest bytes and the next ones lie in a window. All places in the window
+// with the same byte form a search tree, sorted by the bytes that follow there.
+class MatchFinder
 {
 public:
-    explicit Compressor (std::string_view sourceToUse) : source (sourceToUse)
+    // Matches may lie in the blanks that seem to stand before the text. Behind a short text stands 0xff, so that its matches are always the same.
+    explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
-        // The search reads on behind a short source, and what it finds there decides between matches of equal length. So this is fixed,
-        // too: blanks as far as the source begins, then 0xff. The same source always gives the same bytes.
-        std::fill (std::begin (window), std::end (window), static_cast<uint8_t> (0xff));
-        std::fill_n (window, windowSize - lookAhead, static_cast<uint8_t> (' '));
-        std::fill (std::begin (right) + firstRoot, std::end (right), none);
-        std::fill_n (parent, windowSize, none);
+        const int start = toPlace (0);
+        std::ranges::fill (window, uint8_t { 0xff });
+        std::fill_n (window, start, uint8_t { ' ' });
+        std::ranges::fill (right, none);
+        std::ranges::fill (parents, none);
+
+        for (size_t i = 0; i < std::min<size_t> (text.size(), longestMatch); ++i)
+            copyToWindow (i);
+        for (int distance = 1; distance <= longestMatch; ++distance)
+            insertAndFindMatch (start - distance);
+        insertAndFindMatch (start);
     }
 
-    // The length of the source in four bytes, then its single bytes and matches.
-    std::string run()
-    {
-        for (int i = 0; i < 4; ++i)
-            output.push_back (static_cast<char> (source.size() >> (8 * i)));
-        if (source.empty())
-            return output;
+    const Match& getMatch() const { return match; }
 
-        readFirstBytes();
-        while (remaining > 0)
-        {
-            int length = std::min (matchLength, remaining);
-            if (length > threshold)
-            {
-                put (matchSymbol + length);
-                putDistance (matchDistance);
-            }
-            else
-            {
-                length = 1;
-                put (window[current]);
-            }
-            for (int i = 0; i < length; ++i)
-                advance();
-        }
-        while (bitCount != 0)                         // fills the last byte
-            putBit (false);
-        return output;
+    // Goes on by one byte. At the far end of the longest possible match, a new byte comes into the window and takes the place of the oldest one.
+    void advance()
+    {
+        const size_t newByte = position + longestMatch;
+        remove (toPlace (newByte));
+        if (newByte < text.size())
+            copyToWindow (newByte);
+        ++position;
+        if (position < text.size())
+            insertAndFindMatch (toPlace (position));
     }
 
 private:
     static constexpr int none = windowSize;
     static constexpr int firstRoot = windowSize + 1;
 
-    uint8_t readByte() { return static_cast<uint8_t> (source[position++]); }
-
-    // The window is a ring. Before `current` stands what was written already, from there on what comes next.
-    void readFirstBytes()
+    // Where in the window a byte of the text lies. Behind the last place, the text goes on at the first one.
+    static int toPlace (size_t positionInText)
     {
-        while (remaining < lookAhead && position < source.size())
-            window[current + remaining++] = readByte();
-        for (int i = 1; i <= lookAhead; ++i)
-            insertAndFindMatch (current - i);
-        insertAndFindMatch (current);
+        return static_cast<int> ((positionInText + windowSize - longestMatch) % windowSize);
     }
 
-    // Goes on by one byte. The next byte of the source takes the place of the oldest in the window.
-    void advance()
+    // The first bytes of the window are repeated behind its end, so that a match which begins at the last places can be read there.
+    void copyToWindow (size_t positionInText)
     {
-        remove (oldest);
-        if (position < source.size())
-        {
-            window[oldest] = readByte();
-            if (oldest < lookAhead - 1)               // the ring's beginning stands behind its end again: so matches needn't wrap
-                window[oldest + windowSize] = window[oldest];
-        }
-        else
-            --remaining;
-        oldest = (oldest + 1) % windowSize;
-        current = (current + 1) % windowSize;
-        if (remaining > 0)
-            insertAndFindMatch (current);
+        const int place = toPlace (positionInText);
+        window[place] = static_cast<uint8_t> (text[positionInText]);
+        if (place < longestMatch - 1)
+            window[place + windowSize] = window[place];
     }
 
-    // Puts a position of the window into the search tree of its first byte. The way down there leads past all that begin alike: the
-    // longest match, and the nearest among equally long ones, becomes matchLength and matchDistance.
-    void insertAndFindMatch (int node)
+    // Puts a place of the window into the search tree of its byte. The longest match is one of the places on the way down through the tree.
+    void insertAndFindMatch (int place)
     {
-        const uint8_t* key = window + node;
-        int place = firstRoot + key[0], order = 1;        // a tree hangs on the right of its root
-        left[node] = right[node] = none;
-        matchLength = 0;
+        match = {};
+        left[place] = none;
+        right[place] = none;
+        int node = firstRoot + window[place];
+        bool goesRight = true;                        // the whole tree hangs on the right of its root
         for (;;)
         {
-            int& next = order >= 0 ? right[place] : left[place];
-            if (next == none)
+            int& child = goesRight ? right[node] : left[node];
+            if (child == none)
             {
-                next = node;
-                parent[node] = place;
+                child = place;
+                parents[place] = node;
                 return;
             }
-            place = next;
 
-            int length = 1;
-            while (length < lookAhead && (order = key[length] - window[place + length]) == 0)
-                ++length;
-            const int distance = ((node - place) & (windowSize - 1)) - 1;
-            if (length > threshold && (length > matchLength || (length == matchLength && distance < matchDistance)))
+            node = child;
+            const int length = countEqualBytes (place, node);
+            const int distance = place > node ? place - node : place - node + windowSize;
+            if (length > match.length || (length == match.length && distance < match.distance))
+                match = { length, distance };
+            if (length == longestMatch)
             {
-                matchLength = length;
-                matchDistance = distance;
-                if (length == lookAhead)
-                    break;
+                setChild (left, place, left[node]);
+                setChild (right, place, right[node]);
+                return replaceBelowParent (node, place);     // of equal places, only the newest stays in the tree
             }
+            goesRight = window[place + length] > window[node + length];
         }
-
-        // Equal over the whole length: the newer position takes the older one's place.
-        left[node] = left[place];
-        right[node] = right[place];
-        parent[left[place]] = parent[right[place]] = node;
-        replaceBelowParent (place, node);
     }
 
-    // Takes a position out of its search tree. Its heir there is its only child, or else the nearest smaller position.
-    void remove (int node)
+    int countEqualBytes (int place1, int place2) const
     {
-        if (parent[node] == none)
+        const uint8_t* bytes = window + place1;
+        return static_cast<int> (std::mismatch (bytes, bytes + longestMatch, window + place2).first - bytes);
+    }
+
+    // Takes a place out of its search tree. The next smaller place below it, or its only child, takes its position there.
+    void remove (int place)
+    {
+        const bool isInTree = parents[place] != none;
+        if (! isInTree)
             return;
-        const bool hasTwoChildren = right[node] != none && left[node] != none;
-        int heir = right[node] == none ? left[node] : right[node];
-        if (hasTwoChildren)
+        if (left[place] == none)
+            return replaceBelowParent (place, right[place]);
+        if (right[place] == none)
+            return replaceBelowParent (place, left[place]);
+
+        int nextSmaller = left[place];
+        while (right[nextSmaller] != none)
+            nextSmaller = right[nextSmaller];
+        if (nextSmaller != left[place])
         {
-            heir = left[node];
-            if (right[heir] != none)
-            {
-                while (right[heir] != none)
-                    heir = right[heir];
-                right[parent[heir]] = left[heir];
-                parent[left[heir]] = parent[heir];
-                left[heir] = left[node];
-                parent[left[node]] = heir;
-            }
-            right[heir] = right[node];
-            parent[right[node]] = heir;
+            replaceBelowParent (nextSmaller, left[nextSmaller]);
+            setChild (left, nextSmaller, left[place]);
         }
-        replaceBelowParent (node, heir);
+        setChild (right, nextSmaller, right[place]);
+        replaceBelowParent (place, nextSmaller);
     }
 
-    // In the search tree, the heir hangs below the node's parent from now on.
-    void replaceBelowParent (int node, int heir)
+    // Takes a place out of its search tree. The replacement, with all that is below it, becomes the child of the same parent.
+    void replaceBelowParent (int place, int replacement)
     {
-        int* side = right[parent[node]] == node ? right : left;
-        side[parent[node]] = heir;
-        parent[heir] = parent[node];
-        parent[node] = none;
+        const int parent = parents[place];
+        setChild (right[parent] == place ? right : left, parent, replacement);
+        parents[place] = none;
     }
 
-    void put (int symbol)
+    // leftOrRight: one of the two members
+    void setChild (int* leftOrRight, int parent, int child)
     {
-        tree.encode (symbol, [this] (bool bit) { putBit (bit); });
+        leftOrRight[parent] = child;
+        parents[child] = parent;
     }
 
-    // The code of the upper six bits, then the lower six as they are.
-    void putDistance (int distance)
-    {
-        const auto upper = static_cast<size_t> (distance >> 6);
-        for (int i = 0; i < distanceCode.length[upper]; ++i)
-            putBit (((distanceCode.code[upper] >> (7 - i)) & 1) != 0);
-        for (int i = 5; i >= 0; --i)
-            putBit (((distance >> i) & 1) != 0);
-    }
+    std::string_view text;
+    size_t position = 0;
+    Match match;                                      // the longest one at this position, and the nearest of equally long ones
+    uint8_t window[windowSize + longestMatch - 1] {};
+    int left[windowSize + 1] {}, right[firstRoot + 256] {}, parents[windowSize + 1] {};      // of places. Trees hang on the right of their roots
+};
 
-    void putBit (bool bit)
-    {
-        bits = static_cast<uint8_t> (bits << 1 | (bit ? 1 : 0));
-        ++bitCount;
-        if (bitCount == 8)
-        {
-            output.push_back (static_cast<char> (bits));
-            bitCount = 0;
-        }
-    }
+}
 
-    std::string_view source;
-    size_t position = 0;                              // of the next byte that is read
-    std::string output;
-    uint8_t bits = 0;                                 // of the next byte of the output
-    int bitCount = 0;
-    int matchLength = 0, matchDistance = 0;           // of the longest match for what stands at `current`
+// The result begins with the length of the text in four bytes.
+std::string lzhufCompress (std::string_view text)
+{
+    const auto textLength = static_cast<uint32_t> (text.size());
+    BitWriter writer { std::string (reinterpret_cast<const char*> (&textLength), sizeof (textLength)) };
     SymbolTree tree;
-
-    uint8_t window[windowSize + lookAhead - 1] {};
-    int oldest = 0, current = windowSize - lookAhead;     // positions in the window
-    int remaining = 0;                                // how many bytes from `current` on were read, but not written yet
-
-    // Search trees over the positions in the window: one for each first byte, whose root is right[firstRoot + byte].
-    int left[windowSize + 1] {}, right[windowSize + 257] {}, parent[windowSize + 1] {};
-};
-
-struct BitReader
-{
-    std::string_view source;
-    size_t position;                                  // of the next bit
-
-    // Behind the end of the source all bits are 0.
-    bool readBit()
+    MatchFinder finder (text);
+    size_t position = 0;
+    while (position < text.size())
     {
-        const size_t byte = position / 8, bitsBehind = 7 - position % 8;
-        ++position;
-        return byte < source.size() && ((static_cast<uint8_t> (source[byte]) >> bitsBehind) & 1) != 0;
+        const Match match = finder.getMatch();
+        size_t length = std::min (static_cast<size_t> (match.length), text.size() - position);
+        if (length >= shortestMatch)
+        {
+            tree.write (firstMatchSymbol + length - shortestMatch, writer);
+            writeDistance (static_cast<size_t> (match.distance), writer);
+        }
+        else
+        {
+            tree.write (static_cast<uint8_t> (text[position]), writer);
+            length = 1;
+        }
+        position += length;
+        for (; length > 0; --length)
+            finder.advance();
     }
-
-    unsigned readBits (int count)
-    {
-        unsigned result = 0;
-        for (int i = 0; i < count; ++i)
-            result = result << 1 | (readBit() ? 1u : 0u);
-        return result;
-    }
-};
-
-// The distance of a match: a code for its upper six bits, then its lower six bits.
-unsigned readDistance (BitReader& reader)
-{
-    const unsigned firstByte = reader.readBits (8);      // the code, and those lower bits for which it leaves room
-    const unsigned upper = distanceCode.upperBits[firstByte];
-    const int lowerBitsRead = 8 - distanceCode.length[upper];
-    const int missingBits = 6 - lowerBitsRead;
-    const unsigned lower = (firstByte << missingBits | reader.readBits (missingBits)) & 0x3f;
-    return upper << 6 | lower;
+    return writer.bytes;
 }
 
-}
-
-std::string lzhufCompress (std::string_view source)
-{
-    return Compressor (source).run();
-}
-
-// The source begins with the length of the text in four bytes. Single bytes and matches follow: what stood before, some way back.
+// Makes the text again that lzhufCompress has written. A damaged source gives a wrong text.
 std::string lzhufExpand (std::string_view source)
 {
-    if (source.size() < 4)
+    uint32_t textLength = 0;
+    if (source.size() < sizeof (textLength))
         return {};
-    size_t length = 0;
-    for (size_t i = 0; i < 4; ++i)
-        length |= static_cast<size_t> (static_cast<uint8_t> (source[i])) << (8 * i);
-    length = std::min (length, maxStoredBytes);
-
-    BitReader reader { source, 32 };
+    std::memcpy (&textLength, source.data(), sizeof (textLength));
+    BitReader reader { source.substr (sizeof (textLength)) };
     SymbolTree tree;
-    std::array<uint8_t, windowSize> window {};           // a ring of the latest bytes
-    std::fill_n (window.begin(), windowSize - lookAhead, static_cast<uint8_t> (' '));
-    size_t current = windowSize - lookAhead;
-    std::string output;
-    const auto write = [&] (uint8_t byte)
-    {
-        output.push_back (static_cast<char> (byte));
-        window[current] = byte;
-        current = (current + 1) % windowSize;
-    };
 
-    while (output.size() < length)
+    // Matches may lie before the beginning of the text: there stand blanks, and zeros before them.
+    std::string text (longestMatch, '\0');
+    text.resize (windowSize, ' ');
+    const size_t end = windowSize + std::min<size_t> (textLength, maxStoredBytes);
+    while (text.size() < end)
     {
-        const int symbol = tree.decode ([&] { return reader.readBit(); });
-        if (symbol < 256)
+        const size_t symbol = tree.read (reader);
+        if (symbol < firstMatchSymbol)
         {
-            write (static_cast<uint8_t> (symbol));
+            text.push_back (static_cast<char> (symbol));
             continue;
         }
-        const int matchLength = symbol - matchSymbol;
-        const size_t start = current + windowSize - readDistance (reader) - 1;
-        for (size_t i = 0; i < static_cast<size_t> (matchLength) && output.size() < length; ++i)
-            write (window[(start + i) % windowSize]);
+        const size_t distance = readDistance (reader);
+        for (size_t length = symbol - firstMatchSymbol + shortestMatch; length > 0 && text.size() < end; --length)
+            text.push_back (text[text.size() - distance]);
     }
-    return output;
+    return text.substr (windowSize);
 }
