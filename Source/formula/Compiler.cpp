@@ -13,40 +13,38 @@ using namespace formula_errors;
 namespace {
 
 constexpr size_t maxSourceLength = 500000;            // fits into a stored field
-constexpr int largestIndex = 0xffff;                  // of a text or variable: an instruction has 16 bits for it
+
+// An instruction has 16 bits for the number of a text or variable. Each of these comes with an instruction of its own.
+static_assert (maxInstructions + maxParameters <= 0xffff);
 
 }
 
 FuncParser::FuncParser (CFormula& formulaToUse, const CFormulaMgr* storeToUse)
     : formula (formulaToUse)
-    , store (storeToUse != nullptr ? storeToUse : CFormulaMgr::getInstance())
+    , formulaStore (storeToUse != nullptr ? storeToUse : CFormulaMgr::getInstance())
     , source (formula.getSource())
     , scanner (source)
 {
 }
 
-// Makes the formula's program from its text. The first error ends this, and the formula has no program then.
+// Turns the formula's text into instructions, which a run carries out. After an error the formula has no instructions.
 FormulaError FuncParser::compile()
 {
     formula.clearCompiled();
-    if (auto* indicator = dynamic_cast<CIndicator*> (&formula))
-        indicator->refLineValues.clear();
+    setHorizontalLines ({});
     try
     {
         if (source.size() > maxSourceLength)
             fail (textTooLong);
-        next();
+        readNextToken();
         while (token.kind != Token::end)
         {
-            if (token.kind == Token::semicolon)
-            {
-                next();
-                continue;
-            }
-            compileStatement();
+            const bool isEmptyStatement = token.kind == Token::semicolon;
+            if (! isEmptyStatement)
+                compileStatement();
             expect (Token::semicolon, semicolonMissing);
         }
-        finish();
+        completeFormula();
     }
     catch (const Stop&)                               // thrown by fail(), which has noted the error
     {
@@ -62,9 +60,9 @@ void FuncParser::failAt (const Token& place, Code code)
 }
 
 // Reads the next word or sign of the formula's text.
-void FuncParser::next()
+void FuncParser::readNextToken()
 {
-    formerToken = std::move (token);
+    previousToken = std::move (token);
     token = scanner.next();
     switch (token.kind)
     {
@@ -75,27 +73,36 @@ void FuncParser::next()
     }
 }
 
-// Goes on behind a sign that must stand here. A missing one is reported at the word before: what stands here may be lines below.
+// Goes on behind an operator such as + or AND, and gives its opcode, which is also the kind of its token.
+int FuncParser::readOperator()
+{
+    const int opcode = token.kind;
+    readNextToken();
+    return opcode;
+}
+
+// Goes on behind a sign that must stand here, such as a closing bracket. If it's missing, the error is shown at the word before, where it belongs.
 void FuncParser::expect (int kind, Code errorIfMissing)
 {
     if (token.kind != kind)
-        failAt (formerToken, errorIfMissing);
-    next();
+        failAt (previousToken, errorIfMissing);
+    readNextToken();
 }
 
-// Adds an instruction to the formula's program, and gives its position there.
+// Adds an instruction to the formula, and gives its position there. A text that needs more instructions than a formula can have is too long.
 int FuncParser::emit (Instruction instruction)
 {
     if (formula.instructions.size() >= maxInstructions)
         fail (textTooLong);
     formula.instructions.push_back (instruction);
-    return static_cast<int> (formula.instructions.size()) - 1;
+    return getPosition() - 1;
 }
 
-void FuncParser::emitVariable (int opcode, int variable, VariableUse use)
+// Adds an instruction that reads or sets a variable.
+void FuncParser::emitVariable (int opcode, size_t variable, VariableUse use)
 {
-    const int position = emit (Instruction::withVariable (opcode, variable, use.isIntermediate || use.isSubscripted, use.isElement));
-    instructionsWithVariables.push_back (static_cast<size_t> (position));
+    const bool setsSubscriptBit = use.isSubscripted || use.isIntermediate;
+    instructionsWithVariables.push_back (emit (Instruction::withVariable (opcode, static_cast<int> (variable), setsSubscriptBit, use.isElement)));
 }
 
 // The jump, which stands further above, goes to the next instruction that is added.
@@ -104,92 +111,98 @@ void FuncParser::makeJumpLeadHere (int jump)
     formula.instructions[static_cast<size_t> (jump)].operand = static_cast<uint32_t> (getPosition());
 }
 
-// The number of a quoted text in the formula's list of texts. Instructions name texts by it.
-int FuncParser::findOrAddText (const std::string& literal)
+// The index of a quoted text in the formula's list of texts.
+uint32_t FuncParser::findOrAddText (const std::string& text)
 {
-    const auto found = std::find (formula.texts.begin(), formula.texts.end(), literal);
-    const auto index = found - formula.texts.begin();
+    const auto found = std::ranges::find (formula.texts, text);
+    const auto index = static_cast<uint32_t> (found - formula.texts.begin());
     if (found == formula.texts.end())
-        formula.texts.push_back (literal);
-    if (index > largestIndex)
-        fail (tooManyTexts);
-    return static_cast<int> (index);
+        formula.texts.push_back (text);
+    return index;
 }
 
-// The number of a variable of the formula. Instructions name variables by it, counted behind the parameters.
-int FuncParser::findOrAddVariable (const std::string& name)
+// The index of a variable that gets a value.
+size_t FuncParser::findOrAddVariable (const std::string& name)
 {
-    const auto found = std::find_if (variables.begin(), variables.end(), [&] (auto& variable) { return variable.name == name; });
-    const auto index = static_cast<int> (found - variables.begin());
+    const auto found = std::ranges::find (variables, name, &CVariableTable::name);
+    const auto index = static_cast<size_t> (found - variables.begin());
     if (found == variables.end())
-    {
-        if (variables.size() + maxParameters > largestIndex)
-            fail (tooManyVariables);
         addVariable (name);
-    }
     return index;
+}
+
+// The index of a variable that is read. It must have got a value further above.
+size_t FuncParser::findDefinedVariable (const std::string& name)
+{
+    const auto found = std::ranges::find (variables, name, &CVariableTable::name);
+    if (found == variables.end() || ! found->isDefined)
+        fail (undefinedName);
+    return static_cast<size_t> (found - variables.begin());
 }
 
 void FuncParser::addVariable (const std::string& name)
 {
-    CVariableTable variable;
+    constexpr int notGiven = -1;
+    auto& variable = variables.emplace_back();
     variable.name = name;
-    variable.attributes.colour = -1;                  // the text hasn't named a colour yet
-    variables.push_back (variable);
+    variable.attributes.colour = notGiven;
 }
 
-// What a name in the formula's text stands for. Functions hide keywords, keywords hide attributes, and parameters hide variables.
-FuncParser::Word FuncParser::resolve (const std::string& name)
+// What a name in capitals stands for. If the name has several meanings, the first one here counts.
+FuncParser::Meaning FuncParser::getMeaning (const std::string& name)
 {
     const auto* function = findFunction (name);
-    const bool isLineStyle = function != nullptr && function->category == FormulaFunction::lineStyleCategory;      // STICK, ...: an attribute
+    const bool isLineStyle = function != nullptr && function->category == FormulaFunction::lineStyleCategory;      // such as STICK
     if (function != nullptr && ! isLineStyle)
     {
         const bool isDrawing = getDrawCode (function->id) != 0;
         if (isDrawing && formula.formulaType != formula_types::indicator)
             fail (drawingNotAllowed);
-        return { Word::function, function->id };
+        return { .kind = Meaning::function, .functionId = function->id };
     }
     if (const auto keyword = findKeyword (name); keyword != Keyword::none)
-        return { Word::keyword, 0, keyword };
+        return { .kind = Meaning::keyword, .keywordId = keyword };
     if (isAttribute (name))
-        return { Word::attribute };
-    const auto& params = formula.params;
-    const auto param = std::ranges::find (params, name, [] (auto& candidate) { return toUpperAscii (candidate.name); });
-    if (param != params.end())
-        return { Word::parameter, static_cast<int> (param - params.begin()) };
-    return { Word::variable };
+        return { .kind = Meaning::attribute };
+    for (size_t i = 0; i < formula.params.size(); ++i)
+        if (toUpperAscii (formula.params[i].name) == name)
+            return { .kind = Meaning::parameter, .parameterIndex = i };
+    return { .kind = Meaning::variable };
 }
 
-// At the end of the text all parameters and variables are known.
-void FuncParser::finish()
+// Called at the end of the text, when all parameters and variables are known.
+void FuncParser::completeFormula()
 {
-    // Variables are numbered behind the parameters, and INPUT may stand anywhere: until now their numbers began with 0.
-    const auto paramCount = static_cast<uint32_t> (formula.params.size());
-    for (const size_t position : instructionsWithVariables)
-        formula.instructions[position].operand += paramCount;
+    // Until now, instructions have counted the variables from 0. When the formula runs, the variables are counted behind the parameters.
+    for (const int position : instructionsWithVariables)
+        formula.instructions[static_cast<size_t> (position)].operand += static_cast<uint32_t> (formula.params.size());
+    describeVariables();
 
-    int outputCount = 0, intermediateCount = 0;
+    if (formula.outputs.empty())
+        fail (noOutput);
+    if (formula.outputs.size() > 1 && formula.formulaType == formula_types::selection)
+        fail (severalConditions);
+    formula.usageFlags = neededData;
+}
+
+// Notes in the formula how outputs are drawn, and the names of all other variables. Both are numbered from 0, and each variable gets its number.
+void FuncParser::describeVariables()
+{
+    constexpr char endOfName = '\xff';
+    int intermediateCount = 0;
     for (const auto& variable : variables)
     {
         if (variable.isOutput)
         {
-            formula.variableSlots.push_back (outputCount);
+            formula.variableSlots.push_back (static_cast<int> (formula.outputs.size()));
             formula.outputs.push_back ({ variable.attributes });
             formula.outputs.back().name = variable.name;
-            ++outputCount;
         }
         else
         {
             formula.variableSlots.push_back (intermediateCount | CFormula::intermediateSlot);
-            formula.variableNames += variable.name + '\xff';
+            formula.variableNames += variable.name + endOfName;
             ++intermediateCount;
         }
     }
-
-    if (outputCount == 0)
-        fail (noOutput);
-    if (outputCount > 1 && formula.formulaType == formula_types::selection)
-        fail (severalConditions);
-    formula.usageFlags = neededData;
 }

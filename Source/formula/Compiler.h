@@ -1,4 +1,4 @@
-// Turns the text of a formula into its program, in one pass. The first error counts.
+// Turns the text of a formula into instructions, in one pass. The first error counts.
 #pragma once
 
 #include "formula/Formula.h"
@@ -12,7 +12,7 @@ class CFormulaMgr;
 struct CVariableTable
 {
     std::string name;                                 // empty for an output without one
-    bool defined = false;
+    bool isDefined = false;                           // it has got a value further above
     bool isOutput = false;
     bool isArray = false;
     int valueType = typeNumber;
@@ -37,13 +37,14 @@ public:
 
 private:
     struct Stop {};                                   // thrown at the first error, caught in compile
-    struct Word                                       // what a name stands for
+    struct Meaning                                    // what a name stands for
     {
         enum Kind { function, keyword, attribute, parameter, variable };
         Kind kind;
-        int index = 0;                                // function id or number of the parameter
-        Keyword word = Keyword::none;
-        bool is (Keyword other) const { return kind == keyword && word == other; }
+        int functionId = 0;
+        Keyword keywordId = Keyword::none;
+        size_t parameterIndex = 0;
+        bool is (Keyword other) const { return kind == keyword && keywordId == other; }
     };
     struct Reference                                  // what stands between double quotes
     {
@@ -55,21 +56,23 @@ private:
 
     [[noreturn]] void fail (formula_errors::Code code) { failAt (token, code); }
     [[noreturn]] void failAt (const Token& place, formula_errors::Code code);
-    void next();
-    bool isKeyword (Keyword keyword) { return token.kind == Token::name && resolve (token.word).is (keyword); }
-    Word resolve (const std::string& name);
-    int findOrAddVariable (const std::string& name);
-    void addVariable (const std::string& name);
-    int peekKind() const { return Scanner (scanner).next().kind; }
+    void readNextToken();
+    int readOperator();
     void expect (int kind, formula_errors::Code code);
+    int peekKind() const { return Scanner (scanner).next().kind; }   // of the token after the current one
+    bool isKeyword (Keyword keyword) { return token.kind == Token::name && getMeaning (token.word).is (keyword); }
+    Meaning getMeaning (const std::string& name);
+    size_t findOrAddVariable (const std::string& name);
+    size_t findDefinedVariable (const std::string& name);
+    void addVariable (const std::string& name);
 
     // Instructions
     int emit (Instruction instruction);
-    void emitVariable (int opcode, int variable, VariableUse use = {});
+    void emitVariable (int opcode, size_t variable, VariableUse use = {});
     void emitMark (int opcode) { emit ({ opcode }); }                // marks structure the stored program: when it runs, they do nothing
     int getPosition() const { return static_cast<int> (formula.instructions.size()); }
     void makeJumpLeadHere (int jump);
-    int findOrAddText (const std::string& literal);
+    uint32_t findOrAddText (const std::string& text);
 
     // Expressions give the type of their value
     int getComputedType (int leftType, int rightType);
@@ -77,12 +80,15 @@ private:
     int compileAnd();
     int compileComparison();
     int compileSum();
+    int compileFirstProduct();
     int compileProduct();
     int compilePrimary();
     int compileName();
-    int compileVariable (int variable);
+    int compileVariable();
     int compileCall (int functionId);
-    int compileOtherSecurity (int securityNumber);
+    int compileArgument (int functionId, int allowedTypes);
+    int compileArgumentVariable (int functionId);
+    int compileOtherSecurity();
     int compileReference();
     void readReferencedName (Reference& reference);
     void readQuoteField (Reference& reference);
@@ -90,42 +96,48 @@ private:
     void readFormulaOutput (Reference& reference);
     void readPeriod (Reference& reference);
     std::shared_ptr<CFormula> findReferenced (const std::string& name);
-    int compileReferenceArguments (const CFormula* referenced);
-    void compileIndex();
-    void compileArgumentVariable (int functionId);
+    int compileReferenceArguments (const CFormula* referencedFormula);
+    void compileElementNumber();
     void noteNeededData (int functionId);
 
     // Statements
     void compileStatement();
+    template <typename CompileItem> void compileList (CompileItem compileItem);
     void compileInput();
     void compileParameter();
-    void addParameter (const std::string& name);
+    FormulaParam& findOrAddParameter();
     void compileRefLines();
+    void setHorizontalLines (const std::vector<float>& values);
     void compileDeclarations();
     void compileDeclaration();
-    size_t compileArrayLength (int variable);
+    void compileArray (size_t index);
     void compileBlock();
     void compileFor();
-    int compileFirstCount();
+    size_t compileFirstCount();
     void compileWhile();
     void emitLoopExit();
     void emitLoopEnd (int conditionPosition);
+    void compileBreak();
+    void compileExit();
     void compileAssignment();
     void compileAnonymousOutput();
-    void compileAttributes (int variable);
-    bool isAssignment (const Word& firstWord) const;
-    bool isElementStore() const;
+    void compileAttributes (OutputAttributes& attributes);
+    bool isAssignment (const Meaning& firstWord) const;
+    bool isAssignmentToElement() const;
+    size_t readVariableToSet();
+    void expectEqualSign();
     float readSignedNumber();
-    void finish();
+    void completeFormula();
+    void describeVariables();
 
     CFormula& formula;
-    const CFormulaMgr* store;
+    const CFormulaMgr* formulaStore;
     const std::string source;
     Scanner scanner;
-    Token token, formerToken;
+    Token token, previousToken;
     FormulaError error;
     std::vector<CVariableTable> variables;
-    std::vector<size_t> instructionsWithVariables;    // positions; the variable's number doesn't count the parameters yet
+    std::vector<int> instructionsWithVariables;       // their positions. Until the text ends, these instructions count the variables from 0
     std::vector<std::vector<int>> jumpsOutOfLoops;    // for each open loop, the innermost last
     int nestingDepth = 0;
     uint16_t neededData = 0;                          // CFormula::UsageFlag

@@ -9,77 +9,63 @@
 
 using namespace formula_errors;
 
-// The type of what is computed from two values: a number, or a series if one of them is a series. Nothing else can be computed with.
+// The type of what is computed from two values: a number from two numbers, else a series. Nothing can be computed from texts and percentages.
 int FuncParser::getComputedType (int leftType, int rightType)
 {
-    const int bothTypes = leftType | rightType;          // types are bits
-    if ((bothTypes & ~anyNumber) != 0)
-        fail (wrongType);
+    for (const int type : { leftType, rightType })
+        if (type != typeNumber && type != typeSeries)
+            fail (wrongType);
     return leftType == typeNumber && rightType == typeNumber ? typeNumber : typeSeries;
 }
 
-// Conditions joined by OR. Gives the type of the value, as all that follow.
+// A value of any kind, as A + 1 or A > B OR C > D. Gives its type.
 int FuncParser::compileExpression()
 {
     int type = compileAnd();
-    while (token.kind == Token::logicalOr || isKeyword (Keyword::logicalOr))
+    while (token.kind == Token::logicalOr || isKeyword (Keyword::logicalOr))             // || or OR
     {
-        next();
+        readNextToken();
         type = getComputedType (type, compileAnd());
         emit ({ opOr });
     }
     return type;
 }
 
-// Comparisons joined by AND, which binds closer than OR.
+// A comparison, or several joined by AND, which binds closer than OR. Gives the type of the value.
 int FuncParser::compileAnd()
 {
     int type = compileComparison();
-    while (token.kind == Token::logicalAnd || isKeyword (Keyword::logicalAnd))
+    while (token.kind == Token::logicalAnd || isKeyword (Keyword::logicalAnd))           // && or AND
     {
-        next();
+        readNextToken();
         type = getComputedType (type, compileComparison());
         emit ({ opAnd });
     }
     return type;
 }
 
-// A sum, or two that are compared, as CLOSE > OPEN. Texts can be compared, too.
+// A sum, or two that are compared, as CLOSE > OPEN. Gives the type of the value: it's a number if two texts are compared.
 int FuncParser::compileComparison()
 {
     const int leftType = compileSum();
-    const bool isCompared = token.kind >= Token::equal && token.kind <= Token::lessEqual;
+    const bool isCompared = token.kind >= Token::equal && token.kind <= Token::lessEqual;            // = <> > >= < <=
     if (! isCompared)
         return leftType;
 
-    const int opcode = token.kind;                       // operators have the numbers of their opcodes
-    next();
+    const int opcode = readOperator();
     const int rightType = compileSum();
     emit ({ opcode });
-    return leftType == typeText && rightType == typeText ? typeNumber : getComputedType (leftType, rightType);
+    const bool areTexts = leftType == typeText && rightType == typeText;
+    return areTexts ? typeNumber : getComputedType (leftType, rightType);
 }
 
-// Products joined by + and -. Between texts, + joins them, and - cuts the right one out of the left one.
+// Products joined by + and -. Gives the type of the value. Between texts both are allowed, too: 'ABC' - 'B' is 'AC'.
 int FuncParser::compileSum()
 {
-    if (token.kind == Token::add)                        // a plus before the first product changes nothing
-        next();
-    int type = typeNumber;
-    const bool isNegated = token.kind == Token::subtract && peekKind() != Token::number;     // in -5 the minus belongs to the number
-    if (isNegated)
-    {
-        next();
-        emit (Instruction::withConstant (opPushConstant, 0));                // -X is computed as 0 - X
-        type = getComputedType (typeNumber, compileProduct());
-        emit ({ opSubtract });
-    }
-    else
-        type = compileProduct();
-
+    int type = compileFirstProduct();
     while (token.kind == Token::add || token.kind == Token::subtract)
     {
-        const int opcode = token.kind;                   // operators have the numbers of their opcodes
-        next();
+        const int opcode = readOperator();
         const int rightType = compileProduct();
         emit ({ opcode });
         const bool areTexts = type == typeText && rightType == typeText;
@@ -89,56 +75,71 @@ int FuncParser::compileSum()
     return type;
 }
 
-// Single values joined by * and /.
+// The first product of a sum, which may have a sign: +X is X, and -X is computed as 0 - X. Gives the type of the value.
+int FuncParser::compileFirstProduct()
+{
+    if (token.kind == Token::add)
+        readNextToken();
+    const bool isNegativeNumber = token.kind == Token::subtract && peekKind() == Token::number;      // such as -5, which is a single value
+    if (token.kind != Token::subtract || isNegativeNumber)
+        return compileProduct();
+
+    readNextToken();
+    emit (Instruction::withConstant (opPushConstant, 0));
+    const int type = getComputedType (typeNumber, compileProduct());
+    emit ({ opSubtract });
+    return type;
+}
+
+// Single values joined by * and /. Gives the type of the value.
 int FuncParser::compileProduct()
 {
     int type = compilePrimary();
     while (token.kind == Token::multiply || token.kind == Token::divide)
     {
-        const int opcode = token.kind;                   // operators have the numbers of their opcodes
-        next();
+        const int opcode = readOperator();
         type = getComputedType (type, compilePrimary());
         emit ({ opcode });
     }
     return type;
 }
 
-// A single value: a literal, an expression in brackets, or what a name or reference stands for.
+// A single value: a literal, an expression in brackets, or what a name or reference stands for. Gives its type.
 int FuncParser::compilePrimary()
 {
     const Nesting nesting (nestingDepth);
     if (nesting.isTooDeep())
         fail (syntaxError);
 
-    const Token current = token;
-    switch (current.kind)
+    const Token first = token;
+    switch (first.kind)
     {
         case Token::subtract:
             if (peekKind() != Token::number)
                 fail (syntaxError);
-            next();
+            readNextToken();
             emit (Instruction::withConstant (opPushConstant, -token.value));
-            next();
+            readNextToken();
             return typeNumber;
 
         case Token::number:
-            next();
-            emit (Instruction::withConstant (opPushConstant, current.value));
+            readNextToken();
+            emit (Instruction::withConstant (opPushConstant, first.value));
             return typeNumber;
 
         case Token::percent:
-            next();
-            emit (Instruction::withConstant (opPushPercent, current.value));
+            readNextToken();
+            emit (Instruction::withConstant (opPushPercent, first.value));
             return typePercent;
 
         case Token::text:
-            next();
-            emit ({ opPushText, static_cast<uint32_t> (findOrAddText (current.word)) });
+            readNextToken();
+            emit ({ opPushText, findOrAddText (first.word) });
             return typeText;
 
         case Token::openParenthesis:
         {
-            next();
+            readNextToken();
             const int type = compileExpression();
             expect (Token::closeParenthesis, bracketMissing);
             return type;
@@ -151,55 +152,49 @@ int FuncParser::compilePrimary()
     }
 }
 
-// A value that begins with a name: a call, a parameter, a variable, or a field of another security.
+// A value that begins with a name: a call, a variable, a parameter, or a field of another security. Gives its type.
 int FuncParser::compileName()
 {
-    const std::string name = token.word;
-    const Word word = resolve (name);
-    switch (word.kind)
-    {
-        case Word::function:
-            return compileCall (word.index);
-
-        case Word::parameter:
-            next();
-            emit ({ opLoadParameter, static_cast<uint32_t> (word.index) });
-            return typeNumber;
-
-        case Word::variable:
-            return compileVariable (findOrAddVariable (name));
-
-        case Word::keyword:
-            if (word.word == Keyword::otherSecurity)     // DATA2 to DATA10
-                return compileOtherSecurity (std::stoi (name.substr (std::size ("DATA") - 1)));
-            fail (syntaxError);
-
-        case Word::attribute:
-        default:
-            fail (syntaxError);
-    }
+    const Meaning meaning = getMeaning (token.word);
+    if (meaning.kind == Meaning::function)
+        return compileCall (meaning.functionId);
+    if (meaning.kind == Meaning::variable)
+        return compileVariable();
+    if (meaning.is (Keyword::otherSecurity))
+        return compileOtherSecurity();
+    if (meaning.kind != Meaning::parameter)
+        fail (syntaxError);
+    readNextToken();
+    emit ({ opLoadParameter, static_cast<uint32_t> (meaning.parameterIndex) });
+    return typeNumber;
 }
 
-// The value of a variable, or of one element: NAME[index].
-int FuncParser::compileVariable (int index)
+// The value of a variable, or of one of its elements, as NAME[3]. An array has no value as a whole. Gives the type of the value.
+int FuncParser::compileVariable()
 {
-    const CVariableTable variable = variables[static_cast<size_t> (index)];              // a copy, as the index may add variables
-    if (! variable.defined)
-        fail (undefinedName);
-    next();
+    const size_t index = findDefinedVariable (token.word);
+    const bool isArray = variables[index].isArray;
+    const int type = variables[index].valueType;
+    readNextToken();
 
-    const bool isSubscripted = token.kind == Token::openSquareBracket;
-    if (variable.isArray && ! isSubscripted)
-        fail (syntaxError);                              // an array has no value as a whole
-    if (isSubscripted && ! variable.isArray && variable.valueType != typeSeries)
+    const bool isElement = token.kind == Token::openSquareBracket;
+    if (! isElement)
+    {
+        if (isArray)
+            fail (syntaxError);
+        emitVariable (opLoadVariable, index);
+        return type;
+    }
+
+    if (! isArray && type != typeSeries)
         fail (notAnArray);
-    if (isSubscripted)
-        compileIndex();
-    emitVariable (opLoadVariable, index, { .isSubscripted = isSubscripted });
-    return isSubscripted && variable.valueType != typeText ? typeNumber : variable.valueType;
+    compileElementNumber();
+    emitVariable (opLoadVariable, index, { .isSubscripted = true });
+    return type == typeText ? typeText : typeNumber;
 }
 
-void FuncParser::compileIndex()
+// The part [number] behind the name of a variable.
+void FuncParser::compileElementNumber()
 {
     expect (Token::openSquareBracket, syntaxError);
     if (compileExpression() != typeNumber)
@@ -207,89 +202,84 @@ void FuncParser::compileIndex()
     expect (Token::closeSquareBracket, syntaxError);
 }
 
-// NAME (argument, argument, ...), or the name alone for a function without arguments, as CLOSE.
-int FuncParser::compileCall (int id)
+// NAME (argument, argument, ...), or the name alone for a function without arguments, as CLOSE. Gives the type of the result.
+int FuncParser::compileCall (int functionId)
 {
-    noteNeededData (id);
-    next();
-    const auto expected = getArgumentTypes (id);
-    std::vector<int> types;
-    if (! expected.empty())
+    noteNeededData (functionId);
+    readNextToken();
+    std::vector<int> argumentTypes;
+    for (const int allowedTypes : getArgumentTypes (functionId))
     {
-        expect (Token::openParenthesis, wrongArgumentCount);
-        for (const auto allowedTypes : expected)
-        {
-            if (! types.empty())
-                expect (Token::comma, wrongArgumentCount);
-            if (allowedTypes == argumentVariable)
-            {
-                compileArgumentVariable (id);
-                types.push_back (typeNumber);
-                continue;
-            }
-            types.push_back (compileExpression());
-            if ((types.back() & allowedTypes) == 0)
-                fail (wrongType);
-        }
-        expect (Token::closeParenthesis, bracketMissing);
+        expect (argumentTypes.empty() ? Token::openParenthesis : Token::comma, wrongArgumentCount);
+        argumentTypes.push_back (compileArgument (functionId, allowedTypes));
     }
+    if (! argumentTypes.empty())
+        expect (Token::closeParenthesis, bracketMissing);
 
-    const int type = getResultType (id, types);
-    if (type == typeMismatch)
+    const int resultType = getResultType (functionId, argumentTypes);
+    if (resultType == typeMismatch)
         fail (wrongType);
-    emit ({ id });
+    emit ({ .opcode = functionId });
+    return resultType;
+}
+
+// An argument of a call. Gives its type, which must be one of the allowed ones.
+int FuncParser::compileArgument (int functionId, int allowedTypes)
+{
+    if (allowedTypes == variableInsteadOfValue)
+        return compileArgumentVariable (functionId);
+    const int type = compileExpression();
+    const bool isAllowed = (type & allowedTypes) != 0;
+    if (! isAllowed)
+        fail (wrongType);
     return type;
 }
 
-// The function works on a variable itself: instead of its value it gets its number.
-void FuncParser::compileArgumentVariable (int functionId)
+// The argument X of a function that works on a variable itself, as SORT (X, 1, 10, 0). The function gets the number of the variable.
+int FuncParser::compileArgumentVariable (int functionId)
 {
-    if (token.kind != Token::name || resolve (token.word).kind != Word::variable)
+    if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variable)
         fail (variableExpected);
-    const int index = findOrAddVariable (token.word);
-    const auto& variable = variables[static_cast<size_t> (index)];
-    if (! variable.defined)
-        fail (undefinedName);
-
-    const bool hasElements = variable.isArray || variable.valueType == typeSeries;
-    const bool makesSeries = functionId == getFunctionId ("SETLBOUND");          // of a variable that holds a number
-    if (! hasElements && ! makesSeries)
+    const size_t index = findDefinedVariable (token.word);
+    const bool hasElements = variables[index].isArray || variables[index].valueType == typeSeries;
+    const bool takesAnyVariable = functionId == getFunctionId ("SETLBOUND");
+    if (! hasElements && ! takesAnyVariable)
         fail (wrongType);
     emitVariable (opPushConstant, index);
-    next();
+    readNextToken();
+    return typeNumber;
 }
 
 // Notes which market data beside prices a formula needs because it calls this function.
 void FuncParser::noteNeededData (int functionId)
 {
-    struct Need { std::vector<int> functions; CFormula::UsageFlag flag; };
-    static const Need needs[] {
-        { getFunctionIds ("VOL AMOUNT BUYVOL SELLVOL"), CFormula::usesVolume },
-        { getFunctionIds ("BUYVOL SELLVOL ISBUYORDER BIDPRICE BIDVOL ASKPRICE ASKVOL"), CFormula::usesTicks },
-        { getFunctionIds ("ADVANCE DECLINE"), CFormula::usesBreadth },
-    };
-    for (const auto& [functions, flag] : needs)
-        if (std::ranges::find (functions, functionId) != functions.end())
-            neededData |= flag;
+    static const auto dataOfFunctions = indexByFunction<uint16_t> ({
+        { "VOL AMOUNT", CFormula::usesVolume },
+        { "BUYVOL SELLVOL", CFormula::usesVolume | CFormula::usesTicks },
+        { "ISBUYORDER BIDPRICE BIDVOL ASKPRICE ASKVOL", CFormula::usesTicks },
+        { "ADVANCE DECLINE", CFormula::usesBreadth } });
+    const auto found = dataOfFunctions.find (functionId);
+    if (found != dataOfFunctions.end())
+        neededData |= found->second;
 }
 
-// DATA2.CLOSE to DATA10.CLOSE: a field of another security's bars.
-int FuncParser::compileOtherSecurity (int securityNumber)
+// DATA2.CLOSE to DATA10.CLOSE: a field of another security's bars. Gives the type of the value.
+int FuncParser::compileOtherSecurity()
 {
-    next();
+    constexpr int firstSecurity = 2;
+    const int security = std::stoi (token.word.substr (std::string_view ("DATA").size())) - firstSecurity;
+    readNextToken();
     expect (Token::dot, syntaxError);
-    const int field = token.kind == Token::name ? findField (token.word) : -1;
-    if (field < 0 || field == capitalField)
+    const int field = token.kind == Token::name ? findField (token.word) : unknownWord;
+    if (field == unknownWord || field == capitalField)   // bars have no capital
         fail (syntaxError);
-    next();
-
-    const int securityIndex = securityNumber - 2;        // DATA2 is the first
-    emit ({ opOtherSecurity, static_cast<uint32_t> (securityIndex | field << 8) });
+    readNextToken();
+    emit ({ opOtherSecurity, static_cast<uint32_t> (security | field << 8) });
     neededData |= CFormula::usesOtherSecurity;
     return typeSeries;
 }
 
-// "FORMULA.OUTPUT#PERIOD", "SECURITY$FIELD" or "LIBRARY@FUNCTION", with arguments behind the closing quote.
+// "FORMULA.OUTPUT#PERIOD", "SECURITY$FIELD" or "LIBRARY@FUNCTION", with arguments behind the closing quote. Gives the type of the value.
 int FuncParser::compileReference()
 {
     Reference reference;
@@ -302,13 +292,12 @@ int FuncParser::compileReference()
         readFormulaOutput (reference);
     expect (Token::quote, quoteMissing);
 
-    const int argumentCount = compileReferenceArguments (reference.formula.get());
-    const auto recordIndex = formula.references.size();
+    const auto argumentCount = static_cast<uint32_t> (compileReferenceArguments (reference.formula.get()));
+    const auto recordIndex = static_cast<uint32_t> (formula.references.size());
     if (recordIndex > 255 || argumentCount > 255)        // the instruction has a byte for each
-        fail (tooManyVariables);
+        fail (tooManyReferences);
     formula.references.push_back (reference.record);
-    emit ({ opReference, static_cast<uint32_t> (recordIndex) | reference.fieldOrPeriod << 8 | static_cast<uint32_t> (argumentCount) << 16
-                             | reference.kind << 24 });
+    emit ({ opReference, recordIndex | reference.fieldOrPeriod << 8 | argumentCount << 16 | reference.kind << 24 });
     return typeSeries;
 }
 
@@ -316,16 +305,15 @@ int FuncParser::compileReference()
 void FuncParser::readReferencedName (Reference& reference)
 {
     constexpr size_t longestName = 1000;
-    auto& name = reference.record.name;
+    std::string& name = reference.record.name;
     name = scanner.readReferenceName();
-    next();
+    readNextToken();
     const auto keyword = findKeyword (toUpperAscii (name));
-    const bool isTypeOfFormula = keyword == Keyword::explorer || keyword == Keyword::system;
-    if (isTypeOfFormula && token.kind == Token::dot)
+    if (token.kind == Token::dot && (keyword == Keyword::explorer || keyword == Keyword::system))
     {
         reference.kind = keyword == Keyword::explorer ? reference_kinds::selection : reference_kinds::trading;
         name = scanner.readReferenceName();
-        next();
+        readNextToken();
     }
     if (name.empty() || name.size() > longestName)
         fail (syntaxError);
@@ -334,13 +322,13 @@ void FuncParser::readReferencedName (Reference& reference)
 // The part $FIELD of "SECURITY$FIELD".
 void FuncParser::readQuoteField (Reference& reference)
 {
-    next();
-    const int field = token.kind == Token::name ? findField (token.word) : -1;
-    if (field < 0)
+    readNextToken();
+    const int field = token.kind == Token::name ? findField (token.word) : unknownWord;
+    if (field == unknownWord)
         fail (dataMissing);
     reference.fieldOrPeriod = static_cast<uint32_t> (field);
     reference.kind = reference_kinds::quoteField;
-    next();
+    readNextToken();
 }
 
 // The part @FUNCTION of "LIBRARY@FUNCTION", a function from outside the program.
@@ -350,74 +338,75 @@ void FuncParser::readExtension (Reference& reference)
     if (reference.record.output.empty())
         fail (functionNameMissing);
     reference.kind = reference_kinds::extension;
-    next();
+    readNextToken();
 }
 
 // The parts .OUTPUT and #PERIOD of "FORMULA.OUTPUT#PERIOD". Both may be missing.
 void FuncParser::readFormulaOutput (Reference& reference)
 {
-    const auto isAtPeriod = [this] { return token.kind == Token::hash || token.kind == Token::doubleHash; };
-    const bool hasOutput = token.kind == Token::dot;
-    if (! hasOutput && ! isAtPeriod() && token.kind != Token::quote)
+    const auto isAtHash = [this] { return token.kind == Token::hash || token.kind == Token::doubleHash; };
+    const bool hasEnded = token.kind == Token::quote;
+    if (token.kind != Token::dot && ! isAtHash() && ! hasEnded)
         fail (syntaxError);
     reference.formula = findReferenced (reference.record.name);
     reference.record.name = reference.formula->getName();
-    if (hasOutput)
+    if (token.kind == Token::dot)
     {
-        next();
+        readNextToken();
         if (token.kind != Token::name)
             fail (syntaxError);
         reference.record.output = token.word;
-        next();
+        readNextToken();
     }
-    if (isAtPeriod())
+    if (isAtHash())
         readPeriod (reference);
 }
 
-// #PERIOD: the referenced formula runs over bars of this period. ##PERIOD: and gives each bar the value of the period before.
+// In "MA#WEEK", the formula MA runs over weekly bars. In "MA##WEEK" it does so, too, but each week gets the value of the week before.
 void FuncParser::readPeriod (Reference& reference)
 {
     if (token.kind == Token::doubleHash)
         reference.kind |= reference_kinds::shifted;
-    next();
-    const int period = token.kind == Token::name ? findPeriodCode (token.word) : -1;
-    if (period < 0)
+    readNextToken();
+    const int period = token.kind == Token::name ? findPeriodCode (token.word) : unknownWord;
+    if (period == unknownWord)
         fail (unknownPeriod);
     reference.fieldOrPeriod = static_cast<uint32_t> (period);
-    next();
+    readNextToken();
 }
 
-// The formula with this name, in the user's spelling or in capitals.
+// The other formula that the text refers to. Its name is looked up as the text has it, and then in capitals.
 std::shared_ptr<CFormula> FuncParser::findReferenced (const std::string& name)
 {
     for (const auto& spelling : { name, toUpperAscii (name) })
     {
         if (spelling == formula.getName())
             fail (refersToItself);
-        if (auto found = store != nullptr ? store->getFormula (spelling) : nullptr)
+        const auto found = formulaStore != nullptr ? formulaStore->getFormula (spelling) : nullptr;
+        if (found != nullptr)
             return found;
     }
     fail (unknownReference);
 }
 
-// (argument, ...) behind a reference. A referenced formula needs a number for each parameter. Null: it's a security or a library.
-int FuncParser::compileReferenceArguments (const CFormula* referenced)
+// (argument, ...) behind a reference. Gives how many there are. If a formula is referenced, it needs a number for each parameter, or no brackets.
+int FuncParser::compileReferenceArguments (const CFormula* referencedFormula)
 {
     if (token.kind != Token::openParenthesis)
         return 0;
-    next();
+    readNextToken();
     int count = 0;
     while (token.kind != Token::closeParenthesis)
     {
         if (count > 0)
             expect (Token::comma, wrongArgumentCount);
         const int type = compileExpression();
-        if (referenced != nullptr && type != typeNumber)
+        if (referencedFormula != nullptr && type != typeNumber)
             fail (wrongType);
         ++count;
     }
-    if (referenced != nullptr && count != static_cast<int> (referenced->params.size()))
+    if (referencedFormula != nullptr && count != static_cast<int> (referencedFormula->params.size()))
         fail (wrongArgumentCount);
-    next();
+    readNextToken();
     return count;
 }

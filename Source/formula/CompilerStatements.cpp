@@ -10,13 +10,12 @@ using namespace formula_errors;
 
 namespace {
 
-constexpr size_t maxLoops = 30;                       // one inside the other
-constexpr int candleRed = 0xff0000;                   // candles that a formula colours are red where its text doesn't say otherwise
+constexpr size_t maxOpenLoops = 30;                   // one inside the other
 constexpr std::array<const char*, 4> signals { "ENTERLONG", "EXITLONG", "ENTERSHORT", "EXITSHORT" };
 
 }
 
-// A declaration, an assignment, a loop, a block, or a value that becomes an output without a name.
+// An assignment, a declaration, a block, a loop, a way out of a loop or of the formula, or a value that becomes an output without a name.
 void FuncParser::compileStatement()
 {
     const Nesting nesting (nestingDepth);
@@ -25,54 +24,37 @@ void FuncParser::compileStatement()
     if (token.kind != Token::name)
         return compileAnonymousOutput();
 
-    const Word word = resolve (token.word);
-    if (isAssignment (word))
+    const Meaning firstWord = getMeaning (token.word);
+    if (isAssignment (firstWord))
         return compileAssignment();
-    if (word.kind != Word::keyword || word.is (Keyword::otherSecurity))
+    const bool isValue = firstWord.kind != Meaning::keyword || firstWord.is (Keyword::otherSecurity);
+    if (isValue)
         return compileAnonymousOutput();
 
-    switch (word.word)
-    {
-        case Keyword::input:     return compileInput();
-        case Keyword::refLine:   return compileRefLines();
-        case Keyword::variable:  return compileDeclarations();
-        case Keyword::begin:     return compileBlock();
-        case Keyword::loopFor:   return compileFor();
-        case Keyword::loopWhile: return compileWhile();
-
-        case Keyword::exit:
-            next();
-            emit ({ opExit });
-            return;
-
-        case Keyword::breakLoop:
-            if (jumpsOutOfLoops.empty())
-                fail (syntaxError);
-            next();
-            emitMark (opBreak);
-            jumpsOutOfLoops.back().push_back (emit ({ opJump }));
-            return;
-
-        case Keyword::none: case Keyword::end: case Keyword::then: case Keyword::otherwise: case Keyword::to: case Keyword::downTo:
-        case Keyword::loopDo: case Keyword::repeat: case Keyword::until: case Keyword::continueLoop: case Keyword::logicalOr:
-        case Keyword::logicalAnd: case Keyword::explorer: case Keyword::system: case Keyword::otherSecurity:
-        default:
-            fail (syntaxError);
-    }
+    struct Statement { Keyword firstWord; void (FuncParser::*compile)(); };
+    static constexpr Statement statements[] {
+        { Keyword::input, &FuncParser::compileInput }, { Keyword::refLine, &FuncParser::compileRefLines },
+        { Keyword::variable, &FuncParser::compileDeclarations }, { Keyword::begin, &FuncParser::compileBlock },
+        { Keyword::loopFor, &FuncParser::compileFor }, { Keyword::loopWhile, &FuncParser::compileWhile },
+        { Keyword::breakLoop, &FuncParser::compileBreak }, { Keyword::exit, &FuncParser::compileExit } };
+    const auto* statement = findRow (statements, &Statement::firstWord, firstWord.keywordId);
+    if (statement == nullptr)
+        fail (syntaxError);
+    (this->*statement->compile)();
 }
 
-// Whether the statement is NAME := value, NAME : value, or the same with NAME[index]. Declarations, as INPUT: ..., only look alike.
-bool FuncParser::isAssignment (const Word& firstWord) const
+// Whether a statement gives a variable a value: NAME := value, NAME : value, or the same with NAME[number]. INPUT: N (5) only looks like that.
+bool FuncParser::isAssignment (const Meaning& firstWord) const
 {
-    const int following = peekKind();
-    if (following == Token::openSquareBracket)
-        return isElementStore();
+    const int secondToken = peekKind();
+    if (secondToken == Token::openSquareBracket)
+        return isAssignmentToElement();
     const bool isDeclaration = firstWord.is (Keyword::input) || firstWord.is (Keyword::refLine) || firstWord.is (Keyword::variable);
-    return ! isDeclaration && (following == Token::assign || following == Token::colon);
+    return ! isDeclaration && (secondToken == Token::assign || secondToken == Token::colon);
 }
 
-// Whether := or : follows NAME[index], with which the statement begins. Else it's an expression that begins with an element.
-bool FuncParser::isElementStore() const
+// Whether a statement that begins with NAME[number] gives this element a value: := or : follows the closing bracket.
+bool FuncParser::isAssignmentToElement() const
 {
     Scanner ahead (scanner);
     int openBrackets = 0;
@@ -92,48 +74,43 @@ bool FuncParser::isElementStore() const
     return following == Token::assign || following == Token::colon;
 }
 
-// NAME := value makes an intermediate variable, NAME : value an output. NAME[index] in the place of the name sets one element.
+// NAME := value makes an intermediate variable, and NAME : value an output. NAME[number] instead of NAME sets one element of an array or series.
 void FuncParser::compileAssignment()
 {
     const std::string name = token.word;
-    if (resolve (name).kind != Word::variable)
+    if (getMeaning (name).kind != Meaning::variable)
         fail (reservedWord);
-    const int index = findOrAddVariable (name);
-    next();
-
+    const size_t index = findOrAddVariable (name);
+    readNextToken();
     const bool isElement = token.kind == Token::openSquareBracket;
     if (isElement)
-        compileIndex();
+        compileElementNumber();
+
     const bool isOutput = token.kind == Token::colon;
-    if (isOutput && variables[static_cast<size_t> (index)].isOutput)
+    if (isOutput && variables[index].isOutput)
         fail (alreadyDefined);
     const bool isSignal = std::ranges::find (signals, name) != signals.end();
     if (isOutput && formula.formulaType == formula_types::trading && ! isSignal)         // a trading system has no other outputs
         fail (notASignal);
-    next();
+    readNextToken();
 
     const int type = compileExpression();
-    auto& variable = variables[static_cast<size_t> (index)];
+    auto& variable = variables[index];
     const bool isSingleValue = type == typeNumber || type == typeText;
-    if (variable.isArray && type != variable.valueType)
-        fail (wrongElementType);
-    if (isElement && ! isSingleValue)
+    if ((variable.isArray && type != variable.valueType) || (isElement && ! isSingleValue))
         fail (wrongElementType);
     if (isOutput && type == typeText)
         fail (wrongOutputType);
 
-    const bool isElementOfSeries = isElement && type == typeNumber;
-    if (! variable.isArray)
-        variable.valueType = isElementOfSeries ? typeSeries : type;
-    variable.defined = true;
+    const bool isElementOfSeries = isElement && ! variable.isArray && type == typeNumber;
+    variable.valueType = isElementOfSeries ? typeSeries : type;
+    variable.isDefined = true;
     variable.isOutput |= isOutput;
-    if (formula.formulaType == formula_types::candleColours)
-        variable.attributes.colour = candleRed;
     emitVariable (opStoreVariable, index, { .isElement = isElement, .isIntermediate = ! isOutput });
-    compileAttributes (index);
+    compileAttributes (variable.attributes);
 }
 
-// A value without a name, as "MA (CLOSE, 5);", is an output, too.
+// A value without a name, as "MA (CLOSE, 5);", is an output. The outputs of a trading system are its signals, which need names.
 void FuncParser::compileAnonymousOutput()
 {
     const int type = compileExpression();
@@ -142,86 +119,81 @@ void FuncParser::compileAnonymousOutput()
     if (type == typeText)
         fail (wrongOutputType);
 
-    const int index = static_cast<int> (variables.size());
+    const size_t index = variables.size();
     addVariable ({});
-    auto& variable = variables.back();
-    variable.defined = variable.isOutput = true;
-    variable.valueType = type;
-    if (formula.formulaType == formula_types::candleColours)
-        variable.attributes.colour = candleRed;
+    variables[index].isDefined = true;
+    variables[index].isOutput = true;
+    variables[index].valueType = type;
     emitVariable (opStoreVariable, index);
-    compileAttributes (index);
+    compileAttributes (variables[index].attributes);
 }
 
 // Words behind a value say how it's drawn: COLORRED, LINETHICK2. Commas before them may be left out.
-void FuncParser::compileAttributes (int variableIndex)
+void FuncParser::compileAttributes (OutputAttributes& attributes)
 {
-    for (;;)
+    constexpr int red = 0xff0000;
+    if (formula.formulaType == formula_types::candleColours)
+        attributes.colour = red;                         // unless a word names another colour
+
+    const auto isAttribute = [this] { return token.kind == Token::name && getMeaning (token.word).kind == Meaning::attribute; };
+    while (token.kind == Token::comma || isAttribute())
     {
-        const bool isAfterComma = token.kind == Token::comma;
-        if (isAfterComma)
-            next();
-        const bool saysHowToDraw = token.kind == Token::name && resolve (token.word).kind == Word::attribute;
-        if (isAfterComma && ! saysHowToDraw)
+        if (token.kind == Token::comma)
+            readNextToken();
+        if (! isAttribute())
             fail (syntaxError);
-        if (! saysHowToDraw)
-            return;
-        applyAttribute (token.word, variables[static_cast<size_t> (variableIndex)].attributes);
-        next();
+        applyAttribute (token.word, attributes);
+        readNextToken();
     }
 }
 
+// Reads a number such as 20 or -20.
 float FuncParser::readSignedNumber()
 {
-    const bool negative = token.kind == Token::subtract;
-    if (negative)
-        next();
-    const float value = token.value;
+    const bool isNegative = token.kind == Token::subtract;
+    if (isNegative)
+        readNextToken();
+    const float number = token.value;
     expect (Token::number, syntaxError);
-    return negative ? -value : value;
+    return isNegative ? -number : number;
+}
+
+// KEYWORD: item, item, ... The token is at the keyword. Each item is read by compileItem.
+template <typename CompileItem> void FuncParser::compileList (CompileItem compileItem)
+{
+    readNextToken();
+    expect (Token::colon, syntaxError);
+    compileItem();
+    while (token.kind == Token::comma)
+    {
+        readNextToken();
+        compileItem();
+    }
 }
 
 // INPUT: NAME (default, minimum, maximum, step), NAME (...): parameters that the user can change.
-void FuncParser::compileInput()
-{
-    next();
-    expect (Token::colon, syntaxError);
-    compileParameter();
-    while (token.kind == Token::comma)
-    {
-        next();
-        compileParameter();
-    }
-}
+void FuncParser::compileInput() { compileList ([this] { compileParameter(); }); }
 
-// NAME (default, minimum, maximum, step). All behind the default may be left out. A parameter may be declared again: the last one counts.
+// NAME (default, minimum, maximum, step). All numbers behind the default may be left out.
 void FuncParser::compileParameter()
 {
-    if (token.kind != Token::name)
-        fail (syntaxError);
-    const Word word = resolve (token.word);
-    if (word.kind != Word::parameter && word.kind != Word::variable)
-        fail (syntaxError);
-    const bool isNew = word.kind == Word::variable;
-    if (isNew)
-        addParameter (token.word);
-    auto& param = isNew ? formula.params.back() : formula.params[static_cast<size_t> (word.index)];
-    next();
-
+    constexpr float usualMinimum = 0, usualMaximum = 100, usualStep = 1, smallestStep = 0.0001f;
+    auto& parameter = findOrAddParameter();
+    readNextToken();
     expect (Token::openParenthesis, syntaxError);
-    param.defaultValue = readSignedNumber();
-    param.minimum = std::min (param.defaultValue, 0.0f);
-    param.maximum = std::max (param.defaultValue, 100.0f);
-    param.stepValue = 1.0f;
-    for (const auto field : { &FormulaParam::minimum, &FormulaParam::maximum, &FormulaParam::stepValue })
+    parameter.defaultValue = readSignedNumber();
+    parameter.minimum = std::min (parameter.defaultValue, usualMinimum);
+    parameter.maximum = std::max (parameter.defaultValue, usualMaximum);
+    parameter.stepValue = usualStep;
+    for (float* number : { &parameter.minimum, &parameter.maximum, &parameter.stepValue })
     {
         if (token.kind != Token::comma)
             break;
-        next();
-        param.*field = readSignedNumber();
-        if (param.defaultValue < param.minimum || param.defaultValue > param.maximum)
+        readNextToken();
+        *number = readSignedNumber();
+        if (parameter.defaultValue < parameter.minimum || parameter.defaultValue > parameter.maximum)
             fail (defaultOutOfRange);
-        if (param.stepValue < 0.0001f)
+        if (parameter.stepValue < smallestStep)
             fail (stepTooSmall);
     }
     if (token.kind == Token::comma)
@@ -229,26 +201,35 @@ void FuncParser::compileParameter()
     expect (Token::closeParenthesis, syntaxError);
 }
 
-void FuncParser::addParameter (const std::string& name)
+// The parameter that the text declares here. If the formula had it before the text was changed, it keeps the value that the user has chosen.
+FormulaParam& FuncParser::findOrAddParameter()
 {
-    if (std::ranges::find (variables, name, &CVariableTable::name) != variables.end())
+    if (token.kind != Token::name)
+        fail (syntaxError);
+    const Meaning meaning = getMeaning (token.word);
+    if (meaning.kind == Meaning::parameter)
+        return formula.params[meaning.parameterIndex];
+    if (meaning.kind != Meaning::variable)
+        fail (syntaxError);
+    if (std::ranges::find (variables, token.word, &CVariableTable::name) != variables.end())
         fail (alreadyDefined);
     if (formula.params.size() >= maxParameters)
         fail (tooManyParameters);
-    formula.params.emplace_back().name = name;
+    formula.params.emplace_back().name = token.word;
+    return formula.params.back();
 }
 
 // REFLINE: 20, 80 draws a horizontal line at each of these values.
 void FuncParser::compileRefLines()
 {
-    next();
-    expect (Token::colon, syntaxError);
-    std::vector<float> values { readSignedNumber() };
-    while (token.kind == Token::comma)
-    {
-        next();
-        values.push_back (readSignedNumber());
-    }
+    std::vector<float> values;
+    compileList ([&] { values.push_back (readSignedNumber()); });
+    setHorizontalLines (values);
+}
+
+// Only indicators draw horizontal lines. In other formulas they have no effect.
+void FuncParser::setHorizontalLines (const std::vector<float>& values)
+{
     if (auto* indicator = dynamic_cast<CIndicator*> (&formula))
         indicator->refLineValues = values;
 }
@@ -256,92 +237,99 @@ void FuncParser::compileRefLines()
 // VARIABLE: NAME = value, ARRAY[length] = value of each element
 void FuncParser::compileDeclarations()
 {
-    next();
-    expect (Token::colon, syntaxError);
     emitMark (opDeclarationBegin);
-    compileDeclaration();
-    while (token.kind == Token::comma)
-    {
-        next();
-        compileDeclaration();
-    }
+    compileList ([this] { compileDeclaration(); });
     emitMark (opDeclarationEnd);
 }
 
 // NAME = value, or ARRAY[length] = value of each element
 void FuncParser::compileDeclaration()
 {
-    if (token.kind != Token::name || resolve (token.word).kind != Word::variable)
-        fail (syntaxError);
-    const int index = findOrAddVariable (token.word);
-    next();
-    const bool isArray = token.kind == Token::openSquareBracket;
-    const size_t arrayInstruction = isArray ? compileArrayLength (index) : 0;
-    if (token.kind != Token::equal && token.kind != Token::assign)
-        fail (syntaxError);
-    next();
+    const size_t index = readVariableToSet();
+    if (token.kind == Token::openSquareBracket)
+        return compileArray (index);
 
+    expectEqualSign();
     const int type = compileExpression();
-    auto& variable = variables[static_cast<size_t> (index)];
-    variable.defined = true;
-    variable.valueType = type;
-    variable.isArray = isArray;
-    if (! isArray)
-        return emitVariable (opStoreVariable, index, { .isIntermediate = true });
-
-    if (type != typeNumber && type != typeText)
-        fail (wrongType);
-    if (type == typeText)                             // the instruction that makes the array has to know that it holds texts
-        formula.instructions[arrayInstruction].operand |= Instruction::elementBit;
-    emitVariable (opFillArray, index, { .isIntermediate = true });
+    variables[index].valueType = type;
+    variables[index].isDefined = true;
+    variables[index].isArray = false;
+    emitVariable (opStoreVariable, index, { .isIntermediate = true });
 }
 
-// [length] behind the name of a new array. Gives the position of the instruction that makes the array.
-size_t FuncParser::compileArrayLength (int variable)
+// The part [length] = value behind the name of a new array. Only a length that is written as a number can be checked here.
+void FuncParser::compileArray (size_t index)
 {
-    next();
-    const bool isLiteral = token.kind == Token::number;
-    if (isLiteral && ! (token.value >= 1 && token.value <= maxArrayLength))
+    readNextToken();
+    if (token.kind == Token::number && (token.value < 1 || token.value > maxArrayLength))
         fail (syntaxError);
     if (compileExpression() != typeNumber)
         fail (syntaxError);
     expect (Token::closeSquareBracket, syntaxError);
-    emitVariable (opDeclareArray, variable);
-    return formula.instructions.size() - 1;
+    emitVariable (opDeclareArray, index);
+    const size_t arrayInstruction = formula.instructions.size() - 1;
+    expectEqualSign();
+
+    const int type = compileExpression();
+    if (type != typeNumber && type != typeText)
+        fail (wrongType);
+    if (type == typeText)                                // the array is made by an instruction that has to know this
+        formula.instructions[arrayInstruction].operand |= Instruction::elementBit;
+    variables[index].valueType = type;
+    variables[index].isDefined = true;
+    variables[index].isArray = true;
+    emitVariable (opFillArray, index, { .isIntermediate = true });
 }
 
-// BEGIN statement; statement; END
+// The variable that a declaration or a loop gives a value. It may be new.
+size_t FuncParser::readVariableToSet()
+{
+    if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variable)
+        fail (syntaxError);
+    const size_t index = findOrAddVariable (token.word);
+    readNextToken();
+    return index;
+}
+
+// Goes on behind the sign between a variable and its value. Declarations and loops may have = instead of :=.
+void FuncParser::expectEqualSign()
+{
+    if (token.kind != Token::equal && token.kind != Token::assign)
+        fail (syntaxError);
+    readNextToken();
+}
+
+// BEGIN statement; statement; END. The last statement needs no semicolon.
 void FuncParser::compileBlock()
 {
-    next();
+    readNextToken();
     emitMark (opBlockBegin);
     while (! isKeyword (Keyword::end))
     {
-        if (token.kind == Token::semicolon)
-        {
-            next();
-            continue;
-        }
         if (token.kind == Token::end)
             fail (syntaxError);
-        compileStatement();
-        if (token.kind != Token::semicolon && token.kind != Token::end && ! isKeyword (Keyword::end))
+        const bool isEmptyStatement = token.kind == Token::semicolon;
+        if (! isEmptyStatement)
+            compileStatement();
+        if (token.kind == Token::semicolon)
+            readNextToken();
+        else if (token.kind != Token::end && ! isKeyword (Keyword::end))
             fail (semicolonMissing);
     }
-    next();
+    readNextToken();
     emitMark (opBlockEnd);
 }
 
 // WHILE condition DO statement
 void FuncParser::compileWhile()
 {
-    if (jumpsOutOfLoops.size() >= maxLoops)
+    if (jumpsOutOfLoops.size() >= maxOpenLoops)
         fail (syntaxError);
-    next();
+    readNextToken();
     const int conditionPosition = getPosition();
     if (compileExpression() != typeNumber || ! isKeyword (Keyword::loopDo))
         fail (syntaxError);
-    next();
+    readNextToken();
     emitLoopExit();
     compileStatement();
     emitLoopEnd (conditionPosition);
@@ -350,20 +338,20 @@ void FuncParser::compileWhile()
 // FOR counter = first TO last DO statement. With DOWNTO instead of TO, the counter falls.
 void FuncParser::compileFor()
 {
-    if (jumpsOutOfLoops.size() >= maxLoops)
+    if (jumpsOutOfLoops.size() >= maxOpenLoops)
         fail (syntaxError);
-    next();
-    const int counter = compileFirstCount();
+    readNextToken();
+    const size_t counter = compileFirstCount();
     const bool isFalling = isKeyword (Keyword::downTo);
     if (! isFalling && ! isKeyword (Keyword::to))
         fail (syntaxError);
-    next();
+    readNextToken();
 
     const int conditionPosition = getPosition();
     emitVariable (opLoadVariable, counter);
     if (compileExpression() != typeNumber || ! isKeyword (Keyword::loopDo))
         fail (syntaxError);
-    next();
+    readNextToken();
     emit ({ isFalling ? opGreaterEqual : opLessEqual });
     emitLoopExit();
 
@@ -374,40 +362,48 @@ void FuncParser::compileFor()
     emitLoopEnd (conditionPosition);
 }
 
-// The part "counter = first" of a FOR loop. Gives the number of the variable that counts.
-int FuncParser::compileFirstCount()
+// The part "counter = first" of a FOR loop. Gives the index of the counter among the variables.
+size_t FuncParser::compileFirstCount()
 {
-    if (token.kind != Token::name || resolve (token.word).kind != Word::variable)
+    const size_t counter = readVariableToSet();
+    expectEqualSign();
+    if (compileExpression() != typeNumber || variables[counter].isArray)
         fail (syntaxError);
-    const int counter = findOrAddVariable (token.word);
-    next();
-    if (token.kind != Token::equal && token.kind != Token::assign)
-        fail (syntaxError);
-    next();
-    if (compileExpression() != typeNumber)
-        fail (syntaxError);
-
-    auto& variable = variables[static_cast<size_t> (counter)];
-    if (variable.isArray)
-        fail (syntaxError);
-    variable.defined = true;
-    variable.valueType = typeNumber;
+    variables[counter].isDefined = true;
+    variables[counter].valueType = typeNumber;
     emitVariable (opStoreVariable, counter, { .isIntermediate = true });
     return counter;
 }
 
-// Stands behind the condition of a loop: when that doesn't hold, the program goes on behind the loop.
+// Stands behind the condition of a loop: if the condition doesn't hold, the formula goes on behind the loop.
 void FuncParser::emitLoopExit()
 {
     emitMark (opLoopTest);
     jumpsOutOfLoops.push_back ({ emit ({ opJumpIfNot }) });
 }
 
-// Stands at the end of a loop: back to its condition. All jumps out of the loop lead behind this.
+// Stands at the end of a loop: the formula goes back to the loop's condition. All jumps out of the loop lead to what follows here.
 void FuncParser::emitLoopEnd (int conditionPosition)
 {
     emit ({ opJump, static_cast<uint32_t> (conditionPosition) });
     for (const int jump : jumpsOutOfLoops.back())
         makeJumpLeadHere (jump);
     jumpsOutOfLoops.pop_back();
+}
+
+// BREAK leaves the innermost loop.
+void FuncParser::compileBreak()
+{
+    if (jumpsOutOfLoops.empty())
+        fail (syntaxError);
+    readNextToken();
+    emitMark (opBreak);
+    jumpsOutOfLoops.back().push_back (emit ({ opJump }));
+}
+
+// EXIT ends the formula.
+void FuncParser::compileExit()
+{
+    readNextToken();
+    emit ({ opExit });
 }

@@ -9,7 +9,7 @@ enum Code : int
     wrongType = 15, badNumber = 16, wrongArgumentCount = 17, reservedWord = 19, nameTooLong = 20, unreadableName = 21, undefinedName = 22,
     alreadyDefined = 23, unknownPeriod = 27, unknownReference = 29, defaultOutOfRange = 31, stepTooSmall = 32, severalConditions = 34,
     functionNameMissing = 35, notASignal = 38, dataMissing = 39, textTooLong = 40, drawingNotAllowed = 41, wrongOutputType = 42,
-    tooManyTexts = 43, tooManyVariables = 45, tooManyLimits = 46, wrongElementType = 48, notAnArray = 49, variableExpected = 50,
+    tooManyReferences = 45, tooManyLimits = 46, wrongElementType = 48, notAnArray = 49, variableExpected = 50,
     refersToItself = 51,
 
     // Of a run

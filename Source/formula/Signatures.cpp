@@ -11,7 +11,7 @@
 namespace {
 
 // The types that an argument can have: N a number, S a series, T a text, V the name of a variable, and combinations of them.
-constexpr uint8_t N = typeNumber, S = typeSeries, T = typeText, V = argumentVariable, NS = N | S, NT = N | T, NST = N | S | T;
+constexpr uint8_t N = typeNumber, S = typeSeries, T = typeText, V = variableInsteadOfValue, NS = N | S, NT = N | T, NST = N | S | T;
 
 // What arguments several functions take.
 struct Signature

@@ -5,8 +5,7 @@
 
 #include <span>
 
-constexpr int anyNumber = typeNumber | typeSeries;
-constexpr int argumentVariable = 0;                   // the name of a variable
+constexpr int variableInsteadOfValue = 0;             // no type: the argument names a variable
 
 std::span<const uint8_t> getArgumentTypes (int functionId);           // masks of ValueType
 

@@ -214,7 +214,7 @@ TEST (Runs, callEveryFunction)
                     const std::string separator = numbers.empty() ? "(" : ",";
                     const auto getArgument = [&] (bool preferSeries) -> std::string
                     {
-                        if (type == argumentVariable)
+                        if (type == variableInsteadOfValue)
                             return "V1";
                         if ((type & typeSeries) != 0 && (preferSeries || (type & typeNumber) == 0))
                             return preferSeries && ! numbers.empty() ? "(C-10)*3" : "MA(C,2)";
